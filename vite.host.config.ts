@@ -1,0 +1,20 @@
+import { resolve } from 'node:path'
+import { defineConfig } from 'vite'
+
+// The host process and the programs it starts. Packages stay outside the bundle and load from node_modules.
+export default defineConfig({
+  publicDir: false,
+  build: {
+    ssr: true,
+    outDir: resolve(import.meta.dirname, 'dist-host'),
+    emptyOutDir: true,
+    target: 'node20',
+    sourcemap: true,
+    rollupOptions: {
+      input: {
+        main: resolve(import.meta.dirname, 'host/main.ts'),
+      },
+      output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+    },
+  },
+})
