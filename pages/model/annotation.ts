@@ -1,0 +1,81 @@
+import { frozen } from './frozen'
+import type { Region } from './region'
+import type { TimelineMs } from './time'
+
+export const annotationTypes = frozen(['text', 'image', 'figure', 'blur'])
+export type AnnotationType = (typeof annotationTypes)[number]
+
+/** Pixel sizes of annotations are given for a frame of this size. */
+export const annotationReferenceWidth = 1920
+export const annotationReferenceHeight = 1080
+
+export interface AnnotationStyle {
+  readonly color: string
+  readonly backgroundColor: string
+  readonly fontSize: number
+  readonly fontFamily: string
+  readonly fontWeight: 'normal' | 'bold'
+  readonly fontStyle: 'normal' | 'italic'
+  readonly textDecoration: 'none' | 'underline'
+  readonly textAlign: 'left' | 'center' | 'right'
+  readonly borderRadius: number
+}
+
+export const arrowDirections = frozen(['up', 'down', 'left', 'right', 'up-right', 'up-left', 'down-right', 'down-left'])
+export type ArrowDirection = (typeof arrowDirections)[number]
+
+export interface FigureData {
+  readonly arrowDirection: ArrowDirection
+  readonly color: string
+  readonly strokeWidth: number
+}
+
+/** Top left corner, in percent of the frame. */
+export interface AnnotationPosition {
+  readonly x: number
+  readonly y: number
+}
+
+/** In percent of the frame, 1 to 200. */
+export interface AnnotationSize {
+  readonly width: number
+  readonly height: number
+}
+
+/** A text, picture, arrow or blurred box over the video. Stored in timeline time; painters get source time. */
+export interface AnnotationRegion<Time extends number = TimelineMs> extends Region<Time> {
+  readonly type: AnnotationType
+  /** What the current type shows: the text, the picture's data URL, or nothing. */
+  readonly content: string
+  /** The last text and picture, so that switching the type back brings them back. */
+  readonly textContent?: string
+  readonly imageContent?: string
+  readonly position: AnnotationPosition
+  readonly size: AnnotationSize
+  readonly style: AnnotationStyle
+  /** Higher lies above. */
+  readonly zIndex: number
+  readonly figureData?: FigureData
+  /** 1 to 100, in pixels at the reference frame. */
+  readonly blurIntensity: number
+  readonly blurColor?: string
+  /** The row on the timeline. */
+  readonly trackIndex: number
+}
+
+export const defaultAnnotationStyle: AnnotationStyle = frozen({
+  color: '#ffffff',
+  backgroundColor: 'transparent',
+  fontSize: 32,
+  fontFamily: '"SF Pro Display", "SF Pro Text", Helvetica, sans-serif',
+  fontWeight: 'bold',
+  fontStyle: 'normal',
+  textDecoration: 'none',
+  textAlign: 'center',
+  borderRadius: 8,
+})
+
+export const defaultFigureData: FigureData = frozen({ arrowDirection: 'right', color: '#2563EB', strokeWidth: 4 })
+export const defaultAnnotationPosition: AnnotationPosition = frozen({ x: 50, y: 50 })
+export const defaultAnnotationSize: AnnotationSize = frozen({ width: 30, height: 20 })
+export const defaultBlurIntensity = 20

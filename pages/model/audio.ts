@@ -1,0 +1,38 @@
+import type { Region } from './region'
+import type { TimelineMs } from './time'
+
+/** An added sound on one of the audio rows. */
+export interface AudioRegion<Time extends number = TimelineMs> extends Region<Time> {
+  readonly audioPath: string
+  /** 0 to 1. */
+  readonly volume: number
+  /** Raised by the normalisation gain. */
+  readonly normalize: boolean
+  readonly trackIndex: number
+  /** The voice-over; a list holds at most one. */
+  readonly isNarration?: boolean
+}
+
+/** One looped track under the whole video. */
+export interface BackgroundMusic {
+  readonly audioPath: string
+  /** 0 to 1. */
+  readonly volume: number
+  /** Cross-fade at each seam of the loop. */
+  readonly loopCrossfadeMs: number
+  readonly name?: string
+}
+
+export const defaultMusicVolume = 0.18
+export const defaultLoopCrossfadeMs = 200
+
+/** The recording's own sound tracks: "mixed" holds both, or is the track inside the video. */
+export type SourceAudioTrackId = 'system' | 'mic' | 'mixed'
+
+export interface SourceAudioTrackSettings {
+  readonly volume: number
+  readonly normalize: boolean
+}
+
+/** Track id to settings. Stored maps are taken as they are, so an entry may be missing. */
+export type SourceAudioTrackMap = Readonly<Partial<Record<SourceAudioTrackId, SourceAudioTrackSettings>>>

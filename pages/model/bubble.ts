@@ -1,0 +1,100 @@
+import { frozen } from './frozen'
+import type { CropRegion } from './framing'
+import { defaultCropRegion } from './framing'
+import type { Region } from './region'
+
+export const bubbleCorners = frozen(['top-left', 'top-right', 'bottom-left', 'bottom-right'])
+export type BubbleCorner = (typeof bubbleCorners)[number]
+
+export const bubblePositions = frozen([
+  'top-left', 'top-center', 'top-right',
+  'center-left', 'center', 'center-right',
+  'bottom-left', 'bottom-center', 'bottom-right',
+  'custom',
+])
+/** Where a bubble sits; "custom" goes by `positionX` and `positionY`, fractions of the free room. */
+export type BubblePosition = (typeof bubblePositions)[number]
+
+/** The webcam recording, shown as a bubble over the video. */
+export interface WebcamSettings {
+  readonly enabled: boolean
+  readonly sourcePath: string | null
+  /** How much later than the screen the webcam began to record. */
+  readonly timeOffsetMs: number
+  readonly mirror: boolean
+  readonly cropRegion: CropRegion
+  readonly positionPreset: BubblePosition
+  readonly positionX: number
+  readonly positionY: number
+  /** The placement of earlier versions, used only by records without a position. */
+  readonly corner: BubbleCorner
+  /** Percent of the frame's shorter side. */
+  readonly size: number
+  /** The bubble shrinks while the camera is zoomed in. */
+  readonly reactToZoom: boolean
+  readonly cornerRadius: number
+  readonly shadow: number
+  readonly margin: number
+}
+
+export const defaultWebcamSettings: WebcamSettings = frozen({
+  enabled: false,
+  sourcePath: null,
+  timeOffsetMs: 0,
+  mirror: true,
+  cropRegion: defaultCropRegion,
+  positionPreset: 'bottom-right',
+  positionX: 1,
+  positionY: 1,
+  corner: 'bottom-right',
+  size: 40,
+  reactToZoom: true,
+  cornerRadius: 90,
+  shadow: 0.67,
+  margin: 24,
+})
+
+export const webcamSettingRanges = frozen({
+  positionX: { min: 0, max: 1 },
+  positionY: { min: 0, max: 1 },
+  size: { min: 10, max: 100 },
+  cornerRadius: { min: 0, max: 160 },
+  shadow: { min: 0, max: 1 },
+  margin: { min: 0, max: 96 },
+})
+
+/** A generated talking head. Kept beside the editor's state, for each recording, never in the project file. */
+export interface AvatarOverlay {
+  readonly enabled: boolean
+  readonly sourcePath: string | null
+  /** A picture of the chosen avatar, shown until there is a clip. */
+  readonly previewUrl: string | null
+  readonly positionPreset: BubblePosition
+  readonly positionX: number
+  readonly positionY: number
+  readonly size: number
+  readonly shape: 'box' | 'circle'
+  /** The visible window of the clip, in percent. */
+  readonly framingX: number
+  readonly framingY: number
+  readonly margin: number
+  readonly muted: boolean
+}
+
+export const defaultAvatarOverlay: AvatarOverlay = frozen({
+  enabled: false,
+  sourcePath: null,
+  previewUrl: null,
+  positionPreset: 'bottom-right',
+  positionX: 1,
+  positionY: 1,
+  size: 26,
+  shape: 'box',
+  framingX: 50,
+  framingY: 22,
+  margin: 24,
+  muted: true,
+})
+
+/** A stretch in which the avatar fills the frame. */
+export type AvatarSpotlightRegion = Region

@@ -1,0 +1,127 @@
+import { frozen } from './frozen'
+
+export const cardAnimationPresetIds = frozen([
+  'fade', 'zoom-in', 'scale-pop', 'slide', 'slide-up', 'rise', 'bounce', 'zoom-out', 'spin-in', 'reveal', 'glitch', 'drop',
+])
+export type CardAnimationPresetId = (typeof cardAnimationPresetIds)[number]
+
+export const cardPositions = frozen(['center', 'top', 'bottom', 'left', 'right'])
+export type CardPosition = (typeof cardPositions)[number]
+
+export const cardLayouts = frozen(['logo-only', 'logo-top', 'logo-left', 'text-only'])
+export type CardLayout = (typeof cardLayouts)[number]
+
+export const cardLogoContainers = frozen(['none', 'rounded', 'panel'])
+export type CardLogoContainer = (typeof cardLogoContainers)[number]
+
+/** The sounds that come with the application. */
+export const cardMusicTracks = frozen([
+  { id: 'uplift', label: 'Uplift' },
+  { id: 'cinematic', label: 'Cinematic' },
+  { id: 'pop', label: 'Pop' },
+  { id: 'calm', label: 'Calm' },
+  { id: 'whoosh', label: 'Whoosh' },
+])
+
+export const cardMaxDurationMs = 8000
+
+export interface CardBackground {
+  readonly type: 'gradient' | 'solid'
+  readonly color1: string
+  readonly color2: string
+  /** Degrees. */
+  readonly angle: number
+  readonly glow: number
+  readonly vignette: number
+}
+
+export interface CardText {
+  readonly brandName: string
+  readonly tagline: string
+  readonly color: string
+}
+
+export interface CardAudio {
+  readonly mode: 'none' | 'builtin' | 'upload'
+  readonly trackId: string
+  readonly dataUrl: string
+  readonly volume: number
+}
+
+/** A designed animation in place of a preset. What its tracks hold is the card renderer's business. */
+export interface CustomCardAnimation {
+  readonly tracks: readonly unknown[]
+  readonly [key: string]: unknown
+}
+
+/** The card before or after the video. */
+export interface IntroOutroSide {
+  readonly enabled: boolean
+  readonly mode: 'card' | 'video'
+  readonly preset: CardAnimationPresetId
+  readonly position: CardPosition
+  readonly durationMs: number
+  /** Logo height as a fraction of the frame's height. */
+  readonly size: number
+  readonly layout: CardLayout
+  readonly background: CardBackground
+  readonly logoContainer: CardLogoContainer
+  /** Fraction of the logo's height. */
+  readonly logoPadding: number
+  readonly text: CardText
+  readonly customAnimation: CustomCardAnimation | null
+  readonly videoPath: string
+  readonly audio: CardAudio
+}
+
+export interface IntroOutroConfig {
+  /** Shared by both cards; empty for none. */
+  readonly logoDataUrl: string
+  readonly intro: IntroOutroSide
+  readonly outro: IntroOutroSide
+}
+
+export const defaultCardBackground: CardBackground = frozen({
+  type: 'gradient',
+  color1: '#0a0f1f',
+  color2: '#3730a3',
+  angle: 135,
+  glow: 0.16,
+  vignette: 0.22,
+})
+
+export const defaultCardText: CardText = frozen({ brandName: '', tagline: '', color: '#ffffff' })
+export const defaultCardAudio: CardAudio = frozen({ mode: 'none', trackId: 'uplift', dataUrl: '', volume: 0.7 })
+
+export const defaultIntroOutroSide: IntroOutroSide = frozen({
+  enabled: false,
+  mode: 'card',
+  preset: 'zoom-in',
+  position: 'center',
+  durationMs: 2000,
+  size: 0.25,
+  layout: 'logo-top',
+  background: defaultCardBackground,
+  logoContainer: 'panel',
+  logoPadding: 0.1,
+  text: defaultCardText,
+  customAnimation: null,
+  videoPath: '',
+  audio: defaultCardAudio,
+})
+
+export const defaultIntroOutroConfig: IntroOutroConfig = frozen({
+  logoDataUrl: '',
+  intro: defaultIntroOutroSide,
+  outro: defaultIntroOutroSide,
+})
+
+export const cardSettingRanges = frozen({
+  durationMs: { min: 500, max: cardMaxDurationMs },
+  size: { min: 0.1, max: 0.8 },
+  logoPadding: { min: 0.05, max: 0.5 },
+  angle: { min: 0, max: 360 },
+  glow: { min: 0, max: 1 },
+  vignette: { min: 0, max: 1 },
+  volume: { min: 0, max: 1 },
+})

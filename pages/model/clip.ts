@@ -1,0 +1,30 @@
+import type { ClipEffect } from './clip-look'
+import type { Region } from './region'
+import type { SourceMs, TimelineMs } from './time'
+
+/** One piece of the recording placed on the timeline. No clips at all means the whole recording at speed 1. */
+export interface ClipRegion extends Region {
+  /** Recording time played per timeline time. Read it with `clipSpeed`: a stored one may be unusable. */
+  readonly speed: number
+  /** Recording time shown at the clip's start. Without one it follows from the clips before (`mapClipSegments`). */
+  readonly sourceStartMs?: SourceMs
+  readonly muted: boolean
+  /** The clip's own sound has rows of its own on the timeline. */
+  readonly showSourceAudio: boolean
+  /** Shared by the two adjoining clips of a speed point, whose common boundary can be moved. */
+  readonly retimeGroupId?: string
+  /** The clip's look. A neutral one is not stored. */
+  readonly effect?: ClipEffect
+}
+
+/** A clip with its place on both clocks worked out. */
+export interface ClipSegment {
+  readonly clip: ClipRegion
+  readonly timelineStartMs: TimelineMs
+  readonly timelineEndMs: TimelineMs
+  readonly sourceStartMs: SourceMs
+  readonly sourceEndMs: SourceMs
+}
+
+/** Clips placed by auto-pace take this prefix and a number. */
+export const autoPaceClipIdPrefix = 'clip-autopace-'
