@@ -1,0 +1,274 @@
+// Every operation between host and pages, once: its form, its channel, its argument and answer types.
+// The page objects, the host's typed registration and its typed sends all follow from these two tables.
+
+import { event, frameWrite, message, request, saveHandler, signal, sync, type PageObject } from './operation'
+import type {
+  AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, JsonRecord,
+  NativeRecordingOptions, OkResult, RecordingAudioLabConfig, RecordingInterruption, RecordingPreferences,
+  RecordingSession, RecordingStateChange, SuccessResult,
+} from './records'
+
+export const appApiOperations = {
+  // HUD window.
+  hudOverlaySetIgnoreMouse: message<[ignore: boolean]>('hud-overlay-set-ignore-mouse'),
+  hudOverlaySetSourceSelectionActive: message<[active: boolean]>('hud-overlay-set-source-selection-active'),
+  hudOverlayDrag: message<[phase: 'start' | 'move' | 'end', screenX: number, screenY: number]>('hud-overlay-drag'),
+  hudOverlayHide: message<[]>('hud-overlay-hide'),
+  hudOverlayClose: message<[]>('hud-overlay-close'),
+  hudOverlayRendererReady: message<[]>('hud-overlay-renderer-ready'),
+  hudOverlaySetWebcamPreviewVisible: message<[visible: boolean]>('hud-overlay-set-webcam-preview-visible'),
+  getHudOverlayCaptureProtection: request<[], SuccessResult<{ enabled?: boolean }>>('get-hud-overlay-capture-protection'),
+  getHudOverlayMousePassthroughSupported: request<[], SuccessResult<{ supported?: boolean }>>('get-hud-overlay-mouse-passthrough-supported'),
+  setHudOverlayCaptureProtection: request<[enabled: boolean], SuccessResult<{ enabled?: boolean }>>('set-hud-overlay-capture-protection'),
+
+  // Windows and navigation.
+  getSources: request<[query?: CaptureSourceQuery], CaptureSource[]>('get-sources'),
+  switchToEditor: request<[], OkResult>('switch-to-editor'),
+  openRecorder: request<[], OkResult>('open-recorder'),
+  openHome: request<[], OkResult>('open-home'),
+  isEditorFullScreen: request<[], boolean>('editor-is-fullscreen'),
+  onEditorFullScreenChanged: event<boolean>('editor-fullscreen-changed'),
+  writeClipboard: request<[text: string], OkResult>('clipboard-write-text'),
+  setHasUnsavedChanges: message<[hasUnsavedChanges: boolean]>('set-has-unsaved-changes'),
+  onRequestSaveBeforeClose: saveHandler('request-save-before-close', 'save-before-close-done'),
+  onMenuLoadProject: signal('menu-load-project'),
+  onMenuSaveProject: signal('menu-save-project'),
+  onMenuSaveProjectAs: signal('menu-save-project-as'),
+
+  // Capture sources.
+  openSourceSelector: request<[], void>('open-source-selector'),
+  selectSource: request<[source: CaptureSource], CaptureSource | null>('select-source'),
+  showSourceHighlight: request<[source: CaptureSource], SuccessResult>('show-source-highlight'),
+  getSelectedSource: request<[], CaptureSource | null>('get-selected-source'),
+  onSelectedSourceChanged: event<CaptureSource | null>('selected-source-changed'),
+
+  // Recording and cursor telemetry.
+  startNativeScreenRecording: request<[source: CaptureSource, options?: NativeRecordingOptions], SuccessResult>('start-native-screen-recording'),
+  stopNativeScreenRecording: request<[], SuccessResult>('stop-native-screen-recording'),
+  recoverNativeScreenRecording: request<[], SuccessResult>('recover-native-screen-recording'),
+  getLastNativeCaptureDiagnostics: request<[], SuccessResult>('get-last-native-capture-diagnostics'),
+  pauseNativeScreenRecording: request<[], SuccessResult>('pause-native-screen-recording'),
+  resumeNativeScreenRecording: request<[], SuccessResult>('resume-native-screen-recording'),
+  isNativeWindowsCaptureAvailable: request<[], SuccessResult<{ available?: boolean }>>('is-native-windows-capture-available'),
+  storeRecordedVideo: request<[video: Bytes, fileName: string], SuccessResult>('store-recorded-video'),
+  getRecordedVideoPath: request<[], SuccessResult>('get-recorded-video-path'),
+  setRecordingState: request<[recording: boolean], void>('set-recording-state'),
+  getVideoAudioFallbackPaths: request<[videoPath: string], SuccessResult<{ paths?: string[] }>>('get-video-audio-fallback-paths'),
+  onRecordingStateChanged: event<RecordingStateChange>('recording-state-changed'),
+  onRecordingInterrupted: event<RecordingInterruption>('recording-interrupted'),
+  storeMicrophoneSidecar: request<[audio: Bytes, videoPath: string, meta?: JsonRecord], SuccessResult<{ path?: string }>>('store-microphone-sidecar'),
+  muxNativeWindowsRecording: request<[expectedDurationMs?: number], SuccessResult<{ path?: string }>>('mux-native-windows-recording'),
+  startFfmpegRecording: request<[source: CaptureSource], SuccessResult>('start-ffmpeg-recording'),
+  stopFfmpegRecording: request<[], SuccessResult>('stop-ffmpeg-recording'),
+  pauseCursorCapture: request<[atMs?: number], SuccessResult>('pause-cursor-capture'),
+  resumeCursorCapture: request<[atMs?: number], SuccessResult>('resume-cursor-capture'),
+  getCursorTelemetry: request<[videoPath?: string], SuccessResult<{ samples?: CursorTelemetrySample[] }>>('get-cursor-telemetry'),
+  setCursorTelemetry: request<[videoPath: string | undefined, samples: CursorTelemetrySample[]], SuccessResult>('set-cursor-telemetry'),
+  getSystemCursorAssets: request<[], SuccessResult>('get-system-cursor-assets'),
+  onCursorStateChanged: event<{ cursorType: string }>('cursor-state-changed'),
+  onStopRecordingFromTray: signal('stop-recording-from-tray'),
+  hideOsCursor: request<[], SuccessResult>('hide-cursor'),
+
+  // Current recording, recordings folder and projects.
+  setCurrentVideoPath: request<[videoPath: string, options?: CurrentVideoOptions], SuccessResult>('set-current-video-path'),
+  setCurrentRecordingSession: request<[session: RecordingSession | null, options?: { preserveProjectPath?: boolean }], SuccessResult>('set-current-recording-session'),
+  onRecordingSessionChanged: event<RecordingSession | null>('recording-session-changed'),
+  getCurrentRecordingSession: request<[], SuccessResult<{ session?: RecordingSession }>>('get-current-recording-session'),
+  getCurrentVideoPath: request<[], SuccessResult<{ path?: string }>>('get-current-video-path'),
+  clearCurrentVideoPath: request<[], SuccessResult>('clear-current-video-path'),
+  deleteRecordingFile: request<[videoPath: string], SuccessResult>('delete-recording-file'),
+  getLocalMediaUrl: request<[mediaPath: string], SuccessResult<{ url?: string }>>('get-local-media-url'),
+  saveProjectFile: request<[project: unknown, suggestedName?: string, currentProjectPath?: string, preview?: string], SuccessResult<{ path?: string }>>('save-project-file'),
+  saveProjectFileNamed: request<[project: unknown, projectName: string, preview?: string], SuccessResult<{ path?: string }>>('save-project-file-named'),
+  loadProjectFile: request<[], SuccessResult<{ path?: string; project?: unknown }>>('load-project-file'),
+  loadCurrentProjectFile: request<[], SuccessResult<{ path?: string; project?: unknown }>>('load-current-project-file'),
+  saveRecordingProject: request<[videoPath: string, project: unknown], SuccessResult>('save-recording-project'),
+  loadRecordingProject: request<[videoPath: string], SuccessResult<{ project?: unknown }>>('load-recording-project'),
+  getProjectsDirectory: request<[], SuccessResult>('get-projects-directory'),
+  listProjectFiles: request<[], SuccessResult>('list-project-files'),
+  listRecordings: request<[], SuccessResult>('list-recordings'),
+  getRecordingThumbnail: request<[videoPath: string], SuccessResult>('get-recording-thumbnail'),
+  deleteRecording: request<[videoPath: string], SuccessResult>('delete-recording'),
+  deleteProject: request<[projectPath: string], SuccessResult>('delete-project'),
+  openProjectFileAtPath: request<[projectPath: string], SuccessResult>('open-project-file-at-path'),
+  openProjectsDirectory: request<[], SuccessResult>('open-projects-directory'),
+  revealInFolder: request<[path: string], SuccessResult>('reveal-in-folder'),
+  openRecordingsFolder: request<[], SuccessResult>('open-recordings-folder'),
+  getRecordingsDirectory: request<[], SuccessResult>('get-recordings-directory'),
+  chooseRecordingsDirectory: request<[], SuccessResult>('choose-recordings-directory'),
+
+  // Packaged assets.
+  getAssetBasePath: request<[], string | null>('get-asset-base-path'),
+  listAssetDirectory: request<[folder: string], SuccessResult<{ files?: string[] }>>('list-asset-directory'),
+  readLocalFile: request<[path: string], SuccessResult<{ data?: Bytes }>>('read-local-file'),
+  generateWallpaperThumbnail: request<[imagePath: string], SuccessResult<{ data?: Bytes }>>('generate-wallpaper-thumbnail'),
+
+  // Pickers and captions.
+  openVideoFilePicker: request<[], SuccessResult>('open-video-file-picker'),
+  openAudioFilePicker: request<[], SuccessResult>('open-audio-file-picker'),
+  openWhisperExecutablePicker: request<[], SuccessResult>('open-whisper-executable-picker'),
+  openWhisperModelPicker: request<[], SuccessResult>('open-whisper-model-picker'),
+  getWhisperSmallModelStatus: request<[], SuccessResult>('get-whisper-small-model-status'),
+  downloadWhisperSmallModel: request<[], SuccessResult>('download-whisper-small-model'),
+  deleteWhisperSmallModel: request<[], SuccessResult>('delete-whisper-small-model'),
+  onWhisperSmallModelDownloadProgress: event<JsonRecord>('whisper-small-model-download-progress'),
+  generateAutoCaptions: request<[captionsRequest: JsonRecord], SuccessResult>('generate-auto-captions'),
+
+  // Export.
+  probeNativeVideoMetadata: request<[videoPath: string], SuccessResult>('probe-native-video-metadata'),
+  getNativeExportCapabilities: request<[], SuccessResult>('get-native-export-capabilities'),
+  nativeStaticLayoutExport: request<[staticLayoutExportRequest: JsonRecord], SuccessResult>('native-static-layout-export'),
+  nativeStaticLayoutExportCancel: request<[sessionId: string], SuccessResult>('native-static-layout-export-cancel'),
+  onNativeStaticLayoutExportProgress: event<JsonRecord>('native-static-layout-export-progress'),
+  nativeVideoExportStart: request<[startOptions?: JsonRecord], SuccessResult>('native-video-export-start'),
+  nativeVideoExportWriteFrame: frameWrite<[sessionId: string, frame: Bytes]>('native-video-export-write-frame-async'),
+  nativeVideoExportWriteFrames: frameWrite<[sessionId: string, frames: Bytes[]]>('native-video-export-write-frames-async'),
+  nativeVideoExportFinish: request<[sessionId: string, options?: JsonRecord], SuccessResult>('native-video-export-finish'),
+  nativeVideoExportCancel: request<[sessionId: string], SuccessResult>('native-video-export-cancel'),
+  muxExportedVideoAudio: request<[video: Bytes, options: JsonRecord], SuccessResult>('mux-exported-video-audio'),
+  muxExportedVideoAudioFromPath: request<[tempPath: string, options: JsonRecord], SuccessResult>('mux-exported-video-audio-from-path'),
+  openExportStream: request<[options?: { extension?: string }], SuccessResult<{ streamId?: string; tempPath?: string }>>('export-stream-open'),
+  writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
+  closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult>('export-stream-close'),
+  finalizeExportedVideo: request<[finalizeRequest: JsonRecord], SuccessResult>('finalize-exported-video'),
+  stageIntroOutroFrames: request<[listOfFrameImages: string], SuccessResult>('stage-intro-outro-frames'),
+  exportIntroOutroCard: request<[cardClipRequest: JsonRecord], SuccessResult>('export-intro-outro-card'),
+  discardExportedTemp: request<[exportTempPath: string], SuccessResult>('discard-exported-temp'),
+  saveExportedVideo: request<[file: Bytes, fileName: string], SuccessResult<{ path?: string }>>('save-exported-video'),
+  writeExportedVideoToPath: request<[file: Bytes, path: string], SuccessResult<{ path?: string }>>('write-exported-video-to-path'),
+
+  // Links and permissions.
+  openExternalUrl: request<[url: string], SuccessResult>('open-external-url'),
+  getAccessibilityPermissionStatus: request<[], SuccessResult<{ trusted?: boolean; prompted?: boolean }>>('get-accessibility-permission-status'),
+  requestAccessibilityPermission: request<[], SuccessResult<{ trusted?: boolean; prompted?: boolean }>>('request-accessibility-permission'),
+  getScreenRecordingPermissionStatus: request<[], SuccessResult<{ status?: string }>>('get-screen-recording-permission-status'),
+  openScreenRecordingPreferences: request<[], SuccessResult>('open-screen-recording-preferences'),
+  openAccessibilityPreferences: request<[], SuccessResult>('open-accessibility-preferences'),
+
+  // Application information, settings and the countdown.
+  getAppVersion: request<[], string>('app:getVersion'),
+  getPlatform: request<[], string>('get-platform'),
+  getAppSetting: sync<[key: string], unknown>('app-settings:get'),
+  setAppSetting: sync<[key: string, value: unknown], boolean>('app-settings:set'),
+  getShortcuts: request<[], unknown>('get-shortcuts'),
+  saveShortcuts: request<[shortcuts: unknown], SuccessResult>('save-shortcuts'),
+  getRecordingPreferences: request<[], SuccessResult<RecordingPreferences>>('get-recording-preferences'),
+  setRecordingPreferences: request<[preferences: Partial<RecordingPreferences>], SuccessResult>('set-recording-preferences'),
+  getRecordingAudioLabConfig: request<[], RecordingAudioLabConfig>('get-recording-audio-lab-config'),
+  getCountdownDelay: request<[], SuccessResult<{ delay?: number }>>('get-countdown-delay'),
+  setCountdownDelay: request<[delaySec: number], SuccessResult>('set-countdown-delay'),
+  startCountdown: request<[seconds: number], SuccessResult<{ cancelled?: boolean }>>('start-countdown'),
+  cancelCountdown: request<[], SuccessResult>('cancel-countdown'),
+  getActiveCountdown: request<[], SuccessResult<{ seconds?: number | null }>>('get-active-countdown'),
+  onCountdownTick: event<number>('countdown-tick'),
+
+  // Updates.
+  checkForAppUpdates: request<[options?: JsonRecord], SuccessResult>('check-for-app-updates'),
+  downloadAvailableUpdate: request<[installAfterDownload: boolean], SuccessResult>('download-available-update'),
+  installDownloadedUpdate: request<[], SuccessResult>('install-downloaded-update'),
+  deferDownloadedUpdate: request<[delay: number], SuccessResult>('defer-downloaded-update'),
+  dismissUpdateToast: request<[], SuccessResult>('dismiss-update-toast'),
+  skipUpdateVersion: request<[], SuccessResult>('skip-update-version'),
+  getCurrentUpdateToastPayload: request<[], SuccessResult>('get-current-update-toast-payload'),
+  getUpdateStatusSummary: request<[], SuccessResult>('get-update-status-summary'),
+  previewUpdateToast: request<[], SuccessResult>('preview-update-toast'),
+  onUpdateToastStateChanged: event<JsonRecord>('update-toast-state'),
+
+  // Companion connection status.
+  testerSetupInfo: request<[], SuccessResult>('tester-setup-info'),
+  mcpStatus: request<[], OkResult>('tavrix:mcp-status'),
+  connectedExtensions: request<[], JsonRecord[]>('corvane:connected-extensions'),
+  onExtensionsChanged: event<JsonRecord[]>('corvane:extensions-changed'),
+  testerExtensionState: request<[], SuccessResult>('tester-extension-state'),
+  testerDownloadExtension: request<[], SuccessResult>('tester-download-extension'),
+  testerRevealExtension: request<[], SuccessResult>('tester-reveal-extension'),
+
+  // Narration and avatars.
+  generateNarration: request<[scriptText: string, options?: JsonRecord], SuccessResult>('generate-narration'),
+  onNarrationProgress: event<string>('narration-progress'),
+  generateAvatar: request<[avatarRequest: JsonRecord], OkResult>('avatar:generate'),
+  onAvatarProgress: event<string>('avatar-progress'),
+  avatarKeyStatus: request<[], OkResult>('avatar:key-status'),
+  avatarClipCreatedAt: request<[clipPath: string], OkResult>('avatar:clip-created-at'),
+  heygenMcpStatus: request<[], OkResult>('heygen-mcp:status'),
+  heygenMcpConnect: request<[], OkResult>('heygen-mcp:connect'),
+  heygenMcpUser: request<[], OkResult>('heygen-mcp:user'),
+  heygenMcpDisconnect: request<[], OkResult>('heygen-mcp:disconnect'),
+  searchAvatarGroups: request<[searchText: string], OkResult>('avatar:search-groups'),
+  listGroupLooks: request<[avatarGroupId: string], OkResult>('avatar:group-looks'),
+  pickAvatarPhoto: request<[], OkResult>('avatar:pick-photo'),
+  openNarrationTester: request<[], SuccessResult>('open-narration-tester'),
+
+  // Extensions.
+  extensionsDiscover: request<[], OkResult>('extensions:discover'),
+  extensionsList: request<[], OkResult>('extensions:list'),
+  extensionsGet: request<[extensionId: string], OkResult>('extensions:get'),
+  extensionsEnable: request<[extensionId: string], OkResult>('extensions:enable'),
+  extensionsDisable: request<[extensionId: string], OkResult>('extensions:disable'),
+  extensionsInstallFromFolder: request<[], OkResult>('extensions:install-from-folder'),
+  extensionsUninstall: request<[extensionId: string], OkResult>('extensions:uninstall'),
+  extensionsGetDirectory: request<[], OkResult>('extensions:get-directory'),
+  extensionsOpenDirectory: request<[], OkResult>('extensions:open-directory'),
+}
+
+export const wrenlowOperations = {
+  // Companion-service sign-in and bug reports.
+  login: request<[], OkResult>('wrenlow:login'),
+  status: request<[], AuthStatus>('wrenlow:status'),
+  getRepos: request<[], JsonRecord[]>('wrenlow:get-repos'),
+  setRepo: request<[repositoryId: string, repositoryName: string], OkResult>('wrenlow:set-repo'),
+  logout: request<[], OkResult>('wrenlow:logout'),
+  testerLogout: request<[], OkResult>('wrenlow:tester-logout'),
+  reportPayload: request<[], OkResult>('wrenlow:report-payload'),
+  captureSelf: request<[], OkResult>('wrenlow:capture-self'),
+  takePendingReport: request<[], OkResult>('wrenlow:take-pending-report'),
+  onOpenReport: event<JsonRecord>('wrenlow:open-report-inline'),
+  submitReport: request<[reportRecord: JsonRecord], OkResult>('wrenlow:submit-report'),
+  assistReport: request<[assistantRequestRecord: JsonRecord], OkResult>('wrenlow:assist-report'),
+  findSimilarIssues: request<[searchRequestRecord: JsonRecord], OkResult>('wrenlow:find-similar-issues'),
+  onReporterChanged: event<JsonRecord>('wrenlow:reporter-changed'),
+  onAuthChanged: event<AuthStatus>('wrenlow:auth-changed'),
+
+  // HUD focus.
+  setHudFocusable: message<[focusable: boolean]>('hud-overlay-set-focusable'),
+
+  // Remote record and editor automation.
+  onRemoteRecord: event<{ id: string; action: 'start' | 'stop' }>('corvane:remote-record'),
+  remoteRecordAck: message<[requestId: string, result: JsonRecord]>('corvane:remote-record-ack'),
+  onOpenWrenlowPanel: signal('corvane:open-wrenlow-panel'),
+  onAutomation: event<{ id: string; action: string; args?: JsonRecord }>('corvane:automation'),
+  automationResult: message<[requestId: string, result: JsonRecord]>('corvane:automation-result'),
+
+  // Bridge capture sessions and the debug log.
+  recordingStart: request<[], string>('corvane:recording-start'),
+  recordingStop: request<[captureSessionId: string, meta: JsonRecord], void>('corvane:recording-stop'),
+  logEditorAction: message<[action: string, detail?: unknown]>('corvane:log-editor-action'),
+  logRecording: message<[text: string]>('corvane:log-recording'),
+  onLiveEvent: event<JsonRecord>('corvane:live-event'),
+  getEvents: request<[], OkResult>('corvane:get-events'),
+  onEventsReady: event<JsonRecord>('corvane:events-ready'),
+  onSessionReset: signal('corvane:session-reset'),
+
+  // AI script writer and issues.
+  getParts: request<[], OkResult>('corvane:get-parts'),
+  clearParts: request<[], OkResult>('corvane:clear-parts'),
+  startNextPart: request<[requestRecord: JsonRecord], OkResult>('corvane:start-next-part'),
+  aiAccess: request<[], OkResult>('corvane:ai-access'),
+  noteQuestions: request<[requestRecord: JsonRecord], OkResult>('corvane:note-questions'),
+  generateScript: request<[requestRecord: JsonRecord], OkResult>('corvane:generate-script'),
+  refineScript: request<[requestRecord: JsonRecord], OkResult>('corvane:refine-script'),
+  createIssue: request<[issueRequestRecord: JsonRecord], OkResult>('corvane:create-issue'),
+  getIssueContext: request<[], OkResult>('corvane:issue-context'),
+  onScriptReady: event<JsonRecord>('corvane:script-ready'),
+}
+
+export type AppApi = PageObject<typeof appApiOperations>
+export type WrenlowApi = PageObject<typeof wrenlowOperations>
+
+declare global {
+  interface Window {
+    /** Absent in a page that was opened outside the application. */
+    appApi?: AppApi
+    wrenlow?: WrenlowApi
+  }
+}

@@ -1,0 +1,107 @@
+// Records that cross between host and pages. The rooms that own an operation own its records here.
+
+export type Bytes = Uint8Array | ArrayBuffer
+export type JsonRecord = Record<string, unknown>
+
+/** Answer of the file, media, recording, export, project, picker, permission, settings and updater operations. */
+export type SuccessResult<Data = JsonRecord> = {
+  success: boolean
+  /** The caught failure as text. */
+  error?: string
+  /** A sentence for the user. */
+  message?: string
+  /** The user dismissed a dialog. */
+  canceled?: boolean
+} & Data
+
+/** Answer of the companion-service, extension, narration and window-switch operations. */
+export type OkResult<Data = JsonRecord> = {
+  ok: boolean
+  error?: string
+  /** A short cause word such as "signed-out". */
+  reason?: string
+} & Data
+
+export interface CaptureSourceQuery {
+  types?: ('screen' | 'window')[]
+  thumbnailSize?: { width: number; height: number }
+  fetchWindowIcons?: boolean
+}
+
+export interface CaptureSource {
+  id: string
+  name: string
+  originalName?: string
+  display_id: string
+  /** PNG data URL. */
+  thumbnail: string | null
+  appIcon: string | null
+  appName?: string
+  windowTitle?: string
+  sourceType: 'screen' | 'window'
+}
+
+export interface NativeRecordingOptions {
+  capturesSystemAudio?: boolean
+  capturesMicrophone?: boolean
+  microphoneDeviceId?: string
+  microphoneLabel?: string
+}
+
+export interface RecordingStateChange {
+  recording: boolean
+  sourceName: string
+}
+
+export interface RecordingInterruption {
+  reason: string
+  message: string
+}
+
+export interface RecordingSession {
+  videoPath: string
+  webcamPath?: string | null
+  timeOffsetMs?: number
+  hideOverlayCursorByDefault?: boolean
+  nativeCaptureUnavailable?: boolean
+}
+
+export interface CurrentVideoOptions {
+  preserveProjectPath?: boolean
+  hideOverlayCursorByDefault?: boolean
+  nativeCaptureUnavailable?: boolean
+}
+
+/** One cursor sample: recording time without pauses, place as a share of the captured source. */
+export interface CursorTelemetrySample {
+  timeMs: number
+  cx: number
+  cy: number
+  interactionType?: string
+  cursorType?: string
+}
+
+export interface RecordingPreferences {
+  microphoneEnabled: boolean
+  microphoneDeviceId?: string
+  systemAudioEnabled: boolean
+}
+
+export interface RecordingAudioLabConfig {
+  browserMicrophoneProfile: 'processed' | 'no-agc' | 'no-echo' | 'no-noise-suppression' | 'raw'
+  requestedBrowserMicrophoneProfile: string | null
+}
+
+export interface FrameWriteResult {
+  success: boolean
+  error?: string
+}
+
+export interface AuthStatus {
+  loggedIn: boolean
+  name: string | null
+  userId: string | null
+  selectedRepoId: string | null
+  selectedRepoName: string | null
+  tester: { name: string; email: string } | null
+}

@@ -1,0 +1,244 @@
+// What the application needs of a desktop. Everything that knows the page engine, the window system or a system
+// program stands behind these interfaces; another desktop is another folder that meets them.
+
+import type { Server } from 'node:http'
+
+export interface Point { x: number; y: number }
+export interface Size { width: number; height: number }
+/** In logical pixels, from the top left of the whole desktop. */
+export interface Rectangle extends Point, Size {}
+
+/** Lets go of what a subscription or a registration holds. Calling it twice is harmless. */
+export type Release = () => void
+
+export interface Display {
+  id: string
+  name: string
+  bounds: Rectangle
+  /** `bounds` without panels and docks. */
+  workArea: Rectangle
+  /** Physical pixels for each logical one. */
+  scaleFactor: number
+  primary: boolean
+}
+
+export interface Displays {
+  all(): Display[]
+  primary(): Display
+  /** The display that shows most of the rectangle. */
+  matching(area: Rectangle): Display
+  onChange(listener: (change: 'added' | 'removed' | 'metrics') => void): Release
+}
+
+export interface WindowOptions {
+  /** The page; it must come from the page server that the desktop was given. */
+  url: string
+  title: string
+  bounds: Partial<Rectangle> & Size
+  minimumSize?: Size
+  maximumSize?: Size
+  /** Drawn by the system; without it the page draws its own edge. Default true. */
+  frame?: boolean
+  resizable?: boolean
+  alwaysOnTop?: boolean
+  inTaskbar?: boolean
+  /** Whether showing or clicking the window may take the keyboard. Default true. */
+  focusable?: boolean
+  onAllWorkspaces?: boolean
+  /** Nothing is painted outside the outline that the page reports (see `setOutline`). */
+  transparent?: boolean
+  background?: string
+  /** PNG file. */
+  icon?: string
+}
+
+/** A rectangle with rounded corners, relative to the window's top left. */
+export interface OutlineShape extends Rectangle { radius: number }
+
+export interface WindowEvents {
+  /** The page has painted for the first time. */
+  'ready-to-show': []
+  'loaded': []
+  'load-failed': [reason: string]
+  /** The page's process has gone. */
+  'crashed': [reason: string]
+  /** Somebody wants the window to close. A guard (see `guardClose`) may have held it before. */
+  'closed': []
+  'focus': []
+  'blur': []
+  'moved': []
+  'resized': []
+  'minimized': []
+  'restored': []
+  'full-screen': [full: boolean]
+}
+
+export interface DesktopWindow {
+  readonly id: number
+  /** The window's number in the window system, or null before the window exists there. Capture lists leave these out. */
+  readonly systemId: number | null
+  readonly url: string
+  isGone(): boolean
+  isLoading(): boolean
+  /** Settles at once when the page has loaded already; rejects when the window goes away first. */
+  whenLoaded(): Promise<void>
+
+  show(options?: { focus?: boolean }): void
+  hide(): void
+  focus(): void
+  raise(): void
+  minimize(): void
+  restore(): void
+  maximize(): void
+  setFullScreen(full: boolean): void
+  isVisible(): boolean
+  isFocused(): boolean
+  isMinimized(): boolean
+  isMaximized(): boolean
+  isFullScreen(): boolean
+
+  bounds(): Rectangle
+  setBounds(bounds: Partial<Rectangle>): void
+  setFocusable(focusable: boolean): void
+  setAlwaysOnTop(onTop: boolean): void
+  /** Cuts the window to these shapes; clicks outside them reach the window below. Null: the whole window. */
+  setOutline(shapes: OutlineShape[] | null): void
+  /** Lets all clicks through, where the system can; see `Desktop.abilities`. */
+  setIgnoreMouse(ignore: boolean): void
+  /** Keeps the window out of screen recordings, where the system can. */
+  setHiddenFromCapture(hidden: boolean): void
+
+  /** Asked on each attempt to close the window, by anybody; answering false keeps it. One guard a window. */
+  guardClose(guard: () => boolean | Promise<boolean>): void
+  /** Asks the guard, then closes. */
+  close(): void
+  /** Closes at once, without asking. */
+  destroy(): void
+
+  /** Sends an event to the window's page. Kept until the page's script is there. */
+  send(channel: string, ...values: unknown[]): void
+  /** The window's picture as PNG. */
+  capture(): Promise<Buffer>
+  on<Name extends keyof WindowEvents>(event: Name, listener: (...values: WindowEvents[Name]) => void): Release
+}
+
+/** The host's side of the channels to its pages. Only pages that the desktop opened can reach them. */
+export interface PageChannels {
+  /** The answer, or the rejection, goes back to the page. Registering a channel twice is an error. */
+  answer(channel: string, handler: (page: DesktopWindow, ...args: unknown[]) => unknown): Release
+  /** One-way messages. */
+  listen(channel: string, listener: (page: DesktopWindow, ...args: unknown[]) => void): Release
+  /** The page waits; the answer must be there when the handler returns. */
+  answerSync(channel: string, handler: (page: DesktopWindow, ...args: unknown[]) => unknown): Release
+}
+
+export interface MessageBox {
+  /** The window that waits for the answer. */
+  parent?: DesktopWindow | null
+  kind?: 'none' | 'info' | 'warning' | 'error' | 'question'
+  title?: string
+  message: string
+  detail?: string
+  buttons: string[]
+  defaultButton?: number
+  /** The answer when the box is dismissed. */
+  cancelButton?: number
+}
+
+export interface FileFilter { name: string; extensions: string[] }
+
+export interface OpenDialog {
+  parent?: DesktopWindow | null
+  title?: string
+  folder?: string
+  filters?: FileFilter[]
+  pick: 'file' | 'files' | 'folder'
+}
+
+export interface SaveDialog {
+  parent?: DesktopWindow | null
+  title?: string
+  /** Full path: the folder to start in and the suggested name. */
+  path?: string
+  filters?: FileFilter[]
+}
+
+export interface Dialogs {
+  /** The pressed button's place in the list. */
+  message(box: MessageBox): Promise<number>
+  /** Null when dismissed. */
+  open(dialog: OpenDialog): Promise<string[] | null>
+  /** Null when dismissed. The dialog itself asks before it answers an existing file. */
+  save(dialog: SaveDialog): Promise<string | null>
+}
+
+export type MenuEntry = { label: string; enabled?: boolean; run: () => void } | 'separator'
+
+export interface Tray {
+  /** PNG file. */
+  setIcon(path: string): void
+  setTooltip(text: string): void
+  setMenu(entries: MenuEntry[]): void
+  onClick(listener: () => void): Release
+  remove(): void
+}
+
+export interface DesktopSystem {
+  writeClipboardText(text: string): Promise<void>
+  /** Web addresses in the user's browser; folders and files in their programs. */
+  openUrl(url: string): Promise<void>
+  openPath(path: string): Promise<void>
+  /** Opens the file's folder with the file selected, where the system can. */
+  revealFile(path: string): Promise<void>
+  notify(notice: { title: string; body: string; icon?: string; onClick?: () => void }): Promise<void>
+  /** Registers the application as the system's handler of its link scheme. */
+  registerLinkScheme(scheme: string, command: string[]): Promise<void>
+  /** Keeps the machine awake until released. */
+  keepAwake(reason: string): Release
+  /** Text that only this user on this machine can read again. */
+  encrypt(text: string): Promise<Buffer>
+  decrypt(data: Buffer): Promise<string>
+  createTray(icon: string): Promise<Tray>
+}
+
+export interface DesktopAbilities {
+  /** Clicks pass through a window's transparent parts by themselves. */
+  mousePassThrough: boolean
+  hideFromCapture: boolean
+}
+
+export interface DesktopOptions {
+  /** Lock, engine profile and everything else that the desktop keeps live here. */
+  userDataDir: string
+  /** The built script that gives each page its objects; runs before the page's own code. */
+  pageScript: string
+  /** Opens the engine's debugger on this loopback port, for tests and automation. */
+  debugPort?: number
+  /** Further command-line switches of the page engine. */
+  engineSwitches?: string[]
+}
+
+export interface Desktop {
+  readonly abilities: DesktopAbilities
+  readonly displays: Displays
+  readonly pages: PageChannels
+  readonly dialogs: Dialogs
+  readonly system: DesktopSystem
+  /** The server whose pages may use the channels; its origin is the only one that windows may show. */
+  usePageServer(server: Server, origin: string): void
+  openWindow(options: WindowOptions): Promise<DesktopWindow>
+  /** Open windows, oldest first; hidden ones count. */
+  windows(): DesktopWindow[]
+  focusedWindow(): DesktopWindow | null
+  /** Called after each window that closes when none is left. */
+  onLastWindowClosed(listener: () => void): Release
+  /** Ends the engine and everything else that the desktop started. */
+  stop(): Promise<void>
+}
+
+/** The one running application of a user-data folder. */
+export interface SingleInstance {
+  /** Arguments of later starts, handed over by them. */
+  onSecondStart(listener: (args: string[]) => void): Release
+  release(): Promise<void>
+}
