@@ -3,8 +3,8 @@
 
 import { event, frameWrite, message, request, saveHandler, signal, sync, type PageObject } from './operation'
 import type {
-  AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, JsonRecord,
-  NativeRecordingOptions, OkResult, RecordingAudioLabConfig, RecordingInterruption, RecordingPreferences,
+  AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
+  NativeRecordingOptions, OkResult, RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingPreferences,
   RecordingSession, RecordingStateChange, SuccessResult,
 } from './records'
 
@@ -16,6 +16,10 @@ export const appApiOperations = {
   hudOverlayHide: message<[]>('hud-overlay-hide'),
   hudOverlayClose: message<[]>('hud-overlay-close'),
   hudOverlayRendererReady: message<[]>('hud-overlay-renderer-ready'),
+  /** What the page shows now; the window follows it and is cut to the outline. */
+  hudOverlaySetShape: message<[shape: HudShape]>('hud-overlay-set-shape'),
+  /** Sent at each change. A bar that is not idle is never closed by the host before its take is stored. */
+  hudOverlaySetRecorderPhase: message<[phase: RecorderPhase]>('hud-overlay-set-recorder-phase'),
   hudOverlaySetWebcamPreviewVisible: message<[visible: boolean]>('hud-overlay-set-webcam-preview-visible'),
   getHudOverlayCaptureProtection: request<[], SuccessResult<{ enabled?: boolean }>>('get-hud-overlay-capture-protection'),
   getHudOverlayMousePassthroughSupported: request<[], SuccessResult<{ supported?: boolean }>>('get-hud-overlay-mouse-passthrough-supported'),

@@ -22,6 +22,19 @@ export type OkResult<Data = JsonRecord> = {
   reason?: string
 } & Data
 
+/** What the recording bar's page shows, measured in its own pixels. */
+export interface HudShape {
+  width: number
+  height: number
+  /** The point of the content that stays where it is on the screen when the content grows or shrinks: the bar's bottom centre. */
+  anchor: { x: number; y: number }
+  /** The bar, its open popover, the webcam preview: rounded rectangles outside which the desktop shows and takes clicks. */
+  outline: { x: number; y: number; width: number; height: number; radius: number }[]
+}
+
+/** What the recorder in the recording bar's page is doing. `finishing` lasts until everything of the take is stored. */
+export type RecorderPhase = 'idle' | 'starting' | 'recording' | 'paused' | 'finishing'
+
 export interface CaptureSourceQuery {
   types?: ('screen' | 'window')[]
   thumbnailSize?: { width: number; height: number }

@@ -20,7 +20,7 @@ function openChannels(): PageChannels {
 /** Answers a request; a rejection reaches the page as one. */
 export function handle<Args extends unknown[], Answer>(
   operation: Request<Args, Answer>,
-  handler: (page: DesktopWindow, ...args: Args) => MaybePromise<Answer>,
+  handler: (page: DesktopWindow, ...args: NoInfer<Args>) => MaybePromise<NoInfer<Answer>>,
 ): Release {
   return openChannels().answer(operation.channel, handler as (page: DesktopWindow, ...args: unknown[]) => unknown)
 }
@@ -28,14 +28,14 @@ export function handle<Args extends unknown[], Answer>(
 /** Answers a request for which the page waits. */
 export function handleSync<Args extends unknown[], Answer>(
   operation: Sync<Args, Answer>,
-  handler: (page: DesktopWindow, ...args: Args) => unknown,
+  handler: (page: DesktopWindow, ...args: NoInfer<Args>) => unknown,
 ): Release {
   return openChannels().answerSync(operation.channel, handler as (page: DesktopWindow, ...args: unknown[]) => unknown)
 }
 
 export function listen<Args extends unknown[]>(
   operation: Message<Args>,
-  listener: (page: DesktopWindow, ...args: Args) => void,
+  listener: (page: DesktopWindow, ...args: NoInfer<Args>) => void,
 ): Release {
   return openChannels().listen(operation.channel, listener as (page: DesktopWindow, ...args: unknown[]) => void)
 }
