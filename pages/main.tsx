@@ -1,0 +1,17 @@
+// The one page of all windows: marks the document, then shows the window's screen.
+
+import { createRoot } from 'react-dom/client'
+import { I18nProvider } from './shell/i18n'
+import { ThemeProvider } from './shell/theme'
+import './shell/theme.css'
+import { WindowRouter } from './window-router'
+
+document.documentElement.dataset.platform = /mac/i.test(navigator.platform) ? 'macos' : 'other'
+
+createRoot(document.getElementById('root')!).render(
+  <ThemeProvider>
+    <I18nProvider>
+      <WindowRouter />
+    </I18nProvider>
+  </ThemeProvider>,
+)

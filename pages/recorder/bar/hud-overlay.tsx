@@ -1,0 +1,3 @@
+export function HudOverlay() {
+  return null
+}

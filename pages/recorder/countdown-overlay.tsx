@@ -1,0 +1,3 @@
+export function CountdownOverlay() {
+  return null
+}

@@ -1,0 +1,40 @@
+// Settings of the pages that must hold in the next window too. The host keeps them; a page reads them at once.
+
+/** The stored value; null when there is none or no host. */
+export function readAppSetting(key: string): unknown {
+  const host = window.appApi
+  if (!host?.getAppSetting || !host.setAppSetting) return null
+  try {
+    return host.getAppSetting(key) ?? null
+  } catch {
+    return null
+  }
+}
+
+/** Whether the host has taken the value. */
+export function writeAppSetting(key: string, value: unknown): boolean {
+  const host = window.appApi
+  if (!host?.getAppSetting || !host.setAppSetting) return false
+  try {
+    return host.setAppSetting(key, value)
+  } catch {
+    return false
+  }
+}
+
+/** The copy kept beside the page's origin, for a page without a host. */
+export function readPageSetting(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+export function writePageSetting(key: string, value: string): void {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // The host's store has it, or nobody does.
+  }
+}

@@ -1,0 +1,34 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { detectInitialLocale, translate } from './translate'
+
+describe('translate', () => {
+  it.each([
+    ['a key without a namespace is one of "common"', 'app.name', undefined, undefined, 'Tavrix'],
+    ['a group is no text', 'settings.effects', undefined, undefined, 'settings.effects'],
+    ['a missing text gives the caller’s, placeholders filled', 'launch.common.count', '{{ n }} of {{n}}', { n: 3 }, '3 of 3'],
+    ['an empty fallback counts', 'launch.common.dark', '', undefined, ''],
+    ['without values the placeholders stay', 'extensions.toast.uninstalled', undefined, undefined, 'Uninstalled {{name}}'],
+    ['a missing value leaves nothing', 'extensions.toast.uninstalled', undefined, {}, 'Uninstalled '],
+    ['a value is taken as it is', 'extensions.toast.uninstalled', undefined, { name: '$& {{name}}' }, 'Uninstalled $& {{name}}'],
+  ])('%s', (_, key, fallback, values, text) => {
+    expect(translate('ko', key, fallback, values)).toBe(text)
+  })
+})
+
+describe('detectInitialLocale', () => {
+  afterEach(() => vi.unstubAllGlobals())
+
+  it.each([
+    { hostHas: 'ko', pageHas: 'fr', languages: ['it'], locale: 'ko' },
+    { hostHas: null, pageHas: 'ZH-tw', languages: ['it'], locale: 'zh-TW' },
+    { hostHas: null, pageHas: 'de', languages: ['fr'], locale: 'en' },
+    { hostHas: null, pageHas: null, languages: ['de-DE', 'fr-FR'], locale: 'fr' },
+    { hostHas: null, pageHas: null, languages: ['de-DE', 'en-GB', 'fr-FR'], locale: 'en' },
+    { hostHas: null, pageHas: null, languages: ['de-DE'], locale: 'en' },
+  ])('host $hostHas, page $pageHas, system $languages: $locale', ({ hostHas, pageHas, languages, locale }) => {
+    vi.stubGlobal('window', { appApi: { getAppSetting: () => hostHas, setAppSetting: () => true } })
+    vi.stubGlobal('localStorage', { getItem: () => pageHas })
+    vi.stubGlobal('navigator', { languages })
+    expect(detectInitialLocale()).toBe(locale)
+  })
+})

@@ -1,0 +1,80 @@
+// Each window opens the page with its kind in the address. Screens load by themselves, so that the recording bar does
+// not wait for the editor's code.
+
+import { lazy, Suspense, useEffect, useState } from 'react'
+import { useI18n } from './shell/i18n'
+import { Toaster } from './shell/ui/toaster'
+
+const HomeScreen = lazy(async () => ({ default: (await import('./recorder/home/home-screen')).HomeScreen }))
+const HudOverlay = lazy(async () => ({ default: (await import('./recorder/bar/hud-overlay')).HudOverlay }))
+const SourceSelector = lazy(async () => ({ default: (await import('./recorder/source/source-selector')).SourceSelector }))
+const CountdownOverlay = lazy(async () => ({ default: (await import('./recorder/countdown-overlay')).CountdownOverlay }))
+const EditorWindow = lazy(async () => ({ default: (await import('./editor/editor-window')).EditorWindow }))
+
+const seeThroughKinds = ['hud-overlay', 'source-selector', 'countdown']
+
+/** Reads the window's kind once, and marks the document for it. */
+function enterWindow(): string {
+  const kind = new URLSearchParams(location.search).get('windowType') ?? ''
+  const root = document.documentElement
+  root.dataset.windowType = kind
+
+  if (seeThroughKinds.includes(kind)) root.classList.add('see-through')
+  if (kind === 'hud-overlay') {
+    for (const element of [root, document.body, document.getElementById('root')]) element?.classList.add('hud-overlay-window')
+    window.appApi?.hudOverlaySetIgnoreMouse?.(true)
+  }
+  return kind
+}
+
+export function WindowRouter() {
+  const [kind] = useState(enterWindow)
+  const { t } = useI18n()
+
+  useEffect(() => {
+    document.title = kind === 'editor' ? t('app.editorTitle', 'Tavrix Editor') : t('app.name', 'Tavrix')
+  }, [kind, t])
+
+  return <Suspense fallback={null}>{screenOf(kind)}</Suspense>
+}
+
+function screenOf(kind: string) {
+  switch (kind) {
+    case 'home':
+      return (
+        <>
+          <HomeScreen />
+          <Toaster className="pointer-events-auto" />
+        </>
+      )
+    case 'hud-overlay':
+      return (
+        <>
+          <HudOverlay />
+          <Toaster className="pointer-events-auto" />
+        </>
+      )
+    case 'source-selector':
+      return <SourceSelector />
+    case 'countdown':
+      return <CountdownOverlay />
+    case 'editor':
+      return <EditorWindow />
+    default:
+      return <FallbackCard />
+  }
+}
+
+function FallbackCard() {
+  const { t } = useI18n()
+  const name = t('app.name', 'Tavrix')
+  return (
+    <main className="grid h-full place-items-center">
+      <div className="flex flex-col items-center rounded-3xl border bg-surface/70 px-12 py-10 text-center shadow-high backdrop-blur">
+        <img src="./app-icons/tavrix-128.png" alt={name} className="mb-5 size-20" />
+        <h1 className="text-xl font-semibold tracking-tight">{name}</h1>
+        <p className="mt-1 text-muted-foreground">{t('app.subtitle', 'Screen recording and editing')}</p>
+      </div>
+    </main>
+  )
+}
