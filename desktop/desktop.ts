@@ -190,7 +190,8 @@ export interface DesktopSystem {
   openPath(path: string): Promise<void>
   /** Opens the file's folder with the file selected, where the system can. */
   revealFile(path: string): Promise<void>
-  notify(notice: { title: string; body: string; icon?: string; onClick?: () => void }): Promise<void>
+  /** False where nothing shows notices. */
+  notify(notice: { title: string; body: string; icon?: string; onClick?: () => void }): Promise<boolean>
   /** Registers the application as the system's handler of its link scheme. */
   registerLinkScheme(scheme: string, command: string[]): Promise<void>
   /** Keeps the machine awake until released. */
@@ -207,7 +208,15 @@ export interface DesktopAbilities {
   hideFromCapture: boolean
 }
 
+export type Theme = 'light' | 'dark' | 'system'
+
 export interface DesktopOptions {
+  /** The application's name, as users read it. */
+  name: string
+  /** The application's icon; PNG file. */
+  icon?: string
+  /** The user's theme, asked whenever the desktop shows a dialog of its own. Default: the system's. */
+  theme?: () => Theme
   /** Lock, engine profile and everything else that the desktop keeps live here. */
   userDataDir: string
   /** The built script that gives each page its objects; runs before the page's own code. */

@@ -70,9 +70,9 @@ const text = (chunks: Buffer[]) => Buffer.concat(chunks).toString()
  * Starts a program that lives on by itself, also after the application's end. Fails when it cannot start or gives up
  * within `settleMs`; one that is still running by then counts as started.
  */
-export function launchProgram(program: string, args: string[], options: { input?: string; settleMs?: number } = {}): Promise<void> {
+export function launchProgram(program: string, args: string[], options: { input?: string; settleMs?: number; env?: NodeJS.ProcessEnv } = {}): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+    const child = spawn(program, args, { env: options.env, detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
     const settled = setTimeout(resolve, options.settleMs ?? 3000)
     child.on('error', (error: NodeJS.ErrnoException) => {
       clearTimeout(settled)

@@ -1,0 +1,54 @@
+import type { Dialogs, MessageBox, OpenDialog, SaveDialog } from '../desktop'
+import { DialogPrograms } from './dialog-programs'
+import { portalFilePicker } from './file-portal'
+import { messageBoxDocument, messageBoxSize } from './message-box'
+import { ProgramMissingError } from './run-program'
+import type { SessionBus } from './session-bus'
+import { programEnvironment, type SystemOptions } from './system-options'
+
+export interface FilePicker {
+  open(dialog: OpenDialog): Promise<string[] | null>
+  save(dialog: SaveDialog): Promise<string | null>
+}
+
+/** The dialogs, and the end of those that are still open when the application goes. */
+export function createDialogs(options: SystemOptions, bus: SessionBus): { dialogs: Dialogs; stop(): void } {
+  const stopping = new AbortController()
+  const theme = () => options.theme?.() ?? 'system'
+  const programs = () => new DialogPrograms(programEnvironment(options), theme(), stopping.signal)
+
+  async function message(box: MessageBox): Promise<number> {
+    if (box.buttons.length === 0) throw new Error('A message box needs at least one button.')
+    const dismissed = box.cancelButton ?? box.buttons.length - 1
+    if (!options.documents) return (await programs().message({ title: options.name, ...box })) ?? dismissed
+    const document = await options.documents.openDocument({
+      html: messageBoxDocument(box, theme()),
+      title: box.title ?? options.name,
+      size: messageBoxSize(box),
+      parent: box.parent,
+    })
+    const answer = await document.answer
+    return answer ? Number(answer) : dismissed
+  }
+
+  /** The desktop's own dialogs first, as they know the user's places; then the programs. */
+  async function pickFiles<Answer>(ask: (picker: FilePicker) => Promise<Answer>): Promise<Answer> {
+    const portal = await portalFilePicker(bus, stopping.signal)
+    if (portal) return ask(portal)
+    try {
+      return await ask(programs().zenity())
+    } catch (error) {
+      if (!(error instanceof ProgramMissingError)) throw error
+      return ask(programs().kdialog())
+    }
+  }
+
+  return {
+    dialogs: {
+      message,
+      open: (dialog) => pickFiles((picker) => picker.open(dialog)),
+      save: (dialog) => pickFiles((picker) => picker.save(dialog)),
+    },
+    stop: () => stopping.abort(),
+  }
+}
