@@ -1,0 +1,193 @@
+import type { ZoomDepth, ZoomFocus, ZoomRegion } from '../../model/zoom'
+import { zoomDepthScales } from '../../model/zoom'
+import { smoothZoomInDurationMs, smoothZoomOutDurationMs } from '../../model/motion'
+import type { SourceMs } from '../../model/time'
+import { connectedZoomEase, zoomEase } from './easing'
+import { SpanIndex } from './span-index'
+
+export type SourceZoom = ZoomRegion<SourceMs>
+
+export interface ActiveZoomOptions {
+  connectZooms?: boolean
+  zoomInDurationMs?: number
+  zoomOutDurationMs?: number
+}
+
+/** The camera's way from one zoom straight to the next. */
+export interface ZoomTransition {
+  /** Eased, 0 to 1. */
+  progress: number
+  from: SourceZoom
+  to: SourceZoom
+  startFocus: ZoomFocus
+  endFocus: ZoomFocus
+  startScale: number
+  endScale: number
+}
+
+export interface ActiveZoomState {
+  /** A copy whose focus keeps the camera's window inside the video. */
+  region: SourceZoom | null
+  /** How far the camera is zoomed in, 0 to 1. */
+  strength: number
+  /** The scale in between two connected zooms. */
+  blendedScale: number | null
+  transition: ZoomTransition | null
+}
+
+/** The camera runs this much behind the timeline, so that a zoom seems to answer what happens. */
+const lagMs = 200
+const leadMs = 1000
+const tailMs = 500
+const longestConnectedGapMs = 1350
+const connectionMs = 1000
+
+/** Keeps the window that the camera shows inside the video. */
+export function clampFocusForScale(focus: ZoomFocus, scale: number): ZoomFocus {
+  const half = 1 / (2 * Math.max(1, scale))
+  const within = (value: number) => Math.min(1 - half, Math.max(half, Number.isNaN(value) ? 0.5 : value))
+  return { cx: within(focus.cx), cy: within(focus.cy) }
+}
+
+export function clampFocusForDepth(focus: ZoomFocus, depth: ZoomDepth): ZoomFocus {
+  return clampFocusForScale(focus, zoomScale(depth))
+}
+
+export const zoomScale = (depth: ZoomDepth): number => zoomDepthScales[depth] ?? zoomDepthScales[3]
+
+interface Envelope {
+  rampStart: number
+  rampEnd: number
+  rampMs: number
+  /** Where zooming out begins. */
+  fall: number
+  fallMs: number
+}
+
+/** Times on the lagged clock. */
+function envelopeOf(region: SourceZoom, options: ActiveZoomOptions): Envelope {
+  const rampMs = Math.max(1, options.zoomInDurationMs ?? smoothZoomInDurationMs)
+  const fallMs = Math.max(1, options.zoomOutDurationMs ?? smoothZoomOutDurationMs)
+  const rampStart = region.startMs + leadMs - smoothZoomInDurationMs
+  let rampEnd = rampStart + rampMs
+  let fall = region.endMs - tailMs
+  // Too short for both: turn back half-way.
+  if (rampEnd > fall) rampEnd = fall = (rampEnd + fall) / 2
+  return { rampStart, rampEnd, rampMs, fall, fallMs }
+}
+
+/** How far the camera is zoomed into one region that is connected to no other, 0 to 1. */
+export function zoomEnvelopeStrength(region: SourceZoom, timeMs: number, options: ActiveZoomOptions = {}): number {
+  const { rampStart, rampEnd, rampMs, fall, fallMs } = envelopeOf(region, options)
+  const time = timeMs - lagMs
+  if (time < rampStart || time > fall + fallMs) return 0
+  if (time < rampEnd) return zoomEase((time - rampStart) / rampMs)
+  if (time <= fall) return 1
+  return 1 - zoomEase(Math.min(1, (time - fall) / fallMs))
+}
+
+interface ZoomLink {
+  startMs: number
+  endMs: number
+  from: SourceZoom
+  to: SourceZoom
+}
+
+interface ZoomPlan {
+  regions: SpanIndex<SourceZoom>
+  links: SpanIndex<ZoomLink>
+  linkInto: ReadonlyMap<SourceZoom, ZoomLink>
+  linkOutOf: ReadonlyMap<SourceZoom, ZoomLink>
+}
+
+const plans = new WeakMap<readonly SourceZoom[], { connected?: ZoomPlan; single?: ZoomPlan }>()
+
+function planOf(zooms: readonly SourceZoom[], connected: boolean): ZoomPlan {
+  let known = plans.get(zooms)
+  if (!known) plans.set(zooms, (known = {}))
+  return connected ? (known.connected ??= makePlan(zooms, true)) : (known.single ??= makePlan(zooms, false))
+}
+
+function makePlan(zooms: readonly SourceZoom[], connected: boolean): ZoomPlan {
+  const regions = new SpanIndex(zooms)
+  const links: ZoomLink[] = []
+  for (let index = 1; connected && index < regions.items.length; index++) {
+    const from = regions.items[index - 1]!
+    const to = regions.items[index]!
+    if (to.startMs - from.endMs > longestConnectedGapMs) continue
+    // A zoom that ends before the camera has arrived at it still lets that move finish.
+    const startMs = Math.max(from.endMs + lagMs, links.at(-1)?.endMs ?? -Infinity)
+    links.push({ startMs, endMs: startMs + connectionMs, from, to })
+  }
+  return {
+    regions,
+    links: new SpanIndex(links),
+    linkInto: new Map(links.map((link) => [link.to, link])),
+    linkOutOf: new Map(links.map((link) => [link.from, link])),
+  }
+}
+
+/** The zoom that holds the camera at a time, and how strongly. */
+export function resolveActiveZoom(
+  zooms: readonly SourceZoom[],
+  timeMs: number,
+  options: ActiveZoomOptions = {},
+): ActiveZoomState {
+  const plan = planOf(zooms, options.connectZooms ?? false)
+
+  let current: ZoomLink | null = null
+  plan.links.around(timeMs, timeMs, (link) => (current ??= link))
+  if (current) return inTransition(current, timeMs)
+
+  let region: SourceZoom | null = null
+  let strength = 0
+  const reach = Math.max(options.zoomOutDurationMs ?? smoothZoomOutDurationMs, connectionMs) + tailMs + leadMs
+  const ahead = Math.max(0, smoothZoomInDurationMs - leadMs)
+  plan.regions.around(timeMs - reach - longestRamp(options), timeMs + ahead, (candidate) => {
+    const its = strengthIn(plan, candidate, timeMs, options)
+    if (its > 0 && (its > strength || (its === strength && candidate.startMs > region!.startMs))) {
+      region = candidate
+      strength = its
+    }
+  })
+  return { region: region && withinVideo(region), strength, blendedScale: null, transition: null }
+}
+
+// A region shorter than its own zoom-in turns back only half-way between the two, which may lie behind its end.
+const longestRamp = (options: ActiveZoomOptions) => Math.max(0, options.zoomInDurationMs ?? smoothZoomInDurationMs)
+
+const withinVideo = (region: SourceZoom): SourceZoom => ({ ...region, focus: clampFocusForDepth(region.focus, region.depth) })
+
+function inTransition(link: ZoomLink, timeMs: number): ActiveZoomState {
+  const progress = connectedZoomEase((timeMs - link.startMs) / (link.endMs - link.startMs))
+  const startScale = zoomScale(link.from.depth)
+  const endScale = zoomScale(link.to.depth)
+  const startFocus = clampFocusForScale(link.from.focus, startScale)
+  const endFocus = clampFocusForScale(link.to.focus, endScale)
+  const focus = {
+    cx: startFocus.cx + (endFocus.cx - startFocus.cx) * progress,
+    cy: startFocus.cy + (endFocus.cy - startFocus.cy) * progress,
+  }
+  return {
+    region: { ...link.to, focus },
+    strength: 1,
+    blendedScale: startScale + (endScale - startScale) * progress,
+    transition: { progress, from: link.from, to: link.to, startFocus, endFocus, startScale, endScale },
+  }
+}
+
+function strengthIn(plan: ZoomPlan, region: SourceZoom, timeMs: number, options: ActiveZoomOptions): number {
+  const into = plan.linkInto.get(region)
+  const outOf = plan.linkOutOf.get(region)
+  if (outOf && timeMs >= outOf.startMs) return 0
+  if (into && timeMs < into.startMs) return 0
+  if (!into && !outOf) return zoomEnvelopeStrength(region, timeMs, options)
+
+  const { rampStart, rampEnd, rampMs, fallMs } = envelopeOf(region, options)
+  const time = timeMs - lagMs
+  if (!into && time < rampEnd) return time < rampStart ? 0 : zoomEase((time - rampStart) / rampMs)
+  // Between connected zooms the camera stays in: it neither dips before leaving nor before it has arrived.
+  if (outOf) return 1
+  const fall = Math.max(region.endMs - tailMs, into!.endMs - lagMs)
+  return time <= fall ? 1 : 1 - zoomEase(Math.min(1, (time - fall) / fallMs))
+}

@@ -1,0 +1,216 @@
+import fc from 'fast-check'
+import { describe, expect, it } from 'vitest'
+import type { CursorTelemetrySample } from '../../model/cursor'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { sourceMs } from '../../model/time'
+import type { ZoomDepth } from '../../model/zoom'
+import { zoomDepthScales } from '../../model/zoom'
+import type { SourceZoom } from './active-zoom'
+import { clampFocusForScale, resolveActiveZoom, zoomEnvelopeStrength } from './active-zoom'
+import type { CameraProject } from './camera'
+import { createCameraState, stepCamera } from './camera'
+import type { CameraTransform } from './camera-transform'
+import { computeZoomTransform, focusFromZoomTransform } from './camera-transform'
+import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
+
+const stageSize = { width: 1920, height: 1080 }
+const mask = { x: 77, y: 43, width: 1766, height: 994 }
+
+const zoom = (startMs: number, endMs: number, over: Partial<SourceZoom> = {}): SourceZoom => ({
+  id: `zoom-${startMs}`,
+  startMs: sourceMs(startMs),
+  endMs: sourceMs(endMs),
+  depth: 3,
+  focus: { cx: 0.5, cy: 0.5 },
+  mode: 'manual',
+  ...over,
+})
+
+const circling: CursorTelemetrySample[] = Array.from({ length: 600 }, (_, index) => ({
+  timeMs: sourceMs(index * 33),
+  cx: 0.5 + 0.4 * Math.cos(index / 25),
+  cy: 0.5 + 0.4 * Math.sin(index / 25),
+}))
+
+const project = (zoomRegions: SourceZoom[], over: Partial<CameraProject> = {}): CameraProject => ({
+  ...normalizeEditorState({}),
+  zoomRegions,
+  cursorTelemetry: [],
+  trimRegions: [],
+  ...over,
+})
+
+/** Every frame's camera from 0 to `endMs`. */
+function run(scene: CameraProject, fps: number, endMs: number) {
+  const state = createCameraState()
+  const frames: (CameraTransform & { timeMs: number })[] = []
+  for (let frame = 0; (frame * 1000) / fps <= endMs; frame++) {
+    const timeMs = (frame * 1000) / fps
+    frames.push({ timeMs, ...stepCamera(state, scene, { stageSize, mask, timeMs }) })
+  }
+  return frames
+}
+
+/** The largest distance, in canvas pixels, that any corner of the canvas' picture lies apart in two views. */
+const apart = (a: CameraTransform, b: CameraTransform) =>
+  Math.max(
+    ...[[0, 0], [1920, 0], [0, 1080], [1920, 1080]].map(([x, y]) =>
+      Math.hypot(a.x + x! * a.scale - b.x - x! * b.scale, a.y + y! * a.scale - b.y - y! * b.scale),
+    ),
+  )
+
+describe('one zoom', () => {
+  const region = zoom(0, 5000)
+
+  it('rises, holds until shortly before its end and falls', () => {
+    expect(zoomEnvelopeStrength(region, 4699)).toBe(1)
+    expect(zoomEnvelopeStrength(region, 4701)).toBeLessThan(1)
+    expect(zoomEnvelopeStrength(region, 4700 + 1016)).toBe(0)
+    const rise = [0, 200, 400, 800].map((timeMs) => zoomEnvelopeStrength(region, timeMs))
+    expect(rise).toEqual([...rise].sort((a, b) => a - b))
+  })
+
+  it('gives way to a stronger one, and at equal strength to the later one', () => {
+    const early = zoom(0, 9000, { depth: 2 })
+    const late = zoom(4000, 9000, { depth: 5 })
+    expect(resolveActiveZoom([late, early], 3500).region?.depth).toBe(2)
+    expect(resolveActiveZoom([late, early], 7000).region?.depth).toBe(5)
+  })
+
+  it('puts the focus at the centre of the canvas and can be read back', () => {
+    const view = { stageSize, baseMask: mask, zoomScale: 2, focusX: 0.3, focusY: 0.6 }
+    const { scale, x, y } = computeZoomTransform(view)
+    expect(x + (mask.x + 0.3 * mask.width) * scale).toBeCloseTo(960)
+    expect(focusFromZoomTransform({ stageSize, baseMask: mask, zoomScale: scale, x, y }).cy).toBeCloseTo(0.6)
+    expect(apart(computeZoomTransform({ ...view, zoomProgress: 0 }), { scale: 1, x: 0, y: 0 })).toBe(0)
+  })
+
+  it('never shows what lies outside the video', () => {
+    expect(clampFocusForScale({ cx: 0.95, cy: 0 }, 2)).toEqual({ cx: 0.75, cy: 0.25 })
+  })
+})
+
+describe('connected zooms', () => {
+  const pair = [zoom(1000, 5000, { focus: { cx: 0.3, cy: 0.4 } }), zoom(6000, 9000, { focus: { cx: 0.7, cy: 0.6 } })]
+
+  it('stay zoomed in from the first to the second', () => {
+    const inside = run(project(pair), 60, 9500).filter(({ timeMs }) => timeMs > 3500 && timeMs < 8600)
+    expect(Math.min(...inside.map(({ scale }) => scale))).toBeGreaterThan(1.8 - 0.005)
+  })
+
+  it('are not connected across a longer gap', () => {
+    const between = (gapMs: number) =>
+      Math.min(
+        ...run(project([zoom(0, 4000), zoom(4000 + gapMs, 9000)]), 60, 8000)
+          .filter(({ timeMs }) => timeMs > 3000)
+          .map(({ scale }) => scale),
+      )
+    expect(between(1350)).toBeGreaterThan(1.79)
+    expect(between(1500)).toBeLessThan(1.5)
+  })
+
+  it('never make the target jump, however they lie', () => {
+    const part = fc.record({
+      gap: fc.integer({ min: 0, max: 1350 }),
+      length: fc.integer({ min: 300, max: 4000 }),
+      depth: fc.constantFrom<ZoomDepth[]>(1, 2, 3, 4, 5, 6),
+    })
+    const options = { connectZooms: true, zoomInDurationMs: 400, zoomOutDurationMs: 400 }
+    const targetScale = (zooms: SourceZoom[], timeMs: number) => {
+      const { region, strength, blendedScale } = resolveActiveZoom(zooms, timeMs, options)
+      return region ? 1 + ((blendedScale ?? zoomDepthScales[region.depth]) - 1) * strength : 1
+    }
+    fc.assert(
+      fc.property(fc.array(part, { minLength: 2, maxLength: 6 }), (parts) => {
+        let end = 2000
+        const zooms = parts.map(({ gap, length, depth }) => zoom(end + gap, (end += gap + length), { depth }))
+        let jump = 0
+        let before = targetScale(zooms, 1000)
+        for (let timeMs = 1001; timeMs < end + 3000; timeMs++) {
+          const scale = targetScale(zooms, timeMs)
+          jump = Math.max(jump, Math.abs(scale - before))
+          before = scale
+        }
+        // The steepest part of a zoom from 5 to 1 within 400 ms.
+        expect(jump).toBeLessThan(0.08)
+      }),
+      { numRuns: 40 },
+    )
+  })
+})
+
+describe('following the cursor', () => {
+  it('moves only when the cursor leaves the middle of the window', () => {
+    const state = createCursorFollowState()
+    const at = (cx: number, timeMs: number) =>
+      computeCursorFollowFocus(state, [{ timeMs: sourceMs(0), cx, cy: 0.5 }], timeMs, 2, 1, { cx: 0.5, cy: 0.5 }).cx
+    expect([at(0.5, 0), at(0.6, 16), at(0.7, 32), at(1, 48)]).toEqual([0.5, 0.5, 0.7, 0.75])
+  })
+
+  it('holds its place while zooming out, although the cursor moves on', () => {
+    const state = createCursorFollowState()
+    const region = zoom(1000, 8000, { mode: 'auto' })
+    const focuses = new Set<string>()
+    for (let timeMs = 0; timeMs < 9000; timeMs += 16) {
+      const { strength } = resolveActiveZoom([region], timeMs)
+      const focus = computeCursorFollowFocus(state, circling, timeMs, 1.8, strength, region.focus)
+      if (timeMs > 7800 && strength > 0.01 && strength < 0.99) focuses.add(JSON.stringify(focus))
+    }
+    expect(focuses.size).toBe(1)
+  })
+})
+
+describe('the path of the camera', () => {
+  const busy = project(
+    [zoom(1000, 4000, { mode: 'auto', depth: 4 }), zoom(4800, 8000, { mode: 'auto', depth: 2 }), zoom(11000, 14000)],
+    { cursorTelemetry: circling },
+  )
+
+  it('is the same at 24, 30 and 60 frames a second, within a hundredth of a pixel at 1920 by 1080', () => {
+    const reference = run(busy, 120, 15000)
+    for (const fps of [24, 30, 60]) {
+      const distances = run(busy, fps, 15000).map((frame) => apart(frame, reference[Math.round((frame.timeMs * 120) / 1000)]!))
+      expect(Math.max(...distances)).toBeLessThan(0.01)
+    }
+  })
+
+  it('has no jumps: its speed changes by little from frame to frame', () => {
+    const frames = run(busy, 60, 15000)
+    const steps = frames.slice(1).map((frame, index) => apart(frame, frames[index]!))
+    const jerks = steps.slice(1).map((step, index) => Math.abs(step - steps[index]!))
+    expect(Math.max(...steps)).toBeLessThan(150)
+    expect(Math.max(...jerks)).toBeLessThan(40)
+  })
+
+  it('repeats the last step for a frame that is drawn again', () => {
+    const state = createCameraState()
+    const frame = (timeMs: number) => stepCamera(state, busy, { stageSize, mask, timeMs })
+    frame(1500)
+    frame(1533)
+    const moved = frame(1566)
+    const { blur } = state
+    expect(frame(1566)).toEqual(moved)
+    expect(state.blur).toBe(blur)
+    expect(Math.abs(blur.zoomStrength) + Math.hypot(blur.velocity.x, blur.velocity.y)).toBeGreaterThan(0)
+  })
+
+  it('glides across a cut instead of jumping with the footage', () => {
+    const trim = { id: 'trim-gap-1', startMs: sourceMs(3000), endMs: sourceMs(9000) }
+    const scene = project([zoom(1000, 5000)], { trimRegions: [trim] })
+    const state = createCameraState()
+    const scales = [...Array.from({ length: 90 }, (_, index) => (index * 1000) / 30), ...Array.from({ length: 60 }, (_, index) => 9000 + (index * 1000) / 30)].map(
+      (timeMs) => stepCamera(state, scene, { stageSize, mask, timeMs }).scale,
+    )
+    expect(scales[89]).toBeGreaterThan(1.75)
+    expect(scales[90]).toBeGreaterThan(1.7)
+    expect(scales.at(-1)).toBe(1)
+  })
+
+  it('stands where it is meant to be while paused, without blur', () => {
+    const state = createCameraState()
+    for (const timeMs of [1200, 1233, 1266]) stepCamera(state, busy, { stageSize, mask, timeMs })
+    const rested = stepCamera(state, busy, { stageSize, mask, timeMs: 2600, snap: true })
+    expect(rested.scale).toBeCloseTo(2.2, 1)
+    expect(state.blur).toMatchObject({ zoomStrength: 0, velocity: { x: 0, y: 0 } })
+  })
+})

@@ -1,0 +1,232 @@
+import type { CursorTelemetrySample } from '../../model/cursor'
+import type { ZoomMotionSettings } from '../../model/editor-state'
+import type { TrimRegion } from '../../model/region'
+import type { ZoomFocus } from '../../model/zoom'
+import type { SourceZoom, ZoomTransition } from './active-zoom'
+import { clampFocusForScale, resolveActiveZoom, zoomScale } from './active-zoom'
+import type { CameraBlur } from './camera-blur'
+import { cameraMoveBlur, noCameraBlur } from './camera-blur'
+import type { CameraTransform } from './camera-transform'
+import { computeZoomTransform, defaultZoomFocus, focusFromZoomTransform } from './camera-transform'
+import type { CursorFollowCameraState } from './cursor-follow'
+import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
+import type { Rect, Size } from './layout'
+import { playedSteps } from './played-steps'
+import type { SpringState } from './spring'
+import { createSpringState, getCameraSpringConfig, resetSpringState, stepSpring } from './spring'
+
+/** Where the camera is meant to be and, after its springs, where it is. */
+export interface ZoomAnimationState {
+  scale: number
+  focusX: number
+  focusY: number
+  progress: number
+  appliedScale: number
+  x: number
+  y: number
+}
+
+export const createZoomRestState = (): ZoomAnimationState => ({
+  scale: 1,
+  focusX: defaultZoomFocus.cx,
+  focusY: defaultZoomFocus.cy,
+  progress: 0,
+  appliedScale: 1,
+  x: 0,
+  y: 0,
+})
+
+/** What the camera carries from frame to frame. */
+export interface CameraState {
+  /** Source time of the last frame. */
+  timeMs: number | null
+  springs: { scale: SpringState; x: SpringState; y: SpringState }
+  follow: CursorFollowCameraState
+  zoom: ZoomAnimationState
+  blur: Readonly<CameraBlur>
+  /** The last frame moved on from the one before; only then is there a speed to blur by. */
+  moving: boolean
+}
+
+export const createCameraState = (): CameraState => ({
+  timeMs: null,
+  springs: { scale: createSpringState(1), x: createSpringState(0), y: createSpringState(0) },
+  follow: createCursorFollowState(),
+  zoom: createZoomRestState(),
+  blur: noCameraBlur,
+  moving: false,
+})
+
+type CameraSettings = Pick<
+  ZoomMotionSettings,
+  | 'connectZooms'
+  | 'zoomInDurationMs'
+  | 'zoomOutDurationMs'
+  | 'zoomSmoothness'
+  | 'zoomClassicMode'
+  | 'cameraSpringStiffnessMultiplier'
+  | 'cameraSpringDampingMultiplier'
+  | 'cameraSpringMassMultiplier'
+  | 'zoomMotionBlur'
+  | 'zoomMotionBlurTuning'
+>
+
+export interface CameraProject extends CameraSettings {
+  zoomRegions: readonly SourceZoom[]
+  cursorTelemetry: readonly CursorTelemetrySample[]
+  /** Left-out footage. The camera's clock stands still over it, so that it glides across a cut. */
+  trimRegions: readonly TrimRegion[]
+}
+
+export interface CameraFrame {
+  stageSize: Size
+  mask: Rect
+  timeMs: number
+  /** Goes straight to where it is meant to be: while paused and after a seek. */
+  snap?: boolean
+}
+
+interface ZoomTarget {
+  scale: number
+  focus: ZoomFocus
+  progress: number
+}
+
+/**
+ * Moves the camera on to a frame's time. Long frames are taken in short steps, so that the path hardly depends on the
+ * frame rate, and a frame that is drawn again repeats its last step.
+ */
+export function stepCamera(state: CameraState, project: CameraProject, frame: CameraFrame): CameraTransform {
+  const { timeMs, snap } = frame
+  const last = state.timeMs
+  const plays = !snap && last !== null && timeMs >= last
+  const before = appliedTransform(state)
+  if (plays && timeMs === last) return before
+
+  let target = createZoomRestTarget()
+  let applied = before
+  if (plays && !project.zoomClassicMode) {
+    const { springs } = state
+    const config = cameraSpring(project)
+    playedSteps(project.trimRegions, last, timeMs, (atMs, stepMs) => {
+      target = zoomTargetAt(state.follow, project, frame, atMs)
+      const aim = transformTo(target, frame)
+      applied = {
+        scale: stepSpring(springs.scale, aim.scale, stepMs, config),
+        x: stepSpring(springs.x, aim.x, stepMs, config),
+        y: stepSpring(springs.y, aim.y, stepMs, config),
+      }
+    })
+  } else {
+    target = zoomTargetAt(state.follow, project, frame, timeMs)
+    applied = transformTo(target, frame)
+    for (const axis of ['scale', 'x', 'y'] as const) {
+      resetSpringState(state.springs[axis], applied[axis])
+      // A spring at rest, not an unused one: the next step sets out from here instead of jumping.
+      state.springs[axis].initialized = true
+    }
+  }
+
+  state.blur =
+    plays && state.moving && project.zoomMotionBlur > 0
+      ? cameraMoveBlur({
+          stageSize: frame.stageSize,
+          mask: frame.mask,
+          from: before,
+          to: applied,
+          elapsedMs: timeMs - last,
+          amount: project.zoomMotionBlur,
+          tuning: project.zoomMotionBlurTuning,
+        })
+      : noCameraBlur
+  state.moving = plays
+  state.timeMs = timeMs
+  state.zoom = {
+    scale: target.scale,
+    focusX: target.focus.cx,
+    focusY: target.focus.cy,
+    progress: target.progress,
+    appliedScale: applied.scale,
+    x: applied.x,
+    y: applied.y,
+  }
+  return applied
+}
+
+export const appliedTransform = ({ zoom }: Pick<CameraState, 'zoom'>): CameraTransform => ({
+  scale: zoom.appliedScale,
+  x: zoom.x,
+  y: zoom.y,
+})
+
+const cameraSpring = (project: CameraProject) =>
+  getCameraSpringConfig(project.zoomSmoothness, {
+    stiffnessMultiplier: project.cameraSpringStiffnessMultiplier,
+    dampingMultiplier: project.cameraSpringDampingMultiplier,
+    massMultiplier: project.cameraSpringMassMultiplier,
+  })
+
+const createZoomRestTarget = (): ZoomTarget => ({ scale: 1, focus: defaultZoomFocus, progress: 0 })
+
+const transformTo = ({ scale, focus, progress }: ZoomTarget, { stageSize, mask }: CameraFrame) =>
+  computeZoomTransform({
+    stageSize,
+    baseMask: mask,
+    zoomScale: scale,
+    zoomProgress: progress,
+    focusX: focus.cx,
+    focusY: focus.cy,
+  })
+
+function zoomTargetAt(
+  follow: CursorFollowCameraState,
+  project: CameraProject,
+  frame: CameraFrame,
+  timeMs: number,
+): ZoomTarget {
+  const active = resolveActiveZoom(project.zoomRegions, timeMs, project)
+  const { region, strength, transition } = active
+  const scale = active.blendedScale ?? (region ? zoomScale(region.depth) : 1)
+  // Also while no zoom is active: this is how the camera learns that the last one has ended.
+  const followed = computeCursorFollowFocus(
+    follow,
+    project.cursorTelemetry,
+    timeMs,
+    scale,
+    strength,
+    region?.focus ?? defaultZoomFocus,
+  )
+  if (!region || strength <= 0) return createZoomRestTarget()
+
+  const follows = (zoom: SourceZoom) =>
+    !project.zoomClassicMode && zoom.mode !== 'manual' && project.cursorTelemetry.length > 0
+  if (!transition) return { scale, focus: follows(region) ? followed : region.focus, progress: strength }
+  return transitionTarget(transition, frame, {
+    startFocus: follows(transition.from) ? followed : transition.startFocus,
+    endFocus: follows(transition.to) ? followed : transition.endFocus,
+  })
+}
+
+/** Blends the views themselves, so that the picture moves on a straight line while its scale changes. */
+function transitionTarget(
+  { progress, startScale, endScale }: ZoomTransition,
+  { stageSize, mask }: CameraFrame,
+  { startFocus, endFocus }: Pick<ZoomTransition, 'startFocus' | 'endFocus'>,
+): ZoomTarget {
+  const view = (zoomScale: number, focus: ZoomFocus) => {
+    const { cx, cy } = clampFocusForScale(focus, zoomScale)
+    return computeZoomTransform({ stageSize, baseMask: mask, zoomScale, focusX: cx, focusY: cy })
+  }
+  const start = view(startScale, startFocus)
+  const end = view(endScale, endFocus)
+  const between = (a: number, b: number) => a + (b - a) * progress
+  const scale = between(start.scale, end.scale)
+  const focus = focusFromZoomTransform({
+    stageSize,
+    baseMask: mask,
+    zoomScale: scale,
+    x: between(start.x, end.x),
+    y: between(start.y, end.y),
+  })
+  return { scale, focus, progress: 1 }
+}

@@ -1,0 +1,89 @@
+import type { CursorInteraction, CursorShape, CursorTelemetrySample } from '../../model/cursor'
+import type { CursorPoint } from './cursor-point'
+
+type Samples = readonly CursorTelemetrySample[]
+
+/** The cursor's shapes, in the order of the atlas that exporters are handed. */
+export const CURSOR_TYPES = [
+  'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
+] as const satisfies readonly CursorShape[]
+
+export function isClick(interaction: CursorInteraction | undefined): boolean {
+  return (
+    interaction === 'click' ||
+    interaction === 'double-click' ||
+    interaction === 'right-click' ||
+    interaction === 'middle-click'
+  )
+}
+
+/** For each sample, which earlier one (or itself) last clicked and last showed a shape; -1 for none. */
+interface SampleMarks {
+  click: Int32Array
+  shape: Int32Array
+}
+
+const marksOf = new WeakMap<Samples, SampleMarks>()
+
+// Samples of a take are read on every frame but never change, so looking back through them is done once.
+function marks(samples: Samples): SampleMarks {
+  const known = marksOf.get(samples)
+  if (known) return known
+  const found = { click: new Int32Array(samples.length), shape: new Int32Array(samples.length) }
+  let click = -1
+  let shape = -1
+  samples.forEach((sample, index) => {
+    if (isClick(sample.interactionType)) click = index
+    else if (sample.cursorType) shape = index
+    found.click[index] = click
+    found.shape[index] = shape
+  })
+  marksOf.set(samples, found)
+  return found
+}
+
+/** Index of the last sample at or before the time, -1 when the time lies before all of them. */
+export function sampleIndexAt(samples: Samples, timeMs: number): number {
+  let low = 0
+  let high = samples.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (samples[middle]!.timeMs <= timeMs) low = middle + 1
+    else high = middle
+  }
+  return low - 1
+}
+
+/** The cursor's place at a time, between two samples on the line from one to the other. */
+export function sampleCursorAt(samples: Samples, timeMs: number): CursorPoint | null {
+  if (samples.length === 0) return null
+  const index = sampleIndexAt(samples, timeMs)
+  const before = samples[Math.max(0, index)]!
+  const after = samples[index + 1]
+  if (index < 0 || !after || after.timeMs === before.timeMs) return { cx: before.cx, cy: before.cy }
+  const share = (timeMs - before.timeMs) / (after.timeMs - before.timeMs)
+  return { cx: before.cx + (after.cx - before.cx) * share, cy: before.cy + (after.cy - before.cy) * share }
+}
+
+/** The shape at a time. A click does not change the cursor's look. */
+export function cursorTypeAt(samples: Samples, timeMs: number): CursorShape {
+  const index = sampleIndexAt(samples, timeMs)
+  if (index < 0) return 'arrow'
+  const shape = marks(samples).shape[index]!
+  return samples[shape >= 0 ? shape : index]!.cursorType ?? 'arrow'
+}
+
+export function lastClickAt(samples: Samples, timeMs: number): CursorTelemetrySample | null {
+  const index = sampleIndexAt(samples, timeMs)
+  const click = index < 0 ? -1 : marks(samples).click[index]!
+  return click < 0 ? null : samples[click]!
+}
+
+/** The sample nearest to the time, the earlier one when two are equally near. */
+export function nearestSample(samples: Samples, timeMs: number): CursorTelemetrySample | null {
+  const index = sampleIndexAt(samples, timeMs)
+  const before = samples[index]
+  const after = samples[index + 1]
+  if (!before || !after) return before ?? after ?? null
+  return after.timeMs - timeMs < timeMs - before.timeMs ? after : before
+}

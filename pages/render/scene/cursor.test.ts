@@ -1,0 +1,134 @@
+import { describe, expect, it } from 'vitest'
+import type { CursorTelemetrySample } from '../../model/cursor'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { sourceMs } from '../../model/time'
+import { clickEffectCircles } from './click-rings'
+import { buildLoopedCursorTelemetry } from './cursor-loop'
+import type { CursorProject } from './cursor-motion'
+import { createCursorMotionState, stepCursor } from './cursor-motion'
+import { cursorTypeAt, lastClickAt, nearestSample, sampleCursorAt } from './cursor-telemetry'
+
+const sample = (timeMs: number, cx: number, cy = cx, over: Partial<CursorTelemetrySample> = {}): CursorTelemetrySample => ({
+  timeMs: sourceMs(timeMs),
+  cx,
+  cy,
+  interactionType: 'move',
+  ...over,
+})
+
+const mask = { x: 0, y: 0, width: 1920, height: 1080, sourceCrop: { x: 0, y: 0, width: 1, height: 1 } }
+const project = (cursorTelemetry: CursorTelemetrySample[], over: Partial<CursorProject> = {}): CursorProject => ({
+  ...normalizeEditorState({}),
+  showCursor: true,
+  cursorSize: 1,
+  cursorClickBounce: 1,
+  cursorClickBounceDuration: 350,
+  cursorSway: 0,
+  cursorMotionBlur: 0,
+  cursorTelemetry,
+  ...over,
+})
+const frame = (timeMs: number, snap = false, factor = 1) => ({
+  timeMs,
+  snap,
+  lengthFactor: factor,
+  mask: { ...mask, width: mask.width * factor, height: mask.height * factor },
+})
+
+describe('recorded samples', () => {
+  const samples = [sample(0, 0, 0, { cursorType: 'text' }), sample(100, 1, 1, { interactionType: 'click', cursorType: 'pointer' })]
+
+  it('give the place between them, and the nearest one outside', () => {
+    expect(sampleCursorAt(samples, 50)).toEqual({ cx: 0.5, cy: 0.5 })
+    expect([sampleCursorAt(samples, -9)?.cx, sampleCursorAt(samples, 900)?.cx, sampleCursorAt([], 1)]).toEqual([0, 1, null])
+    expect([nearestSample(samples, 50)?.timeMs, nearestSample(samples, 51)?.timeMs]).toEqual([0, 100])
+  })
+
+  it('keep the shape through a click and know the last click', () => {
+    expect([cursorTypeAt(samples, 200), cursorTypeAt(samples, -1), cursorTypeAt([], 0)]).toEqual(['text', 'arrow', 'arrow'])
+    expect([lastClickAt(samples, 99), lastClickAt(samples, 100)?.timeMs]).toEqual([null, 100])
+  })
+})
+
+describe('a looped take', () => {
+  const samples = Array.from({ length: 31 }, (_, index) => sample(index * 100, index <= 15 ? 0.2 + index * 0.04 : 0.8))
+
+  it('glides back and rests where it began, its times always growing', () => {
+    const looped = buildLoopedCursorTelemetry(samples, 3000)
+    const times = looped.map(({ timeMs }) => timeMs)
+    expect(times).toEqual([...new Set(times)].sort((a, b) => a - b))
+    expect(sampleCursorAt(looped, 0)!.cx).toBeCloseTo(0.2)
+    expect(sampleCursorAt(looped, 2330)!.cx).toBeCloseTo(0.8)
+    expect(sampleCursorAt(looped, 2880)!.cx).toBeCloseTo(0.2)
+    expect(looped.at(-1)).toMatchObject({ timeMs: 3000, cx: 0.2 })
+  })
+
+  it('is left alone when nothing of it is kept', () => {
+    expect(buildLoopedCursorTelemetry(samples, 0)).toBe(samples)
+    expect(buildLoopedCursorTelemetry(samples, 9000, 8000)).toBe(samples)
+    expect(buildLoopedCursorTelemetry([], 100)).toEqual([])
+  })
+})
+
+describe('the drawn cursor', () => {
+  const sweep = Array.from({ length: 60 }, (_, index) => sample(index * 33, 0.1 + index * 0.013, 0.5))
+
+  it('follows its path the same way at 24, 30 and 60 frames a second', () => {
+    const ends = [24, 30, 60].map((fps) => {
+      const state = createCursorMotionState()
+      for (let index = 0; index <= fps; index++) stepCursor(state, project(sweep), frame((index * 1000) / fps))
+      return state.layer!.x
+    })
+    expect(Math.max(...ends) - Math.min(...ends)).toBeLessThan(0.1)
+    expect(ends[0]).toBeLessThan(sampleCursorAt(sweep, 1000)!.cx * 1920)
+  })
+
+  it('jumps after a seek and stays where it was seen when playing stops', () => {
+    const state = createCursorMotionState()
+    stepCursor(state, project(sweep), frame(0))
+    const glided = stepCursor(state, project(sweep), frame(90))!.x
+    expect(stepCursor(state, project(sweep), frame(90, true))!.x).toBe(glided)
+    expect(stepCursor(state, project(sweep), frame(1000))!.x).toBeCloseTo(sampleCursorAt(sweep, 1000)!.cx * 1920)
+  })
+
+  it('dips at a click, then sends out its ring', () => {
+    const clicked = [sample(0, 0.5, 0.5, { interactionType: 'click' })]
+    const at = (timeMs: number, over: Partial<CursorProject> = {}) =>
+      stepCursor(createCursorMotionState(), project(clicked, { cursorClickEffect: 'ripple', ...over }), frame(timeMs))!
+    expect([0, 175, 350].map((timeMs) => at(timeMs).height / 28)).toEqual([1, 0.92, 1].map((scale) => expect.closeTo(scale)))
+    expect(at(175, { cursorClickBounce: 10 }).height / 28).toBeCloseTo(0.72)
+    expect([174, 176, 774, 776].map((timeMs) => at(timeMs).click !== null)).toEqual([false, true, true, false])
+  })
+
+  it('leans into its direction and blurs along it', () => {
+    const state = createCursorMotionState()
+    const fast = [sample(0, 0, 0.5), sample(1000, 1, 0.5)]
+    const moving = project(fast, { cursorSway: 1, cursorMotionBlur: 1, cursorSmoothing: 0 })
+    let layer = stepCursor(state, moving, frame(0))!
+    for (let timeMs = 16; timeMs < 900; timeMs += 16) layer = stepCursor(state, moving, frame(timeMs))!
+    expect(layer.rotation).toBeCloseTo(Math.PI / 6, 1)
+    expect(layer.blur.velocity.x).toBeCloseTo(1920 * 0.08, 0)
+    expect(layer.blur).toMatchObject({ kernelSize: 9, offset: -0.25 })
+  })
+
+  it('is hidden when switched off or outside the crop', () => {
+    const cropped = { ...frame(0), mask: { ...mask, sourceCrop: { x: 0, y: 0, width: 0.05, height: 1 } } }
+    expect(stepCursor(createCursorMotionState(), project(sweep), cropped)).toBeNull()
+    expect(stepCursor(createCursorMotionState(), project(sweep, { showCursor: false }), frame(0))).toBeNull()
+    expect(stepCursor(createCursorMotionState(), project([]), frame(0))).toBeNull()
+  })
+
+  it('keeps its proportions on a small canvas', () => {
+    const on = (factor: number) => stepCursor(createCursorMotionState(), project(sweep), frame(500, false, factor))!
+    expect(on(0.25).height * 4).toBeCloseTo(on(1).height)
+    expect(on(0.25).x * 4).toBeCloseTo(on(1).x)
+  })
+})
+
+it('a click ring grows from the point and fades', () => {
+  expect(clickEffectCircles('ripple', 28, 1, 1, 1)).toEqual([{ radius: 0.5, strokeWidth: 2, alpha: 0.6 }])
+  expect(clickEffectCircles('ripple', 28, 0, 1, 1)).toEqual([])
+  const [early, late] = [0.9, 0.2].map((progress) => clickEffectCircles('echo', 28, progress, 1, 1)[0]!)
+  expect(late!.radius).toBeGreaterThan(early!.radius)
+  expect(late!.alpha).toBeLessThan(early!.alpha)
+})

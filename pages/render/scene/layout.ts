@@ -1,0 +1,183 @@
+import type { CropRegion, Padding } from '../../model/framing'
+import { cropOrWhole } from './crop'
+import type { RoundedRect } from './rounded-rect'
+
+export interface Size {
+  width: number
+  height: number
+}
+
+export interface Rect extends Size {
+  x: number
+  y: number
+}
+
+/** What a device frame covers around its screen, as fractions of the frame's picture. */
+export interface FrameInsets {
+  top: number
+  right: number
+  bottom: number
+  left: number
+}
+
+/** The rounded video rectangle on the canvas, before the camera moves it. */
+export interface MaskRect extends Rect {
+  sourceCrop: CropRegion
+}
+
+/** The cropped recording fitted into the canvas with its padding and device frame; lengths in canvas pixels. */
+export interface VideoFitLayout {
+  /** Source pixels to canvas pixels. */
+  scale: number
+  /** Top left corner of the shown part of the video. */
+  centerOffsetX: number
+  centerOffsetY: number
+  /** Top left corner of the whole source picture. */
+  spriteX: number
+  spriteY: number
+  fullFrameDisplayW: number
+  fullFrameDisplayH: number
+  fullVideoDisplayWidth: number
+  fullVideoDisplayHeight: number
+  croppedDisplayWidth: number
+  croppedDisplayHeight: number
+  /** Source pixels. */
+  cropStartX: number
+  cropStartY: number
+}
+
+export interface VideoFitInput extends Size {
+  padding: number | Omit<Padding, 'linked'>
+  frameInsets?: FrameInsets | null
+  cropRegion?: CropRegion | null
+  videoWidth: number
+  videoHeight: number
+}
+
+/** Full padding takes this share of the canvas on its side. */
+const fullPaddingShare = 0.2
+
+export function computeVideoLayout(input: VideoFitInput): VideoFitLayout {
+  const { width, height, videoWidth, videoHeight, frameInsets } = input
+  const crop = cropOrWhole(input.cropRegion)
+  const pad = paddingShares(input.padding)
+  const availableWidth = width * Math.max(0, 1 - pad.left - pad.right)
+  const availableHeight = height * Math.max(0, 1 - pad.top - pad.bottom)
+
+  const croppedWidth = videoWidth * crop.width
+  const croppedHeight = videoHeight * crop.height
+  const boxWidth = frameInsets ? croppedWidth / (1 - frameInsets.left - frameInsets.right) : croppedWidth
+  const boxHeight = frameInsets ? croppedHeight / (1 - frameInsets.top - frameInsets.bottom) : croppedHeight
+  const scale = Math.min(
+    boxWidth > 0 ? availableWidth / boxWidth : 0,
+    boxHeight > 0 ? availableHeight / boxHeight : 0,
+  )
+
+  const fullFrameDisplayW = boxWidth * scale
+  const fullFrameDisplayH = boxHeight * scale
+  const boxX = pad.left * width + (availableWidth - fullFrameDisplayW) / 2
+  const boxY = pad.top * height + (availableHeight - fullFrameDisplayH) / 2
+  const centerOffsetX = boxX + (frameInsets?.left ?? 0) * fullFrameDisplayW
+  const centerOffsetY = boxY + (frameInsets?.top ?? 0) * fullFrameDisplayH
+  const fullVideoDisplayWidth = videoWidth * scale
+  const fullVideoDisplayHeight = videoHeight * scale
+  return {
+    scale,
+    centerOffsetX,
+    centerOffsetY,
+    spriteX: centerOffsetX - crop.x * fullVideoDisplayWidth,
+    spriteY: centerOffsetY - crop.y * fullVideoDisplayHeight,
+    fullFrameDisplayW,
+    fullFrameDisplayH,
+    fullVideoDisplayWidth,
+    fullVideoDisplayHeight,
+    croppedDisplayWidth: croppedWidth * scale,
+    croppedDisplayHeight: croppedHeight * scale,
+    cropStartX: crop.x * videoWidth,
+    cropStartY: crop.y * videoHeight,
+  }
+}
+
+function paddingShares(padding: VideoFitInput['padding']) {
+  const sides = typeof padding === 'number' ? { top: padding, bottom: padding, left: padding, right: padding } : padding
+  const share = (percent: number) => (Math.min(100, Math.max(0, percent || 0)) / 100) * fullPaddingShare
+  return { top: share(sides.top), bottom: share(sides.bottom), left: share(sides.left), right: share(sides.right) }
+}
+
+/** The canvas for which lengths in pixels are given: radii, margins, shadows, blurs, the cursor. */
+export const referenceCanvas: Readonly<Size> = Object.freeze({ width: 1920, height: 1080 })
+
+/** The one factor by which lengths in pixels follow the canvas, so that a small preview looks like the export. */
+export function lengthFactor({ width, height }: Size): number {
+  if (!(width > 0) || !(height > 0)) return 0
+  return Math.min(width / referenceCanvas.width, height / referenceCanvas.height)
+}
+
+export function scaleRadiusToCanvas(canvasWidth: number, canvasHeight: number, radius = 0): number {
+  return Math.max(0, radius * lengthFactor({ width: canvasWidth, height: canvasHeight }))
+}
+
+/** Where the video lies on the canvas while the camera rests. Stays the same until the look or a size changes. */
+export interface RenderLayout {
+  stageSize: Size
+  /** The shown part, in source pixels. */
+  videoSize: Size
+  baseScale: number
+  baseOffset: { x: number; y: number }
+  maskRect: MaskRect
+  /** The mask with its corners. */
+  outline: RoundedRect
+  /** The box of the device frame, when there is one. */
+  deviceFrame: Rect | null
+}
+
+export interface LayoutInput {
+  canvas: Size
+  video: Size
+  padding: VideoFitInput['padding']
+  cropRegion?: CropRegion | null
+  /** Pixels at 1920 by 1080. */
+  borderRadius: number
+  /** The device frame's insets, `null` for a frame that covers just the video, absent without a frame. */
+  frameInsets?: FrameInsets | null
+}
+
+/** Null when canvas or video have no size yet. */
+export function computeRenderLayout(input: LayoutInput): RenderLayout | null {
+  const { canvas, video, frameInsets } = input
+  if (!(canvas.width > 0 && canvas.height > 0 && video.width > 0 && video.height > 0)) return null
+  const crop = cropOrWhole(input.cropRegion)
+  const fit = computeVideoLayout({
+    ...canvas,
+    padding: input.padding,
+    frameInsets,
+    cropRegion: crop,
+    videoWidth: video.width,
+    videoHeight: video.height,
+  })
+  const maskRect: MaskRect = {
+    x: fit.centerOffsetX,
+    y: fit.centerOffsetY,
+    width: fit.croppedDisplayWidth,
+    height: fit.croppedDisplayHeight,
+    sourceCrop: crop,
+  }
+  const { sourceCrop: _, ...box } = maskRect
+  return {
+    stageSize: { ...canvas },
+    videoSize: { width: video.width * crop.width, height: video.height * crop.height },
+    baseScale: fit.scale,
+    baseOffset: { x: fit.spriteX, y: fit.spriteY },
+    maskRect,
+    outline: { ...box, radius: scaleRadiusToCanvas(canvas.width, canvas.height, input.borderRadius) },
+    deviceFrame: frameInsets === undefined ? null : deviceFrameRect(maskRect, frameInsets),
+  }
+}
+
+/** The box of a device frame whose screen is the given rectangle. */
+export function deviceFrameRect(screen: Rect, insets: FrameInsets | null): Rect {
+  if (!insets) return { x: screen.x, y: screen.y, width: screen.width, height: screen.height }
+  const width = screen.width / (1 - insets.left - insets.right)
+  const height = screen.height / (1 - insets.top - insets.bottom)
+  return { x: screen.x - insets.left * width, y: screen.y - insets.top * height, width, height }
+}

@@ -1,0 +1,26 @@
+import type { AvatarOverlay, AvatarSpotlightRegion } from '../../model/bubble'
+import { regionsToSource } from '../../model/clip-map'
+import type { CursorTelemetrySample } from '../../model/cursor'
+import type { EditorState } from '../../model/editor-state'
+import { createClipLookResolver } from './clip-look'
+import type { SceneProject } from './scene'
+
+export interface SceneSources {
+  /** Already looped when the project asks for it. */
+  cursorTelemetry: readonly CursorTelemetrySample[]
+  avatar?: AvatarOverlay | null
+  avatarRegions?: readonly AvatarSpotlightRegion[]
+}
+
+/** An editor's state as painters take it: with its regions on the recording's clock. */
+export function sceneProjectOf(state: EditorState, sources: SceneSources): SceneProject {
+  return {
+    ...state,
+    zoomRegions: regionsToSource(state.zoomRegions, state.clipRegions),
+    annotationRegions: regionsToSource(state.annotationRegions, state.clipRegions),
+    clipLooks: createClipLookResolver(state.clipRegions, state.clipTransitions),
+    cursorTelemetry: sources.cursorTelemetry,
+    avatar: sources.avatar ?? null,
+    avatarRegions: sources.avatarRegions ?? [],
+  }
+}
