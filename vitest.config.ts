@@ -1,3 +1,4 @@
+import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/dist-host/**']
@@ -10,8 +11,32 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{desktop,bridge,host,pages,workers,locales,native,scripts}/**/*.test.{ts,tsx}'],
-          exclude: everywhere,
+          exclude: [...everywhere, '**/*.browser.test.{ts,tsx}'],
           testTimeout: 20_000,
+        },
+      },
+      {
+        // Parts of the pages that need a real page: codecs, canvases, media elements.
+        publicDir: 'public',
+        optimizeDeps: { include: ['mediabunny', 'fast-check'] },
+        test: {
+          name: 'browser',
+          globalSetup: './testing/browser-media.setup.ts',
+          include: ['pages/**/*.browser.test.{ts,tsx}'],
+          exclude: everywhere,
+          testTimeout: 60_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: {
+                executablePath: process.env.TAVRIX_CHROMIUM ?? '/usr/bin/chromium',
+                args: ['--ignore-gpu-blocklist', '--autoplay-policy=no-user-gesture-required'],
+              },
+            }),
+            instances: [{ browser: 'chromium' }],
+          },
         },
       },
       {

@@ -1,0 +1,49 @@
+import fc from 'fast-check'
+import { expect, test } from 'vitest'
+import { computeSegments, outputDurationSec, outputFrameCount, outputSlots, splitBySpeed } from './output-grid'
+
+test.each([
+  { name: 'no trims', trims: [], kept: [[0, 10]] },
+  { name: 'one trim', trims: [[2000, 4000]], kept: [[0, 2], [4, 10]] },
+  { name: 'a trim inside another', trims: [[2000, 8000], [3000, 4000]], kept: [[0, 2], [8, 10]] },
+  { name: 'a trim that begins behind the end', trims: [[12_000, 14_000]], kept: [[0, 10]] },
+  { name: 'everything', trims: [[0, 10_000]], kept: [] },
+])('kept spans: $name', ({ trims, kept }) => {
+  const ranges = trims.map(([startMs, endMs]) => ({ startMs, endMs }))
+  expect(computeSegments(10, ranges).map((span) => [span.startSec, span.endSec])).toEqual(kept)
+})
+
+test('overlapping speed ranges: the earlier one wins, the rest plays at its own speed', () => {
+  const pieces = splitBySpeed([{ startSec: 0, endSec: 10 }], [
+    { startMs: 4000, endMs: 8000, speed: 0.5 },
+    { startMs: 2000, endMs: 6000, speed: 2 },
+  ])
+  expect(pieces.map((piece) => [piece.startSec, piece.endSec, piece.speed])).toEqual([
+    [0, 2, 1], [2, 6, 2], [6, 8, 0.5], [8, 10, 1],
+  ])
+})
+
+test('however many cuts there are, the frames stay on one grid and show their own piece', () => {
+  const cuts = fc.array(fc.tuple(fc.integer({ min: 0, max: 60_000 }), fc.integer({ min: 1, max: 900 })), { maxLength: 60 })
+  const speeds = fc.array(
+    fc.tuple(fc.integer({ min: 0, max: 60_000 }), fc.integer({ min: 1, max: 9000 }), fc.constantFrom(0.25, 0.5, 1.5, 2, 24)),
+    { maxLength: 5 },
+  )
+  fc.assert(
+    fc.property(cuts, speeds, fc.constantFrom(24, 30, 60), (trims, ranges, fps) => {
+      const pieces = splitBySpeed(
+        computeSegments(60, trims.map(([startMs, length]) => ({ startMs, endMs: startMs + length }))),
+        ranges.map(([startMs, length, speed]) => ({ startMs, endMs: startMs + length, speed })),
+      )
+      const slots = [...outputSlots(pieces, fps)]
+      expect(slots.length).toBe(outputFrameCount(pieces, fps))
+      expect(Math.abs(slots.length / fps - outputDurationSec(pieces))).toBeLessThanOrEqual(1 / fps + 1e-6)
+      slots.forEach((slot, index) => {
+        expect(slot.frame).toBe(index)
+        expect(pieces.some((piece) => slot.sourceSec >= piece.startSec && slot.sourceSec < piece.endSec + 1e-4)).toBe(true)
+        if (index > 0) expect(slot.sourceSec).toBeGreaterThan(slots[index - 1]!.sourceSec - 1e-9)
+      })
+    }),
+    { numRuns: 200 },
+  )
+})

@@ -1,0 +1,78 @@
+// From a media value (a local path, a file address, an address of the media server) to something a page can load.
+
+export interface PlayableSource {
+  src: string
+  /** Lets go of what the address holds. */
+  revoke(): void
+}
+
+const lastSegment = (value: string) => value.split(/[?#]/)[0]!.split(/[\\/]/).pop() ?? ''
+
+function mediaServerPath(value: string): string | null {
+  if (!/^https?:\/\//i.test(value) || !URL.canParse(value)) return null
+  const url = new URL(value)
+  if ((url.hostname !== '127.0.0.1' && url.hostname !== 'localhost') || url.pathname !== '/video') return null
+  const path = url.searchParams.get('path')
+  return path?.trim() ? path : null
+}
+
+export const isMediaServerUrl = (value: string) => mediaServerPath(value) !== null
+
+function fileUrlToLocalPath(value: string): string {
+  const url = new URL(value)
+  const path = decodeURIComponent(url.pathname)
+  if (url.hostname) return `\\\\${url.hostname}${path.replaceAll('/', '\\')}`
+  return /^\/[A-Za-z]:/.test(path) ? path.slice(1) : path
+}
+
+/** The local path behind a media value, or null for addresses and for the page's own assets. */
+export function toLocalMediaPath(value: string): string | null {
+  const served = mediaServerPath(value)
+  if (served) return served
+  if (/^file:\/\//i.test(value)) return fileUrlToLocalPath(value)
+  if (value.startsWith('/wallpapers/') || value.startsWith('/app-icons/')) return null
+  const absolute = value.startsWith('/') || /^[A-Za-z]:[\\/]/.test(value) || /^\\\\[^\\]+\\[^\\]+/.test(value)
+  return absolute ? value : null
+}
+
+/** The address at which the page can load a local file; other values come back as they are. */
+export async function resolveLocalMediaUrl(value: string): Promise<string> {
+  const path = toLocalMediaPath(value)
+  if (!path || isMediaServerUrl(value)) return value
+  const answer = await window.appApi?.getLocalMediaUrl(path).catch((error) => {
+    window.wrenlow?.logEditorAction('media-url-failed', { file: lastSegment(path), error: String(error) })
+    return null
+  })
+  return answer?.success && answer.url ? answer.url : value
+}
+
+export async function resolvePlayableSource(value: string): Promise<PlayableSource> {
+  const loadable = !value || (/^(https?|blob|data):/i.test(value) && !isMediaServerUrl(value))
+  return { src: loadable ? value : await resolveLocalMediaUrl(value), revoke() {} }
+}
+
+const mimeTypes: Record<string, string> = {
+  mp4: 'video/mp4', m4v: 'video/mp4', mov: 'video/quicktime', webm: 'video/webm', mkv: 'video/x-matroska', avi: 'video/x-msvideo',
+  mp3: 'audio/mpeg', wav: 'audio/wav', m4a: 'audio/mp4', aac: 'audio/aac', ogg: 'audio/ogg', opus: 'audio/ogg;codecs=opus', flac: 'audio/flac',
+}
+
+export function mediaMimeTypeFromName(name: string): string {
+  const extension = /\.([a-z0-9]+)$/.exec(name.toLowerCase().split('?')[0]!)?.[1] ?? ''
+  return mimeTypes[extension] ?? 'application/octet-stream'
+}
+
+/** The whole file in memory: the way in when its address cannot be read. */
+export async function readLocalMediaFile(value: string): Promise<File> {
+  const path = toLocalMediaPath(value)
+  const name = lastSegment(path ?? value) || 'media'
+  const type = mediaMimeTypeFromName(name)
+  if (path && window.appApi?.readLocalFile) {
+    const answer = await window.appApi.readLocalFile(path)
+    if (!answer.success || !answer.data) throw new Error(answer.error ?? 'Failed to read local media file')
+    return new File([answer.data as Uint8Array<ArrayBuffer> | ArrayBuffer], name, { type })
+  }
+  const response = await fetch(await resolveLocalMediaUrl(value))
+  if (!response.ok) throw new Error(`Failed to load media resource: ${response.status} ${response.statusText}`)
+  const body = await response.blob()
+  return new File([body], name, { type: body.type || type })
+}

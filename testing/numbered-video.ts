@@ -1,0 +1,46 @@
+// A test video whose frames carry their own number and whose sound marks each second, so that a test can tell from a
+// finished file which moment of the source it shows and plays.
+
+import { execFile } from 'node:child_process'
+import { mkdir, rename, stat } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import { promisify } from 'node:util'
+import { NUMBER_BITS } from './frame-number'
+
+const run = promisify(execFile)
+
+export interface NumberedVideo {
+  seconds: number
+  fps?: number
+  width?: number
+  height?: number
+  /** A beep of 50 ms at each full second. Default true. */
+  sound?: boolean
+  /** Codec and muxer arguments in place of H.264 and AAC. */
+  encoding?: string[]
+}
+
+const cacheFolder = resolve(import.meta.dirname, '../.cache/media')
+
+/** Makes the video, or finds it from an earlier run. Returns its path. */
+export async function makeNumberedVideo(name: string, options: NumberedVideo): Promise<string> {
+  const { seconds, fps = 30, width = 320, height = 180, sound = true } = options
+  const path = resolve(cacheFolder, name)
+  if (await stat(path).catch(() => null)) return path
+  await mkdir(dirname(path), { recursive: true })
+
+  const bit = Math.floor(width / NUMBER_BITS)
+  // One square for each bit, from the left, in the middle of the picture, and a band that moves for the eye.
+  const squares = Array.from({ length: NUMBER_BITS }, (_, index) =>
+    `drawbox=x=${index * bit}:y=${Math.round(height / 4)}:w=${bit}:h=${Math.round(height / 2)}:color=white:t=fill:enable='gte(mod(floor(n/${2 ** index}),2),1)'`)
+  const picture = `color=c=black:s=${width}x${height}:r=${fps}:d=${seconds},${squares.join(',')}`
+  const beep = `aevalsrc='0.6*sin(2*PI*1000*t)*lt(mod(t,1),0.05)':s=48000:d=${seconds}`
+  const encoding = options.encoding ?? ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '16', '-g', '30', '-pix_fmt', 'yuv420p', '-c:a', 'aac']
+
+  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
+  await run('ffmpeg', [
+    '-v', 'error', '-y', '-f', 'lavfi', '-i', picture, ...(sound ? ['-f', 'lavfi', '-i', beep] : []), '-t', String(seconds), ...encoding, unfinished,
+  ])
+  await rename(unfinished, path)
+  return path
+}
