@@ -1,0 +1,108 @@
+import {
+  BufferTarget, EncodedAudioPacketSource, EncodedPacket, EncodedVideoPacketSource, Mp4OutputFormat, Output, StreamTarget,
+  type StreamTargetChunk,
+} from 'mediabunny'
+
+export type ExportMuxerResult =
+  | { mode: 'stream'; tempFilePath: string; bytesWritten: number }
+  | { mode: 'buffer'; blob: Blob }
+
+const PIECE_BYTES = 16 * 1024 * 1024
+
+/** Absent in a page that was opened outside the application. */
+const hostStreams = () => (window.appApi && 'openExportStream' in window.appApi ? window.appApi : null)
+
+/**
+ * Writes the MP4 of an export that is encoded in the page: piece by piece into a temporary file of the host, or into
+ * memory where there is no host.
+ */
+export class ExportMuxer {
+  readonly #frameRate: number
+  readonly #hasAudio: boolean
+  readonly #mode: 'stream' | 'buffer'
+  #output: Output | null = null
+  #video: EncodedVideoPacketSource | null = null
+  #audio: EncodedAudioPacketSource | null = null
+  #stream: { streamId: string; tempPath: string } | null = null
+
+  constructor(config: { frameRate: number }, hasAudio = false, mode?: 'stream' | 'buffer') {
+    this.#frameRate = config.frameRate
+    this.#hasAudio = hasAudio
+    this.#mode = mode ?? (hostStreams() ? 'stream' : 'buffer')
+  }
+
+  getTargetMode(): 'stream' | 'buffer' {
+    return this.#mode
+  }
+
+  async initialize(): Promise<void> {
+    const target = this.#mode === 'stream' ? await this.#openStream() : new BufferTarget()
+    const output = new Output({ format: new Mp4OutputFormat({ fastStart: false }), target })
+    this.#video = new EncodedVideoPacketSource('avc')
+    output.addVideoTrack(this.#video, { frameRate: this.#frameRate })
+    if (this.#hasAudio) {
+      this.#audio = new EncodedAudioPacketSource('aac')
+      output.addAudioTrack(this.#audio)
+    }
+    await output.start()
+    this.#output = output
+  }
+
+  async #openStream(): Promise<StreamTarget> {
+    const host = hostStreams()
+    if (!host) throw new Error('openExportStream IPC is unavailable in this environment')
+    const opened = await host.openExportStream({ extension: 'mp4' })
+    if (!opened.success || !opened.streamId || !opened.tempPath) throw new Error(opened.error ?? 'Failed to open export stream')
+    const { streamId, tempPath } = opened
+    this.#stream = { streamId, tempPath }
+    // The next piece waits until the host has written this one, so a slow disk holds the encoder back.
+    const writable = new WritableStream<StreamTargetChunk>({
+      async write({ position, data }) {
+        const answer = await host.writeExportStreamChunk(streamId, position, data.slice())
+        if (!answer.success) throw new Error(answer.error ?? 'Failed to write export chunk')
+      },
+    })
+    return new StreamTarget(writable, { chunked: true, chunkSize: PIECE_BYTES })
+  }
+
+  async addVideoChunk(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void> {
+    if (!this.#video) throw new Error('Muxer not initialized')
+    await this.#video.add(EncodedPacket.fromEncodedChunk(chunk), meta)
+  }
+
+  async addAudioChunk(chunk: EncodedAudioChunk | EncodedPacket, meta?: EncodedAudioChunkMetadata): Promise<void> {
+    if (!this.#audio) throw new Error('Audio not configured for this muxer')
+    await this.#audio.add(chunk instanceof EncodedPacket ? chunk : EncodedPacket.fromEncodedChunk(chunk), meta)
+  }
+
+  async finalize(): Promise<ExportMuxerResult> {
+    if (!this.#output) throw new Error('Muxer not initialized')
+    await this.#output.finalize()
+    if (this.#mode === 'buffer') {
+      const { buffer } = this.#output.target as BufferTarget
+      if (!buffer) throw new Error('Failed to finalize output')
+      return { mode: 'buffer', blob: new Blob([buffer], { type: 'video/mp4' }) }
+    }
+    const stream = this.#stream
+    if (!stream) throw new Error('Stream target closed before finalization')
+    this.#stream = null
+    const closed = await hostStreams()!.closeExportStream(stream.streamId)
+    if (!closed.success || typeof closed.tempPath !== 'string') throw new Error(closed.error ?? 'Failed to close export stream')
+    return { mode: 'stream', tempFilePath: closed.tempPath, bytesWritten: typeof closed.bytesWritten === 'number' ? closed.bytesWritten : 0 }
+  }
+
+  /** The host deletes what has been written. */
+  async abortStream(): Promise<void> {
+    const stream = this.#stream
+    this.#stream = null
+    if (stream) await hostStreams()?.closeExportStream(stream.streamId, { abort: true }).catch(() => {})
+  }
+
+  destroy(): void {
+    void this.abortStream()
+    if (this.#output?.state === 'started') void this.#output.cancel().catch(() => {})
+    this.#output = null
+    this.#video = null
+    this.#audio = null
+  }
+}
