@@ -1,0 +1,82 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { request, createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { startPageServer, type PageServer } from './page-server'
+
+let folder = ''
+let portsPath = ''
+const running: PageServer['server'][] = []
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tavrix-pages-'))
+  portsPath = join(folder, 'ports.json')
+  const root = join(folder, 'dist')
+  mkdirSync(join(root, 'assets'), { recursive: true })
+  writeFileSync(join(root, 'index.html'), '<!doctype html>')
+  writeFileSync(join(root, 'assets', 'app.JS'), 'run()')
+  writeFileSync(join(root, 'assets', 'model.bin'), 'x')
+  writeFileSync(join(folder, 'secret.txt'), 'secret')
+})
+
+const start = async () => {
+  const pages = await startPageServer(join(folder, 'dist'), portsPath)
+  running.push(pages.server)
+  return pages
+}
+const stop = (server: PageServer['server']) => new Promise((done) => {
+  server.closeAllConnections()
+  server.close(done)
+})
+
+afterEach(async () => {
+  await Promise.all(running.splice(0).map(stop))
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** Sends the path as it stands; `fetch` would tidy it first. */
+const get = (origin: string, path: string, method = 'GET') => new Promise<string>((done, fail) => {
+  const { hostname, port } = new URL(origin)
+  request({ hostname, port, path, method }, async (response) => {
+    let body = ''
+    for await (const part of response) body += part
+    done(`${response.statusCode} ${response.headers['content-type']}: ${body}`)
+  }).on('error', fail).end()
+})
+
+test('serves the bundle and nothing else', async () => {
+  const { origin } = await start()
+  const text = 'text/plain; charset=utf-8'
+  const answers: Record<string, string> = {
+    '/': '200 text/html; charset=utf-8: <!doctype html>',
+    '/?windowType=home': '200 text/html; charset=utf-8: <!doctype html>',
+    '/assets/app.JS': '200 text/javascript; charset=utf-8: run()',
+    '/assets/model.bin': '200 application/octet-stream: x',
+    '/missing.js': `404 ${text}: Not Found`,
+    '/../secret.txt': `404 ${text}: Not Found`,
+    '/%2e%2e/secret.txt': `404 ${text}: Not Found`,
+    '/..%2f..%2fsecret.txt': `404 ${text}: Not Found`,
+    '/assets/': `500 ${text}: Internal Server Error`,
+    '/%zz': `500 ${text}: Internal Server Error`,
+  }
+  for (const [path, answer] of Object.entries(answers)) expect(await get(origin, path), path).toBe(answer)
+  expect(await get(origin, '/', 'HEAD')).toBe('200 text/html; charset=utf-8: ')
+})
+
+test('comes back on the same port, makes way when it is taken, and returns to it later', async () => {
+  const first = await start()
+  await stop(first.server)
+
+  const intruder = createServer()
+  await new Promise<void>((done) => intruder.listen(Number(new URL(first.origin).port), '127.0.0.1', done))
+  const second = await start()
+  expect(second.origin).not.toBe(first.origin)
+  await stop(second.server)
+
+  const third = await start()
+  expect(third.origin).toBe(second.origin)
+  await stop(third.server)
+  await stop(intruder)
+  expect((await start()).origin).toBe(first.origin)
+})

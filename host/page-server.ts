@@ -1,0 +1,109 @@
+// Serves the built page bundle on the loopback address. Every window's page comes from here, and what pages keep
+// in their own storage belongs to this address, so the port is kept from one start to the next.
+
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { readFile } from 'node:fs/promises'
+import type { AddressInfo } from 'node:net'
+import { extname, posix, resolve, sep } from 'node:path'
+import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from './json-file'
+
+const MIME_TYPES: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.gif': 'image/gif',
+  '.html': 'text/html; charset=utf-8',
+  '.ico': 'image/x-icon',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.txt': 'text/plain; charset=utf-8',
+  '.wasm': 'application/wasm',
+  '.webp': 'image/webp',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+}
+
+const rendererMimeType = (path: string) => MIME_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+
+/** The file that a request's path names; null when it would lie outside the folder. */
+export function resolveRendererFilePath(root: string, requestPath: string): string | null {
+  const wanted = decodeURIComponent(requestPath === '/' ? '/index.html' : requestPath)
+  const inside = posix.normalize(wanted).replace(/^\/+/, '')
+  if (!inside) return null
+  const folder = resolve(root)
+  const file = resolve(folder, inside)
+  return file.startsWith(folder + sep) ? file : null
+}
+
+async function serveRendererFile(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const refuse = (status: number, text: string) => {
+    response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
+  }
+  try {
+    const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1')
+    const file = resolveRendererFilePath(root, pathname)
+    if (!file) return refuse(403, 'Forbidden')
+    const content = await readFile(file)
+    response.writeHead(200, { 'Cache-Control': 'no-cache', 'Content-Type': rendererMimeType(file) })
+    response.end(request.method === 'HEAD' ? undefined : content)
+  } catch (error) {
+    if (isMissingFile(error)) refuse(404, 'Not Found')
+    else refuse(500, 'Internal Server Error')
+  }
+}
+
+export interface PageServer {
+  server: Server
+  /** Scheme, host and port, without a path. */
+  origin: string
+}
+
+function listen(server: Server, port: number): Promise<number> {
+  return new Promise((done, fail) => {
+    server.once('error', fail)
+    server.listen(port, '127.0.0.1', () => {
+      server.off('error', fail)
+      done((server.address() as AddressInfo).port)
+    })
+  })
+}
+
+async function readKeptPorts(path: string): Promise<number[]> {
+  try {
+    const kept = parseJsonText(await readFile(path, 'utf8'))
+    const ports = isJsonObject(kept) && Array.isArray(kept.ports) ? kept.ports : []
+    return ports.filter((port): port is number => Number.isInteger(port) && port > 1023 && port < 65536)
+  } catch {
+    return []
+  }
+}
+
+/** Below the range from which systems take the ports of outgoing connections, so that it is free at the next start. */
+const newPort = () => 20_000 + Math.floor(Math.random() * 12_000)
+
+/**
+ * Starts the server on the first port of the earlier starts that is free. Ports that were taken stay in the list:
+ * the next start returns to the address under which most is stored.
+ */
+export async function startPageServer(root: string, portsPath: string): Promise<PageServer> {
+  const server = createServer((request, response) => void serveRendererFile(root, request, response))
+  const kept = await readKeptPorts(portsPath)
+  const candidates = [...kept, newPort(), newPort(), newPort(), 0]
+  for (const candidate of candidates) {
+    try {
+      const port = await listen(server, candidate)
+      if (!kept.includes(port)) {
+        await writeJsonFile(portsPath, { ports: [...kept, port].slice(0, 4) })
+          .catch((error) => console.warn('[renderer-server] Could not keep the port:', error))
+      }
+      return { server, origin: `http://127.0.0.1:${port}` }
+    } catch (error) {
+      const taken = ['EADDRINUSE', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')
+      if (!taken || candidate === 0) throw error
+    }
+  }
+  throw new Error('No free port on the loopback address')
+}

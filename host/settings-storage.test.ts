@@ -1,0 +1,110 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { AppSettings } from './app-settings'
+import { SettingsFile } from './json-file'
+
+let folder = ''
+let path = ''
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tavrix-settings-'))
+  path = join(folder, 'settings.json')
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+const stored = () => JSON.parse(readFileSync(path, 'utf8'))
+const names = () => readdirSync(folder).sort()
+
+describe('app settings', () => {
+  test('50 writes at once lose none, and plain keys may have any name', async () => {
+    const settings = new AppSettings(path)
+    for (let index = 0; index < 50; index += 1) settings.set(`key ${index}`, { index })
+    settings.set('__proto__', ['a', { b: 'line\nbreak' }])
+    settings.set('off', false)
+    await settings.flush()
+    const next = new AppSettings(path)
+    expect(Array.from({ length: 50 }, (_, index) => next.get(`key ${index}`))).toEqual(Array.from({ length: 50 }, (_, index) => ({ index })))
+    expect([next.get('__proto__'), next.get('off'), next.get('constructor')]).toEqual([['a', { b: 'line\nbreak' }], false, null])
+    expect(readFileSync(path, 'utf8')).toBe(JSON.stringify(stored(), null, 2))
+    expect(names()).toEqual(['settings.json'])
+  })
+
+  test('a later value wins over one that is being written, and a value without JSON form removes the key', async () => {
+    const settings = new AppSettings(path)
+    settings.set('theme', 'light')
+    const first = settings.flush()
+    settings.set('theme', 'dark')
+    settings.set('gone', 1)
+    settings.set('gone', undefined)
+    await Promise.all([first, settings.flush()])
+    await settings.flush()
+    expect(stored()).toEqual({ theme: 'dark' })
+  })
+
+  test('reads a file with a byte-order mark', () => {
+    writeFileSync(path, '\uFEFF{"theme":"dark"}')
+    expect(new AppSettings(path).get('theme')).toBe('dark')
+  })
+
+  test('a broken file reads as empty and is kept aside by the first write', async () => {
+    writeFileSync(path, '{"presets": [1, 2')
+    const settings = new AppSettings(path)
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    expect(settings.get('presets')).toBe(null)
+    expect(names()).toEqual(['settings.json'])
+    settings.set('theme', 'dark')
+    await settings.flush()
+    expect(stored()).toEqual({ theme: 'dark' })
+    const aside = names().find((name) => name.includes('broken'))!
+    expect(readFileSync(join(folder, aside), 'utf8')).toBe('{"presets": [1, 2')
+  })
+
+  test('an unreadable file refuses writes and stays as it is', async () => {
+    mkdirSync(path)
+    const settings = new AppSettings(path)
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    expect(settings.get('theme')).toBe(null)
+    expect(() => settings.set('theme', 'dark')).toThrow()
+    await settings.flush()
+    expect(names()).toEqual(['settings.json'])
+  })
+
+  test('what still waits is written when the process has no time left', () => {
+    const settings = new AppSettings(path)
+    settings.set('theme', 'dark')
+    settings.flushNow()
+    expect(stored()).toEqual({ theme: 'dark' })
+  })
+})
+
+describe('a shared settings file', () => {
+  test('changes made at once all arrive', async () => {
+    const file = new SettingsFile(path)
+    await Promise.all(Array.from({ length: 50 }, (_, index) => file.merge({ [`key${index}`]: index })))
+    expect(Object.keys(stored())).toHaveLength(50)
+    expect((await file.read()).key49).toBe(49)
+  })
+
+  test('a broken file is kept aside; an unreadable one refuses the change', async () => {
+    writeFileSync(path, '[]')
+    await new SettingsFile(path).merge({ microphoneEnabled: true })
+    expect(stored()).toEqual({ microphoneEnabled: true })
+    expect(names().some((name) => name.includes('broken'))).toBe(true)
+
+    const folderInTheWay = join(folder, 'folder.json')
+    mkdirSync(folderInTheWay)
+    const blocked = new SettingsFile(folderInTheWay)
+    expect(await blocked.read()).toEqual({})
+    await expect(blocked.merge({ microphoneEnabled: true })).rejects.toThrow()
+    await expect(blocked.merge({ microphoneEnabled: true })).rejects.toThrow()
+  })
+
+  test('a write that fails leaves the old content and no temporary file', async () => {
+    const file = new SettingsFile(path)
+    await file.merge({ delay: 3 })
+    await expect(file.merge({ delay: 10n })).rejects.toThrow()
+    expect([stored(), names()]).toEqual([{ delay: 3 }, ['settings.json']])
+  })
+})
