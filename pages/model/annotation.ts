@@ -1,6 +1,8 @@
 import { frozen } from './frozen'
 import type { Region } from './region'
+import { normalizeRegions, normalizeTrackIndex } from './region'
 import type { TimelineMs } from './time'
+import { clampOrDefault, finiteOr, oneOfOrDefault, present, recordOrEmpty, textOr } from './values'
 
 export const annotationTypes = frozen(['text', 'image', 'figure', 'blur'])
 export type AnnotationType = (typeof annotationTypes)[number]
@@ -79,3 +81,34 @@ export const defaultFigureData: FigureData = frozen({ arrowDirection: 'right', c
 export const defaultAnnotationPosition: AnnotationPosition = frozen({ x: 50, y: 50 })
 export const defaultAnnotationSize: AnnotationSize = frozen({ width: 30, height: 20 })
 export const defaultBlurIntensity = 20
+
+export const blurIntensityRange = frozen({ min: 1, max: 100 })
+
+const percent = { min: 0, max: 100 }
+const sizePercent = { min: 1, max: 200 }
+
+export const normalizeAnnotationRegions = (stored: unknown) =>
+  normalizeRegions<AnnotationRegion>(stored, (annotation, _span, layer) => {
+    const position = recordOrEmpty(annotation.position)
+    const size = recordOrEmpty(annotation.size)
+    return present({
+      type: oneOfOrDefault(annotation.type, annotationTypes, 'text'),
+      content: textOr(annotation.content, ''),
+      textContent: textOr(annotation.textContent, undefined),
+      imageContent: textOr(annotation.imageContent, undefined),
+      position: {
+        x: clampOrDefault(position.x, percent, defaultAnnotationPosition.x),
+        y: clampOrDefault(position.y, percent, defaultAnnotationPosition.y),
+      },
+      size: {
+        width: clampOrDefault(size.width, sizePercent, defaultAnnotationSize.width),
+        height: clampOrDefault(size.height, sizePercent, defaultAnnotationSize.height),
+      },
+      style: { ...defaultAnnotationStyle, ...recordOrEmpty(annotation.style) },
+      zIndex: finiteOr(annotation.zIndex, layer),
+      figureData: annotation.figureData ? { ...defaultFigureData, ...recordOrEmpty(annotation.figureData) } : undefined,
+      blurIntensity: clampOrDefault(annotation.blurIntensity, blurIntensityRange, defaultBlurIntensity),
+      blurColor: textOr(annotation.blurColor, undefined),
+      trackIndex: normalizeTrackIndex(annotation.trackIndex),
+    })
+  })

@@ -1,5 +1,7 @@
 import type { Region } from './region'
+import { normalizeRegions, normalizeTrackIndex } from './region'
 import type { TimelineMs } from './time'
+import { clampOrDefault, clampUnit, isFiniteNumber, isNonBlankText, isRecord, present, roundedOr, textOr } from './values'
 
 /** An added sound on one of the audio rows. */
 export interface AudioRegion<Time extends number = TimelineMs> extends Region<Time> {
@@ -36,3 +38,30 @@ export interface SourceAudioTrackSettings {
 
 /** Track id to settings. Stored maps are taken as they are, so an entry may be missing. */
 export type SourceAudioTrackMap = Readonly<Partial<Record<SourceAudioTrackId, SourceAudioTrackSettings>>>
+
+export const defaultSourceAudioTrackSettings: SourceAudioTrackSettings = Object.freeze({ volume: 1, normalize: false })
+
+/** Narrations made before they were marked are known by their file's name. */
+const isNarrationPath = (path: string) => /(^|[/\\])narration-/i.test(path)
+
+export const normalizeAudioRegions = (stored: unknown) =>
+  normalizeRegions<AudioRegion>(stored, (audio) => {
+    const audioPath = textOr(audio.audioPath, '')
+    return present({
+      audioPath,
+      volume: clampOrDefault(audio.volume, { min: 0, max: 1 }, 1),
+      normalize: Boolean(audio.normalize),
+      trackIndex: normalizeTrackIndex(audio.trackIndex),
+      isNarration: typeof audio.isNarration === 'boolean' ? audio.isNarration : isNarrationPath(audioPath) || undefined,
+    })
+  })
+
+export function normalizeBackgroundMusic(value: unknown): BackgroundMusic | null {
+  if (!isRecord(value) || !isNonBlankText(value.audioPath)) return null
+  return present({
+    audioPath: value.audioPath,
+    volume: isFiniteNumber(value.volume) ? clampUnit(value.volume) : defaultMusicVolume,
+    loopCrossfadeMs: Math.max(0, roundedOr(value.loopCrossfadeMs, defaultLoopCrossfadeMs)),
+    name: isNonBlankText(value.name) ? value.name : undefined,
+  })
+}

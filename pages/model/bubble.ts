@@ -1,7 +1,8 @@
 import { frozen } from './frozen'
 import type { CropRegion } from './framing'
-import { defaultCropRegion } from './framing'
+import { defaultCropRegion, normalizeCropRegion } from './framing'
 import type { Region } from './region'
+import { booleanOr, clampOrDefault, isFiniteNumber, oneOfOrDefault, recordOrEmpty, roundedOr, textOr } from './values'
 
 export const bubbleCorners = frozen(['top-left', 'top-right', 'bottom-left', 'bottom-right'])
 export type BubbleCorner = (typeof bubbleCorners)[number]
@@ -98,3 +99,28 @@ export const defaultAvatarOverlay: AvatarOverlay = frozen({
 
 /** A stretch in which the avatar fills the frame. */
 export type AvatarSpotlightRegion = Region
+
+export function normalizeWebcamSettings(value: unknown): WebcamSettings {
+  const stored = recordOrEmpty(value)
+  const fallback = defaultWebcamSettings
+  const number = (key: keyof typeof webcamSettingRanges) => clampOrDefault(stored[key], webcamSettingRanges[key], fallback[key])
+  const corner = oneOfOrDefault(stored.corner, bubbleCorners, undefined)
+  // Earlier versions stored how much the zoom shrinks the bubble in place of whether it does.
+  const reactsToZoom = isFiniteNumber(stored.zoomScaleEffect) ? stored.zoomScaleEffect > 0 : fallback.reactToZoom
+  return {
+    enabled: booleanOr(stored.enabled, fallback.enabled),
+    sourcePath: textOr(stored.sourcePath, null),
+    timeOffsetMs: roundedOr(stored.timeOffsetMs, 0),
+    mirror: booleanOr(stored.mirror, fallback.mirror),
+    cropRegion: normalizeCropRegion(stored.cropRegion),
+    positionPreset: oneOfOrDefault(stored.positionPreset, bubblePositions, corner ?? fallback.positionPreset),
+    positionX: number('positionX'),
+    positionY: number('positionY'),
+    corner: corner ?? fallback.corner,
+    size: number('size'),
+    reactToZoom: booleanOr(stored.reactToZoom, reactsToZoom),
+    cornerRadius: number('cornerRadius'),
+    shadow: number('shadow'),
+    margin: number('margin'),
+  }
+}

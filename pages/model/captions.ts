@@ -1,6 +1,9 @@
 import { frozen } from './frozen'
-import type { Region } from './region'
+import type { Region, Span } from './region'
+import { normalizeRegions } from './region'
 import type { SourceMs } from './time'
+import type { UnknownRecord } from './values'
+import { booleanOr, clampOrDefault, clampRange, isNonBlankText, isRecord, oneOfOrDefault, present, recordOrEmpty, roundedOr, textOr } from './values'
 
 export interface CaptionWord {
   readonly text: string
@@ -61,3 +64,45 @@ export const captionSettingRanges = frozen({
   boxRadius: { min: 0, max: 40 },
   backgroundOpacity: { min: 0, max: 1 },
 })
+
+/** The cue's timed words, each held inside the cue. */
+function normalizeCaptionWords(stored: unknown, cue: Span<number>): CaptionWord[] | undefined {
+  if (!Array.isArray(stored)) return undefined
+  const words = stored
+    .filter((word): word is UnknownRecord & { text: string } => isRecord(word) && isNonBlankText(word.text))
+    .map((word) => {
+      const start = roundedOr(word.startMs, cue.startMs)
+      const end = roundedOr(word.endMs, start + 1)
+      const startMs = clampRange(start, cue.startMs, cue.endMs - 1) as SourceMs
+      const endMs = clampRange(end, startMs + 1, cue.endMs) as SourceMs
+      return present({ text: word.text.trim(), startMs, endMs, leadingSpace: word.leadingSpace ? (true as const) : undefined })
+    })
+  return words.length > 0 ? words : undefined
+}
+
+/** Cues without any text are dropped. */
+export const normalizeCaptionCues = (stored: unknown) =>
+  normalizeRegions<CaptionCue>(stored, (cue, span) => {
+    const text = textOr(cue.text, '').trim()
+    return text ? present({ text, words: normalizeCaptionWords(cue.words, span) }) : null
+  })
+
+export function normalizeAutoCaptionSettings(value: unknown): AutoCaptionSettings {
+  const stored = recordOrEmpty(value)
+  const fallback = defaultAutoCaptionSettings
+  const number = (key: keyof typeof captionSettingRanges) => clampOrDefault(stored[key], captionSettingRanges[key], fallback[key])
+  return {
+    enabled: booleanOr(stored.enabled, fallback.enabled),
+    language: isNonBlankText(stored.language) ? stored.language.trim() : fallback.language,
+    fontFamily: fallback.fontFamily,
+    fontSize: number('fontSize'),
+    bottomOffset: number('bottomOffset'),
+    maxWidth: number('maxWidth'),
+    maxRows: Math.round(number('maxRows')),
+    animationStyle: oneOfOrDefault(stored.animationStyle, captionAnimationStyles, fallback.animationStyle),
+    boxRadius: number('boxRadius'),
+    textColor: isNonBlankText(stored.textColor) ? stored.textColor : fallback.textColor,
+    inactiveTextColor: isNonBlankText(stored.inactiveTextColor) ? stored.inactiveTextColor : fallback.inactiveTextColor,
+    backgroundOpacity: number('backgroundOpacity'),
+  }
+}

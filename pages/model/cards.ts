@@ -1,4 +1,5 @@
 import { frozen } from './frozen'
+import { clampOrDefault, isRecord, oneOfOrDefault, recordOrEmpty, textOr } from './values'
 
 export const cardAnimationPresetIds = frozen([
   'fade', 'zoom-in', 'scale-pop', 'slide', 'slide-up', 'rise', 'bounce', 'zoom-out', 'spin-in', 'reveal', 'glitch', 'drop',
@@ -125,3 +126,89 @@ export const cardSettingRanges = frozen({
   vignette: { min: 0, max: 1 },
   volume: { min: 0, max: 1 },
 })
+
+export function normalizeCardColor(value: unknown, fallback: string): string {
+  const [, digits] = /^#?([0-9a-f]{6})$/i.exec(textOr(value, '').trim()) ?? []
+  return digits ? `#${digits.toLowerCase()}` : fallback
+}
+
+const cardLineLength = 120
+
+/** One line of card text: single blanks, none at the ends, and not too long. */
+export const normalizeCardLine = (value: unknown) =>
+  Array.from(textOr(value, '').replace(/\s+/g, ' ').trim()).slice(0, cardLineLength).join('').trim()
+
+/** `legacyColor` is the single colour of earlier versions, read where no background is stored. */
+export function normalizeCardBackground(value: unknown, legacyColor?: unknown): CardBackground {
+  const stored = recordOrEmpty(value)
+  const fallback = defaultCardBackground
+  const firstColor = value === undefined ? normalizeCardColor(legacyColor, fallback.color1) : fallback.color1
+  return {
+    type: oneOfOrDefault(stored.type, ['solid', 'gradient'] as const, fallback.type),
+    color1: normalizeCardColor(stored.color1, firstColor),
+    color2: normalizeCardColor(stored.color2, fallback.color2),
+    angle: clampOrDefault(stored.angle, cardSettingRanges.angle, fallback.angle),
+    glow: clampOrDefault(stored.glow, cardSettingRanges.glow, fallback.glow),
+    vignette: clampOrDefault(stored.vignette, cardSettingRanges.vignette, fallback.vignette),
+  }
+}
+
+export function normalizeCardText(value: unknown): CardText {
+  const stored = recordOrEmpty(value)
+  return {
+    brandName: normalizeCardLine(stored.brandName),
+    tagline: normalizeCardLine(stored.tagline),
+    color: normalizeCardColor(stored.color, defaultCardText.color),
+  }
+}
+
+export function normalizeCardAudio(value: unknown): CardAudio {
+  const stored = recordOrEmpty(value)
+  const dataUrl = textOr(stored.dataUrl, '')
+  return {
+    mode: oneOfOrDefault(stored.mode, ['none', 'builtin', 'upload'] as const, defaultCardAudio.mode),
+    trackId: textOr(stored.trackId, defaultCardAudio.trackId),
+    dataUrl: /^data:audio\//i.test(dataUrl) ? dataUrl : '',
+    volume: clampOrDefault(stored.volume, cardSettingRanges.volume, defaultCardAudio.volume),
+  }
+}
+
+const isCustomAnimation = (value: unknown): value is CustomCardAnimation => isRecord(value) && Array.isArray(value.tracks)
+
+export function normalizeIntroOutroSide(value: unknown): IntroOutroSide {
+  const stored = recordOrEmpty(value)
+  const fallback = defaultIntroOutroSide
+  return {
+    enabled: stored.enabled === true,
+    mode: oneOfOrDefault(stored.mode, ['card', 'video'] as const, fallback.mode),
+    preset: oneOfOrDefault(stored.preset, cardAnimationPresetIds, fallback.preset),
+    position: oneOfOrDefault(stored.position, cardPositions, fallback.position),
+    durationMs: clampOrDefault(stored.durationMs, cardSettingRanges.durationMs, fallback.durationMs),
+    size: clampOrDefault(stored.size, cardSettingRanges.size, fallback.size),
+    layout: oneOfOrDefault(stored.layout, cardLayouts, fallback.layout),
+    background: normalizeCardBackground(stored.background, stored.backgroundColor),
+    logoContainer: oneOfOrDefault(stored.logoContainer, cardLogoContainers, fallback.logoContainer),
+    logoPadding: clampOrDefault(stored.logoPadding, cardSettingRanges.logoPadding, fallback.logoPadding),
+    text: normalizeCardText(stored.text),
+    customAnimation: isCustomAnimation(stored.customAnimation) ? stored.customAnimation : null,
+    videoPath: textOr(stored.videoPath, ''),
+    audio: normalizeCardAudio(stored.audio),
+  }
+}
+
+export function normalizeIntroOutro(value: unknown): IntroOutroConfig {
+  const stored = recordOrEmpty(value)
+  const logo = textOr(stored.logoDataUrl, '')
+  return {
+    logoDataUrl: /^data:image\/(png|jpe?g|webp);base64,/i.test(logo) ? logo : '',
+    intro: normalizeIntroOutroSide(stored.intro),
+    outro: normalizeIntroOutroSide(stored.outro),
+  }
+}
+
+/** Whether the card is on and has anything to show. */
+export const cardHasContent = (side: IntroOutroSide, logoDataUrl: string) =>
+  side.enabled && (side.mode === 'video' ? side.videoPath !== '' : Boolean(logoDataUrl || side.text.brandName || side.text.tagline))
+
+export const introOutroHasContent = (config: IntroOutroConfig | null | undefined) =>
+  !!config && (cardHasContent(config.intro, config.logoDataUrl) || cardHasContent(config.outro, config.logoDataUrl))

@@ -1,4 +1,5 @@
 import { frozen } from './frozen'
+import { clampFinite, isRecord, oneOfOrDefault, toNumber } from './values'
 
 export const clipEffectPresets = frozen(['none', 'bw', 'sepia', 'vivid', 'warm', 'cool', 'faded', 'dramatic', 'vintage'])
 export type ClipEffectPreset = (typeof clipEffectPresets)[number]
@@ -25,3 +26,32 @@ export interface ClipEffect {
 }
 
 export const neutralClipEffect: ClipEffect = frozen({ preset: 'none', brightness: 0, contrast: 0, saturation: 0, blur: 0 })
+
+const visibleAdjustment = 0.001
+
+/** Whether the effect changes anything that can be seen. */
+export const isClipEffectActive = (effect: ClipEffect | null | undefined): effect is ClipEffect =>
+  !!effect &&
+  (effect.preset !== 'none' ||
+    [effect.brightness, effect.contrast, effect.saturation].some((value) => Math.abs(value) > visibleAdjustment) ||
+    effect.blur > visibleAdjustment)
+
+/** The stored look of a clip, or nothing where it is neutral. */
+export function normalizeClipEffect(value: unknown): ClipEffect | undefined {
+  if (!isRecord(value)) return undefined
+  const adjustment = (key: string, min: number) => clampFinite(toNumber(value[key] ?? 0), min, 1) + 0
+  const effect: ClipEffect = {
+    preset: oneOfOrDefault(value.preset, clipEffectPresets, 'none'),
+    brightness: adjustment('brightness', -1),
+    contrast: adjustment('contrast', -1),
+    saturation: adjustment('saturation', -1),
+    blur: adjustment('blur', 0),
+  }
+  return isClipEffectActive(effect) ? effect : undefined
+}
+
+/** Equal for looks that cannot be told apart. */
+export const clipEffectFingerprint = (effect: ClipEffect | null | undefined) =>
+  isClipEffectActive(effect)
+    ? [effect.preset, ...[effect.brightness, effect.contrast, effect.saturation, effect.blur].map((value) => value.toFixed(3))].join('|')
+    : 'none'

@@ -1,4 +1,5 @@
 import { frozen } from './frozen'
+import { clampFinite, isRecord, toNumber } from './values'
 
 export const clipTransitionKinds = frozen(['fade-black', 'fade-white', 'blur', 'zoom', 'slide'])
 export type ClipTransitionKind = (typeof clipTransitionKinds)[number]
@@ -21,3 +22,27 @@ export interface ClipTransition {
 
 export const defaultTransitionDurationMs = 600
 export const transitionDurationRange = frozen({ min: 200, max: 2000 })
+
+/** The transitions whose clip exists; the same list when none had to go. */
+export function dropOrphanTransitions(
+  transitions: readonly ClipTransition[],
+  clips: readonly { readonly id: string }[],
+): readonly ClipTransition[] {
+  const ids = new Set(clips.map(({ id }) => id))
+  return transitions.every(({ atClipId }) => ids.has(atClipId)) ? transitions : transitions.filter(({ atClipId }) => ids.has(atClipId))
+}
+
+export function normalizeClipTransitions(stored: unknown, clips: readonly { readonly id: string }[]): readonly ClipTransition[] {
+  if (!Array.isArray(stored)) return []
+  const byClip = new Map<string, ClipTransition>()
+  for (const entry of stored) {
+    if (!isRecord(entry)) continue
+    const { id, atClipId, kind, durationMs } = entry
+    if (typeof id !== 'string' || typeof atClipId !== 'string' || byClip.has(atClipId)) continue
+    if (!clipTransitionKinds.includes(kind as ClipTransitionKind)) continue
+    const { min, max } = transitionDurationRange
+    const length = Math.round(clampFinite(toNumber(durationMs ?? defaultTransitionDurationMs), min, max))
+    byClip.set(atClipId, { id, atClipId, kind: kind as ClipTransitionKind, durationMs: length })
+  }
+  return dropOrphanTransitions([...byClip.values()], clips)
+}

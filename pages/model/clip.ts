@@ -1,6 +1,9 @@
 import type { ClipEffect } from './clip-look'
+import { normalizeClipEffect } from './clip-look'
 import type { Region } from './region'
+import { normalizeRegions } from './region'
 import type { SourceMs, TimelineMs } from './time'
+import { booleanOr, finiteOr, present, roundedOr, textOr } from './values'
 
 /** One piece of the recording placed on the timeline. No clips at all means the whole recording at speed 1. */
 export interface ClipRegion extends Region {
@@ -28,3 +31,18 @@ export interface ClipSegment {
 
 /** Clips placed by auto-pace take this prefix and a number. */
 export const autoPaceClipIdPrefix = 'clip-autopace-'
+
+/** The clip's speed; one that is not above 0 reads as 1. */
+export const clipSpeed = ({ speed }: Pick<ClipRegion, 'speed'>) => (Number.isFinite(speed) && speed > 0 ? speed : 1)
+
+export const normalizeClipRegions = (stored: unknown) =>
+  normalizeRegions<ClipRegion>(stored, (clip) =>
+    present({
+      speed: finiteOr(clip.speed, 1),
+      muted: booleanOr(clip.muted, false),
+      showSourceAudio: booleanOr(clip.showSourceAudio, false),
+      sourceStartMs: roundedOr(clip.sourceStartMs, undefined) as SourceMs | undefined,
+      retimeGroupId: textOr(clip.retimeGroupId, undefined),
+      effect: normalizeClipEffect(clip.effect),
+    }),
+  )

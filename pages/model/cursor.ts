@@ -1,5 +1,6 @@
 import { frozen } from './frozen'
 import type { SourceMs } from './time'
+import { isNonBlankText, oneOfOrDefault, textOr } from './values'
 
 export const cursorClickEffects = frozen(['none', 'spotlight', 'ripple', 'echo'])
 export type CursorClickEffect = (typeof cursorClickEffects)[number]
@@ -23,3 +24,18 @@ export interface CursorTelemetrySample {
   readonly interactionType?: CursorInteraction
   readonly cursorType?: CursorShape
 }
+
+/** "burst" is how earlier versions named "echo". */
+export const normalizeClickEffect = (value: unknown, fallback: CursorClickEffect = defaultClickEffect): CursorClickEffect =>
+  value === 'burst' ? 'echo' : oneOfOrDefault(value, cursorClickEffects, fallback)
+
+/** "#" and six digits in upper case; a colour of three digits is spelt out. */
+export function normalizeHexColor(value: unknown, fallback = defaultClickEffectColor): string {
+  const [, digits] = /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.exec(textOr(value, '').trim()) ?? []
+  if (!digits) return fallback
+  return `#${digits.length === 3 ? digits.replace(/./g, '$&$&') : digits}`.toUpperCase()
+}
+
+/** Extensions bring styles of their own, so any id will do. "mono" is how earlier versions named "tahoe-inverted". */
+export const normalizeCursorStyle = (value: unknown) =>
+  value === 'mono' ? 'tahoe-inverted' : isNonBlankText(value) ? value : defaultCursorStyle

@@ -1,4 +1,6 @@
 import { frozen } from './frozen'
+import type { UnknownRecord } from './values'
+import { booleanOr, oneOfOrDefault } from './values'
 
 export const exportFormats = frozen(['mp4', 'gif'])
 export const exportQualities = frozen(['medium', 'good', 'high', 'source'])
@@ -41,3 +43,20 @@ export interface ExportSettings {
   readonly gifLoop: boolean
   readonly gifSizePreset: GifSizePreset
 }
+
+export const normalizeEncodingMode = (value: unknown) => oneOfOrDefault(value, exportEncodingModes, 'balanced')
+export const normalizeBackendPreference = (value: unknown) => oneOfOrDefault(value, exportBackendPreferences, 'auto')
+export const normalizePipelineModel = (value: unknown) => oneOfOrDefault(value, exportPipelineModels, 'modern')
+export const normalizeMp4FrameRate = (value: unknown) => oneOfOrDefault(value, mp4FrameRates, 30)
+
+export const normalizeExportSettings = (stored: UnknownRecord): ExportSettings => ({
+  exportFormat: oneOfOrDefault(stored.exportFormat, exportFormats, 'mp4'),
+  exportQuality: oneOfOrDefault(stored.exportQuality, exportQualities, 'source'),
+  exportEncodingMode: normalizeEncodingMode(stored.exportEncodingMode),
+  exportBackendPreference: normalizeBackendPreference(stored.exportBackendPreference),
+  exportPipelineModel: normalizePipelineModel(stored.exportPipelineModel),
+  mp4FrameRate: normalizeMp4FrameRate(stored.mp4FrameRate),
+  gifFrameRate: oneOfOrDefault(stored.gifFrameRate, gifFrameRates, 15),
+  gifLoop: booleanOr(stored.gifLoop, true),
+  gifSizePreset: oneOfOrDefault(stored.gifSizePreset, ['medium', 'large', 'original'] as const, 'medium'),
+})

@@ -1,4 +1,5 @@
 import { frozen } from './frozen'
+import { clampOrDefault, oneOfOrDefault, recordOrEmpty } from './values'
 
 export const zoomEasings = frozen(['tavrix', 'glide', 'smooth', 'snappy', 'linear'])
 export type ZoomEasing = (typeof zoomEasings)[number]
@@ -88,3 +89,22 @@ export const motionPresets: Readonly<Record<MotionPreset['id'], MotionPreset>> =
     cursorClickBounceDuration: defaultClickBounceDurationMs,
   },
 })
+
+/** "kestova" is how earlier versions named "tavrix". */
+export const normalizeZoomEasing = (value: unknown, fallback: ZoomEasing): ZoomEasing =>
+  value === 'kestova' ? 'tavrix' : oneOfOrDefault(value, zoomEasings, fallback)
+
+export function normalizeZoomMotionBlurTuning(value: unknown): ZoomMotionBlurTuning {
+  const stored = recordOrEmpty(value)
+  const read = (key: keyof ZoomMotionBlurTuning) =>
+    clampOrDefault(stored[key], zoomMotionBlurTuningRanges[key], defaultZoomMotionBlurTuning[key])
+  return {
+    panVelocityThreshold: read('panVelocityThreshold'),
+    zoomVelocityThreshold: read('zoomVelocityThreshold'),
+    maxDirectionalBlurPx: read('maxDirectionalBlurPx'),
+    maxRadialBlurStrength: read('maxRadialBlurStrength'),
+    panResponsePerSecond: read('panResponsePerSecond'),
+    zoomResponsePerSecond: read('zoomResponsePerSecond'),
+    zoomSafeZoneRadiusPx: read('zoomSafeZoneRadiusPx'),
+  }
+}

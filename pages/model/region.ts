@@ -1,4 +1,6 @@
 import type { SourceMs, TimelineMs } from './time'
+import type { UnknownRecord } from './values'
+import { clampRange, isFiniteNumber, isRecord, oneOfOrDefault, roundedOr } from './values'
 
 /** A stretch of time, its end not included. Stored spans are whole milliseconds and at least one long. */
 export interface Span<Time extends number = TimelineMs> {
@@ -21,3 +23,59 @@ export interface SpeedRegion extends Region<SourceMs> {
 }
 
 export type RegionKind = 'zoom' | 'clip' | 'annotation' | 'audio'
+
+/** The number of the next id of a kind: one more than the largest among the ids "kind-number". */
+export function nextRegionIdNumber(kind: string, ids: Iterable<string>): number {
+  const prefix = `${kind}-`
+  let largest = 0
+  for (const id of ids) {
+    if (id.startsWith(prefix) && /^\d+$/.test(id.slice(prefix.length))) largest = Math.max(largest, Number(id.slice(prefix.length)))
+  }
+  return largest + 1
+}
+
+/** A copy in order of start; regions that start together keep their order. */
+export const sortByStart = <R extends { readonly startMs: number }>(regions: readonly R[]): R[] =>
+  regions.toSorted((a, b) => a.startMs - b.startMs)
+
+/** Spans that only touch do not overlap. */
+export const spansOverlap = (a: Span<number>, b: Span<number>) => a.endMs > b.startMs && a.startMs < b.endMs
+
+/** Room for any recording, and small enough that whole milliseconds stay exact. */
+const latestMs = 2 ** 52
+
+/** The whole, forward span nearest to what is stored. */
+export function normalizeSpan(stored: UnknownRecord): Span<number> {
+  const start = roundedOr(stored.startMs, 0)
+  const end = roundedOr(stored.endMs, start + 1000)
+  const startMs = clampRange(Math.min(start, end), 0, latestMs)
+  return { startMs, endMs: clampRange(end, startMs + 1, latestMs + 1) }
+}
+
+/**
+ * Reads a stored list. Entries without an id are dropped, the others keep their order. `readFields` adds what its kind
+ * holds besides id and span, or gives null to drop the entry; `position` counts the kept entries from 1.
+ */
+export function normalizeRegions<R extends Region<number>>(
+  stored: unknown,
+  readFields: (entry: UnknownRecord, span: Span<number>, position: number) => Omit<R, 'id' | 'startMs' | 'endMs'> | null,
+): R[] {
+  if (!Array.isArray(stored)) return []
+  return stored
+    .filter((entry): entry is UnknownRecord & { id: string } => isRecord(entry) && typeof entry.id === 'string')
+    .flatMap((entry, index) => {
+      const span = normalizeSpan(entry)
+      const fields = readFields(entry, span, index + 1)
+      return fields ? [{ id: entry.id, ...span, ...fields } as unknown as R] : []
+    })
+}
+
+export const normalizeTrimRegions = (stored: unknown) => normalizeRegions<TrimRegion>(stored, () => ({}))
+
+const storedSpeeds = [0.25, 0.5, 0.75, 1.25, 1.5, 1.75, 2] as const
+
+export const normalizeSpeedRegions = (stored: unknown) =>
+  normalizeRegions<SpeedRegion>(stored, ({ speed }) => ({ speed: oneOfOrDefault(speed, storedSpeeds, 1.5) }))
+
+/** The row of a region that lies on one of several tracks. */
+export const normalizeTrackIndex = (value: unknown) => (isFiniteNumber(value) ? Math.max(0, Math.floor(value)) : 0)

@@ -1,6 +1,8 @@
 import { frozen } from './frozen'
 import type { Region } from './region'
+import { normalizeRegions } from './region'
 import type { TimelineMs } from './time'
+import { clampRange, finiteOr, oneOfOrDefault, present, recordOrEmpty } from './values'
 
 export type ZoomDepth = 1 | 2 | 3 | 4 | 5 | 6
 
@@ -19,3 +21,17 @@ export interface ZoomRegion<Time extends number = TimelineMs> extends Region<Tim
   /** "manual" keeps the focus; "auto", or none, lets the camera follow the cursor. */
   readonly mode?: 'auto' | 'manual'
 }
+
+const clampCoordinate = (value: number) => (Number.isNaN(value) ? 0.5 : clampRange(value, 0, 1) + 0)
+
+export const clampZoomFocus = ({ cx, cy }: ZoomFocus): ZoomFocus => ({ cx: clampCoordinate(cx), cy: clampCoordinate(cy) })
+
+export const normalizeZoomRegions = (stored: unknown) =>
+  normalizeRegions<ZoomRegion>(stored, (zoom) => {
+    const { cx, cy } = recordOrEmpty(zoom.focus)
+    return present({
+      depth: oneOfOrDefault(zoom.depth, [1, 2, 3, 4, 5, 6] as const, 3),
+      focus: clampZoomFocus({ cx: finiteOr(cx, 0.5), cy: finiteOr(cy, 0.5) }),
+      mode: oneOfOrDefault(zoom.mode, ['auto', 'manual'] as const, undefined),
+    })
+  })

@@ -1,0 +1,130 @@
+import type { ClipRegion, ClipSegment } from './clip'
+import { clipSpeed } from './clip'
+import type { Region, Span } from './region'
+import { sortByStart } from './region'
+import type { SourceMs, TimelineMs } from './time'
+
+/**
+ * Works out where each clip lies on both clocks, in timeline order. A clip that overlaps the one before is pushed behind
+ * it. One without a source start goes on where the one before ended, a gap between them counting as recording at speed 1.
+ */
+export function mapClipSegments(clips: readonly ClipRegion[]): ClipSegment[] {
+  let timelineEnd = 0
+  let sourceEnd = 0
+  return sortByStart(clips).map((clip) => {
+    const timelineStart = Math.max(clip.startMs, timelineEnd)
+    const sourceStart = clip.sourceStartMs ?? sourceEnd + (timelineStart - timelineEnd)
+    timelineEnd = Math.max(timelineStart, clip.endMs)
+    sourceEnd = sourceStart + (timelineEnd - timelineStart) * clipSpeed(clip)
+    return {
+      clip,
+      timelineStartMs: Math.round(timelineStart) as TimelineMs,
+      timelineEndMs: Math.round(timelineEnd) as TimelineMs,
+      sourceStartMs: Math.round(sourceStart) as SourceMs,
+      sourceEndMs: Math.round(sourceEnd) as SourceMs,
+    }
+  })
+}
+
+/** One clip as both clocks see it: `from` the clock that is asked, `to` the one that answers. */
+interface Stretch<From extends number, To extends number> {
+  readonly from: Span<From>
+  readonly to: Span<To>
+  readonly convertLength: (ms: number) => number
+}
+
+const ontoSource = (segment: ClipSegment): Stretch<TimelineMs, SourceMs> => ({
+  from: { startMs: segment.timelineStartMs, endMs: segment.timelineEndMs },
+  to: { startMs: segment.sourceStartMs, endMs: segment.sourceEndMs },
+  convertLength: (ms) => ms * clipSpeed(segment.clip),
+})
+
+const ontoTimeline = (segment: ClipSegment): Stretch<SourceMs, TimelineMs> => ({
+  from: { startMs: segment.sourceStartMs, endMs: segment.sourceEndMs },
+  to: { startMs: segment.timelineStartMs, endMs: segment.timelineEndMs },
+  convertLength: (ms) => ms / clipSpeed(segment.clip),
+})
+
+/** Which of two clips answers for the moment at which one ends and the other begins. */
+type AtCut = 'clip-before' | 'clip-after'
+
+function convert<From extends number, To extends number>(time: From, stretches: readonly Stretch<From, To>[], atCut: AtCut): To {
+  const at = Math.round(time) + 0
+  if (stretches.length === 0) return at as number as To
+
+  const holding = stretches.filter(({ from }) => from.startMs <= at && at <= from.endMs)
+  const answering = (atCut === 'clip-after' && holding.find(({ from }) => at < from.endMs)) || holding[0]
+  if (answering) return (Math.round(answering.to.startMs + answering.convertLength(at - answering.from.startMs)) + 0) as To
+
+  const edges = stretches.flatMap(({ from, to }) => [
+    { distance: Math.abs(at - from.startMs), answer: to.startMs },
+    { distance: Math.abs(at - from.endMs), answer: to.endMs },
+  ])
+  return edges.reduce((nearest, edge) => (edge.distance < nearest.distance ? edge : nearest)).answer
+}
+
+/** The recording time shown at a moment of the timeline; outside every clip, that of the nearest clip edge. */
+export const timelineToSourceMs = (time: TimelineMs, clips: readonly ClipRegion[]) =>
+  convert(time, mapClipSegments(clips).map(ontoSource), 'clip-before')
+
+/** When the timeline shows a moment of the recording; where no clip does, the time of the nearest clip edge. */
+export const sourceToTimelineMs = (time: SourceMs, clips: readonly ClipRegion[]) =>
+  convert(time, mapClipSegments(clips).map(ontoTimeline), 'clip-before')
+
+/** Maps regions edge by edge: at a cut, a start belongs to the clip that follows and an end to the clip before. */
+function spanConverter<From extends number, To extends number>(stretches: readonly Stretch<From, To>[]) {
+  return <R extends Region<From>>(region: R) => ({
+    ...region,
+    startMs: convert(region.startMs, stretches, 'clip-after'),
+    endMs: convert(region.endMs, stretches, 'clip-before'),
+  })
+}
+
+/** What painters are handed: the regions in source time. One that covers no footage is left out. */
+export const regionsToSource = <R extends Region>(regions: readonly R[], clips: readonly ClipRegion[]) =>
+  regions.map(spanConverter(mapClipSegments(clips).map(ontoSource))).filter(({ startMs, endMs }) => endMs > startMs) as unknown as (Omit<
+    R,
+    'startMs' | 'endMs'
+  > &
+    Span<SourceMs>)[]
+
+export const regionsToTimeline = <R extends Region<SourceMs>>(regions: readonly R[], clips: readonly ClipRegion[]) =>
+  regions.map(spanConverter(mapClipSegments(clips).map(ontoTimeline)))
+
+/** The end of the last clip; without clips, that of the recording. */
+export const timelineEndMs = (clips: readonly ClipRegion[], durationMs: number) =>
+  (clips.length === 0
+    ? Math.max(0, Math.round(durationMs))
+    : clips.reduce((latest, { endMs }) => Math.max(latest, Math.round(endMs)), 0)) as TimelineMs
+
+/** A cut wider than this is one that the eye sees. */
+const cutToleranceMs = 50
+
+export interface ClipBoundary {
+  readonly clipId: string
+  /** The clip's place on the timeline; boundaries begin at the second clip, 1. */
+  readonly index: number
+  readonly timelineMs: TimelineMs
+  /** The clip does not simply go on where the one before ended. */
+  readonly isCut: boolean
+}
+
+export const listClipBoundaries = (clips: readonly ClipRegion[]): ClipBoundary[] =>
+  mapClipSegments(clips).flatMap((segment, index, segments) => {
+    if (index === 0) return []
+    const before = segments[index - 1]
+    return {
+      clipId: segment.clip.id,
+      index,
+      timelineMs: segment.timelineStartMs,
+      isCut:
+        Math.abs(segment.sourceStartMs - before.sourceEndMs) > cutToleranceMs ||
+        segment.timelineStartMs - before.timelineEndMs > cutToleranceMs,
+    }
+  })
+
+/** The clips that begin anew: the first, and each one after a cut. */
+export const cutClipIds = (clips: readonly ClipRegion[]) => [
+  ...mapClipSegments(clips).slice(0, 1).map(({ clip }) => clip.id),
+  ...listClipBoundaries(clips).filter(({ isCut }) => isCut).map(({ clipId }) => clipId),
+]

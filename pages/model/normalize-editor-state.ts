@@ -1,0 +1,118 @@
+import { normalizeAnnotationRegions } from './annotation'
+import type { SourceAudioTrackMap } from './audio'
+import { normalizeAudioRegions, normalizeBackgroundMusic } from './audio'
+import { normalizeWebcamSettings } from './bubble'
+import { normalizeAutoCaptionSettings, normalizeCaptionCues } from './captions'
+import { normalizeIntroOutro } from './cards'
+import { normalizeClipRegions } from './clip'
+import { normalizeClipTransitions } from './clip-transition'
+import { normalizeClickEffect, normalizeCursorStyle, normalizeHexColor } from './cursor'
+import type { EditorState } from './editor-state'
+import {
+  DEFAULT_WALLPAPER,
+  defaultBorderRadius,
+  defaultConnectedZoomEasing,
+  defaultShadowIntensity,
+  defaultZoomInEasing,
+  defaultZoomInOverlapMs,
+  defaultZoomOutEasing,
+  motionBlurSampleCounts,
+  numberSettings,
+} from './editor-state'
+import { normalizeExportSettings } from './export-settings'
+import { normalizeAspectRatio, normalizeCropRegion, normalizePadding } from './framing'
+import { motionPresets, normalizeZoomEasing, normalizeZoomMotionBlurTuning } from './motion'
+import { normalizeSpeedRegions, normalizeTrimRegions } from './region'
+import { booleanOr, clampOrDefault, finiteOr, isRecord, numberIn, recordOrEmpty, textOr } from './values'
+import { normalizeZoomRegions } from './zoom'
+
+/** The temporal blur works with odd numbers of samples. */
+function normalizeSampleCount(value: unknown) {
+  const count = Math.round(numberIn(value, motionBlurSampleCounts))
+  return count % 2 === 0 ? count + 1 : count
+}
+
+const mapOrEmpty = <Map extends object>(value: unknown) => (isRecord(value) ? value : {}) as Map
+
+/**
+ * Makes a complete editing state of anything that was stored, also by earlier versions: what is missing takes its
+ * default, what is out of range the nearest value in it, and keys that a state does not have are dropped.
+ */
+export function normalizeEditorState(input: unknown): EditorState {
+  const stored = recordOrEmpty(input)
+  const number = (key: keyof typeof numberSettings) => numberIn(stored[key], numberSettings[key])
+
+  // Earlier versions had a switch for the background's blur.
+  const backgroundBlur = clampOrDefault(stored.backgroundBlur, numberSettings.backgroundBlur, stored.showBlur ? 2 : 0)
+  const zoomMotionBlur = number('zoomMotionBlur')
+  const zoomInDurationMs = number('zoomInDurationMs')
+  const clipRegions = normalizeClipRegions(stored.clipRegions)
+
+  return {
+    wallpaper: textOr(stored.wallpaper, DEFAULT_WALLPAPER),
+    shadowIntensity: finiteOr(stored.shadowIntensity, defaultShadowIntensity),
+    backgroundBlur,
+    borderRadius: finiteOr(stored.borderRadius, defaultBorderRadius),
+    padding: normalizePadding(stored.padding),
+    frame: textOr(stored.frame, null),
+    cropRegion: normalizeCropRegion(stored.cropRegion),
+    aspectRatio: normalizeAspectRatio(stored.aspectRatio),
+
+    zoomMotionBlur,
+    zoomMotionBlurTuning: normalizeZoomMotionBlurTuning(stored.zoomMotionBlurTuning),
+    zoomTemporalMotionBlur: clampOrDefault(stored.zoomTemporalMotionBlur, numberSettings.zoomMotionBlur, zoomMotionBlur),
+    zoomMotionBlurSampleCount: normalizeSampleCount(stored.zoomMotionBlurSampleCount),
+    zoomMotionBlurShutterFraction: number('zoomMotionBlurShutterFraction'),
+    connectZooms: booleanOr(stored.connectZooms, true),
+    zoomInDurationMs,
+    zoomInOverlapMs: clampOrDefault(stored.zoomInOverlapMs, { min: 0, max: zoomInDurationMs }, defaultZoomInOverlapMs),
+    zoomOutDurationMs: number('zoomOutDurationMs'),
+    connectedZoomGapMs: number('connectedZoomGapMs'),
+    connectedZoomDurationMs: number('connectedZoomDurationMs'),
+    zoomInEasing: normalizeZoomEasing(stored.zoomInEasing, defaultZoomInEasing),
+    zoomOutEasing: normalizeZoomEasing(stored.zoomOutEasing, defaultZoomOutEasing),
+    connectedZoomEasing: normalizeZoomEasing(stored.connectedZoomEasing, defaultConnectedZoomEasing),
+    zoomSmoothness: motionPresets.focused.zoomSmoothness,
+    zoomClassicMode: stored.zoomClassicMode === true,
+    cameraSpringStiffnessMultiplier: number('cameraSpringStiffnessMultiplier'),
+    cameraSpringDampingMultiplier: number('cameraSpringDampingMultiplier'),
+    cameraSpringMassMultiplier: number('cameraSpringMassMultiplier'),
+
+    showCursor: booleanOr(stored.showCursor, true),
+    loopCursor: booleanOr(stored.loopCursor, false),
+    cursorStyle: normalizeCursorStyle(stored.cursorStyle),
+    cursorClickEffect: normalizeClickEffect(stored.cursorClickEffect),
+    cursorClickEffectColor: normalizeHexColor(stored.cursorClickEffectColor),
+    cursorClickEffectScale: number('cursorClickEffectScale'),
+    cursorClickEffectOpacity: number('cursorClickEffectOpacity'),
+    cursorClickEffectDurationMs: number('cursorClickEffectDurationMs'),
+    cursorSize: number('cursorSize'),
+    cursorSmoothing: number('cursorSmoothing'),
+    cursorSpringStiffnessMultiplier: number('cursorSpringStiffnessMultiplier'),
+    cursorSpringDampingMultiplier: number('cursorSpringDampingMultiplier'),
+    cursorSpringMassMultiplier: number('cursorSpringMassMultiplier'),
+    cursorMotionBlur: number('cursorMotionBlur'),
+    cursorClickBounce: number('cursorClickBounce'),
+    cursorClickBounceDuration: number('cursorClickBounceDuration'),
+    cursorSway: number('cursorSway'),
+
+    webcam: normalizeWebcamSettings(stored.webcam),
+
+    zoomRegions: normalizeZoomRegions(stored.zoomRegions),
+    trimRegions: normalizeTrimRegions(stored.trimRegions),
+    clipRegions,
+    clipTransitions: normalizeClipTransitions(stored.clipTransitions, clipRegions),
+    speedRegions: normalizeSpeedRegions(stored.speedRegions),
+    annotationRegions: normalizeAnnotationRegions(stored.annotationRegions),
+    audioRegions: normalizeAudioRegions(stored.audioRegions),
+    autoCaptions: normalizeCaptionCues(stored.autoCaptions),
+
+    autoCaptionSettings: normalizeAutoCaptionSettings(stored.autoCaptionSettings),
+    sourceAudioTrackSettingsByClip: mapOrEmpty<Record<string, SourceAudioTrackMap>>(stored.sourceAudioTrackSettingsByClip),
+    defaultSourceAudioTrackSettings: mapOrEmpty<SourceAudioTrackMap>(stored.defaultSourceAudioTrackSettings),
+    backgroundMusic: normalizeBackgroundMusic(stored.backgroundMusic),
+    introOutro: normalizeIntroOutro(stored.introOutro),
+
+    ...normalizeExportSettings(stored),
+  }
+}
