@@ -1,0 +1,94 @@
+import { latchFinalizationProgress, type FinalizationProgressState, type FinalizationWatchdog } from './pacing'
+
+export type ExportPhase = 'preparing' | 'extracting' | 'finalizing' | 'saving'
+
+/** The road that a run has taken, as far as it is known. */
+export interface ExportRoad {
+  renderBackend?: string
+  encodeBackend?: 'ffmpeg' | 'webcodecs'
+  encoderName?: string
+}
+
+export interface ExportProgress extends ExportRoad {
+  currentFrame: number
+  totalFrames: number
+  percentage: number
+  /** Seconds. */
+  estimatedTimeRemaining: number
+  renderFps: number
+  phase: ExportPhase
+  /** 0 to 100, while finalizing. */
+  renderProgress?: number
+  /** 0 to 1, once sound is being worked on. */
+  audioProgress?: number
+}
+
+/** Speed is measured over windows of about a second and then smoothed, so that the figure can be read. */
+const SAMPLE_MS = 500
+const WINDOW_MS = 1000
+
+/** Turns the frame counts of one run into what the user is told. */
+export class ProgressReporter {
+  watchdog: FinalizationWatchdog | null = null
+  readonly #onProgress: ((progress: ExportProgress) => void) | undefined
+  readonly #road: () => ExportRoad
+  #startedMs = performance.now()
+  #sampleMs = this.#startedMs
+  #sampleFrame = 0
+  #shownFps = 0
+  #latched: FinalizationProgressState = { lastRenderProgress: -1, lastAudioProgress: -1 }
+
+  constructor(onProgress: ((progress: ExportProgress) => void) | undefined, road: () => ExportRoad) {
+    this.#onProgress = onProgress
+    this.#road = road
+  }
+
+  /** The frame loop begins: speed counts from here. */
+  restart(): void {
+    this.#startedMs = this.#sampleMs = performance.now()
+    this.#sampleFrame = 0
+    this.#shownFps = 0
+  }
+
+  report(currentFrame: number, totalFrames: number, phase: ExportPhase = 'extracting', values: { renderProgress?: number; audioProgress?: number } = {}): void {
+    const now = performance.now()
+    const average = currentFrame / Math.max((now - this.#startedMs) / 1000, 0.001)
+    const intervalMs = Math.max(now - this.#sampleMs, 1)
+    const intervalFps = (1000 * Math.max(currentFrame - this.#sampleFrame, 0)) / intervalMs
+    const complete = currentFrame === totalFrames
+    if (intervalMs >= SAMPLE_MS || complete) {
+      this.#shownFps = this.#shownFps === 0 ? intervalFps : 0.35 * this.#shownFps + 0.65 * intervalFps
+    } else if (this.#shownFps === 0) {
+      this.#shownFps = average
+    }
+    if (intervalMs >= WINDOW_MS || complete) {
+      this.#sampleMs = now
+      this.#sampleFrame = currentFrame
+    }
+    const renderProgress = Math.min(100, Math.max(0, values.renderProgress ?? 100))
+    const drawn = totalFrames > 0 ? (currentFrame / totalFrames) * 100 : 100
+    this.#onProgress?.({
+      currentFrame,
+      totalFrames,
+      percentage: phase === 'preparing' ? 0 : phase === 'finalizing' ? renderProgress : drawn,
+      estimatedTimeRemaining: average > 0 ? Math.max(totalFrames - currentFrame, 0) / average : 0,
+      renderFps: this.#shownFps || intervalFps,
+      phase,
+      ...(phase === 'finalizing' ? { renderProgress } : {}),
+      ...(values.audioProgress === undefined ? {} : { audioProgress: values.audioProgress }),
+      ...this.#road(),
+    })
+  }
+
+  /** Finishing steps report out of order; what the user sees only rises. */
+  reportFinalizing(frames: number, renderProgress: number, audioProgress?: number): void {
+    const { progressed, ...latched } = latchFinalizationProgress({ renderProgress, audioProgress, state: this.#latched })
+    this.#latched = latched
+    if (progressed) this.watchdog?.refreshProgress()
+    const hasAudio = audioProgress !== undefined && Number.isFinite(audioProgress)
+    this.report(frames, frames, 'finalizing', {
+      renderProgress: latched.lastRenderProgress,
+      ...(hasAudio ? { audioProgress: latched.lastAudioProgress } : {}),
+    })
+  }
+}
