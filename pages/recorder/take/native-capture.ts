@@ -1,0 +1,83 @@
+// A take recorded by a capture program of the host.
+
+import type { AppApi } from '../../../bridge/operations'
+import type { CaptureSource, SuccessResult } from '../../../bridge/records'
+import { StartAlreadyExplained, type CaptureSettings, type ScreenCapture } from './screen-capture'
+
+async function microphoneLabel(deviceId: string | undefined): Promise<string | undefined> {
+  if (!deviceId) return undefined
+  try {
+    const devices = await navigator.mediaDevices.enumerateDevices()
+    return devices.find((device) => device.kind === 'audioinput' && device.deviceId === deviceId)?.label || undefined
+  } catch {
+    return undefined
+  }
+}
+
+export async function startNativeCapture(
+  host: AppApi, platform: string, source: CaptureSource, settings: CaptureSettings,
+): Promise<ScreenCapture> {
+  const answer = await host.startNativeScreenRecording(source, {
+    capturesSystemAudio: settings.systemAudioEnabled,
+    capturesMicrophone: settings.microphoneEnabled,
+    microphoneDeviceId: settings.microphoneDeviceId,
+    microphoneLabel: settings.microphoneEnabled ? await microphoneLabel(settings.microphoneDeviceId) : undefined,
+  })
+  if (!answer.success) {
+    const reason = answer.error ?? answer.message ?? 'Failed to start native screen recording'
+    throw answer.userNotified ? new StartAlreadyExplained(reason) : new Error(reason)
+  }
+
+  return {
+    startedAtMs: typeof answer.startedAtMs === 'number' ? answer.startedAtMs : Date.now(),
+    // The programs leave the cursor out of the picture; the editor draws it from its recorded way.
+    cursor: { hideOverlayCursorByDefault: false, nativeCaptureUnavailable: false },
+    native: true,
+    needsMicrophoneTrack: settings.microphoneEnabled && answer.microphoneFallbackRequired === true,
+
+    pause: () => succeeds(host.pauseNativeScreenRecording()),
+    resume: () => succeeds(host.resumeNativeScreenRecording()),
+
+    async store() {
+      const stopped = await answerOf(host.stopNativeScreenRecording())
+      await host.setRecordingState(false).catch(() => {})
+      const path = stopped.success && typeof stopped.path === 'string' ? stopped.path : await recovered(host)
+      if (!path) throw new Error(await failureText(host, platform))
+      return path
+    },
+
+    async complete(activeMs) {
+      if (platform === 'win32') await answerOf(host.muxNativeWindowsRecording(activeMs))
+    },
+
+    async recover() {
+      await host.setRecordingState(false).catch(() => {})
+      return recovered(host)
+    },
+
+    async discard() {
+      void host.setRecordingState(false).catch(() => {})
+      const stopped = await answerOf(host.stopNativeScreenRecording())
+      if (typeof stopped.path === 'string') await answerOf(host.deleteRecordingFile(stopped.path))
+    },
+  }
+}
+
+const answerOf = (request: Promise<SuccessResult>): Promise<SuccessResult> =>
+  request.catch((error: unknown) => ({ success: false, error: String(error) }))
+
+const succeeds = async (request: Promise<SuccessResult>) => (await answerOf(request)).success
+
+async function recovered(host: AppApi): Promise<string | null> {
+  const answer = await answerOf(host.recoverNativeScreenRecording())
+  return answer.success && typeof answer.path === 'string' ? answer.path : null
+}
+
+async function failureText(host: AppApi, platform: string): Promise<string> {
+  const text = `Failed to finish the ${platform === 'darwin' ? 'macOS ' : ''}recording, so the editor was not opened.`
+  const { diagnostics } = (await answerOf(host.getLastNativeCaptureDiagnostics())) as SuccessResult<{
+    diagnostics?: { error?: string; outputPath?: string } | null
+  }>
+  const details = [diagnostics?.error, diagnostics?.outputPath && `Saved file: ${diagnostics.outputPath}`].filter(Boolean)
+  return details.length ? `${text} ${details.join('. ')}` : text
+}

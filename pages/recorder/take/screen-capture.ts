@@ -1,0 +1,36 @@
+// One take of a screen or window, whoever records it: a program of the host, or the page itself.
+
+import type { RecordingSession } from '../../../bridge/records'
+
+/** What the editor must know of the cursor in the picture. */
+export type CursorInPicture = Required<Pick<RecordingSession, 'hideOverlayCursorByDefault' | 'nativeCaptureUnavailable'>>
+
+export interface ScreenCapture {
+  /** Wall clock of the take's first picture. */
+  readonly startedAtMs: number
+  readonly cursor: CursorInPicture
+  /** A program of the host records; its takes always get a session. */
+  readonly native: boolean
+  /** The microphone is wanted, but whoever records the screen cannot record it. */
+  readonly needsMicrophoneTrack: boolean
+  /** Whether it has paused. */
+  pause(): Promise<boolean>
+  resume(): Promise<boolean>
+  /** Ends the take and answers the stored file; null when there was nothing to store. */
+  store(): Promise<string | null>
+  /** What may be done to the stored take while the editor opens. */
+  complete(activeMs: number): Promise<void>
+  /** What is left of a take that ended by itself. */
+  recover(): Promise<string | null>
+  discard(): Promise<void>
+}
+
+/** Records the screen and the chosen sound. */
+export interface CaptureSettings {
+  microphoneEnabled: boolean
+  microphoneDeviceId?: string
+  systemAudioEnabled: boolean
+}
+
+/** A start that failed after the host has told the user why. */
+export class StartAlreadyExplained extends Error {}

@@ -1,0 +1,228 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { AppApi } from '../../../bridge/operations'
+import type { RecordingInterruption } from '../../../bridge/records'
+import { ScreenRecorder, type ScreenRecorderState } from './screen-recorder'
+
+type Answers = Partial<Record<keyof AppApi, unknown>>
+
+const closedWindow: RecordingInterruption = { reason: 'window-unavailable', message: 'The selected window is no longer capturable.' }
+
+/** A host that notes what it is asked, and keeps an answer back as long as a test wants. */
+function createHost(answers: Answers) {
+  const asked: string[] = []
+  const held = new Map<string, { promise: Promise<void>; resolve: () => void }>()
+  const listeners: Record<string, (value?: unknown) => void> = {}
+  const usual: Answers = {
+    getPlatform: 'linux',
+    getSelectedSource: { id: 'screen:1', name: 'Screen 1', sourceType: 'screen' },
+    startCountdown: { success: true },
+    startNativeScreenRecording: { success: true, startedAtMs: Date.now() },
+    stopNativeScreenRecording: { success: true, path: '/take.mp4' },
+    openPageRecording: { success: true, recordingId: 'page-1' },
+    finishPageRecording: { success: true, path: '/page.webm' },
+    recoverNativeScreenRecording: { success: false },
+    switchToEditor: { ok: true },
+    getSources: [],
+  }
+  const host = new Proxy({} as AppApi, {
+    get: (_, name: string) => (...args: unknown[]) => {
+      if (/^on[A-Z]/.test(name)) {
+        listeners[name] = args[0] as () => void
+        return () => {}
+      }
+      asked.push(name)
+      const answer = { [name]: { success: true }, ...usual, ...answers }[name]
+      return (held.get(name)?.promise ?? Promise.resolve()).then(() => answer)
+    },
+  })
+  return {
+    host, asked, listeners,
+    hold(name: string) {
+      let resolve = () => {}
+      held.set(name, { promise: new Promise((settled) => (resolve = settled)), resolve: () => resolve() })
+    },
+    answer: (name: string) => held.get(name)!.resolve(),
+  }
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(50)
+
+/** The requests that decide what becomes of a take. */
+const decisive = [
+  'startCountdown', 'cancelCountdown', 'startNativeScreenRecording', 'pauseNativeScreenRecording', 'resumeNativeScreenRecording',
+  'stopNativeScreenRecording', 'recoverNativeScreenRecording', 'deleteRecordingFile', 'openPageRecording', 'finishPageRecording',
+  'discardPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'hudOverlayClose', 'openSourceSelector',
+]
+const short = (names: string[]) => names.filter((name) => decisive.includes(name)).map((name) => name.replace('NativeScreenRecording', ''))
+
+type Bench = ReturnType<typeof createHost> & { recorder: ScreenRecorder }
+type Step = (bench: Bench) => unknown
+
+const record: Step = ({ recorder }) => recorder.toggle()
+const stop: Step = ({ recorder }) => recorder.toggle()
+const trayStop: Step = ({ listeners }) => listeners.onStopRecordingFromTray()
+const cancel: Step = ({ recorder }) => recorder.send('cancel')
+const pause: Step = ({ recorder }) => recorder.send('pause')
+const resume: Step = ({ recorder }) => recorder.send('resume')
+const windowCloses: Step = ({ listeners }) => listeners.onRecordingInterrupted(closedWindow)
+const hold = (name: keyof AppApi): Step => (bench) => bench.hold(name)
+const answer = (name: keyof AppApi): Step => (bench) => bench.answer(name)
+
+const begun = ['startCountdown', 'start']
+const handedOver = ['setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'hudOverlayClose']
+
+interface Order {
+  name: string
+  steps: Step[]
+  asked: string[]
+  ends: ScreenRecorderState['phase']
+  answers?: Answers
+  told?: string
+}
+
+const orders: Order[] = [
+  { name: 'Record, Stop', steps: [record, settle, stop], asked: [...begun, 'stop', ...handedOver], ends: 'idle' },
+  { name: 'a second press on Record', steps: [record, record, settle, settle], asked: begun, ends: 'recording' },
+  { name: 'a cancelled countdown', steps: [record], answers: { startCountdown: { success: false, cancelled: true } }, asked: ['startCountdown'], ends: 'idle' },
+  {
+    name: 'a stop during the countdown, whose answer comes late',
+    steps: [hold('startCountdown'), record, settle, trayStop, settle, answer('startCountdown')],
+    asked: ['startCountdown', 'cancelCountdown'], ends: 'idle',
+  },
+  {
+    name: 'a stop before the start is answered',
+    steps: [hold('startNativeScreenRecording'), record, settle, trayStop, settle, answer('startNativeScreenRecording')],
+    asked: [...begun, 'stop', ...handedOver], ends: 'idle',
+  },
+  { name: 'tray and bar stopping together', steps: [record, settle, trayStop, stop], asked: [...begun, 'stop', ...handedOver], ends: 'idle' },
+  { name: 'pause, resume, pause, Stop', steps: [record, settle, pause, settle, resume, settle, pause, settle, stop], asked: [...begun, 'pause', 'resume', 'pause', 'stop', ...handedOver], ends: 'idle' },
+  { name: 'a refused pause', steps: [record, settle, pause], answers: { pauseNativeScreenRecording: { success: false } }, asked: [...begun, 'pause'], ends: 'recording' },
+  {
+    name: 'Stop while a pause is on its way',
+    steps: [record, settle, hold('pauseNativeScreenRecording'), pause, stop, settle, answer('pauseNativeScreenRecording')],
+    asked: [...begun, 'pause', 'stop', ...handedOver], ends: 'idle',
+  },
+  { name: 'Cancel', steps: [record, settle, cancel], asked: [...begun, 'stop', 'deleteRecordingFile'], ends: 'idle' },
+  {
+    name: 'Cancel and Record while the take is being stored',
+    steps: [record, settle, hold('stopNativeScreenRecording'), stop, cancel, record, settle, answer('stopNativeScreenRecording')],
+    asked: [...begun, 'stop', ...handedOver], ends: 'idle',
+  },
+  {
+    name: 'Record before a cancelled take is gone',
+    steps: [record, settle, hold('stopNativeScreenRecording'), cancel, record, settle, answer('stopNativeScreenRecording')],
+    asked: [...begun, 'stop', 'deleteRecordingFile'], ends: 'idle',
+  },
+  {
+    name: 'the recorded window closes',
+    steps: [record, settle, windowCloses, stop], answers: { recoverNativeScreenRecording: { success: true, path: '/rest.mp4' } },
+    asked: [...begun, 'recover', ...handedOver], ends: 'idle',
+  },
+  {
+    name: 'the recorded window closes and nothing of the take is left',
+    steps: [record, settle, windowCloses], asked: [...begun, 'recover', 'openSourceSelector'], ends: 'idle', told: closedWindow.message,
+  },
+  {
+    name: 'a stop that yields no file',
+    steps: [record, settle, stop], asked: [...begun, 'stop', 'recover'], ends: 'idle',
+    answers: { stopNativeScreenRecording: { success: false }, getLastNativeCaptureDiagnostics: { success: true, diagnostics: { error: 'killed', outputPath: '/t.mp4' } } },
+    told: 'Failed to finish the recording, so the editor was not opened. killed. Saved file: /t.mp4',
+  },
+  {
+    name: 'an editor that does not open: the bar stays',
+    steps: [record, settle, stop], answers: { switchToEditor: { ok: false } },
+    asked: [...begun, 'stop', 'setCurrentVideoPath', 'switchToEditor'], ends: 'idle',
+    told: 'The recording was saved, but the editor could not be opened. You will find it on Home.',
+  },
+  {
+    name: 'a program that does not start: the page records the screen',
+    steps: [record, settle, stop], answers: { startNativeScreenRecording: { success: false, error: 'no display' } },
+    asked: [...begun, 'openPageRecording', 'finishPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'hudOverlayClose'], ends: 'idle',
+    told: 'Native capture failed to start. Falling back to browser capture.',
+  },
+  {
+    name: '“Stop sharing” while the page records',
+    steps: [record, settle, () => sharedPicture.dispatchEvent(new Event('ended'))], answers: { startNativeScreenRecording: { success: false } },
+    asked: [...begun, 'openPageRecording', 'finishPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'hudOverlayClose'], ends: 'idle',
+  },
+  {
+    name: 'a disk that is full when the page records',
+    steps: [record, settle, () => vi.advanceTimersByTimeAsync(600)],
+    answers: { startNativeScreenRecording: { success: false }, appendPageRecording: { success: false, message: 'The disk is full.' } },
+    asked: [...begun, 'openPageRecording', 'discardPageRecording'], ends: 'idle', told: 'The disk is full.',
+  },
+  {
+    name: 'a program that does not start on a window: the page must not show more than that',
+    steps: [record, settle],
+    answers: { startNativeScreenRecording: { success: false, error: 'no such window' }, getSelectedSource: { id: 'window:7', name: 'Notes' } },
+    asked: begun, ends: 'idle', told: 'Failed to start recording: no such window',
+  },
+  { name: 'no source', steps: [record, settle], answers: { getSelectedSource: null }, asked: ['startCountdown'], ends: 'idle', told: 'Please select a source to record' },
+]
+
+/** The picture of the screen that the page shares; a test ends it as the user would. */
+let sharedPicture: EventTarget & Partial<MediaStreamTrack>
+
+class TestStream {
+  constructor(readonly tracks = [sharedPicture]) {}
+  getTracks = () => this.tracks
+  getVideoTracks = () => this.tracks
+  getAudioTracks = () => []
+}
+
+/** Gives a piece every slice, as the engine's does, and the last one when stopped. */
+class TestMediaRecorder extends EventTarget {
+  static isTypeSupported = () => true
+  state = 'inactive'
+  mimeType = 'video/webm'
+  ondataavailable: ((event: { data: Blob }) => void) | null = null
+  onstop: (() => void) | null = null
+  #timer?: ReturnType<typeof setInterval>
+  #give = () => this.ondataavailable?.({ data: new Blob(['picture']) })
+
+  start(sliceMs: number) {
+    this.state = 'recording'
+    this.#timer = setInterval(this.#give, sliceMs)
+  }
+  stop() {
+    this.state = 'inactive'
+    clearInterval(this.#timer)
+    queueMicrotask(() => {
+      this.#give()
+      this.onstop?.()
+      this.dispatchEvent(new Event('stop'))
+    })
+  }
+}
+
+describe('the recorder', () => {
+  beforeEach(() => {
+    vi.useFakeTimers()
+    sharedPicture = Object.assign(new EventTarget(), { stop: () => {}, applyConstraints: async () => {}, getSettings: () => ({}) })
+    vi.stubGlobal('navigator', { mediaDevices: { getDisplayMedia: async () => new TestStream() } })
+    vi.stubGlobal('MediaRecorder', TestMediaRecorder)
+    vi.stubGlobal('MediaStream', TestStream)
+    vi.stubGlobal('document', { createElement: () => ({ canPlayType: () => 'probably' }) })
+  })
+  afterEach(() => {
+    vi.useRealTimers()
+    vi.unstubAllGlobals()
+  })
+
+  it.each(orders)('$name', async ({ steps, asked, ends, answers = {}, told }) => {
+    const bench = createHost(answers)
+    const messages: string[] = []
+    const recorder = new ScreenRecorder(bench.host, {
+      alert: async (text) => void messages.push(text),
+      toast: (_, text) => void messages.push(text),
+    })
+    recorder.connect()
+    await settle()
+    for (const step of steps) await step({ ...bench, recorder })
+    await settle()
+
+    expect(short(bench.asked)).toEqual(asked)
+    expect(recorder.state.getState().phase).toBe(ends)
+    if (told) expect(messages).toContain(told)
+  })
+})

@@ -1,0 +1,113 @@
+// A recorder of the page's own whose pieces go to a file of the host as they come: an hour of video fits on the disk,
+// not in a page.
+
+import type { AppApi } from '../../../bridge/operations'
+import { ActiveClock } from './active-clock'
+import { describeError } from './describe-error'
+import { recorderSliceMs, recordingFileExtension } from './media-choices'
+
+export interface StreamedRecorderOptions extends MediaRecorderOptions {
+  /** Without its extension, which follows from what is recorded. */
+  baseName: string
+  /** The file takes no more, or the recorder has failed; what was written until then is kept. */
+  onTrouble?: (message: string) => void
+}
+
+export class StreamedRecorder {
+  #written = Promise.resolve()
+  #failure: string | null = null
+  #bytes = 0
+  #clock: ActiveClock | null = null
+  #endedAtMs: number | null = null
+
+  private constructor(
+    private readonly host: AppApi,
+    private readonly recorder: MediaRecorder,
+    private readonly recordingId: string,
+    onTrouble: (message: string) => void,
+  ) {
+    const fail = (message: string) => {
+      if (this.#failure !== null) return
+      this.#failure = message
+      onTrouble(message)
+    }
+    recorder.ondataavailable = ({ data }) => {
+      if (!data.size) return
+      this.#written = this.#written.then(async () => {
+        if (this.#failure !== null) return
+        try {
+          const answer = await host.appendPageRecording(recordingId, await data.arrayBuffer())
+          if (answer.success) this.#bytes += data.size
+          else fail(answer.message ?? answer.error ?? 'The recording could not be written.')
+        } catch (error) {
+          fail(describeError(error))
+        }
+      })
+    }
+    recorder.onerror = (event) => fail(describeError((event as ErrorEvent).error))
+    // Also when the device was pulled out: the file is then only as long as the device was there.
+    recorder.onstop = () => {
+      this.#endedAtMs ??= Date.now()
+    }
+  }
+
+  /** Opens the file first, so that a full disk or a missing folder is told before anything is recorded. */
+  static async open(host: AppApi, stream: MediaStream, options: StreamedRecorderOptions): Promise<StreamedRecorder> {
+    const { baseName, onTrouble = () => {}, ...recorderOptions } = options
+    const recorder = new MediaRecorder(stream, recorderOptions)
+    const answer = await host.openPageRecording(baseName + recordingFileExtension(recorder.mimeType || recorderOptions.mimeType || ''))
+    if (!answer.success || !answer.recordingId) throw new Error(answer.message ?? answer.error ?? 'The recording file could not be opened.')
+    return new StreamedRecorder(host, recorder, answer.recordingId, onTrouble)
+  }
+
+  /** Answers the wall-clock time that the recording counts from. */
+  start(): number {
+    this.#clock = new ActiveClock(Date.now())
+    this.recorder.start(recorderSliceMs)
+    return this.#clock.startedAtMs
+  }
+
+  pause(): void {
+    if (this.recorder.state !== 'recording') return
+    this.recorder.pause()
+    this.#clock?.pause(Date.now())
+  }
+
+  resume(): void {
+    if (this.recorder.state !== 'paused') return
+    this.recorder.resume()
+    this.#clock?.resume(Date.now())
+  }
+
+  /** Ends the recorder and waits until everything that it gave is written. */
+  async stop(): Promise<void> {
+    if (this.recorder.state !== 'inactive') {
+      this.#endedAtMs = Date.now()
+      const stopped = new Promise<void>((resolve) => this.recorder.addEventListener('stop', () => resolve(), { once: true }))
+      this.recorder.stop()
+      await stopped
+    }
+    await this.#written
+  }
+
+  /** The stored file; null when nothing was recorded. */
+  async store(): Promise<string | null> {
+    await this.stop()
+    if (!this.#bytes) {
+      await this.discard()
+      return null
+    }
+    const durationMs = this.#clock?.activeMs(this.#endedAtMs ?? Date.now())
+    const answer = await this.host.finishPageRecording(this.recordingId, { durationMs })
+    if (!answer.success) throw new Error(answer.message ?? 'Failed to store the recording.')
+    if (!answer.path) throw new Error('Failed to save the recording.')
+    return answer.path
+  }
+
+  async discard(): Promise<void> {
+    this.recorder.ondataavailable = null
+    if (this.recorder.state !== 'inactive') this.recorder.stop()
+    await this.#written
+    await this.host.discardPageRecording(this.recordingId)
+  }
+}

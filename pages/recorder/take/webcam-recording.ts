@@ -1,0 +1,68 @@
+// The camera, recorded into a file of its own beside the screen.
+
+import type { AppApi } from '../../../bridge/operations'
+import { pickRecorderMimeType, webcamMimeTypes } from './media-choices'
+import { StreamedRecorder } from './streamed-recorder'
+
+export class WebcamRecording {
+  #startedAtMs: number | null = null
+
+  private constructor(private readonly stream: MediaStream, private readonly recorder: StreamedRecorder) {}
+
+  /** Opens the camera and the file; `start` then begins at once. */
+  static async prepare(host: AppApi, stampMs: number, deviceId: string | undefined): Promise<WebcamRecording> {
+    const stream = await navigator.mediaDevices.getUserMedia({
+      video: {
+        ...(deviceId && { deviceId: { exact: deviceId } }),
+        width: { ideal: 1280 }, height: { ideal: 720 }, frameRate: { ideal: 30, max: 30 },
+      },
+      audio: false,
+    })
+    try {
+      const recorder = await StreamedRecorder.open(host, stream, {
+        baseName: `recording-${stampMs}-webcam`,
+        mimeType: pickRecorderMimeType(webcamMimeTypes),
+        videoBitsPerSecond: 8_000_000,
+      })
+      return new WebcamRecording(stream, recorder)
+    } catch (error) {
+      release(stream)
+      throw error
+    }
+  }
+
+  start(): void {
+    this.#startedAtMs = this.recorder.start()
+  }
+
+  /** How much later than the screen the camera began. */
+  offsetFrom(screenStartedAtMs: number): number {
+    return (this.#startedAtMs ?? screenStartedAtMs) - screenStartedAtMs
+  }
+
+  pause(): void {
+    this.recorder.pause()
+  }
+
+  resume(): void {
+    this.recorder.resume()
+  }
+
+  /** The stored file, or null: a take without its camera is still a take. */
+  async store(): Promise<string | null> {
+    try {
+      return await this.recorder.store()
+    } catch {
+      return null
+    } finally {
+      release(this.stream)
+    }
+  }
+
+  async discard(): Promise<void> {
+    release(this.stream)
+    await this.recorder.discard().catch(() => {})
+  }
+}
+
+const release = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
