@@ -1,9 +1,11 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vite'
+import { pageScript } from './bridge/build-page-script'
 
 // The host process and the programs it starts. Packages stay outside the bundle and load from node_modules.
 export default defineConfig({
   publicDir: false,
+  plugins: [pageScript()],
   build: {
     ssr: true,
     outDir: resolve(import.meta.dirname, 'dist-host'),

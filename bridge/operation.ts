@@ -23,6 +23,8 @@ export interface Sync<Args extends unknown[] = unknown[], Answer = unknown> {
 export interface Event<Value = unknown> {
   form: 'event'
   channel: string
+  /** Its last value waits for the page's first listener; other events pass a page that does not listen. */
+  kept?: boolean
   types?: { value: Value }
 }
 
@@ -30,9 +32,20 @@ export interface Event<Value = unknown> {
 export interface Signal {
   form: 'signal'
   channel: string
+  kept?: boolean
 }
 
-/** Sent one way, with an id by which the host's later answer finds the promise. */
+/** The page's answer to an event that carried an id; the host gets one record of both. */
+export interface Reply<Result = unknown> {
+  form: 'reply'
+  channel: string
+  types?: { args: [{ id: string; result: Result }] }
+}
+
+/**
+ * Sent one way as {sessionId, requestId, frameData or frameDataList}. The host's later answer on the result channel finds
+ * the promise by the id, so that a page can keep several writes in flight.
+ */
 export interface FrameWrite<Args extends unknown[] = unknown[]> {
   form: 'frame-write'
   channel: string
@@ -46,13 +59,14 @@ export interface SaveHandler {
   replyChannel: string
 }
 
-export type Operation = Request | Message | Sync | Event | Signal | FrameWrite | SaveHandler
+export type Operation = Request | Message | Sync | Event | Signal | Reply | FrameWrite | SaveHandler
 
 export const request = <Args extends unknown[], Answer>(channel: string): Request<Args, Answer> => ({ form: 'request', channel })
 export const message = <Args extends unknown[]>(channel: string): Message<Args> => ({ form: 'message', channel })
 export const sync = <Args extends unknown[], Answer>(channel: string): Sync<Args, Answer> => ({ form: 'sync', channel })
-export const event = <Value>(channel: string): Event<Value> => ({ form: 'event', channel })
-export const signal = (channel: string): Signal => ({ form: 'signal', channel })
+export const event = <Value>(channel: string, options?: { kept: boolean }): Event<Value> => ({ form: 'event', channel, ...options })
+export const signal = (channel: string, options?: { kept: boolean }): Signal => ({ form: 'signal', channel, ...options })
+export const reply = <Result>(channel: string): Reply<Result> => ({ form: 'reply', channel })
 export const frameWrite = <Args extends unknown[]>(channel: string): FrameWrite<Args> => ({ form: 'frame-write', channel })
 export const saveHandler = (channel: string, replyChannel: string): SaveHandler => ({ form: 'save-handler', channel, replyChannel })
 
@@ -60,6 +74,9 @@ export interface SaveRequest {
   /** Save without a dialog or a notice. */
   silent?: boolean
 }
+
+/** The answer to a frame write: {sessionId, requestId, success, error?}. */
+export const frameWriteResultChannel = 'native-video-export-write-frame-result'
 
 /** The function that a page sees for an operation. */
 export type PageFunction<Op> =
@@ -69,6 +86,7 @@ export type PageFunction<Op> =
   : Op extends FrameWrite<infer Args> ? (...args: Args) => Promise<{ success: boolean; error?: string }>
   : Op extends Event<infer Value> ? (listener: (value: Value) => void) => () => void
   : Op extends Signal ? (listener: () => void) => () => void
+  : Op extends Reply<infer Result> ? (id: string, result: Result) => void
   : Op extends SaveHandler ? (save: (request?: SaveRequest) => boolean | Promise<boolean>) => () => void
   : never
 

@@ -1,11 +1,12 @@
 // Every operation between host and pages, once: its form, its channel, its argument and answer types.
 // The page objects, the host's typed registration and its typed sends all follow from these two tables.
 
-import { event, frameWrite, message, request, saveHandler, signal, sync, type PageObject } from './operation'
+import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
 import type {
   AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
-  NativeRecordingOptions, OkResult, RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingPreferences,
-  RecordingSession, RecordingStateChange, SuccessResult,
+  MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult,
+  ProjectSaveResult, RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry,
+  RecordingPreferences, RecordingSession, RecordingStateChange, StoredRecordingResult, SuccessResult,
 } from './records'
 
 export const appApiOperations = {
@@ -35,7 +36,7 @@ export const appApiOperations = {
   writeClipboard: request<[text: string], OkResult>('clipboard-write-text'),
   setHasUnsavedChanges: message<[hasUnsavedChanges: boolean]>('set-has-unsaved-changes'),
   onRequestSaveBeforeClose: saveHandler('request-save-before-close', 'save-before-close-done'),
-  onMenuLoadProject: signal('menu-load-project'),
+  onMenuLoadProject: signal('menu-load-project', { kept: true }),
   onMenuSaveProject: signal('menu-save-project'),
   onMenuSaveProjectAs: signal('menu-save-project-as'),
 
@@ -54,14 +55,19 @@ export const appApiOperations = {
   pauseNativeScreenRecording: request<[], SuccessResult>('pause-native-screen-recording'),
   resumeNativeScreenRecording: request<[], SuccessResult>('resume-native-screen-recording'),
   isNativeWindowsCaptureAvailable: request<[], SuccessResult<{ available?: boolean }>>('is-native-windows-capture-available'),
-  storeRecordedVideo: request<[video: Bytes, fileName: string], SuccessResult>('store-recorded-video'),
-  getRecordedVideoPath: request<[], SuccessResult>('get-recorded-video-path'),
+  storeRecordedVideo: request<[video: Bytes, fileName: string], StoredRecordingResult>('store-recorded-video'),
+  // A page's own recording goes to disk piece by piece: opened before it starts, so that a bad folder is told at once.
+  openPageRecording: request<[fileName: string], PageRecordingResult>('page-recording-open'),
+  appendPageRecording: request<[recordingId: string, bytes: Bytes], SuccessResult>('page-recording-append'),
+  finishPageRecording: request<[recordingId: string, options?: { durationMs?: number }], StoredRecordingResult>('page-recording-finish'),
+  discardPageRecording: request<[recordingId: string], SuccessResult>('page-recording-discard'),
+  getRecordedVideoPath: request<[], StoredRecordingResult>('get-recorded-video-path'),
   setRecordingState: request<[recording: boolean], void>('set-recording-state'),
-  getVideoAudioFallbackPaths: request<[videoPath: string], SuccessResult<{ paths?: string[] }>>('get-video-audio-fallback-paths'),
+  getVideoAudioFallbackPaths: request<[videoPath: string], SuccessResult<{ paths: string[]; startDelayMsByPath: Record<string, number> }>>('get-video-audio-fallback-paths'),
   onRecordingStateChanged: event<RecordingStateChange>('recording-state-changed'),
   onRecordingInterrupted: event<RecordingInterruption>('recording-interrupted'),
-  storeMicrophoneSidecar: request<[audio: Bytes, videoPath: string, meta?: JsonRecord], SuccessResult<{ path?: string }>>('store-microphone-sidecar'),
-  muxNativeWindowsRecording: request<[expectedDurationMs?: number], SuccessResult<{ path?: string }>>('mux-native-windows-recording'),
+  storeMicrophoneSidecar: request<[audio: Bytes, videoPath: string, meta?: MicrophoneSidecarMeta], SuccessResult<{ path?: string }>>('store-microphone-sidecar'),
+  muxNativeWindowsRecording: request<[expectedDurationMs?: number], StoredRecordingResult>('mux-native-windows-recording'),
   startFfmpegRecording: request<[source: CaptureSource], SuccessResult>('start-ffmpeg-recording'),
   stopFfmpegRecording: request<[], SuccessResult>('stop-ffmpeg-recording'),
   pauseCursorCapture: request<[atMs?: number], SuccessResult>('pause-cursor-capture'),
@@ -74,7 +80,7 @@ export const appApiOperations = {
   hideOsCursor: request<[], SuccessResult>('hide-cursor'),
 
   // Current recording, recordings folder and projects.
-  setCurrentVideoPath: request<[videoPath: string, options?: CurrentVideoOptions], SuccessResult>('set-current-video-path'),
+  setCurrentVideoPath: request<[videoPath: string, options?: CurrentVideoOptions], SuccessResult<{ webcamPath?: string | null }>>('set-current-video-path'),
   setCurrentRecordingSession: request<[session: RecordingSession | null, options?: { preserveProjectPath?: boolean }], SuccessResult>('set-current-recording-session'),
   onRecordingSessionChanged: event<RecordingSession | null>('recording-session-changed'),
   getCurrentRecordingSession: request<[], SuccessResult<{ session?: RecordingSession }>>('get-current-recording-session'),
@@ -82,24 +88,24 @@ export const appApiOperations = {
   clearCurrentVideoPath: request<[], SuccessResult>('clear-current-video-path'),
   deleteRecordingFile: request<[videoPath: string], SuccessResult>('delete-recording-file'),
   getLocalMediaUrl: request<[mediaPath: string], SuccessResult<{ url?: string }>>('get-local-media-url'),
-  saveProjectFile: request<[project: unknown, suggestedName?: string, currentProjectPath?: string, preview?: string], SuccessResult<{ path?: string }>>('save-project-file'),
-  saveProjectFileNamed: request<[project: unknown, projectName: string, preview?: string], SuccessResult<{ path?: string }>>('save-project-file-named'),
-  loadProjectFile: request<[], SuccessResult<{ path?: string; project?: unknown }>>('load-project-file'),
-  loadCurrentProjectFile: request<[], SuccessResult<{ path?: string; project?: unknown }>>('load-current-project-file'),
+  saveProjectFile: request<[project: unknown, suggestedName?: string, currentProjectPath?: string, preview?: string | null], ProjectSaveResult>('save-project-file'),
+  saveProjectFileNamed: request<[project: unknown, projectName: string, preview?: string | null], ProjectSaveResult>('save-project-file-named'),
+  loadProjectFile: request<[], ProjectOpenResult>('load-project-file'),
+  loadCurrentProjectFile: request<[], ProjectOpenResult>('load-current-project-file'),
   saveRecordingProject: request<[videoPath: string, project: unknown], SuccessResult>('save-recording-project'),
   loadRecordingProject: request<[videoPath: string], SuccessResult<{ project?: unknown }>>('load-recording-project'),
-  getProjectsDirectory: request<[], SuccessResult>('get-projects-directory'),
-  listProjectFiles: request<[], SuccessResult>('list-project-files'),
-  listRecordings: request<[], SuccessResult>('list-recordings'),
-  getRecordingThumbnail: request<[videoPath: string], SuccessResult>('get-recording-thumbnail'),
+  getProjectsDirectory: request<[], SuccessResult<{ path?: string }>>('get-projects-directory'),
+  listProjectFiles: request<[], SuccessResult<{ projectsDir: string | null; entries: ProjectListEntry[] }>>('list-project-files'),
+  listRecordings: request<[], SuccessResult<{ recordingsDir: string; entries: RecordingListEntry[] }>>('list-recordings'),
+  getRecordingThumbnail: request<[videoPath: string], SuccessResult<{ thumbnailPath?: string }>>('get-recording-thumbnail'),
   deleteRecording: request<[videoPath: string], SuccessResult>('delete-recording'),
   deleteProject: request<[projectPath: string], SuccessResult>('delete-project'),
-  openProjectFileAtPath: request<[projectPath: string], SuccessResult>('open-project-file-at-path'),
-  openProjectsDirectory: request<[], SuccessResult>('open-projects-directory'),
+  openProjectFileAtPath: request<[projectPath: string], ProjectOpenResult>('open-project-file-at-path'),
+  openProjectsDirectory: request<[], SuccessResult<{ path?: string }>>('open-projects-directory'),
   revealInFolder: request<[path: string], SuccessResult>('reveal-in-folder'),
   openRecordingsFolder: request<[], SuccessResult>('open-recordings-folder'),
-  getRecordingsDirectory: request<[], SuccessResult>('get-recordings-directory'),
-  chooseRecordingsDirectory: request<[], SuccessResult>('choose-recordings-directory'),
+  getRecordingsDirectory: request<[], SuccessResult<{ path: string; isDefault: boolean }>>('get-recordings-directory'),
+  chooseRecordingsDirectory: request<[], SuccessResult<{ path?: string; isDefault?: boolean }>>('choose-recordings-directory'),
 
   // Packaged assets.
   getAssetBasePath: request<[], string | null>('get-asset-base-path'),
@@ -108,8 +114,8 @@ export const appApiOperations = {
   generateWallpaperThumbnail: request<[imagePath: string], SuccessResult<{ data?: Bytes }>>('generate-wallpaper-thumbnail'),
 
   // Pickers and captions.
-  openVideoFilePicker: request<[], SuccessResult>('open-video-file-picker'),
-  openAudioFilePicker: request<[], SuccessResult>('open-audio-file-picker'),
+  openVideoFilePicker: request<[], SuccessResult<{ path?: string }>>('open-video-file-picker'),
+  openAudioFilePicker: request<[], SuccessResult<{ path?: string }>>('open-audio-file-picker'),
   openWhisperExecutablePicker: request<[], SuccessResult>('open-whisper-executable-picker'),
   openWhisperModelPicker: request<[], SuccessResult>('open-whisper-model-picker'),
   getWhisperSmallModelStatus: request<[], SuccessResult>('get-whisper-small-model-status'),
@@ -164,7 +170,7 @@ export const appApiOperations = {
   startCountdown: request<[seconds: number], SuccessResult<{ cancelled?: boolean }>>('start-countdown'),
   cancelCountdown: request<[], SuccessResult>('cancel-countdown'),
   getActiveCountdown: request<[], SuccessResult<{ seconds?: number | null }>>('get-active-countdown'),
-  onCountdownTick: event<number>('countdown-tick'),
+  onCountdownTick: event<number>('countdown-tick', { kept: true }),
 
   // Updates.
   checkForAppUpdates: request<[options?: JsonRecord], SuccessResult>('check-for-app-updates'),
@@ -176,7 +182,7 @@ export const appApiOperations = {
   getCurrentUpdateToastPayload: request<[], SuccessResult>('get-current-update-toast-payload'),
   getUpdateStatusSummary: request<[], SuccessResult>('get-update-status-summary'),
   previewUpdateToast: request<[], SuccessResult>('preview-update-toast'),
-  onUpdateToastStateChanged: event<JsonRecord>('update-toast-state'),
+  onUpdateToastStateChanged: event<JsonRecord>('update-toast-state', { kept: true }),
 
   // Companion connection status.
   testerSetupInfo: request<[], SuccessResult>('tester-setup-info'),
@@ -238,10 +244,10 @@ export const wrenlowOperations = {
 
   // Remote record and editor automation.
   onRemoteRecord: event<{ id: string; action: 'start' | 'stop' }>('corvane:remote-record'),
-  remoteRecordAck: message<[requestId: string, result: JsonRecord]>('corvane:remote-record-ack'),
+  remoteRecordAck: reply<JsonRecord>('corvane:remote-record-ack'),
   onOpenWrenlowPanel: signal('corvane:open-wrenlow-panel'),
   onAutomation: event<{ id: string; action: string; args?: JsonRecord }>('corvane:automation'),
-  automationResult: message<[requestId: string, result: JsonRecord]>('corvane:automation-result'),
+  automationResult: reply<JsonRecord>('corvane:automation-result'),
 
   // Bridge capture sessions and the debug log.
   recordingStart: request<[], string>('corvane:recording-start'),

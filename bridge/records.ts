@@ -85,6 +85,55 @@ export interface CurrentVideoOptions {
   nativeCaptureUnavailable?: boolean
 }
 
+/** Answer of everything that stores a recording: its path, or why it is not usable. */
+export type StoredRecordingResult = SuccessResult<{ path?: string }>
+
+/** A recording that the page writes to disk while it records. */
+export type PageRecordingResult = SuccessResult<{ recordingId?: string; path?: string }>
+
+export interface RecordingListEntry {
+  path: string
+  name: string
+  sizeBytes: number
+  mtimeMs: number
+}
+
+export interface ProjectListEntry {
+  path: string
+  name: string
+  updatedAt: number
+  thumbnailPath: string | null
+  isCurrent: boolean
+  isInProjectsDirectory: boolean
+}
+
+export type ProjectOpenResult = SuccessResult<{ path?: string; project?: unknown }>
+export type ProjectSaveResult = SuccessResult<{ path?: string; projectId?: string }>
+
+/** How the page recorded its microphone track; elapsed times count from that track's start. */
+export interface MicrophoneSidecarMeta {
+  /** From the start of the video to the start of the track. */
+  startDelayMs?: number
+  browserMicrophoneProfile?: string
+  requestedBrowserMicrophoneProfile?: string
+  requestedConstraints?: JsonRecord
+  mediaTrackSettings?: JsonRecord
+  audioInputDevices?: { deviceId: string; groupId?: string; label: string }[]
+  mediaRecorder?: { mimeType?: string; audioBitsPerSecond?: number; timesliceMs?: number }
+  chunkEvents?: MicrophoneChunkEvent[]
+  pauseIntervals?: { startElapsedMs: number; endElapsedMs?: number; durationMs?: number }[]
+}
+
+export interface MicrophoneChunkEvent {
+  index: number
+  size: number
+  elapsedMs: number
+  deltaMs: number | null
+  /** Without paused time, as is `recordedDeltaMs`. */
+  recordedElapsedMs?: number
+  recordedDeltaMs?: number | null
+}
+
 /** One cursor sample: recording time without pauses, place as a share of the captured source. */
 export interface CursorTelemetrySample {
   timeMs: number

@@ -115,6 +115,8 @@ export interface DesktopWindow {
   /** Closes at once, without asking. */
   destroy(): void
 
+  /** Loads the page once more. */
+  reload(): void
   /** Sends an event to the window's page. Kept until the page's script is there. */
   send(channel: string, ...values: unknown[]): void
   /** The window's picture as PNG. */

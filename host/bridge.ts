@@ -1,9 +1,12 @@
 // The host's typed side of the bridge: handlers and events are checked against the table of operations.
 
 import type { DesktopWindow, PageChannels, Release } from '../desktop/desktop'
-import type { Event, Message, Request, Signal, Sync } from '../bridge/operation'
+import type { Event, Message, Reply, Request, SaveRequest, Signal, Sync } from '../bridge/operation'
+import { appApiOperations } from '../bridge/operations'
 
 type MaybePromise<Value> = Value | Promise<Value>
+type ArgsOf<Op> = Op extends { types?: { args: infer Args extends unknown[] } } ? Args : never
+type AnswerOf<Op> = Op extends { types?: { answer: infer Answer } } ? Answer : never
 
 let channels: PageChannels | null = null
 
@@ -18,24 +21,24 @@ function openChannels(): PageChannels {
 }
 
 /** Answers a request; a rejection reaches the page as one. */
-export function handle<Args extends unknown[], Answer>(
-  operation: Request<Args, Answer>,
-  handler: (page: DesktopWindow, ...args: NoInfer<Args>) => MaybePromise<NoInfer<Answer>>,
+export function handle<Op extends Request>(
+  operation: Op,
+  handler: (page: DesktopWindow, ...args: ArgsOf<Op>) => MaybePromise<AnswerOf<Op>>,
 ): Release {
   return openChannels().answer(operation.channel, handler as (page: DesktopWindow, ...args: unknown[]) => unknown)
 }
 
 /** Answers a request for which the page waits. */
-export function handleSync<Args extends unknown[], Answer>(
-  operation: Sync<Args, Answer>,
-  handler: (page: DesktopWindow, ...args: NoInfer<Args>) => unknown,
+export function handleSync<Op extends Sync>(
+  operation: Op,
+  handler: (page: DesktopWindow, ...args: ArgsOf<Op>) => unknown,
 ): Release {
   return openChannels().answerSync(operation.channel, handler as (page: DesktopWindow, ...args: unknown[]) => unknown)
 }
 
-export function listen<Args extends unknown[]>(
-  operation: Message<Args>,
-  listener: (page: DesktopWindow, ...args: NoInfer<Args>) => void,
+export function listen<Op extends Message | Reply>(
+  operation: Op,
+  listener: (page: DesktopWindow, ...args: ArgsOf<Op>) => void,
 ): Release {
   return openChannels().listen(operation.channel, listener as (page: DesktopWindow, ...args: unknown[]) => void)
 }
@@ -47,4 +50,13 @@ export function send(window: DesktopWindow | null, operation: Event | Signal, va
   if (!window || window.isGone()) return
   if (operation.form === 'signal') window.send(operation.channel)
   else window.send(operation.channel, value)
+}
+
+/** Asks a page to save; it answers to `listenSaved`. */
+export function requestSave(window: DesktopWindow, request: SaveRequest): void {
+  if (!window.isGone()) window.send(appApiOperations.onRequestSaveBeforeClose.channel, request)
+}
+
+export function listenSaved(listener: (page: DesktopWindow, saved: boolean) => void): Release {
+  return openChannels().listen(appApiOperations.onRequestSaveBeforeClose.replyChannel, (page, saved) => listener(page, saved === true))
 }

@@ -1,0 +1,158 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { readFile, mkdir, readlink, rename, writeFile } from 'node:fs/promises'
+import { createConnection } from 'node:net'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { EnginePipe } from './engine-pipe'
+
+const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+
+export interface EngineOptions {
+  profileDir: string
+  display: string
+  scaleFactor: number
+  debugPort?: number
+  switches?: string[]
+}
+
+/** The one process of the page engine, with a profile of its own and no window until one is asked for. */
+export class Engine {
+  private constructor(
+    readonly pipe: EnginePipe,
+    readonly process: ChildProcess,
+    private readonly program: string,
+    private readonly options: EngineOptions,
+  ) {}
+
+  static async start(options: EngineOptions): Promise<Engine> {
+    await prepareProfile(options.profileDir)
+    let missing: Error | null = null
+    for (const program of programs) {
+      try {
+        return await Engine.startProgram(program, options)
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+        missing ??= error as Error
+      }
+    }
+    throw new Error('Chromium is not installed. On Debian: apt-get install chromium', { cause: missing })
+  }
+
+  private static async startProgram(program: string, options: EngineOptions): Promise<Engine> {
+    const child = spawn(program, ['--no-startup-window', ...engineArguments(options)], {
+      env: { ...process.env, DISPLAY: options.display },
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    })
+    let complaints = ''
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => { complaints = (complaints + text).slice(-2000) })
+    const pipe = new EnginePipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
+    const failed = new Promise<never>((_, reject) => {
+      child.once('error', reject)
+      child.once('exit', (code, signal) =>
+        reject(new Error(`The page engine ended at once (${signal ?? code}): ${complaints.trim().split('\n').pop() ?? ''}`)))
+    })
+    failed.catch(() => {})
+    await Promise.race([pipe.call('Browser.getVersion'), failed])
+    return new Engine(pipe, child, program, options)
+  }
+
+  /** Asks the running engine for a further window with this address and neither tabs nor address bar. */
+  async openWindow(url: string): Promise<void> {
+    const args = [...engineArguments(this.options), `--app=${url}`]
+    if (await handOver(this.options.profileDir, [this.program, ...args])) return
+    await new Promise<void>((resolve, reject) => {
+      const second = spawn(this.program, args, { env: { ...process.env, DISPLAY: this.options.display }, stdio: 'ignore' })
+      second.once('error', reject)
+      second.once('exit', (code) => code === 0 ? resolve() : reject(new Error(`The page engine refused a window (${code})`)))
+    })
+  }
+
+  async stop(): Promise<void> {
+    if (this.process.exitCode !== null || this.process.signalCode !== null) return
+    const ended = new Promise<void>((resolve) => this.process.once('exit', () => resolve()))
+    this.pipe.call('Browser.close').catch(() => {})
+    const impatient = setTimeout(() => this.process.kill('SIGKILL'), 4000)
+    await ended
+    clearTimeout(impatient)
+    this.pipe.end()
+  }
+}
+
+function engineArguments(options: EngineOptions): string[] {
+  const isRoot = process.getuid?.() === 0
+  return [
+    `--user-data-dir=${options.profileDir}`,
+    '--remote-debugging-pipe',
+    ...(options.debugPort ? [`--remote-debugging-port=${options.debugPort}`] : []),
+    // The sandbox cannot start for root; for everybody else it stays.
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    '--ozone-platform=x11',
+    '--class=Tavrix',
+    `--force-device-scale-factor=${options.scaleFactor}`,
+    '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-component-update',
+    '--disable-sync', '--disable-quic', '--disable-default-apps', '--disable-extensions', '--password-store=basic',
+    '--disable-session-crashed-bubble', '--hide-crash-restore-bubble', '--noerrdialogs', '--disable-breakpad',
+    '--block-new-web-contents',
+    // Hidden and covered windows go on recording and exporting at full speed.
+    '--disable-backgrounding-occluded-windows', '--disable-renderer-backgrounding', '--disable-background-timer-throttling',
+    '--autoplay-policy=no-user-gesture-required',
+    '--ignore-gpu-blocklist', '--enable-unsafe-webgpu', '--enable-gpu-rasterization', '--enable-unsafe-swiftshader',
+    ...joinFeatures([
+      '--disable-features=VaapiVideoDecoder,VaapiVideoEncoder,CalculateNativeWinOcclusion,Translate,MediaRouter,GlobalMediaControls,HardwareMediaKeyHandling',
+      ...(options.switches ?? []),
+    ]),
+  ]
+}
+
+/** The engine takes only the last of several lists of features, so they become one. */
+export function joinFeatures(switches: string[]): string[] {
+  const lists = new Map<string, string[]>()
+  const others = switches.filter((text) => {
+    const [, name, features] = /^(--(?:en|dis)able-(?:blink-)?features)=(.*)$/.exec(text) ?? []
+    if (!name) return true
+    lists.set(name, [...(lists.get(name) ?? []), ...features.split(',')])
+    return false
+  })
+  return [...others, ...[...lists].map(([name, features]) => `${name}=${[...new Set(features)].join(',')}`)]
+}
+
+/** Lets the window manager draw the frames, and keeps what a crash left behind from being offered again. */
+async function prepareProfile(profileDir: string): Promise<void> {
+  const folder = join(profileDir, 'Default')
+  const path = join(folder, 'Preferences')
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  let preferences: Record<string, unknown> = {}
+  try {
+    preferences = JSON.parse(await readFile(path, 'utf8'))
+  } catch {
+    // A new profile, or one that the engine would replace as well.
+  }
+  const section = (name: string) => (preferences[name] ??= {}) as Record<string, unknown>
+  section('browser').custom_chrome_frame = false
+  section('profile').exit_type = 'Normal'
+  await writeFile(`${path}.new`, JSON.stringify(preferences))
+  await rename(`${path}.new`, path)
+}
+
+/**
+ * Gives the command line to the running engine the way that a second start of its program would, without the third of a
+ * second that the program takes for it. False when the engine does not listen there; the caller then starts the program.
+ */
+async function handOver(profileDir: string, commandLine: string[]): Promise<boolean> {
+  let path: string
+  try {
+    path = await readlink(join(profileDir, 'SingletonSocket'))
+  } catch {
+    return false
+  }
+  return new Promise((resolve) => {
+    const socket = createConnection({ path, allowHalfOpen: true })
+    let answer = ''
+    socket.setTimeout(2000, () => socket.destroy())
+    socket.on('connect', () => socket.end(['START', process.cwd(), ...commandLine].join('\0')))
+    socket.on('data', (data) => { answer += data.toString('latin1') })
+    socket.on('end', () => socket.destroy())
+    socket.on('error', () => {})
+    socket.on('close', () => resolve(answer.startsWith('ACK')))
+  })
+}

@@ -1,0 +1,238 @@
+import { readFile } from 'node:fs/promises'
+import type { Server } from 'node:http'
+import { join } from 'node:path'
+import type { Desktop, DesktopOptions, DesktopWindow, Release, WindowOptions } from './desktop'
+import { Engine } from './engine'
+import { HostChannels } from './page-channels'
+import { PageWindow } from './page-window'
+import { createSystem } from './system/index'
+import { startVirtualScreen, type VirtualScreen } from './virtual-screen'
+import { WindowFinder } from './window-finder'
+import { XDisplay, eventsOf } from './x-display'
+import { XDisplays } from './x-displays'
+import type { PageSettings } from '../bridge/protocol'
+
+export type * from './desktop'
+export { takeSingleInstance } from './system/index'
+
+const patienceMs = 20_000
+
+/** The desktop under X11, with the system's Chromium as page engine. */
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  let screen: VirtualScreen | null = null
+  if (!process.env.DISPLAY) {
+    if (process.env.WAYLAND_DISPLAY) {
+      throw new Error('This Wayland session offers no X display. Install and start XWayland (on Debian: apt-get install xwayland)')
+    }
+    screen = await startVirtualScreen()
+    console.log(`No screen here: using a virtual one, display ${screen.name}`)
+  }
+  try {
+    const name = screen?.name ?? process.env.DISPLAY!
+    const [x, script] = await Promise.all([XDisplay.open(name), readFile(options.pageScript, 'utf8')])
+    const scaleFactor = await readScaleFactor(x)
+    const displays = await XDisplays.open(x, scaleFactor)
+    const desktop = new X11Desktop(options, name, script, x, displays, scaleFactor, screen)
+    await desktop.ready()
+    return desktop
+  } catch (error) {
+    await screen?.stop()
+    throw error
+  }
+}
+
+class X11Desktop implements Desktop {
+  readonly abilities = { mousePassThrough: false, hideFromCapture: false }
+  readonly pages = new HostChannels()
+  private readonly services: ReturnType<typeof createSystem>
+  private readonly finder: WindowFinder
+  private readonly open: PageWindow[] = []
+  private readonly lastClosed = new Set<() => void>()
+  /** Pages that are expected, by the address that their window is opened with. */
+  private readonly arrivals = new Map<string, (session: string, target: string) => void>()
+  private engine: Promise<Engine> | null = null
+  private managed = false
+  private stopped = false
+
+  constructor(
+    private readonly options: DesktopOptions,
+    private readonly displayName: string,
+    private readonly script: string,
+    private readonly x: XDisplay,
+    readonly displays: XDisplays,
+    private readonly scaleFactor: number,
+    private readonly screen: VirtualScreen | null,
+  ) {
+    this.finder = new WindowFinder(x)
+    this.services = createSystem({ name: options.name, icon: options.icon, theme: options.theme, userDataDir: options.userDataDir })
+  }
+
+  get dialogs() {
+    return this.services.dialogs
+  }
+
+  get system() {
+    return this.services.system
+  }
+
+  async ready(): Promise<void> {
+    this.x.watch(this.x.root, eventsOf.root, (event) => {
+      if (event.name === 'RRScreenChangeNotify' || event.atom === this.x.atom('_NET_WORKAREA')) void this.displays.refresh()
+      if (event.atom === this.x.atom('_NET_SUPPORTING_WM_CHECK')) void this.lookForManager()
+    })
+    await Promise.all([this.lookForManager(), this.runningEngine()])
+  }
+
+  usePageServer(server: Server, origin: string): void {
+    this.pages.useServer(server, origin)
+    void this.engine?.then((engine) => this.grantMedia(engine))
+  }
+
+  async openWindow(options: WindowOptions): Promise<DesktopWindow> {
+    if (new URL(options.url).origin !== this.pages.origin) throw new Error(`A window shows pages of the page server only, not ${options.url}`)
+    const engine = await this.runningEngine()
+    const window = new PageWindow(options, {
+      pipe: engine.pipe, x: this.x, channels: this.pages, scaleFactor: this.scaleFactor, displays: this.displays,
+      hasManager: () => this.managed,
+      openOutside: (url) => this.openOutside(url),
+      onGone: (gone) => this.forget(gone),
+    })
+    const admission = this.pages.admit(window, window)
+    const settings: PageSettings = { secret: admission.secret, origin: this.pages.origin }
+    const arrival = this.pages.expectArrival((response) => response.writeHead(302, { location: options.url, 'cache-control': 'no-store' }).end())
+    const search = this.finder.expect(arrival.token)
+    this.open.push(window)
+    let impatient: NodeJS.Timeout | undefined
+    try {
+      await search.ready
+      const page = new Promise<void>((resolve, reject) => this.arrivals.set(arrival.url, (session, target) =>
+        window.adoptPage(session, target, `{const pageSettings=${JSON.stringify(settings)};${this.script}\n}`).then(resolve, reject)))
+      const tooLate = new Promise<never>((_, reject) => {
+        impatient = setTimeout(() => reject(new Error('The page engine opened no window')), patienceMs)
+      })
+      await Promise.race([
+        Promise.all([engine.openWindow(arrival.url), page, search.found.then((id) => window.adoptWindow(id))]),
+        tooLate,
+      ])
+    } catch (error) {
+      window.destroy()
+      throw error
+    } finally {
+      clearTimeout(impatient)
+      search.stop()
+      arrival.release()
+      this.arrivals.delete(arrival.url)
+    }
+    setImmediate(() => window.handOver())
+    return window
+  }
+
+  windows(): DesktopWindow[] {
+    return [...this.open]
+  }
+
+  focusedWindow(): DesktopWindow | null {
+    return this.open.find((window) => window.isFocused()) ?? null
+  }
+
+  onLastWindowClosed(listener: () => void): Release {
+    const entry = () => listener()
+    this.lastClosed.add(entry)
+    return () => { this.lastClosed.delete(entry) }
+  }
+
+  async stop(): Promise<void> {
+    if (this.stopped) return
+    this.stopped = true
+    const engine = await this.engine?.catch(() => null)
+    await Promise.all([engine?.stop(), this.services.stop()])
+    this.pages.close()
+    this.x.close()
+    await this.screen?.stop()
+  }
+
+  /** Starts the engine, also after it has ended unexpectedly. */
+  private runningEngine(): Promise<Engine> {
+    if (this.stopped) return Promise.reject(new Error('The desktop has been stopped'))
+    this.engine ??= this.startEngine().catch((error) => {
+      this.engine = null
+      throw error
+    })
+    return this.engine
+  }
+
+  private async startEngine(): Promise<Engine> {
+    const engine = await Engine.start({
+      profileDir: join(this.options.userDataDir, 'engine'),
+      display: this.displayName,
+      scaleFactor: this.scaleFactor,
+      debugPort: this.options.debugPort,
+      switches: this.options.engineSwitches,
+    })
+    engine.process.once('exit', () => {
+      this.engine = null
+      for (const window of [...this.open]) window.die()
+    })
+    engine.pipe.on('', (event, values) => this.handleEngine(engine, event, values))
+    await engine.pipe.call('Target.setAutoAttach', {
+      autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { exclude: true }],
+    })
+    await this.grantMedia(engine)
+    return engine
+  }
+
+  /** Camera and microphone without a question for our own pages; everything else stays refused. */
+  private async grantMedia(engine: Engine): Promise<void> {
+    let origin: string
+    try {
+      origin = this.pages.origin
+    } catch {
+      return
+    }
+    await engine.pipe.call('Browser.grantPermissions', { origin, permissions: ['audioCapture', 'videoCapture'] })
+  }
+
+  private handleEngine(engine: Engine, event: string, values: Record<string, unknown>): void {
+    if (event === 'Target.attachedToTarget') {
+      const { targetId, url } = values.targetInfo as { targetId: string; url: string }
+      const arrival = this.arrivals.get(url)
+      if (arrival) arrival(values.sessionId as string, targetId)
+      // Whatever else opens was not asked for by the host.
+      else void engine.pipe.call('Target.closeTarget', { targetId }).catch(() => {})
+    } else if (event === 'Target.detachedFromTarget') {
+      this.open.find((window) => window.belongsTo(values.sessionId as string))?.die()
+    }
+  }
+
+  private forget(window: PageWindow): void {
+    const place = this.open.indexOf(window)
+    if (place < 0) return
+    this.open.splice(place, 1)
+    if (this.open.length > 0 || this.stopped) return
+    // After the window's own listeners, which may open the next one.
+    setImmediate(() => {
+      if (this.open.length === 0) for (const listener of [...this.lastClosed]) listener()
+    })
+  }
+
+  private openOutside(address: string): void {
+    const url = URL.canParse(address) ? new URL(address) : null
+    if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:') || url.origin === this.pages.origin) return
+    this.system.openUrl(url.href).catch((error) => console.error('[desktop] An address could not be opened:', error))
+  }
+
+  private async lookForManager(): Promise<void> {
+    const [check] = await this.x.numbers(this.x.root, '_NET_SUPPORTING_WM_CHECK')
+    // A window manager that has gone leaves the number of a window that is no more.
+    this.managed = !!check && (await this.x.numbers(check, '_NET_SUPPORTING_WM_CHECK'))[0] === check
+  }
+}
+
+/** What the user has set for this display, in the two places where desktops keep it. */
+async function readScaleFactor(x: XDisplay): Promise<number> {
+  const forced = Number(process.env.GDK_SCALE)
+  if (forced >= 1) return forced
+  const resources = (await x.property(x.root, 'RESOURCE_MANAGER'))?.data.toString('latin1') ?? ''
+  const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1])
+  return dpi > 0 ? Math.max(1, Math.round(dpi / 96 * 4) / 4) : 1
+}
