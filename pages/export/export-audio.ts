@@ -1,0 +1,22 @@
+import type { ExportMuxer } from './export-muxer'
+import type { SourceVideoMetadata } from './streaming-video-decoder'
+
+export type AudioMode = 'none' | 'copy-source' | 'trim-source' | 'edited-track'
+
+/** How the sound of an export is made; decided before anything is written. */
+export interface ExportAudioPlan {
+  audioMode: AudioMode
+  strategy?: 'filtergraph-fast-path' | 'offline-render-fallback'
+}
+
+/** What an export needs of its sound, whichever way it is made. Everything ends soon after `cancel`. */
+export interface ExportAudio<Plan extends ExportAudioPlan = ExportAudioPlan> {
+  plan(source: SourceVideoMetadata): Plan
+  /** How long the sound goes on after the picture has ended, in seconds. */
+  tailPastVideoSec(videoDurationSec: number): number
+  /** Writes the finished sound into the page's own MP4. */
+  writeInto(muxer: ExportMuxer, plan: Plan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<void>
+  /** What the host's FFmpeg is told about the sound; an edited track is mixed first and lies in a file of the host by then. */
+  hostOptions(plan: Plan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<Record<string, unknown>>
+  cancel(): void
+}

@@ -1,0 +1,98 @@
+import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
+import { expect, test } from 'vitest'
+import { readFrameNumber } from '../../testing/frame-number'
+import type { ExportAudio } from './export-audio'
+import type { ExportRenderer } from './export-renderer'
+import { VideoExporter, type VideoExportConfig } from './video-exporter'
+
+const silence: ExportAudio = {
+  plan: () => ({ audioMode: 'none' }),
+  tailPastVideoSec: () => 0,
+  writeInto: async () => {},
+  hostOptions: async () => ({ audioMode: 'none' }),
+  cancel() {},
+}
+
+/** Paints the source as it is, so that a test can read the frame numbers back. */
+class PlainRenderer implements ExportRenderer {
+  readonly backend = '2d'
+  readonly missingMedia = []
+  readonly #canvas: OffscreenCanvas
+  readonly #onFrame: (sourceMs: number) => void
+  constructor(width: number, height: number, onFrame: (sourceMs: number) => void = () => {}) {
+    this.#canvas = new OffscreenCanvas(width, height)
+    this.#onFrame = onFrame
+  }
+  async initialize() {}
+  async renderFrame(frame: VideoFrame, { sourceMs }: { sourceMs: number }) {
+    this.#onFrame(sourceMs)
+    this.#canvas.getContext('2d')!.drawImage(frame, 0, 0, this.#canvas.width, this.#canvas.height)
+  }
+  capture(timestamp: number, duration: number) {
+    return new VideoFrame(this.#canvas, { timestamp, duration })
+  }
+  destroy() {}
+}
+
+const config = (overrides: Partial<VideoExportConfig> = {}): VideoExportConfig => ({
+  videoUrl: new URL('/.cache/media/numbered-6s.mp4', location.href).href,
+  width: 320, height: 180, frameRate: 30, bitrate: 2_000_000,
+  createRenderer: () => new PlainRenderer(320, 180),
+  createAudio: () => silence,
+  ...overrides,
+})
+
+async function numbersIn(file: Blob): Promise<number[]> {
+  const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS })
+  const track = (await input.getPrimaryVideoTrack())!
+  const context = new OffscreenCanvas(320, 180).getContext('2d', { willReadFrequently: true })!
+  const numbers: number[] = []
+  for await (const sample of new VideoSampleSink(track).samples()) {
+    sample.draw(context, 0, 0)
+    sample.close()
+    numbers.push(readFrameNumber(context.getImageData(0, 0, 320, 180).data, 320, 180))
+  }
+  return numbers
+}
+
+test('thirty cuts, a fast and a slow stretch: each frame of the file is the predicted one', async () => {
+  const trimRegions = Array.from({ length: 30 }, (_, index) => ({ startMs: 100 + index * 100, endMs: 150 + index * 100 }))
+  const speedRegions = [{ startMs: 4000, endMs: 5000, speed: 2 }, { startMs: 5000, endMs: 5500, speed: 0.5 }]
+  const progress: string[] = []
+  const result = await new VideoExporter(config({ trimRegions, speedRegions, onProgress: ({ phase }) => progress.push(phase) })).export()
+  expect(result.error).toBeUndefined()
+  const numbers = await numbersIn(result.blob!)
+  // 0.1 s, 29 stretches and one of 50 ms around the cuts, then 0.95 s up to the fast second.
+  const cutPart = 0.1 + 29 * 0.05 + 0.95
+  expect(numbers.length).toBe(Math.ceil((cutPart + 0.5 + 1 + 0.5) * 30 - 1e-6))
+  const sourceAt = (sec: number) => {
+    if (sec < 0.1) return sec
+    if (sec < 0.1 + 29 * 0.05) return sec + 0.05 * (Math.floor((sec - 0.1) / 0.05 + 1e-9) + 1)
+    if (sec < cutPart) return sec + 1.5
+    if (sec < cutPart + 0.5) return 4 + (sec - cutPart) * 2
+    if (sec < cutPart + 1.5) return 5 + (sec - cutPart - 0.5) / 2
+    return 5.5 + (sec - cutPart - 1.5)
+  }
+  numbers.forEach((number, index) => {
+    const expected = sourceAt(index / 30) * 30
+    expect(Math.abs(number - expected), `frame ${index} shows ${number}, expected ${expected}`).toBeLessThanOrEqual(1)
+  })
+  expect([...new Set(progress)]).toEqual(['preparing', 'extracting', 'finalizing'])
+})
+
+test.each(['preparing', 'extracting', 'finalizing'] as const)('a cancel while %s ends soon, and the next run starts at once', async (phase) => {
+  const exporter = new VideoExporter(config({ onProgress: (progress) => progress.phase === phase && exporter.cancel() }))
+  const cancelled = await exporter.export()
+  expect(cancelled).toMatchObject({ success: false, cancelled: true, error: 'Export cancelled' })
+  const next = await new VideoExporter(config({ trimRegions: [{ startMs: 1000, endMs: 6000 }] })).export()
+  expect(next.success).toBe(true)
+})
+
+test('a failure in the middle becomes an answer that names the reason', async () => {
+  const createRenderer = () => new PlainRenderer(320, 180, (sourceMs) => {
+    if (sourceMs > 500) throw new Error('The graphics card has gone')
+  })
+  const result = await new VideoExporter(config({ createRenderer })).export()
+  expect(result.success).toBe(false)
+  expect(result.error).toContain('Reason: The graphics card has gone')
+})
