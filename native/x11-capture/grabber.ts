@@ -1,0 +1,142 @@
+// One run of FFmpeg that films a drawable of the X server and hands over the encoded pictures.
+
+import { spawn, type ChildProcessByStdio } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+import { findBox, readBoxHeader } from './mp4-box'
+
+export interface GrabbedArea {
+  /** The X display with its screen, such as ":0.0". */
+  display: string
+  /** A window or pixmap; the whole screen without one. */
+  drawable?: number
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface GrabbedPicture {
+  /** Wall clock. */
+  takenAtMs: number
+  isKey: boolean
+  data: Buffer
+}
+
+export interface GrabberEvents {
+  /** The encoder has taken the first picture. The description is an MP4 one and holds for all pictures that follow. */
+  onStart(firstPictureAtMs: number, description: Buffer): void
+  onPicture(picture: GrabbedPicture): void
+}
+
+export function grabberArguments(area: GrabbedArea, fps: number): string[] {
+  return [
+    '-hide_banner', '-nostats', '-nostdin',
+    // A gate: FFmpeg opens its inputs in turn and waits here, loaded and ready, until the four bytes of this tiny
+    // picture arrive. Going on after a pause then takes no time worth mentioning.
+    '-f', 'rawvideo', '-pixel_format', 'gray', '-video_size', '2x2', '-i', 'pipe:0',
+    // A queue puts the grabbing on a thread of its own, so that encoding does not delay it.
+    '-thread_queue_size', '64',
+    '-f', 'x11grab', '-framerate', String(fps), '-draw_mouse', '0',
+    ...(area.drawable ? ['-window_id', String(area.drawable)] : []),
+    '-video_size', `${area.width}x${area.height}`, '-grab_x', String(area.x), '-grab_y', String(area.y),
+    '-i', area.display,
+    // Players take untagged video of this size for BT.709 whatever it is.
+    '-vf', 'scale=out_color_matrix=bt709:out_range=tv:flags=fast_bilinear,format=yuv420p',
+    '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
+    '-map', '1:v', '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
+    // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
+    '-bf', '0', '-g', String(fps),
+    '-vsync', 'vfr',
+    '-f', 'mp4', '-movflags', 'frag_every_frame+empty_moov+default_base_moof', '-flush_packets', '1', 'pipe:1',
+  ]
+}
+
+export class Grabber {
+  private readonly ffmpeg: ChildProcessByStdio<Writable, Readable, Readable>
+  private output = ''
+  private firstPictureAtMs: number | null = null
+  private unread: Buffer = Buffer.alloc(0)
+  private ticksPerSecond = 1
+  private fragment: Buffer | null = null
+  /** Settles when all pictures have been handed over. */
+  readonly ended: Promise<{ output: string }>
+
+  /** Loads FFmpeg and lets it wait for `start`. */
+  constructor(program: string, area: GrabbedArea, fps: number, private readonly events: GrabberEvents) {
+    this.ffmpeg = spawn(program, grabberArguments(area, fps), { stdio: ['pipe', 'pipe', 'pipe'] })
+    this.ended = new Promise((resolve) => {
+      this.ffmpeg.on('error', (error) => resolve({ output: error.message }))
+      this.ffmpeg.on('close', () => resolve({ output: this.output.trim() }))
+    })
+    this.ffmpeg.stdin.on('error', () => {})
+    this.ffmpeg.stderr.on('data', (text: Buffer) => this.readReport(text.toString()))
+    this.ffmpeg.stdout.on('data', (bytes: Buffer) => {
+      this.unread = this.unread.length === 0 ? bytes : Buffer.concat([this.unread, bytes])
+      this.readBoxes()
+    })
+  }
+
+  start(): void {
+    this.ffmpeg.stdin.end(Buffer.alloc(4))
+  }
+
+  /** Lets FFmpeg hand over what it has and end. */
+  stop(): void {
+    this.ffmpeg.kill('SIGINT')
+  }
+
+  kill(): void {
+    this.ffmpeg.kill('SIGKILL')
+  }
+
+  private readReport(text: string): void {
+    // The beginning holds what matters, the end the reason of a failure.
+    this.output = this.output.length > 20_000 ? this.output.slice(0, 8_000) + this.output.slice(-8_000) + text : this.output + text
+    if (this.firstPictureAtMs !== null) return
+    // The grabber stamps its pictures with the wall clock, and only here does it tell the first stamp.
+    const start = /Input #1, x11grab.*?start: (\d+\.\d+)/s.exec(this.output)
+    if (!start) return
+    this.firstPictureAtMs = Number(start[1]) * 1000
+    this.readBoxes()
+  }
+
+  private readBoxes(): void {
+    while (this.firstPictureAtMs !== null) {
+      const header = readBoxHeader(this.unread)
+      if (!header || this.unread.length < header.size) return
+      const whole = this.unread.subarray(0, header.size)
+      this.unread = this.unread.subarray(header.size)
+      if (header.type === 'moov') this.readMovie(whole, this.firstPictureAtMs)
+      else if (header.type === 'moof') this.fragment = whole
+      else if (header.type === 'mdat' && this.fragment) {
+        this.readFragment(this.fragment, whole.subarray(header.headerSize), this.firstPictureAtMs)
+      }
+    }
+  }
+
+  private readMovie(movie: Buffer, firstPictureAtMs: number): void {
+    const media = findBox(movie, 'moov', 'trak', 'mdia')
+    const clock = media && findBox(media, 'mdhd')
+    const description = media && findBox(media, 'minf', 'stbl', 'stsd')
+    if (!clock || !description) throw new Error('FFmpeg described no pictures')
+    this.ticksPerSecond = clock.readUInt32BE(clock[0] === 1 ? 20 : 12)
+    this.events.onStart(firstPictureAtMs, Buffer.from(description))
+  }
+
+  /** Each fragment holds one picture. */
+  private readFragment(fragment: Buffer, data: Buffer, firstPictureAtMs: number): void {
+    const time = findBox(fragment, 'moof', 'traf', 'tfdt')
+    if (!time) throw new Error('FFmpeg sent a picture without its time')
+    const ticks = time[0] === 1 ? Number(time.readBigUInt64BE(4)) : time.readUInt32BE(4)
+    const takenAtMs = firstPictureAtMs + (ticks * 1000) / this.ticksPerSecond
+    this.events.onPicture({ takenAtMs, isKey: holdsKeyPicture(data), data: Buffer.from(data) })
+  }
+}
+
+/** Looks for an IDR slice among the picture's units, each of which has its length in front. */
+function holdsKeyPicture(data: Buffer): boolean {
+  for (let offset = 0; offset + 4 < data.length; offset += 4 + data.readUInt32BE(offset)) {
+    if ((data[offset + 4] & 0x1f) === 5) return true
+  }
+  return false
+}

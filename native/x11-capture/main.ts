@@ -1,0 +1,91 @@
+// The capture program for X11. The host starts it with one JSON argument, sends "pause", "resume" and "stop" on standard
+// input and reads the markers below from standard output. When the host goes away, the take ends as if stopped.
+
+import { createInterface } from 'node:readline'
+import { CaptureDisplay } from './display'
+import type { GrabbedArea } from './grabber'
+import { ScreenTake } from './screen-take'
+import { SystemSound } from './system-sound'
+import { evenSize } from './window-fit'
+import { WindowPicture } from './window-picture'
+
+interface Order {
+  fps: number
+  outputPath: string
+  ffmpegPath: string
+  /** Only when the system's sound is wanted. */
+  systemAudioOutputPath?: string
+  /** Either a window or an area of the screen, in the X server's pixels. */
+  windowId?: number
+  area?: { x: number; y: number; width: number; height: number }
+}
+
+const say = (line: string) => process.stdout.write(`${line}\n`)
+
+async function main(): Promise<void> {
+  const order = JSON.parse(process.argv[2]) as Order
+  const display = await CaptureDisplay.open()
+  const ending = new AbortController()
+  const end = (marker?: string) => {
+    if (ending.signal.aborted) return
+    if (marker) say(marker)
+    ending.abort(marker)
+  }
+
+  const area = await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
+  const take = new ScreenTake({
+    ...order,
+    area,
+    onStart(firstPictureAtMs) {
+      say(`First picture at: ${firstPictureAtMs.toFixed(3)}`)
+      say('Recording started')
+    },
+    onBroken(reason) {
+      process.exitCode = 1
+      end(reason || 'The grabber ended')
+    },
+  })
+  const sound = order.systemAudioOutputPath === undefined ? null : new SystemSound(
+    order.ffmpegPath, order.systemAudioOutputPath, (moment) => take.recordedMs(moment),
+    (reason) => say(`SYSTEM_AUDIO_UNAVAILABLE ${reason}`))
+
+  const commands = createInterface({ input: process.stdin })
+  commands.on('line', (line) => {
+    const now = Date.now()
+    if (line === 'pause') take.pause(now)
+    else if (line === 'resume') {
+      take.resume(now)
+      sound?.realign()
+    } else if (line === 'stop') end()
+  })
+  // The host has gone, or has nothing more to say.
+  commands.on('close', () => end())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => end())
+
+  await new Promise((resolve) => ending.signal.addEventListener('abort', resolve))
+  const lengthMs = await take.finish(Date.now())
+  await sound?.finish(lengthMs ?? 0)
+  display.close()
+  if (lengthMs !== null) say(`Recording stopped. Output path: ${order.outputPath}`)
+  else process.exitCode = 1
+}
+
+async function chooseArea(order: Order, display: CaptureDisplay, onWindowGone: () => void): Promise<GrabbedArea> {
+  if (order.windowId) {
+    const picture = await WindowPicture.open(display, order.windowId, onWindowGone).catch((error: Error) => {
+      say('WINDOW_UNAVAILABLE')
+      throw error
+    })
+    return { display: display.name, drawable: picture.drawable, x: 0, y: 0, ...picture.size }
+  }
+  const { x, y, width, height } = order.area ?? { x: 0, y: 0, ...display.size }
+  return { display: display.name, x, y, ...evenSize({ width, height }) }
+}
+
+// Nobody may be left to read.
+process.stdout.on('error', () => {})
+process.stderr.on('error', () => {})
+main().catch((error) => {
+  console.error(error instanceof Error ? error.message : error)
+  process.exitCode = 1
+}).finally(() => process.exit())

@@ -1,0 +1,150 @@
+// One take of a screen or window: the stretches between its pauses, each filmed by a run of its own, in one file.
+
+import { Grabber, type GrabbedArea, type GrabbedPicture } from './grabber'
+import { RecordedTime } from './recorded-time'
+import { TakeFile } from './take-file'
+
+/** After this time a machine that does not keep up gets fewer frames to take. */
+const TRIAL_MS = 2000
+const NEEDED_SHARE = 0.9
+
+export interface ScreenTakeOptions {
+  ffmpegPath: string
+  outputPath: string
+  area: GrabbedArea
+  /** Frames in a second; where the machine cannot keep up, half of them. */
+  fps: number
+  onStart(firstPictureAtMs: number): void
+  /** The grabber ended without being asked to, or the file cannot be written. */
+  onBroken(reason: string): void
+}
+
+/** A part of the take without a pause in it. */
+interface Stretch {
+  grabber: Grabber
+  /** Wall clock; none while the grabber only waits for its turn. */
+  beganAt: number | null
+  endedAt: number
+  /** The stretch's first frame on the take's grid. */
+  firstFrame: number
+}
+
+export class ScreenTake {
+  private time: RecordedTime | null = null
+  private file: Promise<TakeFile> | null = null
+  private grabFps: number
+  private stretch: Stretch
+  private lastStretchEnded: Promise<unknown> = Promise.resolve()
+  /** The first frame of the grid that has no picture yet. */
+  private freeFrame = 0
+  private trialPictures = 0
+  private onTrial = true
+  private ending = false
+
+  constructor(private readonly options: ScreenTakeOptions) {
+    this.grabFps = options.fps
+    this.stretch = this.prepareStretch()
+    this.stretch.grabber.start()
+  }
+
+  /** Recorded ms at a moment; null while nothing is recorded. */
+  recordedMs(moment: number): number | null {
+    return this.time && this.time.pausedAt === null ? this.time.at(moment) : null
+  }
+
+  pause(at: number): void {
+    if (!this.time || this.time.pausedAt !== null || this.ending) return
+    this.time.pause(at)
+    this.endStretch(at)
+  }
+
+  resume(at: number): void {
+    if (!this.time || this.time.pausedAt === null || this.ending) return
+    this.time.resume(at)
+    this.beginStretch(at)
+  }
+
+  /** Ends the take and gives its length in ms; null when no picture was taken. */
+  async finish(at: number): Promise<number | null> {
+    this.ending = true
+    if (this.stretch.beganAt === null) this.stretch.grabber.kill()
+    else this.stretch.grabber.stop()
+    this.stretch.endedAt = at
+    await Promise.all([this.stretch.grabber.ended, this.lastStretchEnded])
+    if (!this.file || !this.time) return null
+    await (await this.file).finish(this.frameAt(at))
+    return this.time.at(at)
+  }
+
+  private frameAt(moment: number): number {
+    return Math.round((this.time!.at(moment) * this.options.fps) / 1000)
+  }
+
+  /** Ends the running grabber and loads the next one. */
+  private endStretch(at: number): void {
+    this.stretch.endedAt = at
+    this.stretch.grabber.stop()
+    this.lastStretchEnded = this.stretch.grabber.ended
+    this.stretch = this.prepareStretch()
+  }
+
+  private beginStretch(at: number): void {
+    const { stretch } = this
+    stretch.beganAt = at
+    stretch.firstFrame = this.frameAt(at)
+    // What the last run still had in its encoder comes first.
+    void this.lastStretchEnded.then(() => stretch.grabber.start())
+  }
+
+  private prepareStretch(): Stretch {
+    const { ffmpegPath, area, onBroken } = this.options
+    const grabber = new Grabber(ffmpegPath, area, this.grabFps, {
+      onStart: (firstPictureAtMs, description) => {
+        if (!this.time) this.startFile(firstPictureAtMs, description)
+      },
+      onPicture: (picture) => {
+        this.keep(stretch, picture)
+        if (this.onTrial && stretch === this.stretch) this.judgeSpeed(picture)
+      },
+    })
+    const stretch: Stretch = { grabber, beganAt: null, endedAt: Infinity, firstFrame: 0 }
+    void grabber.ended.then(({ output }) => {
+      if (stretch === this.stretch && !this.ending) onBroken(output)
+    })
+    return stretch
+  }
+
+  private startFile(firstPictureAtMs: number, description: Buffer): void {
+    const { area: { width, height }, fps, outputPath, onStart, onBroken } = this.options
+    this.time = new RecordedTime(firstPictureAtMs)
+    this.stretch.beganAt = firstPictureAtMs
+    this.file = TakeFile.create(outputPath, { width, height, fps, description }, (error) => onBroken(error.message))
+    this.file.then(() => onStart(firstPictureAtMs), (error) => onBroken(String(error)))
+  }
+
+  /** Puts a picture on the take's grid of frames. */
+  private keep(stretch: Stretch, { takenAtMs, isKey, data }: GrabbedPicture): void {
+    // The grabber goes on for a moment after the pause.
+    if (takenAtMs >= stretch.endedAt) return
+    // Its first picture also stands for the moment that it needed to begin.
+    const passed = isFirst(stretch, this.freeFrame) ? 0 : ((takenAtMs - stretch.beganAt!) * this.options.fps) / 1000
+    const frame = Math.max(this.freeFrame, stretch.firstFrame + Math.round(passed))
+    this.freeFrame = frame + 1
+    void this.file!.then((file) => file.add({ frame, isKey, data }))
+  }
+
+  /** Fewer frames that are all there look better than many with holes. */
+  private judgeSpeed({ takenAtMs }: GrabbedPicture): void {
+    this.trialPictures++
+    const trialMs = this.time!.at(takenAtMs)
+    if (trialMs < TRIAL_MS || this.ending) return
+    this.onTrial = false
+    if (this.trialPictures > ((trialMs * this.grabFps) / 1000) * NEEDED_SHARE) return
+    this.grabFps = this.options.fps / 2
+    const now = Date.now()
+    this.endStretch(now)
+    this.beginStretch(now)
+  }
+}
+
+const isFirst = (stretch: Stretch, freeFrame: number) => freeFrame <= stretch.firstFrame

@@ -1,0 +1,161 @@
+// A picture of one window, kept by the X server and always up to date: whole while others cover the window, of the same
+// size whatever becomes of the window's own. The grabber, which takes only windows that lie wholly on the screen, films
+// this picture in place of the window. The picture is a window itself, kept from ever being shown.
+
+import x11 from 'x11'
+import type { CaptureDisplay, DrawableGeometry, Extension } from './display'
+import { evenSize, placeWindow, type PictureSize } from './window-fit'
+
+const { StructureNotify } = x11.eventMask
+/** At most this often is the window copied into the picture; a window may draw far more often. */
+const SHORTEST_COPY_INTERVAL_MS = 6
+/** The colour of GXcopy black in every usual visual. */
+const BLACK = 0
+
+export class WindowPicture {
+  private content: { pixmap: number; geometry: DrawableGeometry } | null = null
+  private renderPictures: { source: number; target: number } | null = null
+  private copyTimer: NodeJS.Timeout | null = null
+  private lastCopyAt = 0
+  private changes = Promise.resolve()
+  private readonly releases: (() => void)[] = []
+
+  private constructor(
+    private readonly display: CaptureDisplay,
+    private readonly window: number,
+    private readonly extensions: { composite: Extension; damage: Extension; render: Extension },
+    private readonly visual: number,
+    readonly size: PictureSize,
+    /** The window to film. */
+    readonly drawable: number,
+    private readonly context: number,
+    private readonly damage: number,
+    private readonly onGone: () => void,
+  ) {}
+
+  /** Rejects when the window is gone or the server cannot keep windows off the screen. */
+  static async open(display: CaptureDisplay, window: number, onGone: () => void): Promise<WindowPicture> {
+    const { client } = display
+    const [composite, damage, render, shape] = await Promise.all(
+      (['composite', 'damage', 'render', 'shape'] as const).map((name) => display.extension(name)))
+    if (!composite || !damage || !render || !shape) throw new Error('The display cannot film a window that others cover')
+    const { visual } = await display.ask<{ visual: number }>('GetWindowAttributes', window)
+    const geometry = await display.geometry(window)
+    const size = evenSize({
+      width: Math.min(geometry.width, display.size.width), height: Math.min(geometry.height, display.size.height),
+    })
+
+    client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
+    composite.RedirectWindow(window, composite.Redirect.Automatic)
+    // An outer window without any outline hides the inner one, whose content the server then keeps for us alone.
+    const [outer, drawable, colours, context, watch] = Array.from({ length: 5 }, () => client.AllocID() as number)
+    client.CreateColormap(colours, display.root, visual, 0)
+    const look = { colormap: colours, borderPixel: BLACK, backgroundPixel: BLACK, overrideRedirect: 1 }
+    client.CreateWindow(outer, display.root, 0, 0, 1, 1, 0, geometry.depth, 1, visual, look)
+    shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, outer, 0, 0, [])
+    shape.Rectangles(shape.Op.Set, shape.Kind.Input, outer, 0, 0, [])
+    client.CreateWindow(drawable, outer, 0, 0, size.width, size.height, 0, geometry.depth, 1, visual, look)
+    composite.RedirectWindow(drawable, composite.Redirect.Manual)
+    client.MapWindow(drawable)
+    client.MapWindow(outer)
+    client.CreateGC(context, drawable, { foreground: BLACK, graphicsExposures: 0 })
+    client.PolyFillRectangle(drawable, context, [0, 0, size.width, size.height])
+    damage.Create(watch, window, damage.ReportLevel.NonEmpty)
+
+    const picture = new WindowPicture(
+      display, window, { composite, damage, render }, visual, size, drawable, context, watch, onGone)
+    picture.follow()
+    await picture.takeContent()
+    return picture
+  }
+
+  /** The server lets go of the rest when the connection closes. */
+  close(): void {
+    if (this.copyTimer) clearTimeout(this.copyTimer)
+    for (const release of this.releases.splice(0)) release()
+  }
+
+  private follow(): void {
+    this.releases.push(this.display.onEvent((event) => {
+      if (event.name === 'DamageNotify' && event.damage === this.damage) return this.copySoon()
+      if (event.wid !== this.window && event.wid1 !== this.window) return
+      if (event.name === 'DestroyNotify') this.onGone()
+      // Each size and each showing of the window has its content in a pixmap of its own.
+      else if (event.name === 'MapNotify') this.renewContent()
+      else if (event.name === 'ConfigureNotify') {
+        const { geometry } = this.content ?? {}
+        if (geometry && (event.width !== geometry.width || event.height !== geometry.height)) this.renewContent()
+      }
+    }))
+  }
+
+  private renewContent(): void {
+    this.changes = this.changes.then(() => this.takeContent()).catch(() => {})
+  }
+
+  /** A window that is not shown has no content; the picture then keeps what it last showed. */
+  private async takeContent(): Promise<void> {
+    const { client } = this.display
+    const pixmap = client.AllocID()
+    this.extensions.composite.NameWindowPixmap(this.window, pixmap)
+    const border = (await this.display.geometry(this.window)).borderWidth
+    const whole = await this.display.geometry(pixmap).catch(() => null)
+    if (!whole) return
+    const geometry = { ...whole, width: whole.width - 2 * border, height: whole.height - 2 * border, borderWidth: border }
+    this.letGoOfContent()
+    this.content = { pixmap, geometry }
+    const place = placeWindow(geometry, this.size)
+    client.PolyFillRectangle(this.drawable, this.context, [0, 0, this.size.width, this.size.height])
+    if (place.width < geometry.width) this.prepareScaling(pixmap, geometry, place)
+    this.copy()
+  }
+
+  private letGoOfContent(): void {
+    if (this.renderPictures) {
+      this.extensions.render.FreePicture(this.renderPictures.source)
+      this.extensions.render.FreePicture(this.renderPictures.target)
+      this.renderPictures = null
+    }
+    if (this.content) this.display.client.FreePixmap(this.content.pixmap)
+    this.content = null
+  }
+
+  private prepareScaling(pixmap: number, from: DrawableGeometry, to: PictureSize): void {
+    const { render } = this.extensions
+    const { client } = this.display
+    const [source, target] = [client.AllocID(), client.AllocID()]
+    const format = render.findVisualFormat(this.visual)
+    render.CreatePicture(source, pixmap, format)
+    render.CreatePicture(target, this.drawable, format)
+    render.SetPictureTransform(source, [
+      from.width / to.width, 0, from.borderWidth, 0, from.height / to.height, from.borderWidth, 0, 0, 1])
+    render.SetPictureFilter(source, 'good', [])
+    this.renderPictures = { source, target }
+  }
+
+  private copySoon(): void {
+    if (this.copyTimer) return
+    const wait = this.lastCopyAt + SHORTEST_COPY_INTERVAL_MS - performance.now()
+    if (wait <= 0) return this.copy()
+    this.copyTimer = setTimeout(() => this.copy(), wait)
+  }
+
+  private copy(): void {
+    this.copyTimer = null
+    if (!this.content || !this.display.isOpen) return
+    this.lastCopyAt = performance.now()
+    const { pixmap, geometry } = this.content
+    const place = placeWindow(geometry, this.size)
+    // First ask for the next change, then copy: nothing drawn in between is missed.
+    this.extensions.damage.Subtract(this.damage, 0, 0)
+    if (this.renderPictures) {
+      const { render } = this.extensions
+      const { source, target } = this.renderPictures
+      render.Composite(render.PictOp.Src, source, 0, target, 0, 0, 0, 0, place.x, place.y, place.width, place.height)
+    } else {
+      const { borderWidth } = geometry
+      this.display.client.CopyArea(
+        pixmap, this.drawable, this.context, borderWidth, borderWidth, place.x, place.y, place.width, place.height)
+    }
+  }
+}
