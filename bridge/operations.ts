@@ -37,8 +37,8 @@ export const appApiOperations = {
   setHasUnsavedChanges: message<[hasUnsavedChanges: boolean]>('set-has-unsaved-changes'),
   onRequestSaveBeforeClose: saveHandler('request-save-before-close', 'save-before-close-done'),
   onMenuLoadProject: signal('menu-load-project', { kept: true }),
-  onMenuSaveProject: signal('menu-save-project'),
-  onMenuSaveProjectAs: signal('menu-save-project-as'),
+  onMenuSaveProject: signal('menu-save-project', { kept: true }),
+  onMenuSaveProjectAs: signal('menu-save-project-as', { kept: true }),
 
   // Capture sources.
   openSourceSelector: request<[], void>('open-source-selector'),

@@ -74,7 +74,7 @@ export function resetSessionLog(sessionId: string): void {
 
 /** Lines that pages add. */
 export function registerDebugLogIpc(): void {
-  listen(wrenlowOperations.logEditorAction, (_page, action, details?) => {
+  listen(wrenlowOperations.logEditorAction, (_page, action, details) => {
     appendDebugLog('editor', details === undefined ? String(action) : `${action} ${JSON.stringify(details)}`)
   })
   listen(wrenlowOperations.logRecording, (_page, text) => {

@@ -1,0 +1,154 @@
+// The built application on a test screen, with a user-data folder and a debugging port of its own, so that tests
+// can run side by side.
+
+import { spawn, type ChildProcess } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { waitFor, type TestScreen } from './screen'
+
+/** Where `dist` and `dist-host` lie. Another build is tried with `TAVRIX_TEST_ROOT`. */
+export const BUILD_ROOT = resolve(process.env.TAVRIX_TEST_ROOT ?? join(import.meta.dirname, '..', '..'))
+
+export type PageKind = 'home' | 'editor' | 'hud-overlay' | 'source-selector' | 'countdown' | 'update-toast'
+
+export interface ApplicationOptions {
+  screen: TestScreen
+  /** Kept after the end; without one the application gets a new folder that goes with it. */
+  userDataDir?: string
+  environment?: NodeJS.ProcessEnv
+  args?: string[]
+}
+
+const freePort = () => new Promise<number>((done, fail) => {
+  const server = createServer().once('error', fail).listen(0, '127.0.0.1', () => {
+    const { port } = server.address() as AddressInfo
+    server.close(() => done(port))
+  })
+})
+
+export function makeUserDataDir(): string {
+  return mkdtempSync(join(tmpdir(), 'tavrix-test-'))
+}
+
+export class TestApplication {
+  /** Everything that the host has printed. */
+  output = ''
+  exitCode: number | null = null
+  private browser: Browser | null = null
+
+  private constructor(
+    readonly process: ChildProcess,
+    readonly screen: TestScreen,
+    readonly userDataDir: string,
+    private readonly debugPort: number,
+    private readonly removesUserData: boolean,
+  ) {
+    process.once('exit', (code, signal) => {
+      this.exitCode = code ?? -1
+      if (signal) this.output += `\nended by ${signal}`
+    })
+    for (const stream of [process.stdout!, process.stderr!]) {
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        this.output += text
+      })
+    }
+  }
+
+  /** Starts it without waiting for anything. */
+  static async launch({ screen, userDataDir, environment, args = [] }: ApplicationOptions): Promise<TestApplication> {
+    const folder = userDataDir ?? makeUserDataDir()
+    const debugPort = await freePort()
+    const child = spawn(process.execPath, [join(BUILD_ROOT, 'dist-host', 'main.js'), ...args], {
+      env: { ...screen.environment, TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), ...environment },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    return new TestApplication(child, screen, folder, debugPort, !userDataDir)
+  }
+
+  /** Starts it and waits for the page of its first window. */
+  static async start(options: ApplicationOptions, firstPage: PageKind = 'home'): Promise<TestApplication> {
+    const application = await TestApplication.launch(options)
+    try {
+      await application.page(firstPage)
+      return application
+    } catch (error) {
+      await application.stop()
+      throw new Error(`The application did not start:\n${application.output}`, { cause: error })
+    }
+  }
+
+  get isRunning(): boolean {
+    return this.exitCode === null
+  }
+
+  private async connect(): Promise<Browser> {
+    if (this.browser?.isConnected()) return this.browser
+    this.browser = await waitFor('the page engine', async () => {
+      if (!this.isRunning) return null
+      return chromium.connectOverCDP(`http://127.0.0.1:${this.debugPort}`, { timeout: 5000 })
+    })
+    return this.browser
+  }
+
+  async openPages(): Promise<Page[]> {
+    return (await this.connect()).contexts().flatMap((context) => context.pages())
+  }
+
+  async findPage(kind: PageKind): Promise<Page | null> {
+    return (await this.openPages()).find((page) => page.url().includes(`windowType=${kind}`)) ?? null
+  }
+
+  /** The page of a window that is open or will soon be. */
+  async page(kind: PageKind): Promise<Page> {
+    const page = await waitFor(`the ${kind} window`, () => this.findPage(kind))
+    await page.waitForLoadState('domcontentloaded')
+    return page
+  }
+
+  /** Clicks the middle of an element with the real pointer. */
+  async click(page: Page, selector: string): Promise<void> {
+    const { x, y } = await this.placeOnScreen(page, selector)
+    await this.screen.click(x, y)
+  }
+
+  /** The middle of an element in screen pixels. */
+  async placeOnScreen(page: Page, selector: string): Promise<{ x: number; y: number }> {
+    const box = await page.locator(selector).first().boundingBox()
+    if (!box) throw new Error(`Nothing to see of ${selector}`)
+    const window = await page.evaluate(() => ({
+      x: globalThis.screenX + (globalThis.outerWidth - globalThis.innerWidth) / 2,
+      y: globalThis.screenY + globalThis.outerHeight - globalThis.innerHeight,
+    }))
+    return { x: window.x + box.x + box.width / 2, y: window.y + box.y + box.height / 2 }
+  }
+
+  /** The log of this run in the user-data folder. */
+  debugLog(): string {
+    try {
+      return readFileSync(join(this.userDataDir, 'wrenlow-debug.log'), 'utf8')
+    } catch {
+      return ''
+    }
+  }
+
+  async waitForExit(timeoutMs = 15_000): Promise<number> {
+    await waitFor('the end of the application', () => !this.isRunning, { timeoutMs })
+    return this.exitCode!
+  }
+
+  /** Ends it as a closing session would; by force when it does not react. */
+  async stop(): Promise<void> {
+    await this.browser?.close().catch(() => {})
+    if (this.isRunning) {
+      this.process.kill('SIGTERM')
+      await this.waitForExit(10_000).catch(async () => {
+        this.process.kill('SIGKILL')
+        await this.waitForExit()
+      })
+    }
+    if (this.removesUserData) rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+  }
+}

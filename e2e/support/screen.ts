@@ -1,0 +1,156 @@
+// A virtual screen with a window manager, and a user's hands and eyes on it.
+
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { promisify } from 'node:util'
+
+const run = promisify(execFile)
+
+export interface ScreenWindow {
+  /** The window's number in the window system. */
+  id: number
+  title: string
+  /** Without the frame that the window manager draws. */
+  x: number
+  y: number
+  width: number
+  height: number
+  visible: boolean
+}
+
+export interface ScreenOptions {
+  width?: number
+  height?: number
+  /** False: nothing places, frames or raises windows. */
+  windowManager?: boolean
+}
+
+export class TestScreen {
+  private constructor(
+    /** For the `DISPLAY` of programs on this screen. */
+    readonly display: string,
+    private readonly processes: ChildProcess[],
+  ) {}
+
+  static async open({ width = 1600, height = 900, windowManager = true }: ScreenOptions = {}): Promise<TestScreen> {
+    const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-dpi', '96'], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    })
+    const display = await new Promise<string>((done, fail) => {
+      server.once('error', fail)
+      server.once('exit', () => fail(new Error('Xvfb ended at once')))
+      server.stdio[3]!.once('data', (number) => done(`:${String(number).trim()}`))
+    })
+    const screen = new TestScreen(display, [server])
+    if (windowManager) {
+      screen.processes.push(spawn('openbox', [], { env: screen.environment, stdio: 'ignore' }))
+      await waitFor('the window manager', async () => (await screen.tell('xprop', '-root', '_NET_SUPPORTING_WM_CHECK')).includes('window id'))
+    }
+    return screen
+  }
+
+  get environment(): NodeJS.ProcessEnv {
+    const { WAYLAND_DISPLAY: _, ...environment } = process.env
+    return { ...environment, DISPLAY: this.display }
+  }
+
+  /** What a program on this screen prints. */
+  async tell(program: string, ...args: string[]): Promise<string> {
+    return (await run(program, args, { env: this.environment, maxBuffer: 1 << 26 })).stdout
+  }
+
+  async movePointer(x: number, y: number): Promise<void> {
+    await this.tell('xdotool', 'mousemove', String(Math.round(x)), String(Math.round(y)))
+  }
+
+  async click(x: number, y: number): Promise<void> {
+    await this.tell('xdotool', 'mousemove', String(Math.round(x)), String(Math.round(y)), 'sleep', '0.05', 'click', '1')
+  }
+
+  async drag(from: { x: number; y: number }, to: { x: number; y: number }): Promise<void> {
+    const steps = Array.from({ length: 10 }, (_, index) => (index + 1) / 10).flatMap((share) => [
+      'mousemove', String(Math.round(from.x + (to.x - from.x) * share)), String(Math.round(from.y + (to.y - from.y) * share)), 'sleep', '0.03',
+    ])
+    await this.tell('xdotool', 'mousemove', String(from.x), String(from.y), 'sleep', '0.05', 'mousedown', '1', 'sleep', '0.05', ...steps, 'mouseup', '1')
+  }
+
+  async press(...keys: string[]): Promise<void> {
+    await this.tell('xdotool', 'key', ...keys)
+  }
+
+  async type(text: string): Promise<void> {
+    await this.tell('xdotool', 'type', '--delay', '20', text)
+  }
+
+  /** The whole screen as PNG, as a user sees it. */
+  async takePicture(path: string): Promise<void> {
+    await this.tell('import', '-window', 'root', '-silent', path)
+  }
+
+  /** The colour of one point, such as "#0b0b0d". */
+  async colourAt(x: number, y: number): Promise<string> {
+    const text = await this.tell('import', '-window', 'root', '-silent', '-crop', `1x1+${x}+${y}`, '-depth', '8', 'txt:-')
+    return /#[0-9A-F]{6}/i.exec(text)![0].toLowerCase()
+  }
+
+  /** Asks a window to close, as its cross or the window manager's key does. */
+  async closeWindow(id: number): Promise<void> {
+    await this.tell('wmctrl', '-i', '-c', String(id))
+  }
+
+  async describeWindow(id: number): Promise<ScreenWindow> {
+    const text = await this.tell('xwininfo', '-id', String(id))
+    const number = (label: string) => Number(new RegExp(`${label}:\\s+(-?\\d+)`).exec(text)![1])
+    return {
+      id,
+      title: /"(.*)"/.exec(text)?.[1] ?? '',
+      x: number('Absolute upper-left X'),
+      y: number('Absolute upper-left Y'),
+      width: number('Width'),
+      height: number('Height'),
+      visible: text.includes('IsViewable'),
+    }
+  }
+
+  /** The properties by which a window tells the window manager what it wants to be. */
+  windowProperties(id: number): Promise<string> {
+    return this.tell('xprop', '-id', String(id), '_NET_WM_STATE', '_NET_WM_WINDOW_TYPE', '_MOTIF_WM_HINTS', '_NET_FRAME_EXTENTS', 'WM_HINTS', 'WM_NORMAL_HINTS')
+  }
+
+  /** Top-level windows whose title matches, whether they are shown or not. */
+  async findWindows(title: string): Promise<ScreenWindow[]> {
+    const ids = await this.tell('xdotool', 'search', '--name', title).catch(() => '')
+    return Promise.all(ids.split('\n').filter(Boolean).map((id) => this.describeWindow(Number(id))))
+  }
+
+  async close(): Promise<void> {
+    for (const child of this.processes.reverse()) {
+      if (child.exitCode !== null) continue
+      const ended = new Promise((done) => child.once('exit', done))
+      child.kill()
+      await ended
+    }
+  }
+}
+
+/** Waits until the condition holds, and names it when it does not. */
+export async function waitFor<Value>(
+  what: string,
+  condition: () => Value | Promise<Value>,
+  { timeoutMs = 15_000, everyMs = 50 } = {},
+): Promise<Exclude<Value, false | null | undefined>> {
+  const endMs = Date.now() + timeoutMs
+  let lastError: unknown = null
+  for (;;) {
+    try {
+      const value = await condition()
+      if (value) return value as Exclude<Value, false | null | undefined>
+      lastError = null
+    } catch (error) {
+      lastError = error
+    }
+    if (Date.now() > endMs) throw new Error(`Waited ${timeoutMs} ms for ${what}`, { cause: lastError })
+    await new Promise((done) => setTimeout(done, everyMs))
+  }
+}
+
+export const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -1,0 +1,113 @@
+import { appApiOperations } from '../bridge/operations'
+import type { DesktopWindow } from '../desktop/desktop'
+import { handle, listen, listenSaved, requestSave, send } from './bridge'
+import { CloseGuard, type CloseChoice } from './close-guard'
+import { getDesktop, getScreen } from './running-desktop'
+import { getEditorWindow } from './window-registry'
+import { APP_ICON, openPageWindow, revealWindow, whenPainted } from './windows'
+
+/** A save without dialogs that takes longer than this counts as failed, and the user is asked. */
+const SILENT_SAVE_LIMIT_MS = 10_000
+const CHOICES: CloseChoice[] = ['save', 'discard', 'cancel']
+
+let guard: { window: DesktopWindow; rules: CloseGuard } | null = null
+let waitingForSave: ((saved: boolean) => void) | null = null
+
+/** The page's answer. A page that goes away instead has nothing left to hold its window for. */
+function savePage(window: DesktopWindow, silent: boolean): Promise<boolean> {
+  return new Promise((done) => {
+    const settle = (saved: boolean) => {
+      if (waitingForSave !== settle) return
+      waitingForSave = null
+      clearTimeout(limit)
+      releases.forEach((release) => release())
+      done(saved)
+    }
+    const limit = silent ? setTimeout(() => settle(false), SILENT_SAVE_LIMIT_MS) : undefined
+    const releases = [window.on('closed', () => settle(true)), window.on('crashed', () => settle(true))]
+    waitingForSave = settle
+    requestSave(window, { silent })
+  })
+}
+
+async function askAboutChanges(window: DesktopWindow): Promise<CloseChoice> {
+  revealWindow(window)
+  const answer = await getDesktop().dialogs.message({
+    parent: window,
+    kind: 'warning',
+    title: 'Unsaved Changes',
+    message: 'You have unsaved changes.',
+    detail: 'Do you want to save your project before closing?',
+    buttons: ['Save & Close', 'Discard & Close', 'Cancel'],
+    defaultButton: 0,
+    cancelButton: 2,
+  })
+  return CHOICES[answer] ?? 'cancel'
+}
+
+function watchEditor(window: DesktopWindow): void {
+  const rules = new CloseGuard({
+    ask: () => askAboutChanges(window),
+    save: ({ silent }) => savePage(window, silent),
+  })
+  guard = { window, rules }
+  // Automated runs have nobody to answer.
+  if (process.env.WL_E2E !== '1') window.guardClose(() => rules.mayClose())
+  window.on('closed', () => {
+    if (guard?.window === window) guard = null
+  })
+  // What was unsaved went with the page; a question could save nothing.
+  window.on('crashed', () => {
+    rules.hasUnsavedChanges = false
+  })
+  window.on('full-screen', (full) => send(window, appApiOperations.onEditorFullScreenChanged, full))
+  whenPainted(window, () => {
+    window.maximize()
+    window.show()
+  })
+}
+
+/** Brings the editor forward, or opens it. */
+export async function openEditorWindow(): Promise<DesktopWindow> {
+  const editor = getEditorWindow()
+  if (editor) {
+    revealWindow(editor)
+    return editor
+  }
+  const startedAt = performance.now()
+  const window = await openPageWindow(
+    'editor',
+    {
+      bounds: getScreen().primary().workArea,
+      minimumSize: { width: 800, height: 600 },
+      background: '#000000',
+      icon: APP_ICON,
+    },
+    watchEditor,
+  )
+  console.log(`[PERF:MAIN] createEditorWindow: COMPLETED in ${Math.round(performance.now() - startedAt)}ms`)
+  return window
+}
+
+/**
+ * Closes the editor when nothing is lost by it. With `quietly` changes are saved without a question first.
+ * Answers whether it is gone.
+ */
+export async function closeEditor({ quietly }: { quietly: boolean }): Promise<boolean> {
+  const current = guard
+  if (!current || current.window.isGone()) return true
+  const { window, rules } = current
+  const mayClose = process.env.WL_E2E === '1' || await (quietly ? rules.mayCloseQuietly() : rules.mayClose())
+  if (mayClose && !window.isGone()) window.destroy()
+  return mayClose
+}
+
+export function registerEditorWindowIpc(): void {
+  listen(appApiOperations.setHasUnsavedChanges, (page, hasUnsavedChanges) => {
+    if (guard?.window === page) guard.rules.hasUnsavedChanges = hasUnsavedChanges === true
+  })
+  listenSaved((page, saved) => {
+    if (guard?.window === page) waitingForSave?.(saved)
+  })
+  handle(appApiOperations.isEditorFullScreen, (page) => !page.isGone() && page.isFullScreen())
+}

@@ -1,0 +1,291 @@
+// The recording bar: a small window without a frame over the desktop. A recording runs in its page, so a bar that
+// is not idle is never closed by the host. One that still stores its take when the editor opens is let go: it
+// finishes out of sight, and the next recording gets a new bar.
+
+import { appApiOperations, wrenlowOperations } from '../bridge/operations'
+import type { HudShape, RecorderPhase } from '../bridge/records'
+import type { DesktopWindow, Point, Rectangle } from '../desktop/desktop'
+import { considerEnding } from './application-life'
+import { handle, listen, send } from './bridge'
+import { getDesktop, getScreen } from './running-desktop'
+import { hudOverlaySettings } from './settings-files'
+import { barPlace, contains, firstBarAnchor } from './window-place'
+import { forgetWindow, getHudWindow } from './window-registry'
+import { openPageWindow, placeUpdateToastWindow } from './windows'
+
+/** Until the page has measured itself. */
+const FIRST_SHAPE: HudShape = { width: 720, height: 96, anchor: { x: 360, y: 88 }, outline: [] }
+const SHOW_AFTER_LOAD_MS = 1800
+const SHOW_AFTER_PAINT_MS = 500
+/** Moves reported this soon after the host placed the window are the host's own. */
+const OWN_MOVE_MS = 300
+
+interface Bar {
+  window: DesktopWindow
+  phase: RecorderPhase
+  shape: HudShape
+  shown: boolean
+  /** Hidden while the editor is open, ready to come back. */
+  putAway: boolean
+  placedAtMs: number
+}
+
+const bars = new Map<DesktopWindow, Bar>()
+const phaseListeners = new Set<() => void>()
+
+/** The screen point of the bar's anchor, where the user left it. */
+let rememberedAnchor: Point | null = null
+let passthroughRequested = true
+let sourceSelectionActive = false
+let recordingMode = false
+
+const isLetGo = (bar: Bar) => getHudWindow() !== bar.window
+export const isLetGoBar = (window: DesktopWindow) => bars.has(window) && getHudWindow() !== window
+
+function tellPhaseListeners(): void {
+  for (const listener of [...phaseListeners]) listener()
+}
+
+/** Something the user sees, or a take that is not stored yet. */
+export function isBarInUse(): boolean {
+  return [...bars.values()].some((bar) => bar.phase !== 'idle' || !bar.putAway)
+}
+
+export function getRecorderPhase(window: DesktopWindow | null): RecorderPhase {
+  return (window && bars.get(window)?.phase) ?? 'idle'
+}
+
+function place(bar: Bar): void {
+  const { window, shape } = bar
+  const displays = getScreen()
+  const display = rememberedAnchor
+    ? displays.matching({ ...rememberedAnchor, width: 1, height: 1 })
+    : displays.primary()
+  const anchor = rememberedAnchor ?? firstBarAnchor(display.workArea)
+  bar.placedAtMs = performance.now()
+  window.setBounds(barPlace(shape, anchor, display.workArea))
+  window.setOutline(shape.outline.length > 0 ? shape.outline : null)
+  placeUpdateToastWindow()
+}
+
+function rememberMove(bar: Bar): void {
+  if (performance.now() - bar.placedAtMs < OWN_MOVE_MS) return
+  const { x, y }: Rectangle = bar.window.bounds()
+  rememberedAnchor = { x: x + bar.shape.anchor.x, y: y + bar.shape.anchor.y }
+}
+
+/** The page ignores the mouse only where the system can let it through, and never while it must be reachable. */
+function applyIgnoreMouse(bar: Bar): void {
+  if (!getDesktop().abilities.mousePassThrough) return
+  bar.window.setIgnoreMouse(passthroughRequested && !recordingMode && !sourceSelectionActive)
+}
+
+function showFirst(bar: Bar): void {
+  if (bar.shown || bar.putAway || bar.window.isGone()) return
+  bar.shown = true
+  bar.window.show()
+  bar.window.raise()
+}
+
+function watchBar(window: DesktopWindow): void {
+  const bar: Bar = { window, phase: 'idle', shape: FIRST_SHAPE, shown: false, putAway: false, placedAtMs: performance.now() }
+  bars.set(window, bar)
+  applyIgnoreMouse(bar)
+  window.guardClose(() => bar.phase === 'idle')
+  window.on('ready-to-show', () => setTimeout(() => showFirst(bar), SHOW_AFTER_PAINT_MS))
+  window.whenLoaded().then(() => setTimeout(() => showFirst(bar), SHOW_AFTER_LOAD_MS), () => {})
+  window.on('moved', () => rememberMove(bar))
+  const stopListening = getScreen().onChange((change) => {
+    const inside = (point: Point) => getScreen().all().some(({ workArea }) => contains(workArea, point))
+    if (rememberedAnchor && (change === 'removed' || !inside(rememberedAnchor))) rememberedAnchor = null
+    if (!bar.putAway) place(bar)
+  })
+  const gone = () => {
+    stopListening()
+    bars.delete(window)
+    tellPhaseListeners()
+    considerEnding()
+  }
+  window.on('closed', gone)
+  // The recorder went with its page: nothing more will be stored.
+  window.on('crashed', () => {
+    bar.phase = 'idle'
+    window.destroy()
+  })
+}
+
+async function createHudWindow(): Promise<DesktopWindow> {
+  const { hiddenFromCapture } = await hudOverlaySettings.read()
+  const { workArea } = getScreen().primary()
+  const window = await openPageWindow(
+    'hud-overlay',
+    {
+      bounds: barPlace(FIRST_SHAPE, rememberedAnchor ?? firstBarAnchor(workArea), workArea),
+      frame: false,
+      transparent: true,
+      background: '#00000000',
+      resizable: false,
+      alwaysOnTop: true,
+      inTaskbar: false,
+      focusable: false,
+    },
+    watchBar,
+  )
+  if (getDesktop().abilities.hideFromCapture) window.setHiddenFromCapture(hiddenFromCapture !== false)
+  return window
+}
+
+/** Shows the bar, wherever it is hidden; makes one when there is none. */
+export async function showHudWindow(): Promise<DesktopWindow> {
+  const bar = bars.get(getHudWindow()!)
+  if (!bar) return createHudWindow()
+  bar.putAway = false
+  const { window } = bar
+  if (window.isMinimized()) window.restore()
+  if (!bar.shown) {
+    // Its page has not said yet that it is ready; it will be shown then.
+    return window
+  }
+  window.show()
+  place(bar)
+  window.raise()
+  return window
+}
+
+/** Takes the bar from the screen for the editor or Home. A recording that still runs keeps it there. */
+export function putHudAway(): void {
+  const bar = bars.get(getHudWindow()!)
+  if (!bar) return
+  if (bar.phase === 'finishing') {
+    forgetWindow('hud-overlay', bar.window)
+    bar.window.hide()
+  } else if (bar.phase === 'idle') {
+    bar.putAway = true
+    bar.window.hide()
+  }
+}
+
+/** For a new recording: a bar that still stores the last take finishes out of sight. */
+export function letFinishingHudGo(): void {
+  if (getRecorderPhase(getHudWindow()) === 'finishing') putHudAway()
+}
+
+/** Closes the bar unless a recording needs it. Answers whether it went from the screen. */
+export function closeHud(window: DesktopWindow): boolean {
+  const bar = bars.get(window)
+  if (!bar) return false
+  if (bar.phase === 'idle') {
+    window.destroy()
+    return true
+  }
+  if (bar.phase !== 'finishing') return false
+  letFinishingHudGo()
+  return true
+}
+
+export function setHudRecordingMode(recording: boolean): void {
+  recordingMode = recording
+  passthroughRequested = !recording
+  for (const bar of bars.values()) applyIgnoreMouse(bar)
+}
+
+/**
+ * Ends every recording and waits until the takes are stored. A bar whose page does not react is given up after the
+ * limit, so that the application can still be ended.
+ */
+export async function finishRecordings(cancelCountdown: () => void): Promise<void> {
+  const asked = new Set<Bar>()
+  for (;;) {
+    const busy = [...bars.values()].filter((bar) => bar.phase !== 'idle')
+    if (busy.length === 0) return
+    for (const bar of busy) {
+      if (bar.phase === 'starting') cancelCountdown()
+      const running = bar.phase === 'recording' || bar.phase === 'paused'
+      if (running && !asked.has(bar)) {
+        asked.add(bar)
+        send(bar.window, appApiOperations.onStopRecordingFromTray)
+      }
+    }
+    const limitMs = busy.some((bar) => bar.phase === 'finishing') ? 10 * 60_000 : 30_000
+    if (!(await nextPhase(limitMs))) {
+      console.warn('[hud-window] A recording did not end:', busy.map((bar) => bar.phase))
+      return
+    }
+  }
+}
+
+/** Resolves at the next change of any bar's phase; false when none comes in time. */
+function nextPhase(limitMs: number): Promise<boolean> {
+  return new Promise((done) => {
+    const settle = (changed: boolean) => {
+      clearTimeout(limit)
+      phaseListeners.delete(listener)
+      done(changed)
+    }
+    const listener = () => settle(true)
+    const limit = setTimeout(() => settle(false), limitMs)
+    phaseListeners.add(listener)
+  })
+}
+
+function setPhase(bar: Bar, phase: RecorderPhase): void {
+  bar.phase = phase
+  if (phase === 'idle' && isLetGo(bar)) bar.window.destroy()
+  tellPhaseListeners()
+  considerEnding()
+}
+
+/** Every message of a bar acts on the bar that sent it. */
+export function registerHudIpc(): void {
+  const fromBar = (act: (bar: Bar) => void) => (page: DesktopWindow) => {
+    const bar = bars.get(page)
+    if (bar) act(bar)
+  }
+
+  listen(appApiOperations.hudOverlayRendererReady, fromBar(showFirst))
+  listen(appApiOperations.hudOverlayHide, fromBar((bar) => bar.window.minimize()))
+  listen(appApiOperations.hudOverlayClose, fromBar((bar) => {
+    // The last step of a recording; a bar that records cannot be closed by a stray click.
+    if (bar.phase !== 'idle' && bar.phase !== 'finishing') return
+    console.log('[main] Closing HUD window via hud-overlay-close')
+    bar.window.destroy()
+  }))
+  listen(appApiOperations.hudOverlaySetShape, (page, shape) => {
+    const bar = bars.get(page)
+    if (!bar || !(shape.width > 0 && shape.height > 0)) return
+    bar.shape = shape
+    place(bar)
+  })
+  listen(appApiOperations.hudOverlaySetRecorderPhase, (page, phase) => {
+    const bar = bars.get(page)
+    if (bar && bar.phase !== phase) setPhase(bar, phase)
+  })
+  listen(appApiOperations.hudOverlaySetIgnoreMouse, (page, ignore) => {
+    passthroughRequested = ignore === true
+    fromBar(applyIgnoreMouse)(page)
+  })
+  listen(appApiOperations.hudOverlaySetSourceSelectionActive, (page, active) => {
+    sourceSelectionActive = active === true
+    fromBar(applyIgnoreMouse)(page)
+  })
+  listen(wrenlowOperations.setHudFocusable, (page, focusable) => {
+    const bar = bars.get(page)
+    if (!bar) return
+    bar.window.setFocusable(focusable === true)
+    if (focusable) bar.window.focus()
+  })
+
+  handle(appApiOperations.getHudOverlayCaptureProtection, async () => ({
+    success: true,
+    enabled: (await hudOverlaySettings.read()).hiddenFromCapture !== false,
+  }))
+  handle(appApiOperations.setHudOverlayCaptureProtection, async (page, enabled) => {
+    await hudOverlaySettings.change(() => ({ hiddenFromCapture: enabled === true })).catch(() => {})
+    if (getDesktop().abilities.hideFromCapture) fromBar(({ window }) => window.setHiddenFromCapture(enabled === true))(page)
+    return { success: true, enabled: enabled === true }
+  })
+  handle(appApiOperations.getHudOverlayMousePassthroughSupported, () => ({
+    success: true,
+    supported: getDesktop().abilities.mousePassThrough,
+  }))
+}

@@ -1,0 +1,142 @@
+// Starts the application: one instance for each user-data folder, its services in order, then Home.
+
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { appApiOperations } from '../bridge/operations'
+import { startDesktop, takeSingleInstance, type SingleInstance, type Theme } from '../desktop'
+import { endWhenUnused } from './application-life'
+import { handle, useChannels } from './bridge'
+import { cancelCountdown, registerCountdownIpc } from './countdown'
+import { appendDebugLog, registerDebugLogIpc } from './debug-log'
+import { closeEditor, registerEditorWindowIpc } from './editor-window'
+import {
+  APP_ROOT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_MODE, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
+} from './folders'
+import { finishRecordings, isBarInUse, registerHudIpc } from './hud-window'
+import { startPageServer } from './page-server'
+import { usePageOrigin } from './page-address'
+import { registerPermissionIpc } from './permission-ipc'
+import { isQuitting, onQuit, quit, useFarewell } from './quit'
+import { useDesktop } from './running-desktop'
+import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
+import { appSettings, registerSettingsIpc } from './settings-ipc'
+import { createTray, removeTray, updateTray } from './tray'
+import { getEditorWindow, getHomeWindow } from './window-registry'
+import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
+import { APP_ICON, openHomeWindow } from './windows'
+
+/** An error in one feature must not end a recording in another. */
+function surviveErrors(): void {
+  const log = (title: string, console_: string) => (error: unknown) => {
+    console.error(console_, error)
+    appendDebugLog('rec', `${title}: ${error instanceof Error && error.stack ? error.stack : String(error)}`)
+  }
+  process.on('uncaughtException', log('UNCAUGHT EXCEPTION', '[main] Uncaught exception:'))
+  process.on('unhandledRejection', log('UNHANDLED REJECTION', '[main] Unhandled rejection:'))
+  for (const stream of [process.stdout, process.stderr]) {
+    stream.on('error', (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EPIPE') throw error
+    })
+  }
+}
+
+function readTheme(): Theme {
+  const theme = appSettings.get('tavrix.theme')
+  return theme === 'light' || theme === 'dark' ? theme : 'system'
+}
+
+async function start(instance: SingleInstance): Promise<void> {
+  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'))
+  const [pages, desktop] = await Promise.all([
+    pageServer,
+    startDesktop({
+      name: 'Tavrix',
+      icon: APP_ICON,
+      userDataDir: USER_DATA_DIR,
+      pageScript: join(MAIN_DIST, 'page-script.js'),
+      theme: readTheme,
+      debugPort: Number(process.env.TAVRIX_DEBUG_PORT) || undefined,
+    }),
+  ])
+  desktop.usePageServer(pages.server, pages.origin)
+  if (!DEV_SERVER_MODE) usePageOrigin(pages.origin)
+  useDesktop(desktop)
+  useChannels(desktop.pages)
+
+  useFarewell({
+    closeEditor,
+    finishRecordings: () => finishRecordings(cancelCountdown),
+    exit: async () => {
+      await appSettings.flush()
+      await desktop.stop()
+      await instance.release()
+      process.exit(0)
+    },
+  })
+  endWhenUnused(() => Boolean(getHomeWindow() ?? getEditorWindow()) || isBarInUse(), () => void quit())
+
+  registerHudIpc()
+  registerEditorWindowIpc()
+  registerDebugLogIpc()
+  registerWindowSwitchIpc()
+  handle(appApiOperations.writeClipboard, async (_page, text) => {
+    await desktop.system.writeClipboardText(String(text))
+    return { ok: true }
+  })
+  // The groups of host/capture and host/export register here: sources, recording, assets, export, pickers, projects.
+  registerPermissionIpc()
+  registerSettingsIpc()
+  registerCountdownIpc()
+
+  await mkdir(DEFAULT_RECORDINGS_DIR, { recursive: true })
+    .catch((error) => console.error('Failed to create recordings directory:', error))
+
+  if (SMOKE_EXPORT_MODE || process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT) await createEditorWindow()
+  else await openHomeWindow()
+
+  void startTray()
+  void desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
+    .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
+}
+
+async function startTray(): Promise<void> {
+  try {
+    await createTray()
+    updateTray(null)
+    onQuit('the tray', removeTray)
+  } catch (error) {
+    console.warn('[main] No tray:', error)
+  }
+}
+
+async function main(): Promise<void> {
+  surviveErrors()
+  process.env.APP_ROOT = APP_ROOT
+  await mkdir(USER_DATA_DIR, { recursive: true, mode: 0o700 })
+  const args = process.argv.slice(2)
+  const instance = await takeSingleInstance(USER_DATA_DIR, args)
+  if (!instance) return
+
+  const openLink = (from: string[]) => {
+    const link = findLink(from)
+    if (link) void handleDeepLink(link)
+  }
+  const started = start(instance)
+  instance.onSecondStart((laterArgs) => {
+    void started.then(async () => {
+      if (!isQuitting()) await showApplication()
+      openLink(laterArgs)
+    })
+  })
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit({ quietly: true }))
+  process.on('exit', () => appSettings.flushNow())
+  try {
+    await started
+  } catch (error) {
+    console.error(`Tavrix could not start: ${error instanceof Error ? error.message : String(error)}`)
+    process.exit(1)
+  }
+  openLink(args)
+}
+
+void main()

@@ -1,0 +1,92 @@
+// Going between Home, the recording bar and the editor. What the user has not saved or is still recording decides
+// whether a window may go.
+
+import { appApiOperations, wrenlowOperations } from '../bridge/operations'
+import type { DesktopWindow } from '../desktop/desktop'
+import { whileSwitching } from './application-life'
+import { handle } from './bridge'
+import { closeEditor, openEditorWindow } from './editor-window'
+import { closeHud, getRecorderPhase, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow } from './hud-window'
+import { isQuitting } from './quit'
+import { broadcast, getEditorWindow, getHomeWindow, getHudWindow, getSourceSelectorWindow } from './window-registry'
+import { createSourceSelectorWindow, openHomeWindow, revealWindow } from './windows'
+
+/** The window with the recording controls: the editor while editing, else the recording bar. */
+export const getControlsWindow = () => getEditorWindow() ?? getHudWindow()
+
+/** Brings the controls before the user; without any, the recording bar. */
+export async function showControls(): Promise<void> {
+  if (isQuitting()) return
+  const editor = getEditorWindow()
+  if (editor && getRecorderPhase(getHudWindow()) === 'idle') revealWindow(editor)
+  else await whileSwitching(showHudWindow)
+}
+
+/**
+ * Opens the editor on the current recording. Null when it may not open now: the application is ending, or the take
+ * belongs to a bar that was let go because the user moved on; the take then waits in the library.
+ */
+export function createEditorWindow(askedBy?: DesktopWindow): Promise<DesktopWindow | null> {
+  return whileSwitching(async () => {
+    if (isQuitting() || (askedBy && isLetGoBar(askedBy))) return null
+    const editor = await openEditorWindow()
+    putHudAway()
+    return editor
+  })
+}
+
+let openingRecorder: Promise<boolean> | null = null
+
+/** Closes Home and the editor and shows the recording bar. False when the user keeps the editor. */
+export function openRecorder(): Promise<boolean> {
+  openingRecorder ??= whileSwitching(async () => {
+    if (isQuitting() || !(await closeEditor({ quietly: true })) || isQuitting()) return false
+    letFinishingHudGo()
+    await showHudWindow()
+    getHomeWindow()?.destroy()
+    broadcast(wrenlowOperations.onSessionReset)
+    return true
+  }).finally(() => {
+    openingRecorder = null
+  })
+  return openingRecorder
+}
+
+/** Home takes the place of the window that asked for it. */
+function openHome(page: DesktopWindow): boolean {
+  if (page === getEditorWindow()) {
+    void whileSwitching(async () => {
+      if (await closeEditor({ quietly: false }) && !isQuitting()) await openHomeWindow()
+    })
+    return true
+  }
+  if (page !== getHudWindow() || !['idle', 'finishing'].includes(getRecorderPhase(page))) return false
+  void whileSwitching(async () => {
+    await openHomeWindow()
+    closeHud(page)
+  })
+  return true
+}
+
+/** A later start of the application shows what is open; without any window, Home. */
+export async function showApplication(): Promise<void> {
+  const open = getHomeWindow() ?? getEditorWindow() ?? getHudWindow()
+  if (!open) await openHomeWindow()
+  else if (open === getHudWindow()) await showHudWindow()
+  else revealWindow(open)
+}
+
+export function registerWindowSwitchIpc(): void {
+  handle(appApiOperations.openRecorder, async () => ({ ok: await openRecorder() }))
+  handle(appApiOperations.openHome, (page) => ({ ok: openHome(page) }))
+  handle(appApiOperations.switchToEditor, async (page) => {
+    console.log('[switch-to-editor] Opening editor window')
+    getSourceSelectorWindow()?.destroy()
+    return { ok: (await createEditorWindow(page)) !== null }
+  })
+  handle(appApiOperations.openSourceSelector, async () => {
+    const selector = getSourceSelectorWindow()
+    if (selector) revealWindow(selector)
+    else await createSourceSelectorWindow()
+  })
+}

@@ -1,0 +1,179 @@
+// Opens the application's windows; all show the same page bundle, each as its own kind.
+
+import { join } from 'node:path'
+import type { DesktopWindow, WindowOptions } from '../desktop/desktop'
+import { considerEnding, whileSwitching } from './application-life'
+import { PUBLIC_DIR } from './folders'
+import { pageAddress } from './page-address'
+import { getDesktop, getScreen } from './running-desktop'
+import {
+  getCountdownWindow, getEditorWindow, getHomeWindow, getHudWindow, getUpdateToastWindow, getWindow, keepWindow, type WindowKind,
+} from './window-registry'
+import { centred, homeSize, toastPlace } from './window-place'
+
+export const APP_ICON = join(PUBLIC_DIR, 'app-icons', 'tavrix-512.png')
+const SELECTOR_SHOW_DELAY_MS = 100
+
+const opening = new Map<WindowKind, Promise<DesktopWindow>>()
+
+/** Opens the one window of a kind. Who asks while it is being opened gets the same one. */
+export function openPageWindow(
+  kind: WindowKind,
+  options: Omit<WindowOptions, 'url' | 'title'>,
+  prepare?: (window: DesktopWindow) => void,
+): Promise<DesktopWindow> {
+  const underWay = opening.get(kind)
+  if (underWay) return underWay
+  const opened = whileSwitching(async () => {
+    const window = await getDesktop().openWindow({ url: pageAddress(kind), title: 'Tavrix', ...options })
+    keepWindow(kind, window)
+    window.on('closed', considerEnding)
+    loadOnceMore(kind, window)
+    prepare?.(window)
+    return window
+  }).finally(() => opening.delete(kind))
+  opening.set(kind, opened)
+  return opened
+}
+
+/** A page that fails to load is asked for once more; then the user is told. */
+function loadOnceMore(kind: WindowKind, window: DesktopWindow): void {
+  let failures = 0
+  window.on('load-failed', (reason) => {
+    failures += 1
+    console.warn(`[${kind}-window] The page did not load:`, { reason, url: window.url, failures })
+    if (failures === 1) {
+      window.reload()
+      return
+    }
+    void getDesktop().dialogs.message({
+      kind: 'error',
+      title: 'Tavrix',
+      message: 'Tavrix could not load this window.',
+      detail: `Close it and open it again. If that does not help, restart Tavrix.\n\n${reason}`,
+      buttons: ['Close'],
+    }).then(() => window.destroy())
+  })
+  window.on('crashed', (reason) => console.error(`[${kind}-window] The page's process has gone:`, reason))
+}
+
+/** Runs once, as soon as there is something to see. */
+export function whenPainted(window: DesktopWindow, show: () => void): void {
+  let done = false
+  const once = () => {
+    if (done || window.isGone()) return
+    done = true
+    show()
+  }
+  window.on('ready-to-show', once)
+  window.whenLoaded().then(once, () => {})
+}
+
+/** Brings a window before the user's eyes, wherever it went. */
+export function revealWindow(window: DesktopWindow | null): void {
+  if (!window || window.isGone()) return
+  if (window.isMinimized()) window.restore()
+  if (!window.isVisible()) window.show()
+  window.raise()
+  window.focus()
+}
+
+export async function openHomeWindow(): Promise<DesktopWindow> {
+  const home = getHomeWindow()
+  if (home) {
+    revealWindow(home)
+    return home
+  }
+  const { workArea } = getScreen().primary()
+  return openPageWindow(
+    'home',
+    { bounds: homeSize(workArea), minimumSize: { width: 720, height: 480 }, background: '#0b0b0d', icon: APP_ICON },
+    (window) => whenPainted(window, () => window.show()),
+  )
+}
+
+export function createSourceSelectorWindow(): Promise<DesktopWindow> {
+  const size = { width: 620, height: 420 }
+  return openPageWindow(
+    'source-selector',
+    {
+      bounds: centred(size, getScreen().primary().workArea),
+      minimumSize: { width: 620, height: 350 },
+      maximumSize: { width: 620, height: 500 },
+      frame: false,
+      transparent: true,
+      background: '#00000000',
+      resizable: false,
+      alwaysOnTop: true,
+      icon: APP_ICON,
+    },
+    (window) => {
+      window.whenLoaded().then(() => setTimeout(() => {
+        if (!window.isGone()) window.show()
+      }, SELECTOR_SHOW_DELAY_MS), () => {})
+    },
+  )
+}
+
+export function createCountdownWindow(): Promise<DesktopWindow> {
+  return openPageWindow(
+    'countdown',
+    {
+      bounds: centred({ width: 200, height: 200 }, getScreen().primary().workArea),
+      frame: false,
+      transparent: true,
+      background: '#00000000',
+      resizable: false,
+      alwaysOnTop: true,
+      inTaskbar: false,
+      onAllWorkspaces: true,
+    },
+    (window) => void window.whenLoaded().then(() => window.show(), () => {}),
+  )
+}
+
+export function closeCountdownWindow(): void {
+  getCountdownWindow()?.destroy()
+}
+
+const updateToastBounds = () => {
+  const bar = getHudWindow()?.bounds() ?? null
+  return toastPlace(bar, (bar ? getScreen().matching(bar) : getScreen().primary()).workArea)
+}
+
+export async function createUpdateToastWindow(): Promise<DesktopWindow> {
+  return getUpdateToastWindow() ?? openPageWindow('update-toast', {
+    bounds: updateToastBounds(),
+    frame: false,
+    transparent: true,
+    background: '#00000000',
+    resizable: false,
+    alwaysOnTop: true,
+    inTaskbar: false,
+    onAllWorkspaces: true,
+  })
+}
+
+/** Keeps the notice beside the recording bar when that moves. */
+export function placeUpdateToastWindow(): void {
+  const toast = getUpdateToastWindow()
+  if (!toast) return
+  toast.setBounds(updateToastBounds())
+  if (toast.isVisible()) toast.raise()
+}
+
+export async function showUpdateToastWindow(): Promise<void> {
+  const toast = await createUpdateToastWindow()
+  placeUpdateToastWindow()
+  if (toast.isVisible()) toast.raise()
+  else toast.show({ focus: false })
+}
+
+export const hideUpdateToastWindow = () => getUpdateToastWindow()?.hide()
+
+/** The window that a dialog belongs to. */
+export function getDialogParentWindow(): DesktopWindow | null {
+  return getDesktop().focusedWindow() ?? getEditorWindow() ?? getHudWindow()
+}
+
+export const isOpening = (kind: WindowKind) => opening.has(kind) || getWindow(kind) !== null
