@@ -1,13 +1,16 @@
 import x11, { type XClient, type XDisplayInfo, type XEvent } from 'x11'
+import type { Size } from '../desktop'
 import { readPng, scalePicture, type Picture } from './png'
 import type { TrayContent, TrayEvents } from './tray'
 
 const mask = x11.eventMask
 const REQUEST_DOCK = 0
 const XEMBED_MAPPED = 1
+const HAS_MINIMUM_SIZE = 16
 const COPY_FROM_PARENT = 0
 const PARENT_RELATIVE = 1
 const OVER = 3
+const EDGE = 24
 const LEFT = 1
 const MIDDLE = 2
 const RIGHT = 3
@@ -32,7 +35,7 @@ export class TrayWindow {
   private panel = 0
   private window = 0
   private windowDepth = 0
-  private edge = 0
+  private size: Size = { width: 0, height: 0 }
   private content: TrayContent | null = null
   private picture: Picture | null = null
   private wanted = true
@@ -107,15 +110,18 @@ export class TrayWindow {
     if (visual) {
       const colormap = X.AllocID()
       X.CreateColormap(colormap, this.screen.root, visual, 0)
-      X.CreateWindow(this.window, this.screen.root, 0, 0, 24, 24, 0, 32, 1, visual, { eventMask, colormap, backgroundPixel: 0, borderPixel: 0 })
+      X.CreateWindow(this.window, this.screen.root, 0, 0, EDGE, EDGE, 0, 32, 1, visual, { eventMask, colormap, backgroundPixel: 0, borderPixel: 0 })
     } else {
-      X.CreateWindow(this.window, this.screen.root, 0, 0, 24, 24, 0, COPY_FROM_PARENT, 1, COPY_FROM_PARENT, { eventMask, backgroundPixmap: PARENT_RELATIVE })
+      X.CreateWindow(this.window, this.screen.root, 0, 0, EDGE, EDGE, 0, COPY_FROM_PARENT, 1, COPY_FROM_PARENT, { eventMask, backgroundPixmap: PARENT_RELATIVE })
     }
     this.windowDepth = visual ? 32 : this.screen.root_depth
-    this.edge = 24
-    const embedding = Buffer.alloc(8)
-    embedding.writeUInt32LE(XEMBED_MAPPED, 4)
-    X.ChangeProperty(0, this.window, this.atoms._XEMBED_INFO, this.atoms._XEMBED_INFO, 32, embedding)
+    this.size = { width: EDGE, height: EDGE }
+    X.ChangeProperty(0, this.window, this.atoms._XEMBED_INFO, this.atoms._XEMBED_INFO, 32, cardinals([0, XEMBED_MAPPED]))
+    // Some panels give an icon without a wish of its own a single pixel.
+    const sizeHints = new Array<number>(18).fill(0)
+    sizeHints[0] = HAS_MINIMUM_SIZE
+    sizeHints[5] = sizeHints[6] = EDGE
+    X.ChangeProperty(0, this.window, X.atoms.WM_NORMAL_HINTS, X.atoms.WM_SIZE_HINTS, 32, cardinals(sizeHints))
     X.ChangeProperty(0, this.window, X.atoms.WM_CLASS, X.atoms.STRING, 8, Buffer.from(`${this.name.toLowerCase()}\0${this.name}\0`))
     this.setTitle()
     X.SendClientMessage(panel, panel, this.atoms._NET_SYSTEM_TRAY_OPCODE, 32, [0, REQUEST_DOCK, this.window, 0, 0], 0)
@@ -133,7 +139,7 @@ export class TrayWindow {
   }
 
   private receive(event: XEvent): void {
-    const window = event.rawData.readUInt32LE(4)
+    const window = event.name === 'ButtonPress' ? event.wid : event.rawData.readUInt32LE(4)
     if (event.name === 'ClientMessage' && window === this.screen.root) {
       // A panel has taken the selection.
       void this.dock().catch(() => {})
@@ -145,7 +151,7 @@ export class TrayWindow {
     } else if (event.name === 'DestroyNotify') {
       this.window = 0
     } else if (event.name === 'ConfigureNotify') {
-      this.edge = Math.max(1, Math.min(event.width as number, event.height as number))
+      this.size = { width: event.width as number, height: event.height as number }
       this.client!.ClearArea(this.window, 0, 0, 0, 0, 1)
     } else if (event.name === 'Expose') {
       this.paint()
@@ -164,7 +170,8 @@ export class TrayWindow {
   private paint(): void {
     if (!this.picture || !this.render) return
     const X = this.client!
-    const { edge, render } = this
+    const { size, render } = this
+    const edge = Math.max(1, Math.min(size.width, size.height))
     const pixmap = X.AllocID()
     const context = X.AllocID()
     const source = X.AllocID()
@@ -174,7 +181,7 @@ export class TrayWindow {
     X.PutImage(2, pixmap, context, edge, edge, 0, 0, 0, 32, premultipliedBgra(scalePicture(this.picture, edge).pixels))
     render.CreatePicture(source, pixmap, render.rgba32)
     render.CreatePicture(target, this.window, this.windowDepth === 32 ? render.rgba32 : render.rgb24)
-    render.Composite(OVER, source, 0, target, 0, 0, 0, 0, 0, 0, edge, edge)
+    render.Composite(OVER, source, 0, target, 0, 0, 0, 0, (size.width - edge) >> 1, (size.height - edge) >> 1, edge, edge)
     render.FreePicture(source)
     render.FreePicture(target)
     X.FreeGC(context)
@@ -187,6 +194,8 @@ export class TrayWindow {
     this.panel = 0
   }
 }
+
+const cardinals = (values: number[]) => Buffer.from(new Uint32Array(values).buffer)
 
 function premultipliedBgra(rgba: Uint8Array): Buffer {
   const pixels = Buffer.alloc(rgba.length)
