@@ -2,7 +2,7 @@ import { frozen } from './frozen'
 import type { Region } from './region'
 import { normalizeRegions, normalizeTrackIndex } from './region'
 import type { TimelineMs } from './time'
-import { clampOrDefault, finiteOr, oneOfOrDefault, present, recordOrEmpty, textOr } from './values'
+import { clampOrDefault, finiteOr, oneOfOrDefault, recordOrEmpty, textOr } from './values'
 
 export const annotationTypes = frozen(['text', 'image', 'figure', 'blur'])
 export type AnnotationType = (typeof annotationTypes)[number]
@@ -91,7 +91,7 @@ export const normalizeAnnotationRegions = (stored: unknown) =>
   normalizeRegions<AnnotationRegion>(stored, (annotation, _span, layer) => {
     const position = recordOrEmpty(annotation.position)
     const size = recordOrEmpty(annotation.size)
-    return present({
+    return {
       type: oneOfOrDefault(annotation.type, annotationTypes, 'text'),
       content: textOr(annotation.content, ''),
       textContent: textOr(annotation.textContent, undefined),
@@ -110,5 +110,5 @@ export const normalizeAnnotationRegions = (stored: unknown) =>
       blurIntensity: clampOrDefault(annotation.blurIntensity, blurIntensityRange, defaultBlurIntensity),
       blurColor: textOr(annotation.blurColor, undefined),
       trackIndex: normalizeTrackIndex(annotation.trackIndex),
-    })
+    }
   })

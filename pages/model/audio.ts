@@ -47,13 +47,13 @@ const isNarrationPath = (path: string) => /(^|[/\\])narration-/i.test(path)
 export const normalizeAudioRegions = (stored: unknown) =>
   normalizeRegions<AudioRegion>(stored, (audio) => {
     const audioPath = textOr(audio.audioPath, '')
-    return present({
+    return {
       audioPath,
       volume: clampOrDefault(audio.volume, { min: 0, max: 1 }, 1),
       normalize: Boolean(audio.normalize),
       trackIndex: normalizeTrackIndex(audio.trackIndex),
       isNarration: typeof audio.isNarration === 'boolean' ? audio.isNarration : isNarrationPath(audioPath) || undefined,
-    })
+    }
   })
 
 export function normalizeBackgroundMusic(value: unknown): BackgroundMusic | null {

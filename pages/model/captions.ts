@@ -84,7 +84,7 @@ function normalizeCaptionWords(stored: unknown, cue: Span<number>): CaptionWord[
 export const normalizeCaptionCues = (stored: unknown) =>
   normalizeRegions<CaptionCue>(stored, (cue, span) => {
     const text = textOr(cue.text, '').trim()
-    return text ? present({ text, words: normalizeCaptionWords(cue.words, span) }) : null
+    return text ? { text, words: normalizeCaptionWords(cue.words, span) } : null
   })
 
 export function normalizeAutoCaptionSettings(value: unknown): AutoCaptionSettings {

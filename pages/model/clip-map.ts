@@ -71,6 +71,15 @@ export const timelineToSourceMs = (time: TimelineMs, clips: readonly ClipRegion[
 export const sourceToTimelineMs = (time: SourceMs, clips: readonly ClipRegion[]) =>
   convert(time, mapClipSegments(clips).map(ontoTimeline), 'clip-before')
 
+/** Tells when the timeline shows a moment of the recording, or null for one that has been cut out. */
+export function footageFinder(clips: readonly ClipRegion[]): (time: SourceMs) => TimelineMs | null {
+  const stretches = mapClipSegments(clips).map(ontoTimeline)
+  return (time) =>
+    stretches.length === 0 || stretches.some(({ from }) => from.startMs <= time && time < from.endMs)
+      ? convert(time, stretches, 'clip-after')
+      : null
+}
+
 /** Maps regions edge by edge: at a cut, a start belongs to the clip that follows and an end to the clip before. */
 function spanConverter<From extends number, To extends number>(stretches: readonly Stretch<From, To>[]) {
   return <R extends Region<From>>(region: R) => ({

@@ -3,7 +3,7 @@ import { normalizeClipEffect } from './clip-look'
 import type { Region } from './region'
 import { normalizeRegions } from './region'
 import type { SourceMs, TimelineMs } from './time'
-import { booleanOr, finiteOr, present, roundedOr, textOr } from './values'
+import { booleanOr, finiteOr, roundedOr, textOr } from './values'
 
 /** One piece of the recording placed on the timeline. No clips at all means the whole recording at speed 1. */
 export interface ClipRegion extends Region {
@@ -37,7 +37,7 @@ export const clipSpeed = ({ speed }: Pick<ClipRegion, 'speed'>) => (Number.isFin
 
 export const normalizeClipRegions = (stored: unknown) =>
   normalizeRegions<ClipRegion>(stored, (clip) =>
-    present({
+    ({
       speed: finiteOr(clip.speed, 1),
       muted: booleanOr(clip.muted, false),
       showSourceAudio: booleanOr(clip.showSourceAudio, false),

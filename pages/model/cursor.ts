@@ -13,6 +13,10 @@ export const defaultCursorSway = 0.4
 
 export type CursorInteraction = 'move' | 'click' | 'double-click' | 'right-click' | 'middle-click' | 'mouseup'
 
+/** A button going down, whichever and however often. */
+export const isClickInteraction = (interaction: CursorInteraction | undefined) =>
+  interaction === 'click' || interaction === 'double-click' || interaction === 'right-click' || interaction === 'middle-click'
+
 export type CursorShape =
   | 'arrow' | 'text' | 'pointer' | 'crosshair' | 'open-hand' | 'closed-hand' | 'resize-ew' | 'resize-ns' | 'not-allowed'
 

@@ -1,6 +1,6 @@
 import type { SourceMs, TimelineMs } from './time'
 import type { UnknownRecord } from './values'
-import { clampRange, isFiniteNumber, isRecord, oneOfOrDefault, roundedOr } from './values'
+import { clampRange, isFiniteNumber, isRecord, oneOfOrDefault, present, roundedOr } from './values'
 
 /** A stretch of time, its end not included. Stored spans are whole milliseconds and at least one long. */
 export interface Span<Time extends number = TimelineMs> {
@@ -53,29 +53,34 @@ export function normalizeSpan(stored: UnknownRecord): Span<number> {
 }
 
 /**
- * Reads a stored list. Entries without an id are dropped, the others keep their order. `readFields` adds what its kind
- * holds besides id and span, or gives null to drop the entry; `position` counts the kept entries from 1.
+ * Reads a stored list. Entries without an id are dropped, the others keep their order. `readFields` gives what its kind
+ * holds besides id and span, undefined for an absent value, or null to drop the entry; `position` counts the kept
+ * entries from 1.
  */
 export function normalizeRegions<R extends Region<number>>(
   stored: unknown,
-  readFields: (entry: UnknownRecord, span: Span<number>, position: number) => Omit<R, 'id' | 'startMs' | 'endMs'> | null,
+  readFields: (entry: UnknownRecord, span: Span<number>, position: number) => FieldsOf<R> | null,
 ): R[] {
   if (!Array.isArray(stored)) return []
-  return stored
-    .filter((entry): entry is UnknownRecord & { id: string } => isRecord(entry) && typeof entry.id === 'string')
-    .flatMap((entry, index) => {
-      const span = normalizeSpan(entry)
-      const fields = readFields(entry, span, index + 1)
-      return fields ? [{ id: entry.id, ...span, ...fields } as unknown as R] : []
-    })
+  const regions: R[] = []
+  let position = 0
+  for (const entry of stored) {
+    if (!isRecord(entry) || typeof entry.id !== 'string') continue
+    const { startMs, endMs } = normalizeSpan(entry)
+    const fields = readFields(entry, { startMs, endMs }, ++position)
+    if (fields) regions.push(present({ id: entry.id, startMs, endMs, ...fields }) as unknown as R)
+  }
+  return regions
 }
+
+type FieldsOf<R> = { [Key in keyof Omit<R, keyof Region>]: R[Key] | undefined }
 
 export const normalizeTrimRegions = (stored: unknown) => normalizeRegions<TrimRegion>(stored, () => ({}))
 
 const storedSpeeds = [0.25, 0.5, 0.75, 1.25, 1.5, 1.75, 2] as const
 
 export const normalizeSpeedRegions = (stored: unknown) =>
-  normalizeRegions<SpeedRegion>(stored, ({ speed }) => ({ speed: oneOfOrDefault(speed, storedSpeeds, 1.5) }))
+  normalizeRegions<SpeedRegion>(stored, ({ speed }) => ({ speed: oneOfOrDefault(speed, storedSpeeds, 1.5), sourceMs: undefined }))
 
 /** The row of a region that lies on one of several tracks. */
 export const normalizeTrackIndex = (value: unknown) => (isFiniteNumber(value) ? Math.max(0, Math.floor(value)) : 0)

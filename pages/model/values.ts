@@ -52,7 +52,9 @@ export const recordOrEmpty = (value: unknown): UnknownRecord => (isRecord(value)
 export const toNumber = (value: unknown) =>
   typeof value === 'number' || typeof value === 'string' || typeof value === 'boolean' ? Number(value) : NaN
 
-/** The keys whose value is not undefined: an absent value has no key, so that a record equals itself read from JSON. */
+/** Leaves out what is undefined: an absent value has no key, so that a record equals itself read from JSON. */
 export function present<T extends object>(fields: T): { [Key in keyof T]: Exclude<T[Key], undefined> } {
-  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as never
+  const kept: Partial<T> = {}
+  for (const key in fields) if (fields[key] !== undefined) kept[key] = fields[key]
+  return kept as never
 }

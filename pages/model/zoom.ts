@@ -2,7 +2,7 @@ import { frozen } from './frozen'
 import type { Region } from './region'
 import { normalizeRegions } from './region'
 import type { TimelineMs } from './time'
-import { clampRange, finiteOr, oneOfOrDefault, present, recordOrEmpty } from './values'
+import { clampRange, finiteOr, oneOfOrDefault, recordOrEmpty } from './values'
 
 export type ZoomDepth = 1 | 2 | 3 | 4 | 5 | 6
 
@@ -29,9 +29,9 @@ export const clampZoomFocus = ({ cx, cy }: ZoomFocus): ZoomFocus => ({ cx: clamp
 export const normalizeZoomRegions = (stored: unknown) =>
   normalizeRegions<ZoomRegion>(stored, (zoom) => {
     const { cx, cy } = recordOrEmpty(zoom.focus)
-    return present({
+    return {
       depth: oneOfOrDefault(zoom.depth, [1, 2, 3, 4, 5, 6] as const, 3),
       focus: clampZoomFocus({ cx: finiteOr(cx, 0.5), cy: finiteOr(cy, 0.5) }),
       mode: oneOfOrDefault(zoom.mode, ['auto', 'manual'] as const, undefined),
-    })
+    }
   })

@@ -1,0 +1,86 @@
+import type { ClipRegion } from './clip'
+import { footageFinder } from './clip-map'
+import type { CursorTelemetrySample } from './cursor'
+import { isClickInteraction } from './cursor'
+import type { InteractionCandidate } from './cursor-interactions'
+import { cleanSamples, clickCandidates } from './cursor-interactions'
+import type { Span } from './region'
+import { spansOverlap } from './region'
+import type { TimelineMs } from './time'
+import type { ZoomFocus } from './zoom'
+
+export interface ZoomSuggestion extends Span {
+  readonly focus: ZoomFocus
+}
+
+export interface ZoomSuggestions {
+  readonly status: 'ok' | 'no-telemetry' | 'no-interactions' | 'no-slots'
+  /** In order of start. */
+  readonly suggestions: readonly ZoomSuggestion[]
+}
+
+export interface ZoomSuggestionOptions {
+  /** In recording time. */
+  readonly cursorTelemetry: readonly CursorTelemetrySample[]
+  /** The length of the timeline. */
+  readonly totalMs: number
+  /** Where these show the clicks on the timeline is where the zooms go. Without clips both run alike. */
+  readonly clips?: readonly ClipRegion[]
+  /** Spans that no suggestion may overlap. */
+  readonly reservedSpans?: readonly Span[]
+  /** Clicks at most this far apart share a zoom. */
+  readonly mergeGapMs?: number
+  readonly padMs?: number
+}
+
+interface ClickGroup {
+  firstMs: number
+  lastMs: number
+  strongest: InteractionCandidate
+}
+
+/** Gathers clicks that follow each other closely. */
+function groupClicks(clicks: readonly { readonly atMs: number; readonly candidate: InteractionCandidate }[], mergeGapMs: number) {
+  const groups: ClickGroup[] = []
+  for (const { atMs, candidate } of clicks.toSorted((a, b) => a.atMs - b.atMs)) {
+    const group = groups.at(-1)
+    if (!group || atMs - group.lastMs > mergeGapMs) {
+      groups.push({ firstMs: atMs, lastMs: atMs, strongest: candidate })
+      continue
+    }
+    group.lastMs = atMs
+    if (candidate.strength > group.strongest.strength) group.strongest = candidate
+  }
+  return groups
+}
+
+/** Proposes zooms around the moments at which the user clicked. */
+export function suggestZoomsFromTelemetry({
+  cursorTelemetry,
+  totalMs,
+  clips = [],
+  reservedSpans = [],
+  mergeGapMs = 2500,
+  padMs = 500,
+}: ZoomSuggestionOptions): ZoomSuggestions {
+  if (!(totalMs > 0)) return { status: 'no-slots', suggestions: [] }
+  const samples = cleanSamples(cursorTelemetry, clips.length === 0 ? totalMs : Infinity)
+  if (samples.length === 0 || (samples.length === 1 && !isClickInteraction(samples[0].interactionType))) {
+    return { status: 'no-telemetry', suggestions: [] }
+  }
+
+  const shownAt = footageFinder(clips)
+  const clicks = clickCandidates(samples).flatMap((candidate) => {
+    const atMs = shownAt(candidate.centerTimeMs)
+    return atMs === null ? [] : { atMs, candidate }
+  })
+  if (clicks.length === 0) return { status: 'no-interactions', suggestions: [] }
+
+  const suggestions: ZoomSuggestion[] = []
+  for (const { firstMs, lastMs, strongest } of groupClicks(clicks, mergeGapMs)) {
+    const span = { startMs: Math.max(0, firstMs - padMs) as TimelineMs, endMs: Math.min(totalMs, lastMs + padMs) as TimelineMs }
+    const isFree = [...reservedSpans, ...suggestions.slice(-1)].every((taken) => !spansOverlap(span, taken))
+    if (span.endMs > span.startMs && isFree) suggestions.push({ ...span, focus: strongest.focus })
+  }
+  return { status: suggestions.length > 0 ? 'ok' : 'no-slots', suggestions }
+}
