@@ -1,0 +1,119 @@
+// Which local files the host may read or serve on a page's behalf.
+
+import { realpathSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { extname, join } from 'node:path'
+import { DEFAULT_RECORDINGS_DIR, PUBLIC_DIR, USER_DATA_DIR } from '../folders'
+import { resolvePath, toLocalPath } from '../paths'
+import { isPathInside, realPathOrNull } from './recording-files'
+
+export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mov': 'video/quicktime',
+  '.mkv': 'video/x-matroska',
+  '.avi': 'video/x-msvideo',
+  '.wav': 'audio/wav',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.m4a': 'audio/mp4',
+  '.aac': 'audio/aac',
+  '.flac': 'audio/flac',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+}
+
+export const getMediaMimeType = (path: string) => MEDIA_MIME_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
+const hasMediaExtension = (path: string) => extname(path).toLowerCase() in MEDIA_MIME_TYPES
+
+/** Named by the user in a dialog or by the host in a list: good for the whole run. */
+const namedByUserOrHost = new Set<string>()
+/** Media of the video in the editor: good until another video takes its place. */
+let ofCurrentVideo = new Set<string>()
+let currentVideo: string | null = null
+
+const isApproved = (path: string) => namedByUserOrHost.has(path) || ofCurrentVideo.has(path)
+
+async function withRealPath(path: string): Promise<string[]> {
+  const resolved = resolvePath(path)
+  return [resolved, (await realPathOrNull(resolved)) ?? resolved]
+}
+
+/** Approves a file that the host itself names. */
+export function approveMediaPath(path: string | null | undefined): void {
+  if (path) namedByUserOrHost.add(resolvePath(path))
+}
+
+/** Approves a file that the user picked or the host wrote, also behind a symbolic link. */
+export async function approveMediaPathAndRealPath(path: string | null | undefined): Promise<void> {
+  const local = toLocalPath(path)
+  if (local) for (const approved of await withRealPath(local)) namedByUserOrHost.add(approved)
+}
+
+/** A page's word is enough only for regular files that are media by their name. */
+async function mediaFileOnPagesWord(path: string): Promise<string[]> {
+  const [resolved, real] = await withRealPath(path)
+  const isMedia = hasMediaExtension(real) && (await stat(real).then((status) => status.isFile(), () => false))
+  return isMedia ? [resolved, real] : []
+}
+
+async function mediaFiles(paths: readonly unknown[]): Promise<string[]> {
+  const local = paths.map(toLocalPath).filter((path) => path !== null)
+  return (await Promise.all(local.map(mediaFileOnPagesWord))).flat()
+}
+
+/** Adds media of the video in the editor; what is no media file stays out. */
+export async function approveMediaOfCurrentVideo(paths: readonly unknown[]): Promise<void> {
+  for (const path of await mediaFiles(paths)) ofCurrentVideo.add(path)
+}
+
+/** The media of a video that comes into the editor take the place of the earlier one's. */
+export async function replaceApprovedMediaPaths(videoPath: string, paths: readonly unknown[]): Promise<void> {
+  currentVideo = resolvePath(videoPath)
+  ofCurrentVideo = new Set(await mediaFiles([videoPath, ...paths]))
+}
+
+/** As above for another video. For the same one the media of its project, music and voices, stay approved. */
+export async function approveVideoForEditor(videoPath: string, paths: readonly unknown[]): Promise<void> {
+  if (currentVideo === resolvePath(videoPath)) await approveMediaOfCurrentVideo([videoPath, ...paths])
+  else await replaceApprovedMediaPaths(videoPath, paths)
+}
+
+/** A folder by its own path and, as home and temporary folders are often links, by its real one. */
+function realPathOf(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    // What is not there yet stands for itself.
+    return path
+  }
+}
+
+const isInsideOneOf = (path: string, folders: string[]) =>
+  folders.map(resolvePath).some((folder) => isPathInside(path, folder) || isPathInside(path, realPathOf(folder)))
+
+/** Whether the host may read the file for a page: in one of the application's own folders, or approved. */
+export function isReadableMediaPath(path: string): boolean {
+  const resolved = resolvePath(path)
+  const roots = [DEFAULT_RECORDINGS_DIR, USER_DATA_DIR, PUBLIC_DIR, tmpdir()]
+  const isReadable = (candidate: string) => isApproved(candidate) || isInsideOneOf(candidate, roots)
+  return isReadable(resolved) && isReadable(realPathOf(resolved))
+}
+
+/** The real path of a media file that a page may have, now approved for the media server. Null for all else. */
+export async function approveMediaFile(path: string): Promise<string | null> {
+  const [approved, real] = await mediaFileOnPagesWord(path)
+  if (!approved || !isReadableMediaPath(approved)) return null
+  ofCurrentVideo.add(approved).add(real)
+  return real
+}
+
+/** Where generated avatar clips and narrations are written. */
+const generatedMediaRoots = ['avatars', 'narrations'].map((name) => join(USER_DATA_DIR, name))
+
+/** The media server's rule; it gets real paths only. */
+export function isServableMediaPath(realPath: string): boolean {
+  return isApproved(realPath) || isInsideOneOf(realPath, generatedMediaRoots)
+}

@@ -1,0 +1,140 @@
+// Streams approved local media to the pages, with byte ranges, over a loopback server of its own: pages served
+// over HTTP cannot load files by themselves.
+
+import { open, type FileHandle } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { pipeline } from 'node:stream/promises'
+import { isMissingFile } from '../json-file'
+import { resolvePath } from '../paths'
+import { getMediaMimeType, isServableMediaPath } from './approved-media'
+import { realPathOrNull } from './recording-files'
+
+let server: Server | null = null
+let baseUrl: string | null = null
+let starting: Promise<string> | null = null
+
+export const getMediaServerUrl = () => baseUrl
+
+export const buildMediaServerUrl = (base: string, path: string) => `${base}/video?path=${encodeURIComponent(resolvePath(path))}`
+
+/** Starts the server once. Only pages of the given origin may read what it answers. */
+export function startMediaServer(pageOrigin: string): Promise<string> {
+  starting ??= new Promise((listening, failed) => {
+    server = createServer((request, response) => void handleMediaRequest(request, response, pageOrigin))
+    server.on('error', failed)
+    server.listen(0, '127.0.0.1', () => {
+      const address = server?.address()
+      if (!address || typeof address === 'string') {
+        server?.close()
+        failed(new Error('Media server did not expose a TCP address'))
+        return
+      }
+      baseUrl = `http://127.0.0.1:${address.port}`
+      console.log('[media-server] Listening at', baseUrl)
+      listening(baseUrl)
+    })
+  })
+  return starting
+}
+
+/** Ends the server together with the transfers that still run. */
+export function stopMediaServer(): void {
+  server?.close()
+  server?.closeAllConnections()
+  server = null
+  baseUrl = null
+  starting = null
+}
+
+export interface ByteRange { start: number; end: number }
+
+/** One range of a file, both ends included. Null for everything that cannot be served. */
+export function parseByteRange(header: string, size: number): ByteRange | null {
+  const match = /^bytes=(\d*)-(\d*)$/.exec(header.trim())
+  if (!match || size === 0 || (!match[1] && !match[2])) return null
+  if (!match[1]) {
+    const length = Number(match[2])
+    return length > 0 ? { start: Math.max(0, size - length), end: size - 1 } : null
+  }
+  const start = Number(match[1])
+  const end = match[2] ? Math.min(Number(match[2]), size - 1) : size - 1
+  return start < size && end >= start ? { start, end } : null
+}
+
+function answerText(response: ServerResponse, status: number, text: string): void {
+  response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
+}
+
+/**
+ * Whether the request may come from one of our pages. Other web pages reveal themselves by their origin, by asking
+ * across sites, or by a host name of their own that leads to this machine; programs send none of these.
+ */
+function mayAsk(request: IncomingMessage, pageOrigin: string): boolean {
+  const { origin, host, 'sec-fetch-site': fetchSite } = request.headers
+  if (origin !== undefined && origin !== pageOrigin) return false
+  if (fetchSite === 'cross-site') return false
+  return host === undefined || host === `127.0.0.1:${request.socket.localPort}`
+}
+
+async function handleMediaRequest(request: IncomingMessage, response: ServerResponse, pageOrigin: string): Promise<void> {
+  let file: FileHandle | null = null
+  try {
+    if (!mayAsk(request, pageOrigin)) return answerText(response, 403, 'Forbidden')
+    const url = new URL(request.url ?? '/', 'http://127.0.0.1')
+    if (url.pathname !== '/video') return answerText(response, 404, 'Not Found')
+    const asked = url.searchParams.get('path')
+    if (!asked) return answerText(response, 400, 'Missing path parameter')
+
+    const path = await realPathOrNull(resolvePath(asked))
+    if (!path || !isServableMediaPath(path)) {
+      console.warn('[media-server] Blocked access to unapproved path:', asked)
+      return answerText(response, 403, 'Forbidden')
+    }
+    file = await open(path, 'r')
+    const status = await file.stat()
+    if (!status.isFile()) return answerText(response, 404, 'Not Found')
+    await answerFile(request, response, { file, path, size: status.size }, pageOrigin)
+  } catch (error) {
+    // A player that seeks drops the request before; that is no failure.
+    if (response.headersSent || response.destroyed) return void response.destroy()
+    if (isMissingFile(error)) return answerText(response, 404, 'Not Found')
+    console.error('[media-server] Error handling request:', error)
+    answerText(response, 500, 'Internal Server Error')
+  } finally {
+    await file?.close().catch(() => {})
+  }
+}
+
+interface ServedFile { file: FileHandle; path: string; size: number }
+
+async function answerFile(request: IncomingMessage, response: ServerResponse, served: ServedFile, pageOrigin: string): Promise<void> {
+  const { file, path, size } = served
+  response.setHeader('Access-Control-Allow-Origin', pageOrigin)
+  response.setHeader('Access-Control-Allow-Credentials', 'false')
+  response.setHeader('Access-Control-Expose-Headers', 'Content-Range, Content-Length, Accept-Ranges')
+  response.setHeader('Cross-Origin-Resource-Policy', 'same-site')
+  if (request.method === 'OPTIONS') {
+    response.writeHead(204, { 'Access-Control-Allow-Methods': 'GET, HEAD, OPTIONS', 'Access-Control-Allow-Headers': 'Range' }).end()
+    return
+  }
+
+  const asked = request.headers.range
+  const range = asked === undefined ? { start: 0, end: size - 1 } : parseByteRange(asked, size)
+  if (!range) {
+    response.writeHead(416, { 'Content-Range': `bytes */${size}` }).end()
+    return
+  }
+  if (asked !== undefined) response.setHeader('Content-Range', `bytes ${range.start}-${range.end}/${size}`)
+  const length = range.end - range.start + 1
+  response.writeHead(asked === undefined ? 200 : 206, {
+    'Accept-Ranges': 'bytes',
+    'Content-Length': length,
+    'Content-Type': getMediaMimeType(path),
+    'Cache-Control': 'no-cache',
+  })
+  if (request.method === 'HEAD' || length === 0) {
+    response.end()
+    return
+  }
+  await pipeline(file.createReadStream({ ...range, autoClose: false, highWaterMark: 256 * 1024 }), response)
+}
