@@ -1,0 +1,279 @@
+// Where the cursor is while a recording runs, when it clicks and what it looks like. The samples are written beside the
+// video; the editor draws its own cursor from them.
+
+import { readFile, rm } from 'node:fs/promises'
+import { appApiOperations } from '../../bridge/operations'
+import type { CursorTelemetrySample, SuccessResult } from '../../bridge/records'
+import type { CursorInteraction, CursorShape } from '../../pages/model/cursor'
+import { RecordedTime } from '../../native/x11-capture/recorded-time'
+import { errorText, isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../json-file'
+import { toLocalPath } from '../paths'
+import { getScreen } from '../running-desktop'
+import { broadcast } from '../window-registry'
+import { displayOfSource, isWindowSource, physicalBounds, selectedSource, windowNumber } from './captured-source'
+import { placeInPicture } from './captured-place'
+import { currentRecording } from './current-recording'
+import { CURSOR_TELEMETRY_VERSION, CursorJournal } from './cursor-journal'
+import { watchCursorShape } from './cursor-shape-monitor'
+import type { MouseButton, PointerPlace, PointerWatch } from './pointer'
+import { cursorFilePath, isWebcamFile } from './recording-files'
+import { runningCapture } from './running-capture'
+import { watchSystemMouse } from './system-mouse'
+import { startWindowTracking, stopWindowTracking, trackedWindowBounds } from './window-bounds'
+import { watchX11Pointer } from './x11/x11-pointer'
+
+export const CURSOR_SAMPLE_INTERVAL_MS = 33
+/** One hour. */
+export const MAX_CURSOR_SAMPLES = 60 * 60 * 30
+const DOUBLE_CLICK_MS = 350
+const DOUBLE_CLICK_DISTANCE = 0.04
+const JOURNAL_INTERVAL_MS = 1000
+
+const interactions: CursorInteraction[] = ['move', 'click', 'double-click', 'right-click', 'middle-click', 'mouseup']
+export const cursorShapes: CursorShape[] = [
+  'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
+]
+
+interface RunningTelemetry {
+  time: RecordedTime
+  samples: CursorTelemetrySample[]
+  shape: CursorShape
+  lastLeftPress: CursorTelemetrySample | null
+  pointer: PointerWatch | null
+  journal: CursorJournal | null
+  journalled: number
+  timers: { sampling?: NodeJS.Timeout; journal?: NodeJS.Timeout }
+  stopShapeMonitor: () => void
+  /** The samples lie beside their video already. */
+  isStored: boolean
+}
+
+let running: RunningTelemetry | null = null
+/** Of the last recording, until its video is stored. */
+let pendingSamples: CursorTelemetrySample[] = []
+
+export async function startCursorTelemetry(): Promise<void> {
+  endRunning()
+  pendingSamples = []
+  startWindowTracking(selectedSource())
+  const capture = runningCapture()
+  const telemetry: RunningTelemetry = {
+    time: new RecordedTime(capture?.startedAtMs ?? Date.now()),
+    samples: [],
+    shape: 'arrow',
+    lastLeftPress: null,
+    pointer: null,
+    journal: capture && new CursorJournal(cursorFilePath(capture.videoPath)),
+    journalled: 0,
+    timers: {},
+    stopShapeMonitor: () => {},
+    isStored: false,
+  }
+  running = telemetry
+  const takeShape = (shape: CursorShape) => {
+    if (shape === telemetry.shape) return
+    telemetry.shape = shape
+    broadcast(appApiOperations.onCursorStateChanged, { cursorType: shape })
+  }
+  telemetry.stopShapeMonitor = watchCursorShape(takeShape)
+  if (telemetry.journal) telemetry.timers.journal = setInterval(() => writeJournal(telemetry), JOURNAL_INTERVAL_MS)
+
+  const pointer = await watchPointer(telemetry, takeShape)
+  if (running !== telemetry) return pointer?.stop()
+  telemetry.pointer = pointer
+  // The first picture needs a cursor too.
+  const first = await pointer?.locate()
+  if (first) addSample(telemetry, 'move', first, telemetry.time.at(0))
+  keepSampling(telemetry)
+}
+
+export function stopCursorTelemetry(): void {
+  const telemetry = running
+  endRunning()
+  stopWindowTracking()
+  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, telemetry.samples)
+}
+
+/** The picture has ended; what the cursor does from now on belongs to no recording. */
+export function endCursorSamples(at: number): void {
+  running?.time.pause(at)
+}
+
+function endRunning(): void {
+  if (!running) return
+  clearTimeout(running.timers.sampling)
+  clearInterval(running.timers.journal)
+  running.pointer?.stop()
+  running.stopShapeMonitor()
+  void running.journal?.close()
+  running = null
+}
+
+async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: CursorShape) => void): Promise<PointerWatch | null> {
+  const listeners = {
+    onPress: (button: MouseButton, place: Promise<PointerPlace | null>) => void press(telemetry, button, Date.now(), place),
+    onRelease: (place: Promise<PointerPlace | null>) => {
+      const at = Date.now()
+      void place.then((found) => { if (found) addSample(telemetry, 'mouseup', found, at) })
+    },
+    onShape,
+  }
+  const source = selectedSource()
+  if (process.platform === 'linux') {
+    const window = source && isWindowSource(source) ? windowNumber(source) : null
+    const watch = await watchX11Pointer(window, listeners).catch(() => null)
+    if (watch) return watch
+  }
+  return watchSystemMouse(listeners)
+}
+
+/** A fixed grid: ticks that a busy machine missed are not made up for. */
+function keepSampling(telemetry: RunningTelemetry): void {
+  let deadline = performance.now() + CURSOR_SAMPLE_INTERVAL_MS
+  const tick = () => {
+    if (telemetry.time.pausedAt === null) void sampleNow(telemetry)
+    const now = performance.now()
+    deadline = now - deadline > CURSOR_SAMPLE_INTERVAL_MS ? now + CURSOR_SAMPLE_INTERVAL_MS : deadline + CURSOR_SAMPLE_INTERVAL_MS
+    telemetry.timers.sampling = setTimeout(tick, Math.max(1, deadline - now))
+  }
+  telemetry.timers.sampling = setTimeout(tick, CURSOR_SAMPLE_INTERVAL_MS)
+}
+
+async function sampleNow(telemetry: RunningTelemetry): Promise<void> {
+  const at = Date.now()
+  const place = await telemetry.pointer?.locate()
+  if (place) addSample(telemetry, 'move', place, at)
+}
+
+async function press(telemetry: RunningTelemetry, button: MouseButton, at: number, place: Promise<PointerPlace | null>): Promise<void> {
+  const found = await place
+  if (!found) return
+  if (button !== 'left') return void addSample(telemetry, `${button}-click`, found, at)
+  const sample = addSample(telemetry, 'click', found, at)
+  if (!sample) return
+  const last = telemetry.lastLeftPress
+  if (last && sample.timeMs - last.timeMs <= DOUBLE_CLICK_MS &&
+    Math.hypot(sample.cx - last.cx, sample.cy - last.cy) <= DOUBLE_CLICK_DISTANCE) sample.interactionType = 'double-click'
+  telemetry.lastLeftPress = sample
+}
+
+/** Null for a moment that is not part of the recording. */
+function addSample(
+  telemetry: RunningTelemetry, interactionType: CursorInteraction, place: PointerPlace, at: number,
+): CursorTelemetrySample | null {
+  const { time, samples, shape } = telemetry
+  if (running !== telemetry || (time.pausedAt !== null && at > time.pausedAt)) return null
+  const timeMs = Math.max(0, Math.round(time.at(at)))
+  const sample = { timeMs, ...placeOfPointer(place), interactionType, cursorType: shape }
+  samples.push(sample)
+  if (samples.length > MAX_CURSOR_SAMPLES) {
+    samples.shift()
+    telemetry.journalled = Math.max(0, telemetry.journalled - 1)
+  }
+  return sample
+}
+
+function placeOfPointer(place: PointerPlace): { cx: number; cy: number } {
+  const source = selectedSource()
+  const window = isWindowSource(source) ? place.window ?? trackedWindowBounds() : null
+  if (window) return placeInPicture(place, window, runningCapture()?.windowPicture)
+  const displays = getScreen()
+  const known = source && displays.all().some((display) => display.id === String(source.display_id))
+  const display = known ? displayOfSource(source) : displays.matching({ ...place, width: 1, height: 1 })
+  return placeInPicture(place, physicalBounds(display))
+}
+
+/** Samples younger than this may still be dropped by a pause that is on its way. */
+const SETTLED_MS = 300
+
+function writeJournal(telemetry: RunningTelemetry): void {
+  const settled = telemetry.time.at(Date.now()) - SETTLED_MS
+  const next = telemetry.samples.slice(telemetry.journalled).filter((sample) => sample.timeMs <= settled)
+  telemetry.journalled += next.length
+  telemetry.journal?.add(next)
+}
+
+/** The page's time, held between 0 and now; now when it gives none. */
+function clampTimestamp(at: unknown): number {
+  const now = Date.now()
+  return typeof at === 'number' && Number.isFinite(at) ? Math.min(now, Math.max(0, Math.round(at))) : now
+}
+
+export function pauseCursorCapture(at?: unknown): void {
+  if (!running || running.time.pausedAt !== null) return
+  const { time, samples } = running
+  time.pause(runningCapture()?.pausedAtMs ?? clampTimestamp(at))
+  const pausedMs = time.at(time.pausedAt!)
+  const cut = samples.findIndex((sample) => sample.timeMs > pausedMs)
+  if (cut >= 0) samples.length = cut
+  running.journalled = Math.min(running.journalled, samples.length)
+}
+
+export async function resumeCursorCapture(at?: unknown): Promise<void> {
+  if (!running) return
+  running.time.resume(runningCapture()?.resumedAtMs ?? clampTimestamp(at))
+  await sampleNow(running)
+}
+
+function mergeSamples(pending: CursorTelemetrySample[], active: CursorTelemetrySample[]): CursorTelemetrySample[] {
+  const last = pending.at(-1)
+  return last ? [...pending, ...active.filter((sample) => sample.timeMs > last.timeMs)] : [...active]
+}
+
+/** Writes the samples beside the recording to which they belong; they stay for it while a webcam file is stored. */
+export async function persistPendingCursorTelemetry(videoPath: string): Promise<void> {
+  if (isWebcamFile(videoPath)) return
+  const telemetry = running
+  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, telemetry.samples)
+  if (pendingSamples.length === 0) return
+  await writeJsonFile(cursorFilePath(videoPath), { version: CURSOR_TELEMETRY_VERSION, samples: pendingSamples })
+  if (telemetry) telemetry.isStored = true
+  pendingSamples = []
+}
+
+export function normalizeCursorTelemetrySamples(input: unknown): CursorTelemetrySample[] {
+  const list = Array.isArray(input) ? input : isJsonObject(input) && Array.isArray(input.samples) ? input.samples : []
+  const place = (value: unknown) => typeof value === 'number' && Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0.5
+  const known = (value: unknown, names: readonly string[]) => names.includes(value as string) ? value as string : undefined
+  return list.slice(0, MAX_CURSOR_SAMPLES).filter(isJsonObject).map((entry): CursorTelemetrySample => {
+    const interactionType = known(entry.interactionType, interactions)
+    const cursorType = known(entry.cursorType, cursorShapes)
+    return {
+      timeMs: typeof entry.timeMs === 'number' && Number.isFinite(entry.timeMs) ? Math.max(0, entry.timeMs) : 0,
+      cx: place(entry.cx),
+      cy: place(entry.cy),
+      ...(interactionType && { interactionType }),
+      ...(cursorType && { cursorType }),
+    }
+  }).sort((one, other) => one.timeMs - other.timeMs)
+}
+
+type TelemetryResult = SuccessResult<{ samples: CursorTelemetrySample[] }>
+
+export async function getCursorTelemetry(videoPath?: unknown): Promise<TelemetryResult> {
+  const path = toLocalPath(videoPath) ?? currentRecording.videoPath
+  if (!path) return { success: true, samples: [] }
+  try {
+    return { success: true, samples: normalizeCursorTelemetrySamples(parseJsonText(await readFile(cursorFilePath(path), 'utf8'))) }
+  } catch (error) {
+    if (isMissingFile(error)) return { success: true, samples: [] }
+    console.error('Failed to load cursor telemetry:', error)
+    return { success: false, message: 'Failed to load cursor telemetry', error: errorText(error), samples: [] }
+  }
+}
+
+export async function setCursorTelemetry(videoPath: unknown, samples: unknown): Promise<TelemetryResult> {
+  const path = toLocalPath(videoPath) ?? currentRecording.videoPath
+  if (!path) {
+    return { success: false, samples: [], message: 'No video path available for cursor telemetry', error: 'Missing video path' }
+  }
+  try {
+    const normalized = normalizeCursorTelemetrySamples(samples)
+    if (normalized.length === 0) await rm(cursorFilePath(path), { force: true })
+    else await writeJsonFile(cursorFilePath(path), { version: CURSOR_TELEMETRY_VERSION, samples: normalized })
+    return { success: true, samples: normalized }
+  } catch (error) {
+    console.error('Failed to save cursor telemetry:', error)
+    return { success: false, samples: [], message: 'Failed to save cursor telemetry', error: errorText(error) }
+  }
+}

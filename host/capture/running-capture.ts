@@ -1,0 +1,25 @@
+// What the capture program knows better than anybody: when its picture began, paused and went on. Cursor samples count
+// from the same moments, so that both agree however long a message between page and host takes.
+
+import type { PictureSize } from '../../native/x11-capture/window-fit'
+
+export interface RunningCapture {
+  /** Where the video grows. */
+  videoPath: string
+  /** Wall clock of the first picture. */
+  startedAtMs: number
+  /** Of the pause or the resumption that came last. */
+  pausedAtMs?: number
+  resumedAtMs?: number
+  /** The size at which a window was first filmed, when later sizes are fitted into it. */
+  windowPicture: PictureSize | null
+}
+
+let capture: RunningCapture | null = null
+
+/** Null also while a page records. */
+export const runningCapture = () => capture
+
+export function setRunningCapture(next: RunningCapture | null): void {
+  capture = next
+}

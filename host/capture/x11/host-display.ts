@@ -1,0 +1,21 @@
+import { CaptureDisplay } from '../../../native/x11-capture/display'
+
+let opening: Promise<CaptureDisplay> | null = null
+
+/** The host's one connection for looking at windows and pointer; opened anew after it broke. */
+export async function hostDisplay(): Promise<CaptureDisplay> {
+  const display = await (opening ??= CaptureDisplay.open()).catch((error) => {
+    opening = null
+    throw error
+  })
+  if (display.isOpen) return display
+  opening = null
+  return hostDisplay()
+}
+
+/** For tests and the end of the host. */
+export async function closeHostDisplay(): Promise<void> {
+  const display = await opening?.catch(() => null)
+  opening = null
+  display?.close()
+}

@@ -1,0 +1,96 @@
+import type { CursorShape } from '../../../pages/model/cursor'
+import type { CaptureDisplay } from '../../../native/x11-capture/display'
+import type { Rectangle } from '../../../desktop/desktop'
+import type { MouseButton, PointerListeners, PointerPlace, PointerWatch } from '../pointer'
+import { hostDisplay } from './host-display'
+
+const buttons: Record<number, MouseButton> = { 1: 'left', 2: 'middle', 3: 'right' }
+
+/** Names under which toolkits load their cursors; a cursor without a known name counts as an arrow. */
+const shapeNames: [RegExp, CursorShape][] = [
+  [/^(xterm|text|ibeam|vertical-text)$/, 'text'],
+  [/^(hand[12]?|pointer|pointing_hand|openhand-link)$/, 'pointer'],
+  [/^(cross|crosshair|cross_reverse|tcross|cell)$/, 'crosshair'],
+  [/^(grab|openhand|open-hand|fleur|all-scroll)$/, 'open-hand'],
+  [/^(grabbing|closedhand|closed-hand|dnd-.*)$/, 'closed-hand'],
+  [/^(ew-resize|col-resize|e-resize|w-resize|sb_h_double_arrow|(left|right)_side|size_hor|split_h)$/, 'resize-ew'],
+  [/^(ns-resize|row-resize|n-resize|s-resize|sb_v_double_arrow|(top|bottom)_side|size_ver|split_v)$/, 'resize-ns'],
+  [/^(not-allowed|no-drop|crossed_circle|forbidden|circle)$/, 'not-allowed'],
+]
+
+export const shapeOfCursorName = (name: string): CursorShape => shapeNames.find(([names]) => names.test(name))?.[1] ?? 'arrow'
+
+/** Watches the pointer and, when one is given, the window in relation to which it is wanted. */
+export async function watchX11Pointer(window: number | null, listeners: PointerListeners): Promise<PointerWatch> {
+  const display = await hostDisplay()
+  const locate = () => locatePointer(display, window).catch(() => null)
+  const stopButtons = await watchButtons(display, listeners, locate)
+  const stopShapes = listeners.onShape ? await watchShapes(display, listeners.onShape) : () => {}
+  return {
+    locate,
+    stop() {
+      stopButtons()
+      stopShapes()
+    },
+  }
+}
+
+async function locatePointer(display: CaptureDisplay, window: number | null): Promise<PointerPlace> {
+  // Both are sent at once and answered in one go, so they belong together.
+  const pointer = display.ask<{ rootX: number; rootY: number }>('QueryPointer', display.root)
+  const around = window === null ? null : windowArea(display, window).catch(() => null)
+  const { rootX: x, rootY: y } = await pointer
+  const area = await around
+  return area ? { x, y, window: area } : { x, y }
+}
+
+/** In physical pixels, without the frame that the window manager draws. */
+export async function windowArea(display: CaptureDisplay, window: number): Promise<Rectangle> {
+  const [{ destX, destY }, { width, height }] = await Promise.all([
+    display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0),
+    display.geometry(window),
+  ])
+  return { x: destX, y: destY, width, height }
+}
+
+async function watchButtons(
+  display: CaptureDisplay, listeners: PointerListeners, locate: () => Promise<PointerPlace | null>,
+): Promise<() => void> {
+  const input = await display.extension('xinput')
+  if (!input?.xi2) {
+    console.warn('[CursorTelemetry] The display does not report clicks')
+    return () => {}
+  }
+  const select = (mask: number) => input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
+  // Raw events come whatever window is clicked and whoever has grabbed the pointer.
+  select(input.EventMask.RawButtonPress | input.EventMask.RawButtonRelease)
+  const release = display.onEvent((event) => {
+    // Higher numbers are the wheel.
+    const button = buttons[event.detail as number]
+    if (!button) return
+    if (event.name === 'XIRawButtonPress') listeners.onPress(button, locate())
+    else if (event.name === 'XIRawButtonRelease') listeners.onRelease(locate())
+  })
+  return () => {
+    release()
+    if (display.isOpen) select(0)
+  }
+}
+
+async function watchShapes(display: CaptureDisplay, onShape: (shape: CursorShape) => void): Promise<() => void> {
+  const fixes = await display.extension('fixes')
+  if (!fixes) return () => {}
+  const read = async () => {
+    const { cursorName } = await display.askExtension<{ cursorName: string }>(fixes, 'GetCursorImageAndName')
+    onShape(shapeOfCursorName(cursorName))
+  }
+  fixes.SelectCursorInput(display.root, fixes.CursorNotifyMask.DisplayCursor)
+  const release = display.onEvent((event) => {
+    if (event.name === 'CursorNotify') void read().catch(() => {})
+  })
+  await read().catch(() => {})
+  return () => {
+    release()
+    if (display.isOpen) fixes.SelectCursorInput(display.root, 0)
+  }
+}
