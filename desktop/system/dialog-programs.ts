@@ -3,6 +3,7 @@ import type { FileFilter, MessageBox, OpenDialog, SaveDialog, Theme } from '../d
 import type { FilePicker } from './dialogs'
 import { filePatterns } from './file-portal'
 import { runProgram, type ProgramResult } from './run-program'
+import { busAddress } from './session-bus'
 
 // Stands between the names of picked files; file names hold it even less often than a line break.
 const SEPARATOR = '\u001f'
@@ -12,7 +13,12 @@ export class DialogPrograms {
   private readonly env: NodeJS.ProcessEnv
 
   constructor(env: NodeJS.ProcessEnv, theme: Theme, private readonly signal: AbortSignal) {
-    this.env = theme === 'dark' ? { ...env, GTK_THEME: 'Adwaita:dark' } : env
+    this.env = {
+      ...env,
+      ...(theme === 'dark' ? { GTK_THEME: 'Adwaita:dark' } : {}),
+      // Without a session bus these programs would start one that nobody ends.
+      DBUS_SESSION_BUS_ADDRESS: busAddress() ?? 'disabled:',
+    }
   }
 
   /** The pressed button's place, or null when the box was dismissed. */

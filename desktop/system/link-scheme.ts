@@ -1,29 +1,30 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { runProgram } from './run-program'
+import { ProgramMissingError, runProgram } from './run-program'
 
 const TIME_LIMIT_MS = 10_000
 
 /**
- * Writes the entry that lets the desktop start the application for a link, and makes it the scheme's handler. Changes
- * nothing when it is already. A desktop without these tools has no such links.
+ * Writes the entry that lets the desktop start the application for a link, and makes it the scheme's handler. Starts no
+ * program when it is already. A desktop without these tools has no such links.
  */
 export async function registerLinkScheme(scheme: string, command: string[], { name, icon }: { name: string; icon?: string }): Promise<void> {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
+  const choices = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'mimeapps.list')
   const fileName = `${scheme}-links.desktop`
   const path = join(folder, fileName)
   const entry = linkHandlerEntry(scheme, command, { name, icon })
   const type = `x-scheme-handler/${scheme}`
+  if (readText(path) === entry && readText(choices)?.split('\n').includes(`${type}=${fileName}`)) return
   try {
-    const current = await runProgram('xdg-mime', ['query', 'default', type], { timeLimitMs: TIME_LIMIT_MS })
-    if (current.stdout.trim() === fileName && readText(path) === entry) return
     mkdirSync(folder, { recursive: true })
     writeFileSync(path, entry)
     await runProgram('xdg-mime', ['default', fileName, type], { timeLimitMs: TIME_LIMIT_MS })
+    // Some desktops look only into its cache.
     await runProgram('update-desktop-database', [folder], { timeLimitMs: TIME_LIMIT_MS })
   } catch (error) {
-    console.warn(`Links of the scheme "${scheme}" will not open the application: ${(error as Error).message}`)
+    if (!(error instanceof ProgramMissingError)) throw error
   }
 }
 
@@ -42,8 +43,14 @@ export function linkHandlerEntry(scheme: string, command: string[], { name, icon
   ].join('\n')
 }
 
-/** An argument of an Exec line: always quoted, with the four characters escaped that keep a meaning inside quotes. */
-const quoteArgument = (text: string) => `"${text.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
+/**
+ * An argument of an Exec line. Inside quotes four characters keep a meaning; plain words stay without quotes, as simple
+ * readers of these files don't know them.
+ */
+function quoteArgument(text: string): string {
+  const escaped = text.replaceAll('%', '%%')
+  return /^[\w@%+=:,./-]+$/.test(text) ? escaped : `"${escaped.replace(/["`$\\]/g, '\\$&')}"`
+}
 
 /** The rule of the file's own text values, laid over the quoting above. */
 const escapeValue = (text: string) => text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n')

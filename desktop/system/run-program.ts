@@ -73,7 +73,7 @@ const text = (chunks: Buffer[]) => Buffer.concat(chunks).toString()
 export function launchProgram(program: string, args: string[], options: { input?: string; settleMs?: number; env?: NodeJS.ProcessEnv } = {}): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, { env: options.env, detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
-    const settled = setTimeout(resolve, options.settleMs ?? 3000)
+    const settled = setTimeout(resolve, options.settleMs ?? 5000)
     child.on('error', (error: NodeJS.ErrnoException) => {
       clearTimeout(settled)
       reject(error.code === 'ENOENT' ? new ProgramMissingError(program) : error)

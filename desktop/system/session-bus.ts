@@ -106,7 +106,7 @@ export class SessionBus {
   }
 }
 
-function busAddress(): string | null {
+export function busAddress(): string | null {
   if (process.env.DBUS_SESSION_BUS_ADDRESS) return process.env.DBUS_SESSION_BUS_ADDRESS
   const path = process.env.XDG_RUNTIME_DIR && join(process.env.XDG_RUNTIME_DIR, 'bus')
   return path && existsSync(path) ? `unix:path=${path}` : null
