@@ -35,12 +35,16 @@ export function createEditorWindow(askedBy?: DesktopWindow): Promise<DesktopWind
   })
 }
 
+/** Where the user last asked to go; an earlier wish that still waits for the editor gives way. */
+let destination: 'home' | 'recorder' | null = null
 let openingRecorder: Promise<boolean> | null = null
 
 /** Closes Home and the editor and shows the recording bar. False when the user keeps the editor. */
 export function openRecorder(): Promise<boolean> {
+  destination = 'recorder'
   openingRecorder ??= whileSwitching(async () => {
-    if (isQuitting() || !(await closeEditor({ quietly: true })) || isQuitting()) return false
+    if (isQuitting() || !(await closeEditor({ quietly: true }))) return false
+    if (isQuitting() || destination !== 'recorder') return false
     letFinishingHudGo()
     await showHudWindow()
     getHomeWindow()?.destroy()
@@ -54,9 +58,11 @@ export function openRecorder(): Promise<boolean> {
 
 /** Home takes the place of the window that asked for it. */
 function openHome(page: DesktopWindow): boolean {
+  if (isQuitting()) return false
   if (page === getEditorWindow()) {
+    destination = 'home'
     void whileSwitching(async () => {
-      if (await closeEditor({ quietly: false }) && !isQuitting()) await openHomeWindow()
+      if (await closeEditor({ quietly: false }) && !isQuitting() && destination === 'home') await openHomeWindow()
     })
     return true
   }

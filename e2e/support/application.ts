@@ -2,7 +2,7 @@
 // can run side by side.
 
 import { spawn, type ChildProcess } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -16,6 +16,8 @@ export type PageKind = 'home' | 'editor' | 'hud-overlay' | 'source-selector' | '
 
 export interface ApplicationOptions {
   screen: TestScreen
+  /** Another folder with `dist` and `dist-host`, such as one of `makePlainBuild`. */
+  root?: string
   /** Kept after the end; without one the application gets a new folder that goes with it. */
   userDataDir?: string
   environment?: NodeJS.ProcessEnv
@@ -31,6 +33,21 @@ const freePort = () => new Promise<number>((done, fail) => {
 
 export function makeUserDataDir(): string {
   return mkdtempSync(join(tmpdir(), 'tavrix-test-'))
+}
+
+/**
+ * The built host with pages of the test's own in place of the bundle: for what the host must do whatever its pages
+ * show. Remove the folder afterwards.
+ */
+export function makePlainBuild(page: string): string {
+  const root = mkdtempSync(join(tmpdir(), 'tavrix-plain-'))
+  cpSync(join(BUILD_ROOT, 'dist-host'), join(root, 'dist-host'), { recursive: true })
+  symlinkSync(join(BUILD_ROOT, 'node_modules'), join(root, 'node_modules'))
+  symlinkSync(join(BUILD_ROOT, 'package.json'), join(root, 'package.json'))
+  mkdirSync(join(root, 'dist'))
+  symlinkSync(join(BUILD_ROOT, 'dist', 'app-icons'), join(root, 'dist', 'app-icons'))
+  writeFileSync(join(root, 'dist', 'index.html'), page)
+  return root
 }
 
 export class TestApplication {
@@ -58,10 +75,10 @@ export class TestApplication {
   }
 
   /** Starts it without waiting for anything. */
-  static async launch({ screen, userDataDir, environment, args = [] }: ApplicationOptions): Promise<TestApplication> {
+  static async launch({ screen, root = BUILD_ROOT, userDataDir, environment, args = [] }: ApplicationOptions): Promise<TestApplication> {
     const folder = userDataDir ?? makeUserDataDir()
     const debugPort = await freePort()
-    const child = spawn(process.execPath, [join(BUILD_ROOT, 'dist-host', 'main.js'), ...args], {
+    const child = spawn(process.execPath, [join(root, 'dist-host', 'main.js'), ...args], {
       env: { ...screen.environment, TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
@@ -84,12 +101,15 @@ export class TestApplication {
     return this.exitCode === null
   }
 
+  /** A driver that comes in the middle of a page's first load can make it fail, so this one waits for a loaded page. */
   private async connect(): Promise<Browser> {
     if (this.browser?.isConnected()) return this.browser
-    this.browser = await waitFor('the page engine', async () => {
-      if (!this.isRunning) return null
-      return chromium.connectOverCDP(`http://127.0.0.1:${this.debugPort}`, { timeout: 5000 })
+    const engine = `http://127.0.0.1:${this.debugPort}`
+    await waitFor('a first page', async () => {
+      const pages = await (await fetch(`${engine}/json/list`)).json() as { url: string }[]
+      return pages.some(({ url }) => url.includes('windowType='))
     })
+    this.browser = await chromium.connectOverCDP(engine, { timeout: 5000 })
     return this.browser
   }
 

@@ -1,0 +1,358 @@
+import { createHash } from 'node:crypto'
+import { request } from 'node:http'
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import type { DesktopWindow } from '../desktop/index'
+import { pause, TestScreen, waitFor } from './support/screen'
+import { startTestDesktop, type TestDesktop } from './support/test-desktop'
+
+let screen: TestScreen
+let test1: TestDesktop
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1600, height: 900 })
+  test1 = await startTestDesktop(screen)
+})
+afterEach(() => {
+  for (const window of test1.desktop.windows()) window.destroy()
+})
+afterAll(async () => {
+  await test1?.stop()
+  await screen?.close()
+})
+
+describe('windows', () => {
+  test('stay hidden until they are shown, and come back where they were', async () => {
+    const window = await test1.open({ bounds: { x: 200, y: 120, width: 600, height: 400 } })
+    expect(await screen.describeWindow(window.systemId!)).toMatchObject({ visible: false, title: 'Window' })
+    // Hidden pages go on working at full speed.
+    expect(await test1.run(window, 'new Promise((done) => { let n = 0; const end = performance.now() + 500; (function next() { n++; performance.now() < end ? requestAnimationFrame(next) : done(n) })() })')).toBeGreaterThan(10)
+
+    window.show()
+    await waitFor('the window', async () => (await screen.describeWindow(window.systemId!)).visible)
+    await waitFor('its place', () => window.isFocused() && window.bounds().x === 200)
+    expect(window.bounds()).toEqual({ x: 200, y: 120, width: 600, height: 400 })
+    expect(await screen.colourAt(500, 300)).toBe('#204060')
+
+    window.setBounds({ x: 300 })
+    await pause(200)
+    window.hide()
+    await waitFor('the window to go', async () => !(await screen.describeWindow(window.systemId!)).visible)
+    window.show()
+    await waitFor('the window', async () => (await screen.describeWindow(window.systemId!)).visible)
+    await pause(200)
+    expect(window.bounds()).toEqual({ x: 300, y: 120, width: 600, height: 400 })
+  })
+
+  test('report what the window manager does with them', async () => {
+    const window = await test1.open()
+    const events: string[] = []
+    for (const event of ['minimized', 'restored', 'full-screen', 'focus', 'blur'] as const) window.on(event, (...values) => events.push([event, ...values].join(' ')))
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    window.minimize()
+    await waitFor('it to be minimised', () => window.isMinimized())
+    expect(window.isVisible()).toBe(false)
+    window.restore()
+    await waitFor('it to come back', () => !window.isMinimized())
+    window.setFullScreen(true)
+    await waitFor('full screen', async () => (await screen.describeWindow(window.systemId!)).height === 900 && window.isFullScreen())
+    window.setFullScreen(false)
+    await waitFor('the old size', () => window.bounds().height === 400)
+    window.maximize()
+    await waitFor('the largest size', () => window.isMaximized() && window.bounds().width === 1600)
+    expect(events.filter((event) => !/focus|blur/.test(event))).toEqual(['minimized', 'restored', 'full-screen true', 'full-screen false'])
+  })
+
+  test('a bar floats cut to its outline, takes no keyboard and lets clicks pass beside it', async () => {
+    const below = await test1.open({ bounds: { x: 300, y: 200, width: 800, height: 500 } })
+    below.show()
+    await waitFor('focus', () => below.isFocused())
+    const bar = await test1.open({ frame: false, alwaysOnTop: true, inTaskbar: false, focusable: false, resizable: false, bounds: { x: 500, y: 400, width: 400, height: 100 } })
+    await test1.run(bar, 'document.body.style.background = "#c02020"; addEventListener("pointerdown", () => { window.clicks = (window.clicks ?? 0) + 1 })')
+    await test1.run(below, 'addEventListener("pointerdown", () => { window.clicks = (window.clicks ?? 0) + 1 })')
+    bar.setOutline([{ x: 0, y: 0, width: 400, height: 100, radius: 50 }])
+    bar.show({ focus: false })
+    await waitFor('the bar', async () => await screen.colourAt(700, 450) === '#c02020')
+    expect(bar.bounds()).toEqual({ x: 500, y: 400, width: 400, height: 100 })
+    expect(await screen.colourAt(504, 404)).toBe('#204060')
+
+    await screen.click(504, 404)
+    await screen.click(700, 450)
+    await pause(200)
+    expect([await test1.run(below, 'window.clicks'), await test1.run(bar, 'window.clicks')]).toEqual([1, 1])
+    expect([below.isFocused(), bar.isFocused()]).toEqual([true, false])
+    below.raise()
+    await pause(200)
+    expect(await screen.colourAt(700, 450)).toBe('#c02020')
+  })
+
+  test('a frameless window is dragged by the region that its page marks, not by the controls in it', async () => {
+    const window = await test1.open({ frame: false, bounds: { x: 300, y: 300, width: 400, height: 200 } })
+    await test1.run(window, `document.body.innerHTML = '<div data-window-drag style="height:100px"><button style="width:100px;height:50px">Press</button></div>'`)
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    await screen.drag({ x: 600, y: 350 }, { x: 700, y: 420 })
+    await waitFor('the new place', () => window.bounds().x === 400 && window.bounds().y === 370)
+    await screen.drag({ x: 420, y: 390 }, { x: 600, y: 420 })
+    await pause(300)
+    expect(window.bounds()).toEqual({ x: 400, y: 370, width: 400, height: 200 })
+  })
+
+  test('opened at the same moment each get their own page', async () => {
+    const windows = await Promise.all([1, 2, 3, 4].map((number) => test1.open({ query: `?number=${number}`, title: `Window ${number}` })))
+    expect(await Promise.all(windows.map((window) => test1.run(window, 'location.search')))).toEqual(['?number=1', '?number=2', '?number=3', '?number=4'])
+    for (const [index, window] of windows.entries()) {
+      window.show()
+      expect((await screen.describeWindow(window.systemId!)).title).toBe(`Window ${index + 1}`)
+    }
+    expect(test1.desktop.windows()).toEqual(windows)
+  })
+
+  test('pages have WebGL2, and nothing of the host but its two objects', async () => {
+    const window = await test1.open()
+    expect(await test1.run(window, '!!document.createElement("canvas").getContext("webgl2")')).toBe(true)
+    expect(await test1.run(window, `(() => {
+      const frame = document.body.appendChild(document.createElement('iframe'))
+      const own = new Set(Object.getOwnPropertyNames(frame.contentWindow))
+      frame.remove()
+      return Object.getOwnPropertyNames(window).filter((name) => !own.has(name) && !/^\\d+$/.test(name))
+    })()`)).toEqual(['appApi', 'wrenlow'])
+  })
+})
+
+describe('closing', () => {
+  test('asks the guard first, whoever closes the window', async () => {
+    const window = await test1.open()
+    const answers = [false, false, true]
+    const guard = vi.fn(async () => {
+      // The page must be able to save while the question is open.
+      await test1.run(window, '1')
+      return answers.shift()!
+    })
+    window.guardClose(guard)
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    await screen.closeWindow(window.systemId!)
+    await waitFor('the first question', () => guard.mock.results.length === 1)
+    await pause(300)
+    window.close()
+    await waitFor('the second question', () => guard.mock.results.length === 2)
+    await pause(300)
+    expect(window.isGone()).toBe(false)
+    expect((await screen.describeWindow(window.systemId!)).visible).toBe(true)
+    const lastClosed = vi.fn()
+    test1.desktop.onLastWindowClosed(lastClosed)
+    await screen.closeWindow(window.systemId!)
+    await waitFor('the window to close', () => window.isGone())
+    expect(guard).toHaveBeenCalledTimes(3)
+    await waitFor('the end of the last window', () => lastClosed.mock.calls.length === 1)
+  })
+
+  test('a window without a guard just closes, and a destroyed one asks nobody', async () => {
+    const [one, two] = await Promise.all([test1.open(), test1.open()])
+    const guard = vi.fn(() => false)
+    two.guardClose(guard)
+    one.close()
+    two.destroy()
+    await waitFor('both to close', () => test1.desktop.windows().length === 0)
+    expect(guard).not.toHaveBeenCalled()
+  })
+
+  test('a page that crashes and an engine that is killed are reported, and new windows open afterwards', async () => {
+    const window = await test1.open()
+    const crashed = vi.fn()
+    const closed = vi.fn()
+    window.on('crashed', crashed)
+    window.on('closed', closed)
+    const inside = window as DesktopWindow & { call(method: string): Promise<unknown> }
+    inside.call('Page.crash').catch(() => {})
+    await waitFor('the crash', () => crashed.mock.calls.length === 1)
+    window.reload()
+    await window.whenLoaded()
+    expect(await test1.run(window, '1 + 1')).toBe(2)
+
+    const engine = await (test1.desktop as unknown as { engine: Promise<{ process: { pid: number } }> }).engine
+    process.kill(engine.process.pid, 'SIGKILL')
+    await waitFor('the end of the window', () => closed.mock.calls.length === 1)
+    const next = await test1.open()
+    expect(await test1.run(next, '2 + 2')).toBe(4)
+  })
+})
+
+describe('pages', () => {
+  test('may not open windows or leave; outside addresses go to the user\'s browser', async () => {
+    const opened = vi.spyOn(test1.desktop.system, 'openUrl').mockResolvedValue()
+    const window = await test1.open()
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    for (const [index, code] of [
+      'window.open("https://example.com/0")',
+      'location.href = "https://example.com/1"',
+      'document.body.innerHTML = `<a id="a" target="_blank" href="https://example.com/2">out</a>`; a.click()',
+      'a.target = ""; a.href = "https://example.com/3"; a.click()',
+      'a.href = "https://example.com/4"; a.dispatchEvent(new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true }))',
+    ].entries()) {
+      await test1.run(window, `${code}; 0`)
+      await waitFor(`address ${index}`, () => opened.mock.calls.some(([url]) => url === `https://example.com/${index}`))
+    }
+    for (const code of ['window.open("file:///etc/passwd")', 'window.open("/inside")', 'location.href = "mailto:a@example.com"', 'window.open("javascript:1")']) await test1.run(window, `${code}; 0`)
+    await pause(500)
+    expect(opened).toHaveBeenCalledTimes(5)
+    expect(test1.desktop.windows()).toHaveLength(1)
+    expect(await test1.run(window, 'location.href')).toBe(`${test1.origin}/`)
+    expect((await screen.findWindows('.')).filter(({ visible, width }) => visible && width > 300)).toHaveLength(1)
+    opened.mockRestore()
+  })
+
+  test('get camera and microphone without a question, and nothing else', async () => {
+    const window = await test1.open()
+    const states = await test1.run(window, `Promise.all(['camera', 'microphone', 'geolocation', 'notifications'].map((name) => navigator.permissions.query({ name }).then(({ state }) => state)))`)
+    expect(states).toEqual(['granted', 'granted', 'denied', 'denied'])
+  })
+
+  test('send 200 batches of 2 MiB for two sessions, 8 in flight each, whole and in order', async () => {
+    const window = await test1.open()
+    const received: Record<string, string[]> = { a: [], b: [] }
+    const release = test1.desktop.pages.listen('native-video-export-write-frames-async', (page, write) => {
+      const { sessionId, requestId, frameDataList } = write as { sessionId: string; requestId: number; frameDataList: Uint8Array[] }
+      received[sessionId].push(createHash('md5').update(frameDataList[0]).update(frameDataList[1]).digest('hex'))
+      page.send('native-video-export-write-frame-result', { sessionId, requestId, success: true })
+    })
+    const batch = 2 * 1024 * 1024
+    const startMs = performance.now()
+    const results = await test1.run(window, `(async () => {
+      const send = async (session, seed) => {
+        let next = 0, done = 0
+        const worker = async () => {
+          while (next < 200) {
+            const bytes = new Uint8Array(${batch}).fill((next + seed) % 251)
+            new DataView(bytes.buffer).setUint32(0, next++)
+            const { success } = await appApi.nativeVideoExportWriteFrames(session, [bytes.subarray(0, 1000), bytes.subarray(1000)])
+            if (success) done++
+          }
+        }
+        await Promise.all(Array.from({ length: 8 }, worker))
+        return done
+      }
+      return Promise.all([send('a', 1), send('b', 7)])
+    })()`)
+    console.log(`800 MiB from page to host: ${Math.round(800 / (performance.now() - startMs) * 1000)} MiB/s`)
+    release()
+    expect(results).toEqual([200, 200])
+    for (const [session, seed] of [['a', 1], ['b', 7]] as const) {
+      const expected = Array.from({ length: 200 }, (_, index) => {
+        const bytes = Buffer.alloc(batch, (index + seed) % 251)
+        bytes.writeUInt32BE(index)
+        return createHash('md5').update(bytes).digest('hex')
+      })
+      expect(received[session]).toEqual(expected)
+    }
+  })
+
+  test('get answers, refusals by name, settings at once, and events that came before they listened', async () => {
+    const window = await test1.open()
+    const releases = [
+      test1.desktop.pages.answer('read-local-file', (_page, path) => ({ success: true, path, data: new Uint8Array([1, 2, 3]) })),
+      test1.desktop.pages.answer('get-platform', () => { throw new Error('No platform today') }),
+      test1.desktop.pages.answerSync('app-settings:get', (_page, key) => ({ success: key !== 'broken', value: key === 'false' ? false : undefined })),
+    ]
+    expect(await test1.run(window, 'appApi.readLocalFile("/ü")')).toEqual({ success: true, path: '/ü', data: new Uint8Array([1, 2, 3]) })
+    await expect(test1.run(window, 'appApi.getPlatform()')).rejects.toThrow('No platform today')
+    await expect(test1.run(window, 'appApi.hideOsCursor()')).rejects.toThrow('hide-cursor')
+    expect(await test1.run(window, '["false", "missing", "broken"].map(appApi.getAppSetting)')).toEqual([false, null, null])
+    expect(await test1.run(window, 'appApi.setAppSetting("a", 1)')).toBe(false)
+
+    for (const count of [3, 2]) window.send('countdown-tick', count)
+    window.send('narration-progress', 'old')
+    await pause(100)
+    expect(await test1.run(window, `new Promise((done) => {
+      const heard = []
+      appApi.onNarrationProgress((text) => heard.push(text))
+      appApi.onCountdownTick((count) => heard.push(count))
+      setTimeout(() => done(heard), 200)
+    })`)).toEqual([2])
+    for (const release of releases) release()
+  })
+
+  test('are the only ones who reach the host', async () => {
+    const window = await test1.open()
+    const secret = 'f'.repeat(64)
+    const status = (headers: Record<string, string>) => new Promise((done) => {
+      request(`${test1.origin}/~page/sync`, { method: 'POST', headers }, (response) => done(response.resume().statusCode)).end('[["app-settings:get","a"],[]]')
+    })
+    expect(await status({})).toBe(403)
+    expect(await status({ 'x-page-secret': secret, origin: test1.origin })).toBe(403)
+    const connect = (protocols: string[], origin: string) => new Promise((done) => {
+      const socket = new WebSocket(`${test1.origin.replace('http', 'ws')}/~page/line`, protocols, { origin })
+      socket.on('open', () => done('open')).on('error', (error) => done(error.message))
+    })
+    expect(await connect(['page-line', secret], test1.origin)).toContain('403')
+    // The right secret from a page of another origin is no good either.
+    const admitted = (test1.desktop.pages as unknown as { pages: Map<DesktopWindow, { secret: string }> }).pages.get(window)!.secret
+    expect(await connect(['page-line', admitted], 'http://evil.example')).toContain('403')
+    expect(await status({ 'x-page-secret': admitted, origin: 'http://evil.example' })).toBe(403)
+  })
+
+  test('go on where they were when their socket breaks', async () => {
+    const window = await test1.open()
+    let asked = 0
+    const release = test1.desktop.pages.answer('get-platform', async () => {
+      asked++
+      await pause(20)
+      return asked
+    })
+    const answers = test1.run<number[]>(window, `(async () => { const all = []; for (let i = 0; i < 60; i++) all.push(await appApi.getPlatform()); return all })()`)
+    const pages = (test1.desktop.pages as unknown as { pages: Map<DesktopWindow, { socket: { terminate(): void } | null }> }).pages
+    for (let cut = 0; cut < 4; cut++) {
+      await pause(250)
+      pages.get(window)!.socket?.terminate()
+    }
+    expect(await answers).toEqual(Array.from({ length: 60 }, (_, index) => index + 1))
+    release()
+  })
+})
+
+test('the host is idle when nothing happens', async () => {
+  const window = await test1.open()
+  window.show()
+  await pause(1500)
+  const before = process.cpuUsage()
+  await pause(3000)
+  const { user, system } = process.cpuUsage(before)
+  console.log(`Processor time in 3 s: ${(user + system) / 1000} ms`)
+  // What is left belongs to the test runner.
+  expect((user + system) / 1000).toBeLessThan(60)
+})
+
+describe('without a window manager', () => {
+  let bare: TestScreen
+  let test2: TestDesktop
+  beforeAll(async () => {
+    bare = await TestScreen.open({ width: 1280, height: 720, windowManager: false })
+    test2 = await startTestDesktop(bare)
+  })
+  afterAll(async () => {
+    await test2?.stop()
+    await bare?.close()
+  })
+
+  test('windows show, take the keyboard, fill the screen and go back', async () => {
+    const window = await test2.open({ bounds: { x: 100, y: 50, width: 600, height: 400 } })
+    expect((await bare.describeWindow(window.systemId!)).visible).toBe(false)
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    expect(await bare.describeWindow(window.systemId!)).toMatchObject({ x: 100, y: 50, width: 600, height: 400, visible: true })
+    window.maximize()
+    await waitFor('the whole screen', async () => (await bare.describeWindow(window.systemId!)).width === 1280)
+    window.restore()
+    await waitFor('the old place', async () => (await bare.describeWindow(window.systemId!)).x === 100)
+    window.minimize()
+    await waitFor('it to go', async () => !(await bare.describeWindow(window.systemId!)).visible)
+    expect(window.isMinimized()).toBe(true)
+    window.restore()
+    await waitFor('it to come back', async () => (await bare.describeWindow(window.systemId!)).visible)
+    window.close()
+    await waitFor('it to close', () => window.isGone())
+  })
+})

@@ -1,0 +1,126 @@
+// Who may close the recording bar, and when: a take that runs or is being stored is never lost, and nothing keeps the
+// application alive but what the user sees or still waits for.
+
+import { rmSync } from 'node:fs'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import type { RecorderPhase } from '../bridge/records'
+import { makePlainBuild, TestApplication } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let root: string
+let application: TestApplication
+
+beforeAll(async () => {
+  screen = await TestScreen.open()
+  // Notes the stops that the host asks for.
+  root = makePlainBuild(`<!doctype html><title>Tavrix</title><body style="background: teal">
+    <script>window.stops = 0; appApi.onStopRecordingFromTray(() => { window.stops += 1 }); appApi.hudOverlayRendererReady()</script>`)
+})
+afterEach(() => application?.stop())
+afterAll(async () => {
+  await screen?.close()
+  rmSync(root, { recursive: true, force: true })
+})
+
+/** Starts the application and opens the bar. */
+async function openBar(): Promise<Page> {
+  application = await TestApplication.start({ screen, root })
+  await newRecording('home')
+  return application.page('hud-overlay')
+}
+
+async function newRecording(from: 'home' | 'editor'): Promise<void> {
+  const page = await application.page(from)
+  await page.evaluate(() => void window.appApi!.openRecorder())
+  await waitFor(`${from} to close`, async () => !(await application.findPage(from)))
+}
+
+const setPhase = (bar: Page, phase: RecorderPhase) => bar.evaluate((value) => window.appApi!.hudOverlaySetRecorderPhase(value), phase)
+const openEditor = (from: Page) => from.evaluate(() => window.appApi!.switchToEditor())
+const stopsAskedOf = (bar: Page) => bar.evaluate(() => (window as unknown as { stops: number }).stops)
+const bars = async () => (await application.openPages()).filter((page) => page.url().includes('hud-overlay'))
+const closeFromOutside = async () => {
+  for (const { id, visible } of await screen.findWindows('^Tavrix$')) if (visible) await screen.closeWindow(id)
+}
+
+test('an idle bar closes like any window, and the application ends with it', async () => {
+  await openBar()
+  await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))
+  await closeFromOutside()
+  expect(await application.waitForExit()).toBe(0)
+})
+
+test('an idle bar hidden behind the editor does not keep the application alive', async () => {
+  const bar = await openBar()
+  await openEditor(bar)
+  const editor = await application.page('editor')
+  expect(await bars()).toHaveLength(1)
+  await editor.evaluate(() => void window.appApi!.openHome())
+  await application.page('home')
+  await pause(300)
+  expect(application.isRunning).toBe(true)
+  await closeFromOutside()
+  expect(await application.waitForExit()).toBe(0)
+})
+
+test('a running recording holds its bar; a quit stops it and waits until the take is stored', async () => {
+  const bar = await openBar()
+  await setPhase(bar, 'recording')
+  await closeFromOutside()
+  await bar.evaluate(() => window.appApi!.hudOverlayClose())
+  await bar.evaluate(() => window.appApi!.openHome())
+  await pause(500)
+  expect(await bars()).toHaveLength(1)
+
+  application.process.kill('SIGTERM')
+  await waitFor('the stop', () => stopsAskedOf(bar))
+  await setPhase(bar, 'finishing')
+  // The recorder goes on to the editor; while the application ends, none opens.
+  expect(await openEditor(bar)).toEqual({ ok: false })
+  await pause(500)
+  expect([application.isRunning, await stopsAskedOf(bar)]).toEqual([true, 1])
+  await setPhase(bar, 'idle')
+  expect(await application.waitForExit()).toBe(0)
+})
+
+test('a bar that still stores its take finishes out of sight, while the next recording has a bar of its own', async () => {
+  const old = await openBar()
+  await setPhase(old, 'finishing')
+  expect(await openEditor(old)).toEqual({ ok: true })
+  await newRecording('editor')
+  await waitFor('a second bar', async () => (await bars()).length === 2)
+  const next = (await bars()).find((page) => page !== old)!
+  await setPhase(next, 'recording')
+
+  // The last steps of the old recording touch neither the new bar nor the screen.
+  expect(await openEditor(old)).toEqual({ ok: false })
+  await old.evaluate(() => window.appApi!.hudOverlayClose())
+  await waitFor('the old bar to go', async () => (await bars()).length === 1)
+  expect(await bars()).toEqual([next])
+  expect(await application.findPage('editor')).toBe(null)
+  await setPhase(next, 'idle')
+})
+
+test('the application outlives its last window until the take is stored', async () => {
+  const bar = await openBar()
+  await setPhase(bar, 'finishing')
+  await openEditor(bar)
+  await application.page('editor')
+  await waitFor('the editor', async () => (await screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && width > 1500))
+  await closeFromOutside()
+  await waitFor('the editor to close', async () => !(await application.findPage('editor')))
+  await pause(600)
+  expect(application.isRunning).toBe(true)
+  await setPhase(bar, 'idle')
+  expect(await application.waitForExit()).toBe(0)
+})
+
+test('a bar whose page has crashed does not hold the application', async () => {
+  const bar = await openBar()
+  await setPhase(bar, 'recording')
+  const session = await bar.context().newCDPSession(bar)
+  void session.send('Page.crash').catch(() => {})
+  expect(await application.waitForExit()).toBe(0)
+})
