@@ -1,0 +1,103 @@
+// Packaged pictures and local files that pages draw: small wallpaper pictures, names of a folder, bytes of a file.
+
+import { createHash, randomUUID } from 'node:crypto'
+import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type { SuccessResult } from '../../bridge/records'
+import { PUBLIC_DIR, USER_DATA_DIR } from '../folders'
+import { errorText } from '../json-file'
+import { resolvePath, toLocalPath } from '../paths'
+import { isReadableMediaPath } from './approved-media'
+import { runFfmpeg } from './ffmpeg'
+import { isFile, isPathInside, realPathOrNull } from './recording-files'
+
+type FileBytes = SuccessResult<{ data?: Uint8Array }>
+
+/** The shorter side, in pixels. */
+const WALLPAPER_THUMB_SIZE = 96
+const thumbnailFolder = join(USER_DATA_DIR, 'wallpaper-thumbs')
+
+/** One name for each version of a picture. File systems take 255 bytes. */
+function thumbnailFile(image: string, mtimeMs: number): string {
+  const version = `${image}:${mtimeMs}`
+  const name = Buffer.from(version).toString('base64url')
+  return join(thumbnailFolder, `${name.length <= 250 ? name : createHash('sha256').update(version).digest('hex')}.jpg`)
+}
+
+/** The real path of a regular file. */
+async function resolveReadableFilePath(path: unknown): Promise<string> {
+  const resolved = resolvePath(toLocalPath(path) ?? '')
+  const real = (await realPathOrNull(resolved)) ?? resolved
+  if (!(await stat(real)).isFile()) throw new Error('Path is not a readable file')
+  return real
+}
+
+async function drawThumbnail(imagePath: string, thumbnail: string): Promise<void> {
+  await mkdir(thumbnailFolder, { recursive: true })
+  const arriving = join(thumbnailFolder, `${randomUUID()}.tmp.jpg`)
+  const sides = [`if(gt(iw,ih),-1,${WALLPAPER_THUMB_SIZE})`, `if(gt(iw,ih),${WALLPAPER_THUMB_SIZE},-1)`]
+  const scaled = `scale=w='${sides[0]}':h='${sides[1]}':flags=lanczos`
+  try {
+    const run = await runFfmpeg(['-y', '-i', imagePath, '-frames:v', '1', '-vf', scaled, '-q:v', '4', '-update', '1', arriving], 20_000)
+    if (run.code !== 0 || !(await isFile(arriving))) throw new Error('Failed to load image')
+    await rename(arriving, thumbnail)
+  } finally {
+    await rm(arriving, { force: true }).catch(() => {})
+  }
+}
+
+/** Large pictures are decoded one at a time, in the order in which they were asked for. */
+let lastDrawing: Promise<unknown> = Promise.resolve()
+
+/** A small JPEG of a picture, made once for each version of the file. */
+export async function generateWallpaperThumbnail(path: unknown): Promise<FileBytes> {
+  try {
+    const image = await resolveReadableFilePath(path)
+    const { mtimeMs } = await stat(image)
+    const thumbnail = thumbnailFile(image, mtimeMs)
+    if (!(await isFile(thumbnail))) {
+      const drawing = lastDrawing.catch(() => {}).then(() => drawThumbnail(image, thumbnail))
+      lastDrawing = drawing
+      await drawing
+    }
+    return { success: true, data: await readFile(thumbnail) }
+  } catch (error) {
+    return { success: false, error: errorText(error) }
+  }
+}
+
+export function getAssetBasePath(): string | null {
+  try {
+    return pathToFileURL(join(PUBLIC_DIR, '/')).href
+  } catch (error) {
+    console.error('Failed to resolve asset base path:', error)
+    return null
+  }
+}
+
+/** The files of a folder of packaged pictures, "2" before "10". */
+export async function listAssetDirectory(folder: unknown): Promise<SuccessResult<{ files?: string[] }>> {
+  const root = resolve(PUBLIC_DIR)
+  const path = resolve(root, String(folder ?? '').replaceAll('\\', '/').replace(/^\/+/, ''))
+  if (!isPathInside(path, root)) return { success: false, error: 'Invalid asset directory' }
+  try {
+    const entries = await readdir(path, { withFileTypes: true })
+    const natural = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+    return { success: true, files: entries.filter((entry) => entry.isFile()).map((entry) => entry.name).sort(natural.compare) }
+  } catch (error) {
+    console.error('Failed to list asset directory:', error)
+    return { success: false, error: errorText(error) }
+  }
+}
+
+export async function readLocalFile(path: unknown): Promise<FileBytes> {
+  try {
+    const file = await resolveReadableFilePath(path)
+    if (!isReadableMediaPath(file)) throw new Error(`Pages may not read this file: ${file}`)
+    return { success: true, data: await readFile(file) }
+  } catch (error) {
+    console.error('Failed to read local file:', error)
+    return { success: false, error: errorText(error) }
+  }
+}

@@ -1,0 +1,48 @@
+// The last steps of every recording, whichever recorder made it.
+
+import { basename } from 'node:path'
+import type { StoredRecordingResult } from '../../bridge/records'
+import { errorText } from '../json-file'
+import { currentRecording } from './current-recording'
+import { persistPendingCursorTelemetry } from './cursor-telemetry'
+import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './native-diagnostics'
+import { pruneRecordings } from './prune-recordings'
+import { fileSize, isWebcamFile } from './recording-files'
+import { validateRecording, type ValidRecording } from './recording-validation'
+
+/** Lets the page's failure message name what became of a native recording's file. */
+async function noteOutcome(path: string, error?: string): Promise<void> {
+  const last = lastNativeCaptureDiagnostics()
+  if (!last || isWebcamFile(path)) return
+  const phase = last.phase === 'mux' ? 'mux' : 'stop'
+  recordNativeCaptureDiagnostics({ ...last, phase, outputPath: path, fileSizeBytes: await fileSize(path), error })
+}
+
+/**
+ * Validates the file, makes it the current video and writes the cursor's movements beside it. A webcam recording is
+ * only validated: it may be stored before or after its video and takes nothing that belongs there.
+ */
+export async function finaliseRecording(path: string): Promise<StoredRecordingResult> {
+  let valid: ValidRecording
+  try {
+    valid = await validateRecording(path)
+  } catch (error) {
+    await noteOutcome(path, errorText(error))
+    throw error
+  }
+
+  if (!isWebcamFile(path)) {
+    currentRecording.videoPath = path
+    currentRecording.session = null
+    currentRecording.projectPath = null
+    await persistPendingCursorTelemetry(path).catch((error) => {
+      console.warn('[mac-stop] Failed to persist cursor telemetry:', error)
+    })
+  }
+  if (basename(path).startsWith('recording-')) {
+    await pruneRecordings([path]).catch((error) => console.warn('Failed to prune old recordings:', error))
+  }
+  await noteOutcome(path)
+  const { fileSizeBytes, durationSeconds } = valid
+  return { success: true, path, message: `Video stored successfully (${fileSizeBytes} bytes, ${durationSeconds.toFixed(2)}s)` }
+}

@@ -1,0 +1,165 @@
+// Recordings that a page makes itself, written to disk piece by piece while they are made. Whatever ends the page or
+// the host leaves a file up to the last piece; it is closed properly as soon as that can be done.
+
+import { randomUUID } from 'node:crypto'
+import { open, readdir, rename, rm, statfs, writeFile, type FileHandle } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import type { DesktopWindow, Release } from '../../desktop/desktop'
+import { errorText } from '../json-file'
+import { runFfmpeg } from './ffmpeg'
+import { finaliseRecording } from './finalise-recording'
+import { deleteTake, isFile, isRecorderFileName, unfinishedMarkPath } from './recording-files'
+import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
+import { completeWebmFile, WebmRecording } from './webm-recording'
+
+/** Less than this holds no recording worth starting. */
+const LEAST_FREE_BYTES = 64 * 1024 * 1024
+
+interface PageRecording {
+  path: string
+  file: FileHandle
+  webm: WebmRecording | null
+  /** Pieces are written one after another; the first failure is the recording's. */
+  writing: Promise<void>
+  stopWatching: Release
+}
+
+const recordings = new Map<string, PageRecording>()
+
+/** Files that a page is still writing; they are no recordings yet. */
+export const isBeingRecorded = (path: string) => [...recordings.values()].some((recording) => recording.path === path)
+
+function diskMessage(error: unknown): string {
+  const { code } = error as NodeJS.ErrnoException
+  if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full. Free some space or choose another recordings folder.'
+  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') return 'The recordings folder cannot be written. Choose another one.'
+  return 'The recording could not be written to the recordings folder.'
+}
+
+const diskFailure = (error: unknown) => ({ success: false, message: diskMessage(error), error: errorText(error) })
+
+async function requireSpace(folder: string): Promise<void> {
+  const { bavail, bsize } = await statfs(folder)
+  if (bavail * bsize < LEAST_FREE_BYTES) throw Object.assign(new Error('No space left on the disk'), { code: 'ENOSPC' })
+}
+
+/** Opens the file before the page starts to record, so that a bad folder or a full disk is told at once. */
+export async function openPageRecording(page: DesktopWindow, fileName: string): Promise<PageRecordingResult> {
+  const name = basename(String(fileName))
+  if (!isRecorderFileName(name)) return { success: false, message: 'This is no name for a recording.', error: `Invalid file name: ${name}` }
+  try {
+    const folder = await getRecordingsDir()
+    await requireSpace(folder)
+    const path = join(folder, name)
+    const file = await open(path, 'wx+')
+    await writeFile(unfinishedMarkPath(path), '')
+    const recordingId = randomUUID()
+    const abandon = () => void finishAbandoned(recordingId)
+    const watches = [page.on('closed', abandon), page.on('crashed', abandon)]
+    recordings.set(recordingId, {
+      path,
+      file,
+      webm: extname(name).toLowerCase() === '.webm' ? new WebmRecording(file) : null,
+      writing: Promise.resolve(),
+      stopWatching: () => watches.forEach((release) => release()),
+    })
+    return { success: true, recordingId, path }
+  } catch (error) {
+    console.error('Failed to open a recording:', error)
+    return diskFailure(error)
+  }
+}
+
+export async function appendPageRecording(recordingId: string, bytes: Bytes): Promise<SuccessResult> {
+  const recording = recordings.get(recordingId)
+  if (!recording) return { success: false, error: 'Unknown recording' }
+  const piece = Buffer.from(bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes)
+  recording.writing = recording.writing.then(() => (recording.webm ? recording.webm.append(piece) : recording.file.appendFile(piece)))
+  try {
+    await recording.writing
+    return { success: true }
+  } catch (error) {
+    return diskFailure(error)
+  }
+}
+
+/** A fragmented MP4 gets one index over all its fragments; its pictures are copied as they are. */
+async function indexMp4(path: string): Promise<void> {
+  const indexed = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp.mp4`)
+  try {
+    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', '-i', path, '-map', '0', '-c', 'copy', indexed], 600_000)
+    if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not index the recording')
+    await rename(indexed, path)
+  } finally {
+    await rm(indexed, { force: true }).catch(() => {})
+  }
+}
+
+/** Ends the writing. What cannot be added to a file for want of space is left out: the pictures are there. */
+async function closeRecording(recordingId: string, durationMs?: number): Promise<string | null> {
+  const recording = recordings.get(recordingId)
+  if (!recording) return null
+  recordings.delete(recordingId)
+  recording.stopWatching()
+  await recording.writing.catch((error) => console.error('A recording ends before its last piece:', error))
+  await recording.webm?.finish(durationMs).catch((error) => console.warn('A recording has no seek index:', error))
+  await recording.file.close()
+  if (!recording.webm) await indexMp4(recording.path).catch((error) => console.warn('A recording has no seek index:', error))
+  await rm(unfinishedMarkPath(recording.path), { force: true })
+  return recording.path
+}
+
+export async function finishPageRecording(recordingId: string, options?: { durationMs?: number }): Promise<StoredRecordingResult> {
+  try {
+    const durationMs = Number.isFinite(options?.durationMs) ? options?.durationMs : undefined
+    const path = await closeRecording(recordingId, durationMs)
+    if (!path) return { success: false, message: 'Failed to store video', error: 'Unknown recording' }
+    return await finaliseRecording(path)
+  } catch (error) {
+    console.error('Failed to store video:', error)
+    return { success: false, message: 'Failed to store video', error: errorText(error) }
+  }
+}
+
+export async function discardPageRecording(recordingId: string): Promise<SuccessResult> {
+  const recording = recordings.get(recordingId)
+  if (!recording) return { success: true }
+  recordings.delete(recordingId)
+  recording.stopWatching()
+  await recording.writing.catch(() => {})
+  await recording.file.close().catch(() => {})
+  await deleteTake(recording.path).catch(() => {})
+  return { success: true }
+}
+
+/** The page has gone in the middle of its recording. */
+async function finishAbandoned(recordingId: string): Promise<void> {
+  const path = recordings.get(recordingId)?.path
+  const stored = await finishPageRecording(recordingId)
+  console.warn(`A page went away while it recorded ${path}:`, stored.message)
+}
+
+/** Closes a file that was being recorded when the application ended. */
+async function repair(path: string): Promise<void> {
+  if (extname(path).toLowerCase() !== '.webm') return indexMp4(path)
+  const file = await open(path, 'r+')
+  try {
+    if (!(await completeWebmFile(file))) throw new Error('Nothing was recorded')
+  } finally {
+    await file.close()
+  }
+}
+
+/** Run at start-up, before any page records. */
+export async function repairUnfinishedRecordings(): Promise<void> {
+  for (const folder of await allRecordingsDirs()) {
+    const marks = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.unfinished'))
+    for (const mark of marks) {
+      const path = join(folder, basename(mark, '.unfinished'))
+      if (!isRecorderFileName(basename(path)) || isBeingRecorded(path)) continue
+      if (await isFile(path)) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
+      await rm(join(folder, mark), { force: true }).catch(() => {})
+    }
+  }
+}
