@@ -31,16 +31,20 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
     return answer ? Number(answer) : dismissed
   }
 
-  /** The desktop's own dialogs first, as they know the user's places; then the programs. */
+  /** The desktop's own dialogs first, as they know the user's places; older ones of them cannot start in a folder. */
   async function pickFiles<Answer>(ask: (picker: FilePicker) => Promise<Answer>): Promise<Answer> {
     const portal = await portalFilePicker(bus, stopping.signal)
-    if (portal) return ask(portal)
-    try {
-      return await ask(programs().zenity())
-    } catch (error) {
-      if (!(error instanceof ProgramMissingError)) throw error
-      return ask(programs().kdialog())
+    const pickers: FilePicker[] = [programs().zenity(), programs().kdialog()]
+    if (portal?.startsInFolder) pickers.unshift(portal)
+    else if (portal) pickers.push(portal)
+    for (const picker of pickers) {
+      try {
+        return await ask(picker)
+      } catch (error) {
+        if (!(error instanceof ProgramMissingError)) throw error
+      }
     }
+    throw new ProgramMissingError('zenity')
   }
 
   return {

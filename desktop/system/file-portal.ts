@@ -11,17 +11,22 @@ const PORTAL: BusTarget = {
   interface: 'org.freedesktop.portal.FileChooser',
 }
 
+const FIRST_VERSION_WITH_FOLDER = 4
+
 /** Null where the desktop has no such dialogs; a portal may run without anybody behind it who shows files. */
-export async function portalFilePicker(bus: SessionBus, signal: AbortSignal): Promise<FilePicker | null> {
+export async function portalFilePicker(bus: SessionBus, signal: AbortSignal): Promise<FilePicker & { startsInFolder: boolean } | null> {
   if (!await bus.has(PORTAL.service)) return null
+  let version: number
   try {
-    await bus.call({ ...PORTAL, interface: 'org.freedesktop.DBus.Properties' }, 'Get', {
+    const [answer] = await bus.call({ ...PORTAL, interface: 'org.freedesktop.DBus.Properties' }, 'Get', {
       signature: 'ss', body: [PORTAL.interface, 'version'],
     })
+    version = (answer as Variant<number>).value
   } catch {
     return null
   }
   return {
+    startsInFolder: version >= FIRST_VERSION_WITH_FOLDER,
     open: (dialog) => request(bus, signal, 'OpenFile', dialog.parent?.systemId, dialog.title ?? 'Open', {
       multiple: new Variant('b', dialog.pick === 'files'),
       directory: new Variant('b', dialog.pick === 'folder'),
