@@ -3,7 +3,7 @@
 
 import { readFile, rm } from 'node:fs/promises'
 import { appApiOperations } from '../../bridge/operations'
-import type { CursorTelemetrySample, SuccessResult } from '../../bridge/records'
+import type { CaptureSource, CursorTelemetrySample, SuccessResult } from '../../bridge/records'
 import type { CursorInteraction, CursorShape } from '../../pages/model/cursor'
 import { RecordedTime } from '../../native/x11-capture/recorded-time'
 import { errorText, isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../json-file'
@@ -35,6 +35,7 @@ export const cursorShapes: CursorShape[] = [
 ]
 
 interface RunningTelemetry {
+  source: CaptureSource | null
   time: RecordedTime
   samples: CursorTelemetrySample[]
   shape: CursorShape
@@ -55,9 +56,11 @@ let pendingSamples: CursorTelemetrySample[] = []
 export async function startCursorTelemetry(): Promise<void> {
   endRunning()
   pendingSamples = []
-  startWindowTracking(selectedSource())
+  const source = selectedSource()
+  startWindowTracking(source)
   const capture = runningCapture()
   const telemetry: RunningTelemetry = {
+    source,
     time: new RecordedTime(capture?.startedAtMs ?? Date.now()),
     samples: [],
     shape: 'arrow',
@@ -118,7 +121,7 @@ async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: Cursor
     },
     onShape,
   }
-  const source = selectedSource()
+  const { source } = telemetry
   if (process.platform === 'linux') {
     const window = source && isWindowSource(source) ? windowNumber(source) : null
     const watch = await watchX11Pointer(window, listeners).catch(() => null)
@@ -164,7 +167,7 @@ function addSample(
   const { time, samples, shape } = telemetry
   if (running !== telemetry || (time.pausedAt !== null && at > time.pausedAt)) return null
   const timeMs = Math.max(0, Math.round(time.at(at)))
-  const sample = { timeMs, ...placeOfPointer(place), interactionType, cursorType: shape }
+  const sample = { timeMs, ...placeOfPointer(telemetry.source, place), interactionType, cursorType: shape }
   samples.push(sample)
   if (samples.length > MAX_CURSOR_SAMPLES) {
     samples.shift()
@@ -173,8 +176,7 @@ function addSample(
   return sample
 }
 
-function placeOfPointer(place: PointerPlace): { cx: number; cy: number } {
-  const source = selectedSource()
+function placeOfPointer(source: CaptureSource | null, place: PointerPlace): { cx: number; cy: number } {
   const window = isWindowSource(source) ? place.window ?? trackedWindowBounds() : null
   if (window) return placeInPicture(place, window, runningCapture()?.windowPicture)
   const displays = getScreen()

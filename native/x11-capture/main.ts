@@ -33,6 +33,7 @@ async function main(): Promise<void> {
   }
 
   const area = await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
+  say(`Picture size: ${area.width}x${area.height}`)
   const take = new ScreenTake({
     ...order,
     area,

@@ -1,0 +1,112 @@
+// A running capture program and the few words it understands: "pause", "resume" and "stop" on its standard input,
+// markers in its output. One class for the programs of all systems.
+
+import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+
+const STARTED = 'Recording started'
+const STOPPED = /Recording stopped\. Output path: (.*)(?:\r?\n|$)/
+const START_LIMIT_MS = 12_000
+
+export interface ProgramNames {
+  /** "Timed out waiting for ... to start". */
+  recorder: string
+  /** "... exited with code 1". */
+  program: string
+}
+
+export interface CaptureCommand {
+  program: string
+  args: string[]
+  folder: string
+  env?: NodeJS.ProcessEnv
+}
+
+export class CaptureProgram {
+  /** Everything the program has written, in the order in which it came. */
+  output = ''
+  isRecording = false
+  isPaused = false
+  stopRequested = false
+  private startOutput = ''
+  private readonly process: ChildProcessWithoutNullStreams
+  private readonly closed: Promise<{ code: number | null; error?: Error }>
+
+  constructor(command: CaptureCommand, private readonly names: ProgramNames) {
+    this.process = spawn(command.program, command.args, { cwd: command.folder, env: command.env, windowsHide: true })
+    this.process.stdout.on('data', (text: Buffer) => {
+      this.output += text
+      if (!this.isRecording) this.startOutput += text
+    })
+    this.process.stderr.on('data', (text: Buffer) => { this.output += text })
+    // The end is noticed by its closing.
+    this.process.stdin.on('error', () => {})
+    this.closed = new Promise((resolve) => {
+      this.process.once('error', (error) => resolve({ code: null, error }))
+      this.process.once('close', (code) => resolve({ code }))
+    })
+  }
+
+  get pid(): number | undefined {
+    return this.process.pid
+  }
+
+  /** Called once, however the program ends. */
+  onClose(listener: () => void): void {
+    void this.closed.then(listener)
+  }
+
+  /** Settles with "Recording started" on standard output; rejects when that does not come. */
+  whenStarted(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const finish = (settle: () => void) => {
+        clearTimeout(limit)
+        this.process.stdout.off('data', look)
+        settle()
+      }
+      const look = () => {
+        if (!this.startOutput.includes(STARTED)) return
+        this.isRecording = true
+        finish(resolve)
+      }
+      const limit = setTimeout(() => finish(() => reject(new Error(`Timed out waiting for ${this.names.recorder} to start`))), START_LIMIT_MS)
+      this.process.stdout.on('data', look)
+      void this.closed.then(({ code, error }) => finish(() => reject(error ?? new Error(
+        this.output.trim() || `${this.names.program} exited before recording started (code ${code ?? 'unknown'})`))))
+    })
+  }
+
+  /** Settles when the system has taken the line. */
+  command(line: 'pause' | 'resume' | 'stop'): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.process.stdin.write(`${line}\n`, (error) => error ? reject(error) : resolve())
+    })
+  }
+
+  /** Gives the path of the written video: the one reported, else `expectedPath` after a clean end. */
+  async stop(expectedPath: string, limitMs: number): Promise<string> {
+    this.stopRequested = true
+    // A program that has just ended by itself may have left a whole file.
+    await this.command('stop').catch(() => {})
+    let limit: NodeJS.Timeout | undefined
+    const late = new Promise<null>((resolve) => { limit = setTimeout(() => resolve(null), limitMs) })
+    const end = await Promise.race([this.closed, late])
+    clearTimeout(limit)
+    if (!end) {
+      this.kill()
+      throw new Error(`Timed out waiting for ${this.names.recorder} to stop`)
+    }
+    if (end.error) throw end.error
+    const reported = this.reportedPath
+    if (reported) return reported
+    if (end.code === 0) return expectedPath
+    throw new Error(this.output.trim() || `${this.names.program} exited with code ${end.code ?? 'unknown'}`)
+  }
+
+  get reportedPath(): string | null {
+    return STOPPED.exec(this.output)?.[1].trim() || null
+  }
+
+  kill(): void {
+    this.process.kill('SIGKILL')
+  }
+}

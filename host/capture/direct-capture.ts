@@ -1,0 +1,165 @@
+// Recording through the programs that write straight into the recordings folder: ScreenCaptureKit's on macOS and our
+// own on X11. A stop finalises the take at once.
+
+import type { CaptureSource, NativeRecordingOptions, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import { errorText } from '../json-file'
+import { CaptureProgram, type CaptureCommand, type ProgramNames } from './capture-program'
+import { endCursorSamples } from './cursor-telemetry'
+import { finaliseRecording } from './finalise-recording'
+import {
+  lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics, type NativeCaptureDiagnostics,
+} from './native-diagnostics'
+import { fileSize, isFile, moveFile } from './recording-files'
+import { reportInterruption } from './recording-interruption'
+import { recoverNativeRecording } from './recover-recording'
+import { setRunningCapture, type RunningCapture } from './running-capture'
+import { placeSideTracks } from './side-tracks'
+
+/** A program that does not end by then is ended, and what it has written is recovered. */
+const STOP_LIMIT_MS = 45_000
+
+/** What a system's program is told and where it writes. */
+export interface DirectOrder {
+  command: CaptureCommand
+  outputPath: string
+  systemAudioPath: string | null
+  microphonePath: string | null
+  displayId: number | null
+  windowHandle: number | null
+}
+
+export interface DirectSystem {
+  backend: NativeCaptureDiagnostics['backend']
+  names: ProgramNames
+  failedStart: string
+  failedStop: string
+  /** Answers a refusal for the user instead of an order. */
+  prepare(source: CaptureSource, options: NativeRecordingOptions): Promise<DirectOrder | SuccessResult>
+  /** Reads what the started program has told. */
+  readStart(program: CaptureProgram, order: DirectOrder): RunningCapture
+  /** Whether the page has to record the microphone. */
+  needsPageMicrophone(program: CaptureProgram, options: NativeRecordingOptions): boolean
+  /** A dialog of its own for a failure that the user can mend. */
+  explainFailure?(error: string): Promise<SuccessResult | null>
+  /** Makes a file whole that was cut off. */
+  mendVideo?(path: string): Promise<unknown>
+}
+
+interface Take {
+  system: DirectSystem
+  order: DirectOrder
+  program: CaptureProgram
+}
+
+let take: Take | null = null
+/** Between the request and the program's start. */
+let starting: Take | null = null
+
+const isRefusal = (order: DirectOrder | SuccessResult): order is SuccessResult => 'success' in order
+
+export async function startDirectCapture(
+  system: DirectSystem, source: CaptureSource, options: NativeRecordingOptions = {},
+): Promise<SuccessResult> {
+  // A start that never came to its end.
+  starting?.program.kill()
+  starting = null
+  if (take) return { success: false, message: 'A native screen recording is already active.' }
+
+  let next: Take | null = null
+  let order: DirectOrder | null = null
+  const diagnose = async (error?: string) => recordNativeCaptureDiagnostics({
+    backend: system.backend,
+    phase: 'start',
+    sourceId: source.id ?? null,
+    sourceType: source.sourceType ?? 'unknown',
+    displayId: order?.displayId ?? null,
+    windowHandle: order?.windowHandle ?? null,
+    helperPath: order?.command.program ?? null,
+    outputPath: order?.outputPath ?? null,
+    systemAudioPath: order?.systemAudioPath ?? null,
+    microphonePath: order?.microphonePath ?? null,
+    processOutput: next?.program.output,
+    fileSizeBytes: error && order ? await fileSize(order.outputPath) : null,
+    error,
+  })
+  try {
+    const prepared = await system.prepare(source, options)
+    if (isRefusal(prepared)) return prepared
+    order = prepared
+    const program = new CaptureProgram(order.command, system.names)
+    const started: Take = { system, order, program }
+    next = started
+    starting = started
+    program.onClose(() => noticeEnd(started))
+    await program.whenStarted()
+    if (starting !== started) throw new Error('Another recording was started')
+    starting = null
+    take = started
+    const running = system.readStart(program, order)
+    setRunningCapture(running)
+    const microphoneFallbackRequired = system.needsPageMicrophone(program, options)
+    if (microphoneFallbackRequired) order.microphonePath = null
+    await diagnose()
+    return { success: true, microphoneFallbackRequired, startedAtMs: running.startedAtMs }
+  } catch (error) {
+    console.error(`${system.failedStart}:`, error)
+    const reason = errorText(error)
+    next?.program.kill()
+    if (starting === next) starting = null
+    const explained = await system.explainFailure?.(reason)
+    if (explained) return explained
+    await diagnose(reason)
+    return { success: false, message: system.failedStart, error: reason }
+  }
+}
+
+/** The program has closed; only an end that nobody asked for is news. */
+function noticeEnd(ended: Take): void {
+  if (take !== ended || ended.program.stopRequested) return
+  take = null
+  setRunningCapture(null)
+  const { output } = ended.program
+  reportInterruption(output.includes('WINDOW_UNAVAILABLE') ? 'window-unavailable' : 'capture-stopped', output)
+}
+
+export async function stopDirectCapture(system: DirectSystem): Promise<StoredRecordingResult> {
+  if (!take) return await recoverDirectCapture(system) ?? { success: false, message: 'No native screen recording is active.' }
+  const { order, program } = take
+  const { outputPath, systemAudioPath, microphonePath } = order
+  try {
+    endCursorSamples(Date.now())
+    const reportedPath = await program.stop(outputPath, STOP_LIMIT_MS)
+    if (reportedPath !== outputPath) await moveFile(reportedPath, outputPath)
+    await placeSideTracks(outputPath, systemAudioPath, microphonePath)
+    return await finaliseRecording(outputPath)
+  } catch (error) {
+    console.error(`${system.failedStop}:`, error)
+    const last = lastNativeCaptureDiagnostics()
+    recordNativeCaptureDiagnostics({
+      ...(last?.backend === system.backend ? last : {}),
+      backend: system.backend,
+      phase: 'stop',
+      outputPath,
+      systemAudioPath,
+      microphonePath,
+      processOutput: program.output,
+      fileSizeBytes: await fileSize(outputPath),
+      error: errorText(error),
+    })
+    return await recoverDirectCapture(system) ?? { success: false, message: system.failedStop, error: errorText(error) }
+  } finally {
+    take = null
+    setRunningCapture(null)
+  }
+}
+
+/** Makes a stored recording of what the last program left; null when there is nothing. */
+export async function recoverDirectCapture(system: DirectSystem): Promise<StoredRecordingResult | null> {
+  const last = lastNativeCaptureDiagnostics()
+  const videoPath = take?.order.outputPath ?? (last?.backend === system.backend ? last.outputPath : null)
+  if (!videoPath || !await isFile(videoPath)) return null
+  await system.mendVideo?.(videoPath).catch((error) => console.warn('The take could not be mended:', error))
+  return recoverNativeRecording({ videoPath, systemAudioPath: null, microphonePath: null }, system.backend, placeSideTracks)
+}
+
+export const runningDirectProgram = () => take?.program ?? null

@@ -1,0 +1,67 @@
+// One native recorder for the pages, whichever system it runs on.
+
+import type { CaptureSource, NativeRecordingOptions, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import { errorText } from '../json-file'
+import type { CaptureProgram } from './capture-program'
+import {
+  recoverDirectCapture, runningDirectProgram, startDirectCapture, stopDirectCapture, type DirectSystem,
+} from './direct-capture'
+import { macCapture } from './mac-capture'
+import { runningCapture } from './running-capture'
+import { runningWindowsProgram, startWindowsCapture, stopWindowsCapture } from './windows-capture'
+import { canCaptureX11, x11Capture } from './x11-capture'
+
+/** Null on Windows, whose takes go another way, and where the page has to record. */
+function directSystem(): DirectSystem | null {
+  if (process.platform === 'darwin') return macCapture
+  return canCaptureX11() ? x11Capture : null
+}
+
+const unavailable: SuccessResult = { success: false, message: 'Native screen recording is only available on macOS.' }
+
+export async function startNativeRecording(source: CaptureSource, options?: NativeRecordingOptions): Promise<SuccessResult> {
+  if (process.platform === 'win32') return startWindowsCapture(source, options)
+  const system = directSystem()
+  return system ? startDirectCapture(system, source, options) : unavailable
+}
+
+export async function stopNativeRecording(): Promise<StoredRecordingResult> {
+  if (process.platform === 'win32') return stopWindowsCapture()
+  const system = directSystem()
+  return system ? stopDirectCapture(system) : unavailable
+}
+
+export async function recoverNativeScreenRecording(): Promise<StoredRecordingResult> {
+  const system = directSystem()
+  if (!system) return { success: false, message: 'Native screen recording recovery is only available on macOS.' }
+  return await recoverDirectCapture(system) ?? { success: false, message: 'No recoverable native macOS recording output was found.' }
+}
+
+export const pauseNativeRecording = () => setPaused(true)
+export const resumeNativeRecording = () => setPaused(false)
+
+async function setPaused(paused: boolean): Promise<SuccessResult> {
+  const isWindows = process.platform === 'win32'
+  if (!isWindows && !directSystem()) return unavailable
+  const program: CaptureProgram | null = isWindows ? runningWindowsProgram() : runningDirectProgram()
+  if (!program) return { success: false, message: `No native ${isWindows ? 'Windows ' : ''}screen recording is active.` }
+  if (program.isPaused === paused) return { success: true }
+  const command = paused ? 'pause' : 'resume'
+  try {
+    const at = Date.now()
+    await program.command(command)
+    program.isPaused = paused
+    const capture = runningCapture()
+    if (capture) {
+      capture.pausedAtMs = paused ? at : undefined
+      capture.resumedAtMs = paused ? undefined : at
+    }
+    return { success: true }
+  } catch (error) {
+    return {
+      success: false,
+      message: `Failed to ${command} native ${isWindows ? 'Windows capture' : 'screen recording'}`,
+      error: errorText(error),
+    }
+  }
+}

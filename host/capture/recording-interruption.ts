@@ -1,0 +1,23 @@
+// A capture program that ends without being asked to: the pages learn of it, the log says why.
+
+import { appApiOperations } from '../../bridge/operations'
+import { appendDebugLog } from '../debug-log'
+import { broadcast } from '../window-registry'
+import { selectedSource } from './captured-source'
+import { endCursorSamples } from './cursor-telemetry'
+
+const messages = {
+  'window-unavailable': 'The selected window is no longer capturable. Please reselect a window.',
+  'capture-stopped': 'Recording stopped unexpectedly.',
+}
+
+export const recordedSourceName = () => selectedSource()?.name ?? 'Screen'
+
+export function reportInterruption(reason: keyof typeof messages, programOutput: string): void {
+  endCursorSamples(Date.now())
+  broadcast(appApiOperations.onRecordingStateChanged, { recording: false, sourceName: recordedSourceName() })
+  const message = messages[reason]
+  const lastLines = programOutput.trim().split(/\r?\n/).slice(-5).join(' | ')
+  appendDebugLog('rec', `Recording interrupted (${reason}): ${message}${lastLines && ` — helper: ${lastLines}`}`)
+  broadcast(appApiOperations.onRecordingInterrupted, { reason, message })
+}

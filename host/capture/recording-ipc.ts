@@ -1,0 +1,69 @@
+// The pages' way to record: the native recorder, the FFmpeg one and the cursor.
+
+import { appApiOperations } from '../../bridge/operations'
+import { handle } from '../bridge'
+import { onQuit } from '../quit'
+import { broadcast } from '../window-registry'
+import {
+  getCursorTelemetry, pauseCursorCapture, resumeCursorCapture, setCursorTelemetry, startCursorTelemetry, stopCursorTelemetry,
+} from './cursor-telemetry'
+import { startFfmpegRecording, stopFfmpegRecording } from './ffmpeg-recorder'
+import { lastNativeCaptureDiagnostics } from './native-diagnostics'
+import {
+  pauseNativeRecording, recoverNativeScreenRecording, resumeNativeRecording, startNativeRecording, stopNativeRecording,
+} from './native-recorder'
+import { recordedSourceName } from './recording-interruption'
+import { getSystemCursorAssets } from './system-cursors'
+import { isNativeWindowsCaptureAvailable, killWindowsCaptureHelper } from './windows-capture'
+import { showWindowsCursor } from './windows-cursor'
+import { completeBrokenOffTakes } from './x11-capture'
+
+export interface RecordingCallbacks {
+  handleRecordingStateChange(recording: boolean, sourceName: string): void
+}
+
+export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCallbacks): void {
+  handle(appApiOperations.startNativeScreenRecording, (_page, source, options) => startNativeRecording(source, options))
+  handle(appApiOperations.stopNativeScreenRecording, async () => {
+    const startedMs = Date.now()
+    console.log('[PERF:MAIN] Handler: stop-native-screen-recording: STARTED')
+    try {
+      return await stopNativeRecording()
+    } finally {
+      console.log(`[PERF:MAIN] Handler: stop-native-screen-recording: COMPLETED in ${Date.now() - startedMs}ms`)
+    }
+  })
+  handle(appApiOperations.recoverNativeScreenRecording, () => recoverNativeScreenRecording())
+  handle(appApiOperations.pauseNativeScreenRecording, () => pauseNativeRecording())
+  handle(appApiOperations.resumeNativeScreenRecording, () => resumeNativeRecording())
+  handle(appApiOperations.isNativeWindowsCaptureAvailable, () => ({ success: true, available: isNativeWindowsCaptureAvailable() }))
+  handle(appApiOperations.getLastNativeCaptureDiagnostics, () => ({ success: true, diagnostics: lastNativeCaptureDiagnostics() }))
+  handle(appApiOperations.getSystemCursorAssets, () => getSystemCursorAssets())
+  handle(appApiOperations.startFfmpegRecording, (_page, source) => startFfmpegRecording(source))
+  handle(appApiOperations.stopFfmpegRecording, () => stopFfmpegRecording())
+
+  handle(appApiOperations.setRecordingState, async (_page, recording) => {
+    if (recording) await startCursorTelemetry()
+    else {
+      stopCursorTelemetry()
+      showWindowsCursor()
+    }
+    const sourceName = recordedSourceName()
+    broadcast(appApiOperations.onRecordingStateChanged, { recording, sourceName })
+    handleRecordingStateChange(recording, sourceName)
+  })
+  handle(appApiOperations.pauseCursorCapture, (_page, at) => {
+    pauseCursorCapture(at)
+    return { success: true }
+  })
+  handle(appApiOperations.resumeCursorCapture, async (_page, at) => {
+    await resumeCursorCapture(at)
+    return { success: true }
+  })
+  handle(appApiOperations.getCursorTelemetry, (_page, videoPath) => getCursorTelemetry(videoPath))
+  handle(appApiOperations.setCursorTelemetry, (_page, videoPath, samples) => setCursorTelemetry(videoPath, samples))
+
+  onQuit('the Windows capture program', killWindowsCaptureHelper)
+  onQuit('the hidden cursor', () => void showWindowsCursor())
+  void completeBrokenOffTakes().catch((error) => console.warn('Recordings that broke off were not looked at:', error))
+}

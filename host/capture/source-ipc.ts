@@ -1,0 +1,45 @@
+import { appApiOperations } from '../../bridge/operations'
+import type { CaptureSource } from '../../bridge/records'
+import { handle } from '../bridge'
+import { appendDebugLog } from '../debug-log'
+import { getScreen } from '../running-desktop'
+import { broadcast, getSourceSelectorWindow } from '../window-registry'
+import { getSources, screenSourceId } from './capture-sources'
+import { keepSelectedSource, selectedSource } from './captured-source'
+import { showSourceHighlight } from './source-highlight'
+import { stopWindowTracking } from './window-bounds'
+
+function select(source: CaptureSource): void {
+  keepSelectedSource(source)
+  broadcast(appApiOperations.onSelectedSourceChanged, source)
+}
+
+/** The picked source; when a recording is started from afar and none is picked, the primary screen. */
+export function ensureDefaultSource(): CaptureSource {
+  const picked = selectedSource()
+  if (picked) return picked
+  const primary = getScreen().primary()
+  const source: CaptureSource = {
+    id: screenSourceId(primary),
+    name: 'Primary screen',
+    display_id: primary.id,
+    thumbnail: null,
+    appIcon: null,
+    sourceType: 'screen',
+  }
+  select(source)
+  appendDebugLog('rec', `remote start: no source picked — using primary display (${source.id})`)
+  return source
+}
+
+export function registerSourceIpc(): void {
+  handle(appApiOperations.getSources, (_page, query) => getSources(query))
+  handle(appApiOperations.getSelectedSource, () => selectedSource())
+  handle(appApiOperations.showSourceHighlight, (_page, source) => showSourceHighlight(source))
+  handle(appApiOperations.selectSource, (_page, source) => {
+    select(source)
+    stopWindowTracking()
+    getSourceSelectorWindow()?.destroy()
+    return source
+  })
+}

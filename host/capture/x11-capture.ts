@@ -1,0 +1,82 @@
+// Recording on Linux through our own program for X11. It leaves the pointer out, so that the editor can draw its own.
+
+import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { completeTake } from '../../native/x11-capture/take-file'
+import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
+import { getDesktop } from '../running-desktop'
+import { isWaylandSession } from './capture-sources'
+import { captureTarget, displayOfSource, physicalBounds } from './captured-source'
+import type { DirectSystem } from './direct-capture'
+import { getFfmpegPath } from './ffmpeg'
+import { isRecorderFileName } from './recording-files'
+import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
+
+const programPath = () => join(MAIN_DIST, 'x11-capture.js')
+
+/** Under Wayland an X display shows only some of the windows; the page then records through the system's portal. */
+export const canCaptureX11 = () =>
+  process.platform === 'linux' && Boolean(process.env.DISPLAY) && !isWaylandSession() && existsSync(programPath())
+
+export const x11Capture: DirectSystem = {
+  backend: 'linux-x11',
+  names: { recorder: 'the screen recorder', program: 'The screen recorder' },
+  failedStart: 'Failed to start the screen recording',
+  failedStop: 'Failed to stop the screen recording',
+
+  async prepare(source, options) {
+    const target = captureTarget(source)
+    if (target.kind === 'invalid-window') {
+      return { success: false, message: 'Selected window is no longer available. Please choose the window again.' }
+    }
+    const windowId = target.kind === 'window' ? target.windowHandle : null
+    if (!DEV_SERVER_MODE && windowId !== null && getDesktop().windows().some(({ systemId }) => systemId === windowId)) {
+      return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
+    }
+    const folder = await getRecordingsDir()
+    const base = join(folder, `recording-${Date.now()}`)
+    const outputPath = `${base}.mp4`
+    const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null
+    const order = {
+      fps: 60,
+      outputPath,
+      ffmpegPath: getFfmpegPath(),
+      ...(systemAudioPath && { systemAudioOutputPath: systemAudioPath }),
+      ...(windowId ? { windowId } : { area: physicalBounds(displayOfSource(source)) }),
+    }
+    return {
+      command: { program: process.execPath, args: [programPath(), JSON.stringify(order)], folder },
+      outputPath,
+      systemAudioPath,
+      microphonePath: null,
+      displayId: target.kind === 'display' ? target.displayId : null,
+      windowHandle: windowId,
+    }
+  },
+
+  readStart(program, { outputPath, windowHandle }) {
+    const startedAtMs = Number(/First picture at: ([\d.]+)/.exec(program.output)?.[1] ?? Date.now())
+    const size = /Picture size: (\d+)x(\d+)/.exec(program.output)
+    return {
+      videoPath: outputPath,
+      startedAtMs,
+      windowPicture: windowHandle && size ? { width: Number(size[1]), height: Number(size[2]) } : null,
+    }
+  },
+
+  /** The program never records it. */
+  needsPageMicrophone: (_program, options) => Boolean(options.capturesMicrophone),
+
+  mendVideo: completeTake,
+}
+
+/** Takes that a crash cut off play already; this makes them as quick to seek in as any other. */
+export async function completeBrokenOffTakes(): Promise<void> {
+  for (const folder of await allRecordingsDirs()) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!isRecorderFileName(name) || !name.endsWith('.mp4')) continue
+      await completeTake(join(folder, name)).catch((error) => console.warn('A recording could not be mended:', name, error))
+    }
+  }
+}
