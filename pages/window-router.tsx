@@ -48,12 +48,7 @@ function screenOf(kind: string) {
         </>
       )
     case 'hud-overlay':
-      return (
-        <>
-          <HudOverlay />
-          <Toaster className="pointer-events-auto" />
-        </>
-      )
+      return <HudOverlay />
     case 'source-selector':
       return <SourceSelector />
     case 'countdown':

@@ -1,3 +1,41 @@
+// The content of the recording bar's window: the bar, and above it what belongs to the moment.
+
+import { useRef, useState } from 'react'
+import { Toaster } from '../../shell/ui/toaster'
+import { classes } from '../../shell/ui/classes'
+import { HudLaunchBar, type BarLayout } from './hud-launch-bar'
+import { HudNotice } from './hud-notice'
+import { HudPlaceContext, useHudWindow, type HudPlace } from './hud-window'
+import { LiveEventsPanel } from './live-events-panel'
+import { LaunchPopoverCoordinatorProvider } from './popover-coordinator'
+
+const untilKnown: HudPlace = { cut: false, opens: 'up' }
+const barHeight = 54
+
 export function HudOverlay() {
-  return null
+  const stage = useRef<HTMLDivElement>(null)
+  const bar = useRef<HTMLDivElement>(null)
+  const [layout, setLayout] = useState<BarLayout>('idle')
+  const place = useHudWindow(stage, bar) ?? untilKnown
+  const { cut, opens } = place
+  const toastOffset = barHeight + (cut ? 8 : 28)
+  return (
+    <HudPlaceContext value={place}>
+      <LaunchPopoverCoordinatorProvider>
+        <div
+          ref={stage}
+          className={classes('flex items-center gap-2', opens === 'up' ? 'flex-col-reverse' : 'flex-col', cut ? 'h-[480px] w-[640px]' : 'h-full w-full pb-5')}
+        >
+          <HudLaunchBar barRef={bar} onLayout={setLayout} />
+          <HudNotice />
+          {layout === 'recording' && <LiveEventsPanel />}
+        </div>
+        <Toaster
+          className="pointer-events-auto"
+          position={opens === 'up' ? 'bottom-center' : 'top-center'}
+          offset={opens === 'up' ? { bottom: toastOffset } : { top: toastOffset }}
+        />
+      </LaunchPopoverCoordinatorProvider>
+    </HudPlaceContext>
+  )
 }

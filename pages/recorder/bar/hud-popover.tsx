@@ -1,0 +1,103 @@
+import { Popover } from 'radix-ui'
+import { useEffect, type ComponentProps, type ReactNode } from 'react'
+import { classes } from '../../shell/ui/classes'
+import { PopoverContent } from '../../shell/ui/popover'
+import { useHudPlace } from './hud-window'
+import { useLaunchPopoverCoordinator, type LaunchPopoverId } from './popover-coordinator'
+
+export interface HudPopoverProps {
+  id: LaunchPopoverId
+  /** An element that takes a reference and the trigger's properties. */
+  trigger: ReactNode
+  children: ReactNode
+  disabled?: boolean
+  align?: 'start' | 'center' | 'end'
+  alignOffset?: number
+  onOpen?: () => void
+  label: string
+  className?: string
+}
+
+/** A popover of the bar; opened and closed by the coordinator. */
+export function HudPopover({ id, trigger, children, disabled, align = 'center', alignOffset, onOpen, label, className }: HudPopoverProps) {
+  const coordinator = useLaunchPopoverCoordinator()
+  const { cut, opens } = useHudPlace()
+  const open = coordinator.isOpen(id)
+  const changeOpen = (wanted: boolean) => {
+    if (!wanted) return coordinator.requestClose(id)
+    if (disabled) return
+    onOpen?.()
+    coordinator.requestOpen(id)
+  }
+  return (
+    <Popover.Root open={open} onOpenChange={changeOpen}>
+      <Popover.Trigger asChild>{trigger}</Popover.Trigger>
+      <PopoverContent
+        aria-label={label}
+        data-hud-piece
+        side={opens === 'up' ? 'top' : 'bottom'}
+        align={align}
+        alignOffset={alignOffset}
+        sideOffset={16}
+        collisionPadding={cut ? 0 : 10}
+        usePortal={false}
+        animated={!cut}
+        className={classes('flex max-h-[400px] w-[300px] flex-col overflow-y-auto overscroll-contain rounded-2xl p-1.5', cut && 'shadow-none', className)}
+      >
+        <KeyboardWhileOpen />
+        {children}
+      </PopoverContent>
+    </Popover.Root>
+  )
+}
+
+/** The bar leaves the keyboard to the user's programs, but for as long as something in it is open. */
+function KeyboardWhileOpen() {
+  useEffect(() => {
+    window.wrenlow?.setHudFocusable(true)
+    return () => window.wrenlow?.setHudFocusable(false)
+  }, [])
+  return null
+}
+
+export function HudHeading({ children, aside }: { children: ReactNode; aside?: ReactNode }) {
+  return (
+    <div className="flex items-baseline justify-between px-2.5 pt-2 pb-1.5">
+      <h2 className="text-[11px] font-semibold tracking-[0.06em] text-faint-foreground uppercase">{children}</h2>
+      {aside && <span className="text-[11px] text-faint-foreground">{aside}</span>}
+    </div>
+  )
+}
+
+export interface HudMenuItemProps extends ComponentProps<'button'> {
+  selected?: boolean
+  icon: ReactNode
+  aside?: ReactNode
+}
+
+export function HudMenuItem({ selected, icon, aside, children, className, ...rest }: HudMenuItemProps) {
+  return (
+    <button
+      type="button"
+      aria-pressed={selected}
+      className={classes(
+        'flex h-9 w-full shrink-0 items-center gap-2.5 rounded-[10px] px-2.5 text-left transition-colors duration-100 outline-offset-[-2px] hover:bg-muted',
+        selected && 'bg-accent-soft font-medium text-accent-text hover:bg-accent-soft',
+        className,
+      )}
+      {...rest}
+    >
+      <span className={classes('grid size-[18px] shrink-0 place-items-center text-muted-foreground', selected && 'text-accent-text')}>{icon}</span>
+      <span className="min-w-0 flex-1 truncate">{children}</span>
+      {aside}
+    </button>
+  )
+}
+
+export function HudHint({ children }: { children: ReactNode }) {
+  return <p className="px-2.5 py-2 text-muted-foreground">{children}</p>
+}
+
+export function HudDivider() {
+  return <div role="separator" className="mx-2.5 my-1.5 h-px shrink-0 bg-border" />
+}

@@ -1,0 +1,72 @@
+import { DesktopIcon, EyeIcon, EyeSlashIcon, FilmStripIcon, FolderIcon, MoonIcon, StackIcon, SunIcon, TranslateIcon } from '@phosphor-icons/react'
+import type { ReactNode } from 'react'
+import { localeDisplayNames, supportedLocales } from '../../../locales/catalog'
+import { useI18n, useScopedTranslator } from '../../shell/i18n'
+import { themePreferences, useTheme, type ThemePreference } from '../../shell/theme'
+import { HudDivider, HudHeading, HudMenuItem, HudPopover } from './hud-popover'
+import { useLaunchPopoverCoordinator } from './popover-coordinator'
+
+const themes: Record<ThemePreference, { icon: ReactNode; label: string }> = {
+  light: { icon: <SunIcon size={18} />, label: 'Light' },
+  dark: { icon: <MoonIcon size={18} />, label: 'Dark' },
+  system: { icon: <DesktopIcon size={18} />, label: 'System' },
+}
+
+export interface HudMoreMenuProps {
+  trigger: ReactNode
+  supportsHudCaptureProtection: boolean
+  hideHudFromCapture: boolean
+  onToggleHudCaptureProtection: () => void
+  onChooseRecordingsDirectory: () => void
+  onOpenVideoFile: () => void
+  onOpenProjectBrowser: () => void
+  appVersion: string
+}
+
+export function HudMoreMenu(props: HudMoreMenuProps) {
+  const t = useScopedTranslator('launch')
+  const { locale, setLocale } = useI18n()
+  const { preference, setPreference } = useTheme()
+  const { requestClose } = useLaunchPopoverCoordinator()
+  const closing = (choose: () => void) => () => {
+    requestClose('more')
+    choose()
+  }
+  return (
+    <HudPopover id="more" trigger={props.trigger} align="end" label={t('recording.more')}>
+      {props.supportsHudCaptureProtection && (
+        <HudMenuItem
+          selected={props.hideHudFromCapture}
+          icon={props.hideHudFromCapture ? <EyeSlashIcon size={18} /> : <EyeIcon size={18} />}
+          onClick={props.onToggleHudCaptureProtection}
+        >
+          {t(props.hideHudFromCapture ? 'recording.hideHudFromVideo' : 'recording.showHudInVideo')}
+        </HudMenuItem>
+      )}
+      <HudMenuItem icon={<FolderIcon size={18} />} onClick={closing(props.onChooseRecordingsDirectory)}>
+        {t('recording.recordingsFolder')}
+      </HudMenuItem>
+      <HudMenuItem icon={<FilmStripIcon size={18} />} onClick={closing(props.onOpenVideoFile)}>
+        {t('recording.openVideoFile')}
+      </HudMenuItem>
+      <HudMenuItem icon={<StackIcon size={18} />} onClick={closing(props.onOpenProjectBrowser)}>
+        {t('recording.openProject')}
+      </HudMenuItem>
+      <HudDivider />
+      <HudHeading>{t('recording.appearance', 'Appearance')}</HudHeading>
+      {themePreferences.map((choice) => (
+        <HudMenuItem key={choice} selected={choice === preference} icon={themes[choice].icon} onClick={closing(() => setPreference(choice))}>
+          {t(`common.${choice}`, themes[choice].label)}
+        </HudMenuItem>
+      ))}
+      <HudDivider />
+      <HudHeading>{t('recording.language')}</HudHeading>
+      {supportedLocales.map((choice) => (
+        <HudMenuItem key={choice} lang={choice} selected={choice === locale} icon={<TranslateIcon size={18} />} onClick={closing(() => setLocale(choice))}>
+          {localeDisplayNames[choice]}
+        </HudMenuItem>
+      ))}
+      {props.appVersion && <p className="pt-2.5 pb-1.5 text-center text-[11px] text-faint-foreground select-text">v{props.appVersion}</p>}
+    </HudPopover>
+  )
+}

@@ -1,0 +1,22 @@
+import { useEffect, useState } from 'react'
+import type { ActiveClock } from '../take/active-clock'
+
+/** Whole seconds of the take, without its pauses. */
+export function useElapsedSeconds(clock: ActiveClock | null): number {
+  const [elapsed, setElapsed] = useState(0)
+
+  useEffect(() => {
+    if (!clock) return
+    let timer = 0
+    const tick = () => {
+      const activeMs = clock.activeMs(Date.now())
+      setElapsed(Math.floor(activeMs / 1000))
+      // Woken just after the next full second, so that none is skipped.
+      timer = window.setTimeout(tick, 1010 - (activeMs % 1000))
+    }
+    tick()
+    return () => clearTimeout(timer)
+  }, [clock])
+
+  return clock ? elapsed : 0
+}

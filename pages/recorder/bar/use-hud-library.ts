@@ -1,0 +1,39 @@
+// What the bar can open instead of recording: videos, projects and earlier takes.
+
+import { useCallback, useState } from 'react'
+import type { ProjectListEntry, RecordingListEntry } from '../../../bridge/records'
+
+async function editVideo(path: string): Promise<void> {
+  const host = window.appApi!
+  if ((await host.setCurrentVideoPath(path)).success) await host.switchToEditor()
+}
+
+/** Opening is silent when it fails: the bar stays as it was. */
+const quietly = (open: () => Promise<unknown>) => void open().catch(() => {})
+
+export function useHudLibrary() {
+  const [projects, setProjects] = useState<ProjectListEntry[]>([])
+  const [recordings, setRecordings] = useState<RecordingListEntry[]>([])
+
+  const refresh = useCallback(async () => {
+    const host = window.appApi
+    const [listedProjects, listedRecordings] = await Promise.allSettled([host?.listProjectFiles(), host?.listRecordings()])
+    if (listedProjects.status === 'fulfilled' && listedProjects.value?.success) setProjects(listedProjects.value.entries)
+    if (listedRecordings.status === 'fulfilled' && listedRecordings.value?.success) setRecordings(listedRecordings.value.entries)
+  }, [])
+
+  return {
+    projects,
+    recordings,
+    refresh,
+    openRecording: (path: string) => quietly(() => editVideo(path)),
+    openVideoFile: () => quietly(async () => {
+      const picked = await window.appApi!.openVideoFilePicker()
+      if (picked.success && !picked.canceled && typeof picked.path === 'string') await editVideo(picked.path)
+    }),
+    openProject: (path: string) => quietly(async () => {
+      const opened = await window.appApi!.openProjectFileAtPath(path)
+      if (opened.success && !opened.canceled) await window.appApi!.switchToEditor()
+    }),
+  }
+}

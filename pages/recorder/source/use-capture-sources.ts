@@ -1,0 +1,32 @@
+import { useCallback, useRef, useState } from 'react'
+import { normalizeCaptureSource, type SelectorSource } from './capture-source'
+
+/** Listing draws a picture of every window, so a list this young is used again. */
+const freshMs = 750
+
+/** The screens and windows that can be recorded; one listing at a time. */
+export function useCaptureSources() {
+  const [sources, setSources] = useState<SelectorSource[]>([])
+  const [loading, setLoading] = useState(false)
+  const state = useRef({ running: false, finishedAt: -Infinity })
+
+  const refresh = useCallback(async ({ evenIfFresh = false } = {}) => {
+    const host = window.appApi
+    const { running, finishedAt } = state.current
+    if (!host || running || (!evenIfFresh && performance.now() - finishedAt < freshMs)) return
+    state.current.running = true
+    setLoading(true)
+    try {
+      const listed = await host.getSources({ types: ['screen', 'window'], thumbnailSize: { width: 160, height: 90 }, fetchWindowIcons: true })
+      setSources(listed.map(normalizeCaptureSource))
+      state.current.finishedAt = performance.now()
+    } catch {
+      // The old list is better than none.
+    } finally {
+      state.current.running = false
+      setLoading(false)
+    }
+  }, [])
+
+  return { sources, loading, refresh }
+}

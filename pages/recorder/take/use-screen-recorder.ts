@@ -1,0 +1,15 @@
+import { useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
+import { ScreenRecorder, type RecorderMessages, type ScreenRecorderState } from './screen-recorder'
+
+const nothingRecords = createStore<ScreenRecorderState>(() => ({
+  phase: 'idle', clock: null, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
+}))
+
+/** The one recorder of the bar's page; null in a page without a host. */
+export function useScreenRecorder(messages: RecorderMessages): [ScreenRecorder | null, ScreenRecorderState] {
+  const [recorder] = useState(() => (window.appApi ? new ScreenRecorder(window.appApi, messages) : null))
+  useEffect(() => recorder?.connect(), [recorder])
+  return [recorder, useStore(recorder?.state ?? nothingRecords)]
+}
