@@ -1,7 +1,10 @@
 /** The page side of the scene pictures: draws frames of a project as the application does, without the application. */
+import { createRoot, type Root } from 'react-dom/client'
+import './page.css'
 import type { CursorTelemetrySample } from '../../../pages/model/cursor'
 import { normalizeEditorState } from '../../../pages/model/normalize-editor-state'
 import { ForwardFrameSource } from '../../../pages/media/forward-frame-source'
+import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from '../../../pages/render/preview/video-playback'
 import { FrameCompositor } from '../../../pages/render/paint/frame-compositor'
 import type { RenderBackend } from '../../../pages/render/paint/renderer-start'
 import { sceneProjectOf } from '../../../pages/render/scene/project'
@@ -48,11 +51,63 @@ async function renderStills(request: StillRequest): Promise<string[]> {
   }
 }
 
+export interface PreviewRequest {
+  videoUrl: string
+  state: unknown
+  cursorTelemetry: CursorTelemetrySample[]
+  width: number
+  props?: Partial<Omit<VideoPlaybackProps, 'project' | 'videoPath' | 'ref'>>
+}
+
+/** What the mounted preview has told, newest last. */
+interface PreviewLog {
+  times: number[]
+  playing: boolean[]
+  errors: string[]
+  ready: boolean
+  durationSec: number
+  focus: { id: string; cx: number; cy: number } | null
+}
+
+let root: Root | null = null
+
+/** Shows the live preview; the handle and the log then stand in `scenePictures`. */
+function mountPreview(request: PreviewRequest): void {
+  const log: PreviewLog = { times: [], playing: [], errors: [], ready: false, durationSec: 0, focus: null }
+  const state = normalizeEditorState(request.state)
+  const project = sceneProjectOf(state, request)
+  window.scenePictures.log = log
+  document.getElementById('preview')!.style.width = `${request.width}px`
+  root ??= createRoot(document.getElementById('preview')!)
+  root.render(
+    <VideoPlayback
+      ref={(handle) => {
+        window.scenePictures.preview = handle
+      }}
+      videoPath={request.videoUrl}
+      project={project}
+      aspectRatio={state.aspectRatio}
+      onTimeUpdate={(seconds) => log.times.push(seconds)}
+      onPlayStateChange={(playing) => log.playing.push(playing)}
+      onPreviewReadyChange={(ready) => (log.ready = ready)}
+      onDurationChange={(seconds) => (log.durationSec = seconds)}
+      onZoomFocusChange={(id, focus) => (log.focus = { id, ...focus })}
+      onError={(message) => log.errors.push(message)}
+      {...request.props}
+    />,
+  )
+}
+
 declare global {
   interface Window {
-    scenePictures: { renderStills: typeof renderStills }
+    scenePictures: {
+      renderStills: typeof renderStills
+      mountPreview: typeof mountPreview
+      preview?: VideoPlaybackHandle | null
+      log?: PreviewLog
+    }
   }
 }
 
-window.scenePictures = { renderStills }
+window.scenePictures = { renderStills, mountPreview }
 document.body.dataset.ready = 'true'

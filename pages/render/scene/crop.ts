@@ -1,20 +1,8 @@
 import type { CropRegion } from '../../model/framing'
-import { defaultCropRegion } from '../../model/framing'
-import { clampRange, finiteOr } from '../../model/values'
+import { defaultCropRegion, normalizeCropRegion } from '../../model/framing'
+import { clampRange } from '../../model/values'
 
 export const cropOrWhole = (crop?: CropRegion | null): CropRegion => crop ?? defaultCropRegion
-
-/** A crop that lies within the picture and leaves something of it. */
-export function normalizeCropRegion(crop?: Partial<CropRegion> | null): CropRegion {
-  const x = clampRange(finiteOr(crop?.x, 0), 0, 0.99)
-  const y = clampRange(finiteOr(crop?.y, 0), 0, 0.99)
-  return {
-    x,
-    y,
-    width: clampRange(finiteOr(crop?.width, 1), 0.01, 1 - x),
-    height: clampRange(finiteOr(crop?.height, 1), 0.01, 1 - y),
-  }
-}
 
 export interface SourceRect {
   sx: number

@@ -1,13 +1,11 @@
 import { describe, expect, it } from 'vitest'
 import { defaultWebcamSettings } from '../../model/bubble'
-import { cropRegionToSourceRect, normalizeCropRegion } from './crop'
+import { cropRegionToSourceRect } from './crop'
 import { mapMaskPointToCanvas, projectCursorIntoCrop } from './cursor-point'
 import { computeRenderLayout, computeVideoLayout } from './layout'
 import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
 import { roundedRectPathData, roundedRectPoints } from './rounded-rect'
 import { webcamLayer } from './scene'
-
-const whole = { x: 0, y: 0, width: 1, height: 1 }
 
 describe('the video in its frame', () => {
   it.each([
@@ -49,9 +47,8 @@ describe('the video in its frame', () => {
     expect(layout.maskRect).toMatchObject({ x: 100, y: 100, width: 800, height: 600 })
   })
 
-  it('keeps a crop within the picture', () => {
-    expect(normalizeCropRegion({ x: 1, width: 1 })).toEqual({ x: 0.99, y: 0, width: expect.closeTo(0.01), height: 1 })
-    expect(normalizeCropRegion(undefined)).toEqual(whole)
+  it('gives a crop in source pixels', () => {
+    expect(cropRegionToSourceRect(undefined, 800, 600)).toEqual({ sx: 0, sy: 0, sw: 800, sh: 600 })
     expect(cropRegionToSourceRect({ x: 0.5, y: 0, width: 0.5, height: 1 }, 800, 600)).toEqual({ sx: 400, sy: 0, sw: 400, sh: 600 })
   })
 })

@@ -1,0 +1,127 @@
+import { DEFAULT_WALLPAPER } from '../../model/editor-state'
+import { fileUrlToPath, pathToFileUrl } from '../../model/file-url'
+import { resolveLocalMediaUrl, toLocalMediaPath } from '../../media/media-address'
+
+const imageTypes: Record<string, string> = {
+  png: 'image/png',
+  webp: 'image/webp',
+  gif: 'image/gif',
+  svg: 'image/svg+xml',
+  avif: 'image/avif',
+}
+
+export const IMAGE_FILE_PATTERN = /\.(avif|gif|jpe?g|png|svg|webp)$/i
+export const VIDEO_FILE_PATTERN = /\.(avi|m4v|mkv|mov|mp4|webm)$/i
+
+export const isVideoPath = (value: string | null | undefined): boolean =>
+  Boolean(value) && !/^(data|#|linear-|radial-)/.test(value!) && VIDEO_FILE_PATTERN.test(servedPath(value!).split('?')[0]!)
+
+/** Addresses of the media server carry the file's name in their query. */
+const servedPath = (value: string) => (/^https?:/i.test(value) ? (toLocalMediaPath(value) ?? value) : value)
+
+/** What the packaged folder holds; any other absolute path is a file of the user's. */
+export const isAppAssetPath = (value: string): boolean => value.startsWith('/wallpapers/') || value.startsWith('/app-icons/')
+
+const isLocalFile = (value: string) => toLocalMediaPath(value) !== null
+
+/** The address of a packaged file, such as "wallpapers/dunes.jpg". */
+export async function resolveAssetUrl(assetPath: string): Promise<string> {
+  const relative = assetPath.split('/').filter(Boolean).map(encodeURIComponent).join('/')
+  if (location.protocol.startsWith('http') || !window.appApi?.getAssetBasePath) return `/${relative}`
+  const base = await window.appApi.getAssetBasePath()
+  if (!base) throw new Error(`Failed to resolve asset base path for ${assetPath}`)
+  return new URL(relative, base.endsWith('/') ? base : `${base}/`).href
+}
+
+const decoded = (text: string) => {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+export function builtinWallpaperFileName(value: string): string | null {
+  if (!value.startsWith('/wallpapers/')) return null
+  const name = value.slice('/wallpapers/'.length).split(/[?#]/)[0]!.split('/').filter(Boolean).pop()
+  return name ? decoded(name) : null
+}
+
+const isDrawnAsItIs = (value: string) => !value || /^(data:|#|linear-gradient|radial-gradient)/.test(value)
+
+const imageDataUrls = new Map<string, Promise<string>>()
+
+/** Something that an image element can load, or the value itself when it is a colour or a gradient. */
+export async function resolveImageSource(value: string): Promise<string> {
+  if (isDrawnAsItIs(value)) return value
+  if (isAppAssetPath(value)) return resolveAssetUrl(decoded((await isMissing(value)) ? DEFAULT_WALLPAPER : value))
+  const path = toLocalMediaPath(value)
+  if (!path) return value
+  // A page that was served cannot load files, so their content travels through the host, once for each file.
+  let known = imageDataUrls.get(path)
+  if (!known) {
+    known = readAsDataUrl(path)
+    imageDataUrls.set(path, known)
+    known.catch(() => imageDataUrls.delete(path))
+  }
+  return known.catch(() => (value.startsWith('http') ? value : pathToFileUrl(path)))
+}
+
+async function isMissing(wallpaper: string): Promise<boolean> {
+  const name = builtinWallpaperFileName(wallpaper)
+  const listed = await window.appApi?.listAssetDirectory?.('wallpapers').catch(() => null)
+  return Boolean(name && listed?.success && listed.files?.length && !listed.files.includes(name))
+}
+
+async function readAsDataUrl(path: string): Promise<string> {
+  const answer = await window.appApi?.readLocalFile?.(path)
+  if (!answer?.success || !answer.data) throw new Error(answer?.error ?? 'The file cannot be read')
+  const extension = /\.([a-z0-9]+)$/i.exec(path)?.[1]?.toLowerCase() ?? ''
+  return `data:${imageTypes[extension] ?? 'image/jpeg'};base64,${bytesToBase64(new Uint8Array(answer.data))}`
+}
+
+export function bytesToBase64(bytes: Uint8Array): string {
+  const pieces: string[] = []
+  for (let at = 0; at < bytes.length; at += 32768) pieces.push(String.fromCharCode(...bytes.subarray(at, at + 32768)))
+  return btoa(pieces.join(''))
+}
+
+/** Something that a media element can play. */
+export async function resolveMediaSourceUrl(value: string): Promise<string> {
+  if (!value || /^(blob|data):/.test(value)) return value
+  if (isAppAssetPath(value)) return resolveAssetUrl(decoded(value))
+  return isLocalFile(value) ? resolveLocalMediaUrl(value) : value
+}
+
+const thumbnails = new Map<string, string>()
+const thumbnailsAtOnce = 3
+let busy = 0
+const waiting: (() => void)[] = []
+
+/** A small picture of a wallpaper for the choice in the settings. */
+export async function getWallpaperThumbnail(value: string): Promise<string> {
+  if (isDrawnAsItIs(value) || /^http/.test(value)) return value
+  const known = thumbnails.get(value)
+  if (known) return known
+  const path = isAppAssetPath(value) ? packagedFilePath(await resolveAssetUrl(decoded(value))) : toLocalMediaPath(value)
+  if (!path || !window.appApi?.generateWallpaperThumbnail) return resolveImageSource(value)
+
+  if (busy >= thumbnailsAtOnce) await new Promise<void>((resolve) => waiting.push(resolve))
+  else busy++
+  try {
+    const answer = await window.appApi.generateWallpaperThumbnail(path)
+    if (!answer.success || !answer.data) return await resolveImageSource(value)
+    const thumbnail = `data:image/jpeg;base64,${bytesToBase64(new Uint8Array(answer.data))}`
+    thumbnails.set(value, thumbnail)
+    return thumbnail
+  } catch {
+    return await resolveImageSource(value)
+  } finally {
+    // The place passes on to whoever has waited longest.
+    const next = waiting.shift()
+    if (next) next()
+    else busy--
+  }
+}
+
+const packagedFilePath = (url: string) => (url.startsWith('file://') ? fileUrlToPath(url) : null)

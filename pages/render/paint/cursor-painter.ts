@@ -1,0 +1,72 @@
+import { Container, Graphics, Sprite } from 'pixi.js'
+import { MotionBlurFilter } from 'pixi-filters/motion-blur'
+import { cursorAsset, shadowReach } from '../assets/cursor-assets'
+import type { CursorLayer } from '../scene/cursor-motion'
+
+const shadowAlpha = 0.35
+
+/** Draws the cursor layer: click rings under the shadow, the shadow under the cursor. */
+export class CursorPainter {
+  readonly view = new Container({ label: 'cursor', visible: false })
+  private readonly rings = new Graphics()
+  private readonly shadow = new Sprite({ alpha: shadowAlpha })
+  private readonly image = new Sprite()
+  private readonly blur = new MotionBlurFilter({ kernelSize: 5 })
+  private ringsDrawn = false
+
+  constructor() {
+    this.view.addChild(this.rings, this.shadow, this.image)
+  }
+
+  paint(layer: CursorLayer | null): void {
+    this.view.visible = layer !== null
+    if (!layer) return
+    this.paintRings(layer)
+
+    const asset = cursorAsset(layer.style, layer.shape)
+    const width = layer.height * asset.aspectRatio
+    this.image.texture = asset.texture
+    this.image.anchor.set(asset.anchorX, asset.anchorY)
+    this.image.setSize(width, layer.height)
+    this.image.position.set(layer.x, layer.y)
+    this.image.rotation = layer.rotation
+    this.image.alpha = layer.alpha
+
+    this.shadow.visible = layer.style !== 'figma'
+    const room = shadowReach * layer.height
+    const shadowWidth = width + 2 * room
+    const shadowHeight = layer.height + 2 * room
+    this.shadow.texture = asset.shadow
+    this.shadow.anchor.set((asset.anchorX * width + room) / shadowWidth, (asset.anchorY * layer.height + room) / shadowHeight)
+    this.shadow.setSize(shadowWidth, shadowHeight)
+    this.shadow.position.set(layer.x, layer.y + layer.shadowOffset)
+    this.shadow.rotation = layer.rotation
+
+    const { velocity, kernelSize, offset } = layer.blur
+    const blurs = Math.hypot(velocity.x, velocity.y) > 0.5
+    if (blurs) {
+      this.blur.velocity = velocity
+      this.blur.kernelSize = kernelSize
+      this.blur.offset = offset
+    }
+    if (blurs !== Boolean(this.view.filters?.length)) this.view.filters = blurs ? [this.blur] : []
+  }
+
+  destroy(): void {
+    this.view.filters = []
+    this.blur.destroy()
+    this.view.destroy({ children: true })
+  }
+
+  private paintRings({ click }: CursorLayer): void {
+    if (!click && !this.ringsDrawn) return
+    this.rings.clear()
+    this.ringsDrawn = click !== null
+    if (!click) return
+    for (const { radius, strokeWidth, alpha } of click.circles) {
+      this.rings.circle(click.x, click.y, radius)
+      if (strokeWidth === null) this.rings.fill({ color: click.color, alpha })
+      else this.rings.stroke({ color: click.color, alpha, width: strokeWidth })
+    }
+  }
+}

@@ -1,0 +1,157 @@
+import { GlProgram, GpuProgram } from 'pixi.js'
+import { cornerExponent } from '../scene/rounded-rect'
+
+/*
+ * Draws the recording's picture inside its rounded outline: it samples, converts and grades the colours and softens the
+ * rim in one pass, so that neither masks nor colour filters are needed.
+ *
+ * All lengths are canvas pixels before the camera. `uDetail` is the number of screen pixels for one of them.
+ */
+
+const glVertex = /* glsl */ `#version 300 es
+precision highp float;
+in vec2 aPosition;
+out vec2 vPoint;
+uniform mat3 uProjectionMatrix;
+uniform mat3 uWorldTransformMatrix;
+uniform mat3 uTransformMatrix;
+uniform vec4 uOutline;
+uniform float uDetail;
+
+void main() {
+  float rim = 1.0 / uDetail;
+  vPoint = uOutline.xy - rim + aPosition * (uOutline.zw + 2.0 * rim);
+  mat3 view = uProjectionMatrix * uWorldTransformMatrix * uTransformMatrix;
+  gl_Position = vec4((view * vec3(vPoint, 1.0)).xy, 0.0, 1.0);
+}
+`
+
+const glFragment = (planes: boolean) => /* glsl */ `#version 300 es
+precision highp float;
+in vec2 vPoint;
+out vec4 finalColor;
+uniform vec4 uOutline;
+uniform float uRadius;
+uniform float uDetail;
+uniform vec4 uPicture;
+uniform vec4 uShown;
+uniform vec2 uTap;
+uniform vec3 uRed;
+uniform vec3 uGreen;
+uniform vec3 uBlue;
+uniform vec3 uOffset;
+uniform sampler2D uFirst;
+${planes ? 'uniform sampler2D uSecond;\nuniform sampler2D uThird;' : ''}
+
+float coverage() {
+  vec2 reach = uOutline.zw * 0.5;
+  vec2 corner = abs(vPoint - uOutline.xy - reach) - (reach - uRadius);
+  float outside = max(corner.x, corner.y) - uRadius;
+  if (corner.x > 0.0 && corner.y > 0.0 && uRadius > 0.0) {
+    vec2 share = pow(corner / uRadius, vec2(${cornerExponent}));
+    outside = (pow(share.x + share.y, ${1 / cornerExponent}) - 1.0) * uRadius;
+  }
+  return clamp(0.5 - outside * uDetail, 0.0, 1.0);
+}
+
+${
+  planes
+    ? /* glsl */ `
+vec3 sampled(vec2 at) {
+  float luma = texture(uFirst, at).r;
+  if (uTap.x > 0.0) {
+    luma = 0.25 * (texture(uFirst, at + uTap).r + texture(uFirst, at - uTap).r
+      + texture(uFirst, at + vec2(uTap.x, -uTap.y)).r + texture(uFirst, at + vec2(-uTap.x, uTap.y)).r);
+  }
+  return vec3(luma, texture(uSecond, at).r, texture(uThird, at).r);
+}`
+    : /* glsl */ `
+vec3 sampled(vec2 at) {
+  if (uTap.x <= 0.0) return texture(uFirst, at).rgb;
+  return 0.25 * (texture(uFirst, at + uTap).rgb + texture(uFirst, at - uTap).rgb
+    + texture(uFirst, at + vec2(uTap.x, -uTap.y)).rgb + texture(uFirst, at + vec2(-uTap.x, uTap.y)).rgb);
+}`
+}
+
+void main() {
+  vec2 at = clamp((vPoint - uPicture.xy) / uPicture.zw, uShown.xy, uShown.zw);
+  vec3 value = sampled(at);
+  vec3 color = vec3(dot(uRed, value), dot(uGreen, value), dot(uBlue, value)) + uOffset;
+  finalColor = vec4(clamp(color, 0.0, 1.0), 1.0) * coverage();
+}
+`
+
+const wgsl = /* wgsl */ `
+struct GlobalUniforms {
+  uProjectionMatrix: mat3x3<f32>,
+  uWorldTransformMatrix: mat3x3<f32>,
+  uWorldColorAlpha: vec4<f32>,
+  uResolution: vec2<f32>,
+}
+struct LocalUniforms {
+  uTransformMatrix: mat3x3<f32>,
+  uColor: vec4<f32>,
+  uRound: f32,
+}
+struct VideoUniforms {
+  uOutline: vec4<f32>,
+  uPicture: vec4<f32>,
+  uShown: vec4<f32>,
+  uRed: vec3<f32>,
+  uGreen: vec3<f32>,
+  uBlue: vec3<f32>,
+  uOffset: vec3<f32>,
+  uTap: vec2<f32>,
+  uRadius: f32,
+  uDetail: f32,
+}
+@group(0) @binding(0) var<uniform> globalUniforms: GlobalUniforms;
+@group(1) @binding(0) var<uniform> localUniforms: LocalUniforms;
+@group(2) @binding(0) var<uniform> video: VideoUniforms;
+@group(2) @binding(1) var uFirst: texture_2d<f32>;
+@group(2) @binding(2) var uSampler: sampler;
+
+struct Corner {
+  @builtin(position) position: vec4<f32>,
+  @location(0) point: vec2<f32>,
+}
+
+@vertex
+fn mainVertex(@location(0) aPosition: vec2<f32>) -> Corner {
+  let rim = 1.0 / video.uDetail;
+  let point = video.uOutline.xy - rim + aPosition * (video.uOutline.zw + 2.0 * rim);
+  let view = globalUniforms.uProjectionMatrix * globalUniforms.uWorldTransformMatrix * localUniforms.uTransformMatrix;
+  return Corner(vec4<f32>((view * vec3<f32>(point, 1.0)).xy, 0.0, 1.0), point);
+}
+
+fn coverage(point: vec2<f32>) -> f32 {
+  let reach = video.uOutline.zw * 0.5;
+  let corner = abs(point - video.uOutline.xy - reach) - (reach - video.uRadius);
+  var outside = max(corner.x, corner.y) - video.uRadius;
+  if (corner.x > 0.0 && corner.y > 0.0 && video.uRadius > 0.0) {
+    let share = pow(corner / video.uRadius, vec2<f32>(${cornerExponent}));
+    outside = (pow(share.x + share.y, ${1 / cornerExponent}) - 1.0) * video.uRadius;
+  }
+  return clamp(0.5 - outside * video.uDetail, 0.0, 1.0);
+}
+
+@fragment
+fn mainFragment(in: Corner) -> @location(0) vec4<f32> {
+  let at = clamp((in.point - video.uPicture.xy) / video.uPicture.zw, video.uShown.xy, video.uShown.zw);
+  let tap = video.uTap;
+  let value = 0.25 * (textureSample(uFirst, uSampler, at + tap).rgb + textureSample(uFirst, uSampler, at - tap).rgb
+    + textureSample(uFirst, uSampler, at + vec2<f32>(tap.x, -tap.y)).rgb
+    + textureSample(uFirst, uSampler, at + vec2<f32>(-tap.x, tap.y)).rgb);
+  let color = vec3<f32>(dot(video.uRed, value), dot(video.uGreen, value), dot(video.uBlue, value)) + video.uOffset;
+  return vec4<f32>(clamp(color, vec3<f32>(0.0), vec3<f32>(1.0)), 1.0) * coverage(in.point);
+}
+`
+
+export const planesProgram = () => GlProgram.from({ name: 'video-planes', vertex: glVertex, fragment: glFragment(true) })
+export const pictureProgram = () => GlProgram.from({ name: 'video-picture', vertex: glVertex, fragment: glFragment(false) })
+export const gpuPictureProgram = () =>
+  GpuProgram.from({
+    name: 'video-picture',
+    vertex: { source: wgsl, entryPoint: 'mainVertex' },
+    fragment: { source: wgsl, entryPoint: 'mainFragment' },
+  })

@@ -1,0 +1,215 @@
+import type { SpeedRegion, TrimRegion } from '../../model/region'
+import { keepPitchOnRateChange } from '../../media/media-time'
+import { spanIndex } from '../scene/span-index'
+
+/** The edit as the player needs it, in source time. */
+export interface PlaybackPlan {
+  trimRegions: readonly TrimRegion[]
+  speedRegions: readonly Pick<SpeedRegion, 'id' | 'startMs' | 'endMs' | 'speed'>[]
+  /** Where the last clip ends; null lets the media run out. */
+  playbackEndSourceMs: number | null
+}
+
+export interface PreviewPlaybackOptions {
+  video: HTMLVideoElement
+  /** Read at every step, so that an edit acts at once. */
+  plan: () => PlaybackPlan
+  onPlayStateChange: (playing: boolean) => void
+  onTimeUpdate: (seconds: number) => void
+  /** A new picture stands in the element. Pictures of removed footage are not reported. */
+  onPicture: (timeMs: number) => void
+}
+
+/** The highest rate that a media element plays at. */
+const highestRate = 16
+/** Without a presented frame for this long, steps go by the clock. */
+const stallMs = 200
+const watchMs = 50
+/** The media's frames and the edit's times do not fall together exactly. */
+const hairSec = 0.001
+/** A seek may land on the frame before the one asked for. */
+const longestFrameSec = 0.1
+
+export function clampPlaybackRate(speed: number): number {
+  return Number.isFinite(speed) && speed > 0 ? Math.min(speed, highestRate) : 1
+}
+
+/**
+ * Makes the element that holds the unedited recording play like the edited video: it jumps over removed footage, keeps
+ * each clip's speed and stops at the end of the last clip.
+ */
+export class PreviewPlaybackController {
+  private allowed = false
+  private frameRequest: number | null = null
+  private watchdog: ReturnType<typeof setInterval> | null = null
+  private lastFrameAt = performance.now()
+  /** Where the last jump led. The picture that follows may belong to the frame before. */
+  private landedAtSec = -1
+  private readonly listeners = new AbortController()
+
+  constructor(private readonly options: PreviewPlaybackOptions) {
+    const { video } = options
+    keepPitchOnRateChange(video)
+    const on = (event: string, listener: () => void) => video.addEventListener(event, listener, { signal: this.listeners.signal })
+    on('play', () => this.handlePlay())
+    on('pause', () => this.handlePause())
+    on('ended', () => this.handlePause())
+    on('seeking', () => this.report(video.currentTime))
+    on('seeked', () => this.handleSeeked())
+    this.awaitFrame()
+  }
+
+  get isPlaying(): boolean {
+    return this.allowed && !this.options.video.paused
+  }
+
+  async play(): Promise<void> {
+    this.allowed = true
+    try {
+      await this.options.video.play()
+    } catch (error) {
+      this.allowed = false
+      throw error
+    }
+  }
+
+  pause(): void {
+    this.allowed = false
+    this.options.video.pause()
+  }
+
+  /** Moves to a source time; into removed footage leads to its end. */
+  seek(seconds: number): void {
+    const end = this.endSec()
+    // The picture at the end itself is already removed footage.
+    const latest = Number.isFinite(end) ? Math.max(0, end - hairSec) : Infinity
+    const trim = this.trimAt(seconds)
+    const target = Math.min(Math.max(0, trim ? trim.endMs / 1000 : seconds), latest)
+    this.jumpTo(target)
+    this.report(target)
+  }
+
+  dispose(): void {
+    this.listeners.abort()
+    this.stopWatching()
+    if (this.frameRequest !== null) this.options.video.cancelVideoFrameCallback(this.frameRequest)
+    this.frameRequest = null
+  }
+
+  private handlePlay(): void {
+    if (!this.allowed) return this.options.video.pause()
+    this.lastFrameAt = performance.now()
+    this.options.onPlayStateChange(true)
+    this.stopWatching()
+    this.watchdog = setInterval(() => this.stepWithoutFrames(), watchMs)
+    this.followSpeed(this.options.video.currentTime)
+  }
+
+  private handlePause(): void {
+    this.allowed = false
+    this.stopWatching()
+    this.options.onPlayStateChange(false)
+    this.report(this.options.video.currentTime)
+  }
+
+  private handleSeeked(): void {
+    const { video } = this.options
+    const trim = this.trimAt(video.currentTime)
+    if (trim) this.skip(trim)
+    else this.report(video.currentTime)
+  }
+
+  private awaitFrame(): void {
+    const { video } = this.options
+    this.frameRequest = video.requestVideoFrameCallback((_, { mediaTime }) => {
+      this.awaitFrame()
+      this.lastFrameAt = performance.now()
+      const justLanded = mediaTime < this.landedAtSec && mediaTime > this.landedAtSec - longestFrameSec
+      const time = justLanded ? this.landedAtSec : mediaTime
+      if (this.isPlaying && !video.seeking && !this.step(time)) return
+      if (this.trimAt(time) === null) this.options.onPicture(time * 1000)
+    })
+  }
+
+  /** Carries the edit on to a moment; false when that led away from it. */
+  private step(timeSec: number): boolean {
+    const { video } = this.options
+    const end = this.endSec()
+    if (Number.isFinite(end) && timeSec >= end - hairSec) {
+      this.pause()
+      this.jumpTo(Math.max(0, end - hairSec))
+      this.options.onTimeUpdate(end)
+      return false
+    }
+    const trim = this.trimAt(timeSec)
+    if (trim && !video.ended) {
+      this.skip(trim)
+      return false
+    }
+    this.followSpeed(timeSec)
+    this.report(timeSec)
+    return true
+  }
+
+  private skip(trim: TrimRegion): void {
+    const end = this.endSec()
+    const target = trim.endMs / 1000
+    if (Number.isFinite(end) && target >= end - hairSec) {
+      this.pause()
+      // Back to the last picture that is kept, or to the very start when nothing is.
+      this.jumpTo(Math.max(0, Math.min(end, trim.startMs / 1000) - hairSec))
+      this.options.onTimeUpdate(end)
+      return
+    }
+    this.jumpTo(target)
+    this.report(target)
+  }
+
+  private followSpeed(timeSec: number): void {
+    const { video, plan } = this.options
+    const region = spanIndex(plan().speedRegions).at(timeSec * 1000)
+    const rate = clampPlaybackRate(region?.speed ?? 1)
+    if (video.playbackRate !== rate) video.playbackRate = rate
+  }
+
+  /** Keeps the edit going while no frame arrives, and makes up for what lies above the highest rate. */
+  private stepWithoutFrames(): void {
+    const { video, plan } = this.options
+    const now = performance.now()
+    const elapsedMs = now - this.lastFrameAt
+    if (!this.isPlaying || video.seeking || elapsedMs < stallMs) return
+    const region = spanIndex(plan().speedRegions).at(video.currentTime * 1000)
+    if (region && region.speed > highestRate && Number.isFinite(region.speed)) {
+      const missed = (elapsedMs / 1000) * (region.speed - highestRate)
+      this.jumpTo(Math.min(video.currentTime + missed, this.endSec() || Infinity))
+      this.lastFrameAt = now
+    }
+    this.step(video.currentTime)
+  }
+
+  private stopWatching(): void {
+    if (this.watchdog !== null) clearInterval(this.watchdog)
+    this.watchdog = null
+  }
+
+  private jumpTo(seconds: number): void {
+    this.landedAtSec = seconds
+    this.options.video.currentTime = seconds
+  }
+
+  private report(seconds: number): void {
+    const end = this.endSec()
+    this.options.onTimeUpdate(Number.isFinite(end) ? Math.min(seconds, end) : seconds)
+  }
+
+  private trimAt(seconds: number): TrimRegion | null {
+    return spanIndex(this.options.plan().trimRegions).at(seconds * 1000)
+  }
+
+  /** NaN until the media knows its length. */
+  private endSec(): number {
+    const limit = this.options.plan().playbackEndSourceMs
+    const { duration } = this.options.video
+    return limit === null || !Number.isFinite(limit) ? duration : Math.min(duration, limit / 1000)
+  }
+}

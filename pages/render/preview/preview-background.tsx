@@ -1,0 +1,64 @@
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import type { Background } from '../paint/background'
+import { loadBackground, paintBackground } from '../paint/background'
+import type { Size } from '../scene/layout'
+
+const black: Background = { kind: 'style', value: '#000000' }
+
+interface PreviewBackgroundProps {
+  wallpaper: string
+  /** In page pixels. */
+  blurPx: number
+  size: Size
+  /** Receives the element of a moving wallpaper, which the player keeps in time. */
+  onVideo: (video: HTMLVideoElement | null) => void
+}
+
+/** What lies behind the video: painted once for each look and size, or a video that plays along. */
+export function PreviewBackground({ wallpaper, blurPx, size, onVideo }: PreviewBackgroundProps) {
+  const [background, setBackground] = useState<Background | null>(null)
+  const canvasRef = useRef<HTMLCanvasElement>(null)
+  const { width, height } = size
+
+  useEffect(() => {
+    let current = true
+    loadBackground(wallpaper)
+      .catch(() => black)
+      .then((loaded) => current && setBackground(loaded))
+    return () => {
+      current = false
+    }
+  }, [wallpaper])
+
+  useLayoutEffect(() => {
+    const canvas = canvasRef.current
+    if (!canvas || !background || background.kind === 'video' || !(width > 0 && height > 0)) return
+    const detail = window.devicePixelRatio || 1
+    canvas.width = Math.round(width * detail)
+    canvas.height = Math.round(height * detail)
+    paintBackground(canvas.getContext('2d')!, canvas, background, blurPx * detail)
+  }, [background, width, height, blurPx])
+
+  if (background?.kind !== 'video') return <canvas ref={canvasRef} className="absolute inset-0 size-full" />
+  // Enlarged by what the blur mixes in from beyond the border.
+  const room = 2 * blurPx
+  return (
+    <video
+      key={background.url}
+      ref={onVideo}
+      src={background.url}
+      crossOrigin="anonymous"
+      muted
+      loop
+      playsInline
+      preload="auto"
+      className="absolute max-w-none object-cover"
+      style={{
+        inset: -room,
+        width: width + 2 * room,
+        height: height + 2 * room,
+        filter: blurPx > 0 ? `blur(${blurPx}px)` : undefined,
+      }}
+    />
+  )
+}

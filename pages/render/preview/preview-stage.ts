@@ -1,0 +1,169 @@
+import { loadCursorAssets } from '../assets/cursor-assets'
+import type { StartedRenderer } from '../paint/renderer-start'
+import { startRenderer } from '../paint/renderer-start'
+import { ScenePainter } from '../paint/scene-painter'
+import type { SourceZoom } from '../scene/active-zoom'
+import type { FrameInsets, RenderLayout, Size } from '../scene/layout'
+import type { SceneFrame, SceneProject } from '../scene/scene'
+import { composeScene, createSceneState, layoutScene, resetSceneState } from '../scene/scene'
+
+export interface PreviewMode {
+  playing: boolean
+  /** While a zoom is edited, the whole frame shows. */
+  holdCamera: boolean
+  /** Nothing is drawn until this ends. */
+  suspended: boolean
+}
+
+const noZooms: readonly SourceZoom[] = []
+
+/** The drawn part of the preview: keeps the scene, and draws it whenever something about it has changed. */
+export class PreviewStage {
+  private project: SceneProject | null = null
+  private heldProject: SceneProject | null = null
+  private canvasSize: Size = { width: 0, height: 0 }
+  private videoSize: Size = { width: 0, height: 0 }
+  private frameInsets: FrameInsets | null | undefined
+  private layout: RenderLayout | null = null
+  private readonly state = createSceneState()
+  private mode: PreviewMode = { playing: false, holdCamera: false, suspended: false }
+  private timeMs = 0
+  private drawRequest: number | null = null
+  private uploading = false
+  private waiting: { video: HTMLVideoElement; timeMs: number } | null = null
+  private destroyed = false
+  /** Told of every drawn frame. */
+  onFrame: (frame: SceneFrame) => void = () => {}
+
+  private constructor(
+    readonly started: StartedRenderer,
+    readonly painter: ScenePainter,
+    readonly hasCursor: boolean,
+  ) {}
+
+  static async start(): Promise<PreviewStage> {
+    const hasCursor = await loadCursorAssets().then(
+      () => true,
+      () => false,
+    )
+    const started = await startRenderer(
+      ['webgl', 'webgpu'],
+      { width: 16, height: 16, resolution: window.devicePixelRatio || 1 },
+      'No supported preview renderer was available.',
+    )
+    return new PreviewStage(started, new ScenePainter(started, hasCursor), hasCursor)
+  }
+
+  get canvas(): HTMLCanvasElement {
+    return this.started.renderer.canvas
+  }
+
+  get currentLayout(): RenderLayout | null {
+    return this.layout
+  }
+
+  setProject(project: SceneProject): void {
+    const before = this.project
+    this.project = project
+    this.heldProject = { ...project, zoomRegions: noZooms }
+    const samePlace =
+      before &&
+      before.padding === project.padding &&
+      before.cropRegion === project.cropRegion &&
+      before.borderRadius === project.borderRadius
+    if (!samePlace) this.arrange()
+    this.requestDraw()
+  }
+
+  /** The device frame's insets as `SceneSizes` has them. */
+  setDeviceFrame(insets: FrameInsets | null | undefined): void {
+    this.frameInsets = insets
+    this.arrange()
+  }
+
+  resize(size: Size): void {
+    if (size.width === this.canvasSize.width && size.height === this.canvasSize.height) return
+    this.canvasSize = size
+    if (size.width > 0 && size.height > 0) this.started.renderer.resize(size.width, size.height)
+    this.arrange()
+  }
+
+  setMode(mode: PreviewMode): void {
+    this.mode = mode
+    this.requestDraw()
+  }
+
+  /** Takes the element's current picture. When pictures come faster than they can be drawn, the newest one counts. */
+  showPicture(video: HTMLVideoElement, timeMs: number): void {
+    if (this.mode.suspended) return
+    if (this.uploading) {
+      this.waiting = { video, timeMs }
+      return
+    }
+    this.uploading = true
+    void this.takePicture(video, timeMs).finally(() => {
+      this.uploading = false
+      const next = this.waiting
+      this.waiting = null
+      if (next && !this.destroyed) this.showPicture(next.video, next.timeMs)
+    })
+  }
+
+  /** Draws at the next display frame. */
+  requestDraw(): void {
+    this.drawRequest ??= requestAnimationFrame(() => this.draw())
+  }
+
+  destroy(): void {
+    this.destroyed = true
+    if (this.drawRequest !== null) cancelAnimationFrame(this.drawRequest)
+    this.onFrame = () => {}
+    this.painter.destroy()
+    this.started.renderer.destroy({ removeView: true })
+  }
+
+  private async takePicture(video: HTMLVideoElement, timeMs: number): Promise<void> {
+    let picture: VideoFrame
+    try {
+      picture = new VideoFrame(video, { timestamp: Math.round(timeMs * 1000) })
+    } catch {
+      // The element has let go of its picture, as while it loads another file.
+      return
+    }
+    try {
+      const size = { width: picture.displayWidth, height: picture.displayHeight }
+      await this.painter.video.show(picture)
+      if (this.destroyed) return
+      if (size.width !== this.videoSize.width || size.height !== this.videoSize.height) {
+        this.videoSize = size
+        this.arrange()
+      }
+      this.timeMs = timeMs
+      this.draw()
+    } finally {
+      picture.close()
+    }
+  }
+
+  private arrange(): void {
+    this.layout = this.project && layoutScene(this.project, this.sizes())
+    // The carried positions are canvas pixels of the layout before.
+    resetSceneState(this.state)
+    this.requestDraw()
+  }
+
+  private sizes() {
+    return { canvas: this.canvasSize, video: this.videoSize, frameInsets: this.frameInsets }
+  }
+
+  private draw(): void {
+    if (this.drawRequest !== null) cancelAnimationFrame(this.drawRequest)
+    this.drawRequest = null
+    const project = this.mode.holdCamera && !this.mode.playing ? this.heldProject : this.project
+    if (!project || !this.layout || this.destroyed || this.mode.suspended) return
+    const frame = composeScene(project, this.sizes(), this.layout, this.state, { timeMs: this.timeMs, snap: !this.mode.playing })
+    this.painter.paint(frame)
+    this.started.renderer.render(this.painter.stage)
+    this.onFrame(frame)
+  }
+}

@@ -1,0 +1,314 @@
+import type { ReactNode, Ref } from 'react'
+import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { AspectRatio } from '../../model/framing'
+import { aspectRatioCssValue } from '../../model/framing'
+import type { ZoomFocus } from '../../model/zoom'
+import { renderExtensions } from '../extension-port'
+import type { RenderLayout, Size } from '../scene/layout'
+import { lengthFactor } from '../scene/layout'
+import type { SceneFrame, SceneProject } from '../scene/scene'
+import { backgroundBlurPx } from '../scene/scene'
+import { spanIndex } from '../scene/span-index'
+import { CompanionMedia, wallpaperStep, wallpaperTime } from './companion-media'
+import { ExtensionCanvas } from './extension-canvas'
+import type { PlaybackPlan } from './playback-controller'
+import { PreviewPlaybackController } from './playback-controller'
+import { PreviewBackground } from './preview-background'
+import { PreviewStage } from './preview-stage'
+import { ZoomFocusEditor } from './zoom-focus'
+
+export interface VideoPlaybackProps {
+  ref?: Ref<VideoPlaybackHandle>
+  /** An address that the page can play. */
+  videoPath: string
+  /** What the frames show, in source time: `sceneProjectOf` makes it from the editor's state. Keep it while nothing changes. */
+  project: SceneProject
+  aspectRatio: AspectRatio
+  speedRegions?: PlaybackPlan['speedRegions']
+  /** The source time at which the edited video ends. */
+  playbackEndSourceMs?: number | null
+  /** Where the playhead stands when the recording opens, in source seconds. */
+  startTimeSec?: number
+  /** The recording's own sound, 0 to 1. */
+  volume?: number
+  /** Nothing is drawn, as while an export needs the machine. */
+  suspendRendering?: boolean
+  selectedZoomId?: string | null
+  onSelectZoom?: (id: string) => void
+  onZoomFocusChange?: (id: string, focus: ZoomFocus) => void
+  onDurationChange?: (seconds: number) => void
+  onPreviewReadyChange?: (ready: boolean) => void
+  /** Source seconds, for every presented picture and every jump. */
+  onTimeUpdate?: (seconds: number) => void
+  onPlayStateChange?: (playing: boolean) => void
+  onError?: (message: string) => void
+  /** Lies over the picture, in its box: cards and whatever else the editor shows there. */
+  children?: ReactNode
+}
+
+export interface VideoPlaybackHandle {
+  /** The unedited recording. Move and play it through the handle, not by itself. */
+  readonly video: HTMLVideoElement | null
+  /** The drawn scene, without its background. */
+  readonly canvas: HTMLCanvasElement | null
+  /** The preview's box on the page. */
+  readonly container: HTMLElement | null
+  /** Rejects when the engine refuses. */
+  play(): Promise<void>
+  pause(): void
+  /** To a source time in seconds; a time in removed footage leads to its end. */
+  seek(seconds: number): void
+  /** Draws the current picture anew. */
+  refreshFrame(): void
+}
+
+/** The callbacks of the last render: what runs for long calls them without starting again when they change. */
+function useLatest<T>(value: T) {
+  const ref = useRef(value)
+  useLayoutEffect(() => {
+    ref.current = value
+  })
+  return ref
+}
+
+/** Plays the recording live with every look of the edit applied. */
+export function VideoPlayback(props: VideoPlaybackProps) {
+  const { ref, videoPath, project, aspectRatio, selectedZoomId = null, volume = 1, suspendRendering = false } = props
+  const latest = useLatest(props)
+  const boxRef = useRef<HTMLDivElement>(null)
+  const hostRef = useRef<HTMLDivElement>(null)
+  const dipRef = useRef<HTMLDivElement>(null)
+  const extensionCanvasRef = useRef<HTMLCanvasElement>(null)
+  const videoRef = useRef<HTMLVideoElement>(null)
+  const controllerRef = useRef<PreviewPlaybackController | null>(null)
+  const wallpaperRef = useRef<CompanionMedia | null>(null)
+
+  const [stage, setStage] = useState<PreviewStage | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const [size, setSize] = useState<Size>({ width: 0, height: 0 })
+  const [videoSize, setVideoSize] = useState<Size>({ width: 0, height: 0 })
+  const [layout, setLayout] = useState<RenderLayout | null>(null)
+  const [playing, setPlaying] = useState(false)
+
+  useEffect(() => {
+    let current = true
+    let started: PreviewStage | null = null
+    PreviewStage.start().then(
+      (stage) => {
+        if (!current) return stage.destroy()
+        started = stage
+        stage.canvas.className = 'absolute inset-0 size-full'
+        hostRef.current?.replaceChildren(stage.canvas)
+        setStage(stage)
+      },
+      (error: unknown) => {
+        if (!current) return
+        const message = error instanceof Error ? error.message : 'Failed to initialize preview renderer'
+        setFailure(message)
+        latest.current.onError?.(message)
+      },
+    )
+    return () => {
+      current = false
+      setStage(null)
+      started?.destroy()
+    }
+  }, [latest])
+
+  useLayoutEffect(() => {
+    const box = boxRef.current!
+    const measure = () => setSize({ width: box.clientWidth, height: box.clientHeight })
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(box)
+    return () => observer.disconnect()
+  }, [])
+
+  useEffect(() => stage?.resize(size), [stage, size])
+  useEffect(() => stage?.setProject(project), [stage, project])
+  useEffect(
+    () => stage?.setMode({ playing, holdCamera: selectedZoomId !== null, suspended: suspendRendering }),
+    [stage, playing, selectedZoomId, suspendRendering],
+  )
+
+  useEffect(() => {
+    if (!stage) return
+    const extensions = new ExtensionCanvas(extensionCanvasRef.current!)
+    stage.onFrame = (frame: SceneFrame) => {
+      setLayout(frame.layout)
+      paintDip(dipRef.current, frame.transition.dip)
+      const { duration } = videoRef.current ?? {}
+      const durationMs = duration && Number.isFinite(duration) ? duration * 1000 : 0
+      const isPlaying = controllerRef.current?.isPlaying ?? false
+      extensions.paint(frame, latest.current.project, isPlaying, durationMs)
+      followWallpaper(wallpaperRef.current, frame.timeMs, latest.current.speedRegions, isPlaying)
+    }
+    return () => {
+      stage.onFrame = () => {}
+    }
+  }, [stage, latest])
+
+  // The player itself works without a renderer: then the element shows the plain recording.
+  useEffect(() => {
+    const video = videoRef.current!
+    let ready = false
+    const setReady = (isReady: boolean) => {
+      if (ready === isReady) return
+      ready = isReady
+      latest.current.onPreviewReadyChange?.(isReady)
+    }
+    const controller = new PreviewPlaybackController({
+      video,
+      plan: () => ({
+        trimRegions: latest.current.project.trimRegions,
+        speedRegions: latest.current.speedRegions ?? [],
+        playbackEndSourceMs: latest.current.playbackEndSourceMs ?? null,
+      }),
+      onPlayStateChange(isPlaying) {
+        setPlaying(isPlaying)
+        latest.current.onPlayStateChange?.(isPlaying)
+        renderExtensions().emitEvent({ type: isPlaying ? 'playback:play' : 'playback:pause', timeMs: video.currentTime * 1000 })
+      },
+      onTimeUpdate(seconds) {
+        latest.current.onTimeUpdate?.(seconds)
+        renderExtensions().emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
+      },
+      onPicture(timeMs) {
+        stage?.showPicture(video, timeMs)
+        setReady(true)
+      },
+    })
+    controllerRef.current = controller
+    // A picture that came before the renderer is not reported again.
+    if (video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) {
+      stage?.showPicture(video, video.currentTime * 1000)
+      setReady(true)
+    }
+    return () => {
+      controller.pause()
+      controller.dispose()
+      controllerRef.current = null
+      setReady(false)
+    }
+  }, [stage, videoPath, latest])
+
+  useEffect(() => {
+    const video = videoRef.current!
+    const level = Math.min(1, Math.max(0, volume))
+    video.volume = level
+    video.muted = level <= 0.001
+  }, [volume, videoPath])
+
+  useEffect(() => renderExtensions().setCursorTelemetry(project.cursorTelemetry), [project.cursorTelemetry])
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      get video() {
+        return videoRef.current
+      },
+      canvas: stage?.canvas ?? null,
+      get container() {
+        return boxRef.current
+      },
+      play: async () => controllerRef.current?.play(),
+      pause: () => controllerRef.current?.pause(),
+      seek: (seconds) => controllerRef.current?.seek(seconds),
+      refreshFrame: () => stage?.requestDraw(),
+    }),
+    [stage],
+  )
+
+  const takeWallpaperVideo = useCallback((video: HTMLVideoElement | null) => {
+    wallpaperRef.current = video && new CompanionMedia(video, wallpaperStep)
+  }, [])
+
+  const selectedZoom = useMemo(
+    () => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null,
+    [project.zoomRegions, selectedZoomId],
+  )
+  const cropped = project.cropRegion
+  const nativeRatio = videoSize.height > 0 ? (videoSize.width * cropped.width) / (videoSize.height * cropped.height) : undefined
+
+  return (
+    <div
+      ref={boxRef}
+      data-testid="preview-box"
+      className="relative isolate w-full overflow-hidden rounded-xl bg-black"
+      style={{ aspectRatio: aspectRatioCssValue(aspectRatio, nativeRatio) }}
+    >
+      <PreviewBackground
+        wallpaper={project.wallpaper}
+        blurPx={backgroundBlurPx(project.backgroundBlur, lengthFactor(size))}
+        size={size}
+        onVideo={takeWallpaperVideo}
+      />
+      <div ref={hostRef} className="absolute inset-0" />
+      <canvas ref={extensionCanvasRef} className="pointer-events-none absolute inset-0 size-full" />
+      {stage && !playing && selectedZoom?.mode === 'manual' && layout && (
+        <ZoomFocusEditor
+          zoom={selectedZoom}
+          mask={layout.maskRect}
+          onSelect={props.onSelectZoom}
+          onFocusChange={props.onZoomFocusChange}
+        />
+      )}
+      <video
+        ref={videoRef}
+        key={videoPath}
+        src={videoPath || undefined}
+        crossOrigin="anonymous"
+        preload="auto"
+        playsInline
+        className={failure ? 'absolute inset-0 size-full object-cover' : 'pointer-events-none absolute size-px opacity-0'}
+        onLoadedMetadata={({ currentTarget: video }) => {
+          const { videoWidth: width, videoHeight: height, duration } = video
+          setVideoSize({ width, height })
+          renderExtensions().setVideoInfo({ width, height, durationMs: Number.isFinite(duration) ? duration * 1000 : 0, fps: 60 })
+          controllerRef.current?.seek(latest.current.startTimeSec ?? 0)
+        }}
+        onDurationChange={({ currentTarget }) => latest.current.onDurationChange?.(currentTarget.duration)}
+        onError={({ currentTarget }) => {
+          if (videoPath) latest.current.onError?.(`Failed to load video (${mediaErrorReason(currentTarget.error)})`)
+        }}
+      />
+      {failure && <RendererNotice />}
+      {props.children}
+      <div ref={dipRef} data-clip-dip-overlay className="pointer-events-none absolute inset-0 z-40 opacity-0" />
+    </div>
+  )
+}
+
+function RendererNotice() {
+  return (
+    <div role="status" className="absolute inset-x-0 bottom-0 z-10 bg-black/70 px-4 py-3 text-center text-sm text-white">
+      <p>The GPU renderer is unavailable in this environment (unknown).</p>
+      <p>Fallback to 2D native preview so you can continue working while the GPU path is unavailable.</p>
+    </div>
+  )
+}
+
+function paintDip(element: HTMLElement | null, dip: SceneFrame['transition']['dip']): void {
+  if (!element) return
+  const opacity = dip && dip.amount > 0.001 ? String(dip.amount) : '0'
+  if (element.style.opacity === opacity) return
+  element.style.opacity = opacity
+  if (dip) element.style.backgroundColor = dip.color === 'white' ? '#fff' : '#000'
+}
+
+function followWallpaper(
+  wallpaper: CompanionMedia | null,
+  timeMs: number,
+  speedRegions: PlaybackPlan['speedRegions'] = [],
+  playing: boolean,
+): void {
+  if (!wallpaper) return
+  const timeSec = timeMs / 1000
+  const speed = spanIndex(speedRegions).at(timeMs)?.speed ?? 1
+  wallpaper.follow(timeSec, wallpaperTime(timeSec, wallpaper.video.duration), speed, playing)
+}
+
+function mediaErrorReason(error: MediaError | null): string {
+  const known: Record<number, string> = { 2: 'network error', 3: 'decode error', 4: 'format not supported' }
+  return known[error?.code ?? 0] ?? (error?.message || `code ${error?.code ?? 'unknown'}`)
+}
