@@ -18,7 +18,7 @@ export default defineConfig({
       {
         // Parts of the pages that need a real page: codecs, canvases, media elements.
         publicDir: 'public',
-        optimizeDeps: { include: ['mediabunny', 'fast-check'] },
+        optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder'] },
         test: {
           name: 'browser',
           globalSetup: './testing/browser-media.setup.ts',

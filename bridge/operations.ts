@@ -2,6 +2,7 @@
 // The page objects, the host's typed registration and its typed sends all follow from these two tables.
 
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
+import type { ExportAudioMuxOptions } from './export-records'
 import type {
   AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
   MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult,
@@ -133,10 +134,10 @@ export const appApiOperations = {
   nativeVideoExportStart: request<[startOptions?: JsonRecord], SuccessResult>('native-video-export-start'),
   nativeVideoExportWriteFrame: frameWrite<[sessionId: string, frame: Bytes]>('native-video-export-write-frame-async'),
   nativeVideoExportWriteFrames: frameWrite<[sessionId: string, frames: Bytes[]]>('native-video-export-write-frames-async'),
-  nativeVideoExportFinish: request<[sessionId: string, options?: JsonRecord], SuccessResult>('native-video-export-finish'),
+  nativeVideoExportFinish: request<[sessionId: string, options?: ExportAudioMuxOptions], SuccessResult>('native-video-export-finish'),
   nativeVideoExportCancel: request<[sessionId: string], SuccessResult>('native-video-export-cancel'),
-  muxExportedVideoAudio: request<[video: Bytes, options: JsonRecord], SuccessResult>('mux-exported-video-audio'),
-  muxExportedVideoAudioFromPath: request<[tempPath: string, options: JsonRecord], SuccessResult>('mux-exported-video-audio-from-path'),
+  muxExportedVideoAudio: request<[video: Bytes, options: ExportAudioMuxOptions], SuccessResult>('mux-exported-video-audio'),
+  muxExportedVideoAudioFromPath: request<[tempPath: string, options: ExportAudioMuxOptions], SuccessResult>('mux-exported-video-audio-from-path'),
   openExportStream: request<[options?: { extension?: string }], SuccessResult<{ streamId?: string; tempPath?: string }>>('export-stream-open'),
   writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
   closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult>('export-stream-close'),

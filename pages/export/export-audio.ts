@@ -1,12 +1,13 @@
-import type { ExportMuxer } from './export-muxer'
+import type { ExportAudioMuxOptions } from '../../bridge/export-records'
+import type { ExportMuxer, MuxedAudio } from './export-muxer'
 import type { SourceVideoMetadata } from './streaming-video-decoder'
-
-export type AudioMode = 'none' | 'copy-source' | 'trim-source' | 'edited-track'
 
 /** How the sound of an export is made; decided before anything is written. */
 export interface ExportAudioPlan {
-  audioMode: AudioMode
-  strategy?: 'filtergraph-fast-path' | 'offline-render-fallback'
+  audioMode: ExportAudioMuxOptions['audioMode']
+  strategy?: ExportAudioMuxOptions['editedTrackStrategy']
+  /** How the page's own MP4 takes it. */
+  muxing: MuxedAudio
 }
 
 /** What an export needs of its sound, whichever way it is made. Everything ends soon after `cancel`. */
@@ -17,6 +18,6 @@ export interface ExportAudio<Plan extends ExportAudioPlan = ExportAudioPlan> {
   /** Writes the finished sound into the page's own MP4. */
   writeInto(muxer: ExportMuxer, plan: Plan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<void>
   /** What the host's FFmpeg is told about the sound; an edited track is mixed first and lies in a file of the host by then. */
-  hostOptions(plan: Plan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<Record<string, unknown>>
+  hostOptions(plan: Plan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<ExportAudioMuxOptions>
   cancel(): void
 }

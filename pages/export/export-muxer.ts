@@ -1,11 +1,24 @@
 import {
-  BufferTarget, EncodedAudioPacketSource, EncodedPacket, EncodedVideoPacketSource, Mp4OutputFormat, Output, StreamTarget,
-  type StreamTargetChunk,
+  AudioSampleSource, BufferTarget, canEncodeAudio, EncodedAudioPacketSource, EncodedPacket, EncodedVideoPacketSource,
+  Mp4OutputFormat, Output, Quality, StreamTarget, type AudioSample, type StreamTargetChunk,
 } from 'mediabunny'
 
 export type ExportMuxerResult =
   | { mode: 'stream'; tempFilePath: string; bytesWritten: number }
   | { mode: 'buffer'; blob: Blob }
+
+/** AAC packets as they come, or samples that are encoded here. */
+export type MuxedAudio = 'none' | 'packets' | 'samples'
+
+const AUDIO_BITRATE = 192_000
+
+async function sampleSource(): Promise<AudioSampleSource> {
+  if (!(await canEncodeAudio('aac'))) {
+    const { registerAacEncoder } = await import('@mediabunny/aac-encoder')
+    registerAacEncoder()
+  }
+  return new AudioSampleSource({ codec: 'aac', quality: new Quality(AUDIO_BITRATE) })
+}
 
 const PIECE_BYTES = 16 * 1024 * 1024
 
@@ -18,16 +31,16 @@ const hostStreams = () => (window.appApi && 'openExportStream' in window.appApi 
  */
 export class ExportMuxer {
   readonly #frameRate: number
-  readonly #hasAudio: boolean
+  readonly #audioKind: MuxedAudio
   readonly #mode: 'stream' | 'buffer'
   #output: Output | null = null
   #video: EncodedVideoPacketSource | null = null
-  #audio: EncodedAudioPacketSource | null = null
+  #audio: EncodedAudioPacketSource | AudioSampleSource | null = null
   #stream: { streamId: string; tempPath: string } | null = null
 
-  constructor(config: { frameRate: number }, hasAudio = false, mode?: 'stream' | 'buffer') {
+  constructor(config: { frameRate: number }, audio: MuxedAudio = 'none', mode?: 'stream' | 'buffer') {
     this.#frameRate = config.frameRate
-    this.#hasAudio = hasAudio
+    this.#audioKind = audio
     this.#mode = mode ?? (hostStreams() ? 'stream' : 'buffer')
   }
 
@@ -40,8 +53,8 @@ export class ExportMuxer {
     const output = new Output({ format: new Mp4OutputFormat({ fastStart: false }), target })
     this.#video = new EncodedVideoPacketSource('avc')
     output.addVideoTrack(this.#video, { frameRate: this.#frameRate })
-    if (this.#hasAudio) {
-      this.#audio = new EncodedAudioPacketSource('aac')
+    if (this.#audioKind !== 'none') {
+      this.#audio = this.#audioKind === 'packets' ? new EncodedAudioPacketSource('aac') : await sampleSource()
       output.addAudioTrack(this.#audio)
     }
     await output.start()
@@ -70,9 +83,15 @@ export class ExportMuxer {
     await this.#video.add(EncodedPacket.fromEncodedChunk(chunk), meta)
   }
 
-  async addAudioChunk(chunk: EncodedAudioChunk | EncodedPacket, meta?: EncodedAudioChunkMetadata): Promise<void> {
-    if (!this.#audio) throw new Error('Audio not configured for this muxer')
-    await this.#audio.add(chunk instanceof EncodedPacket ? chunk : EncodedPacket.fromEncodedChunk(chunk), meta)
+  async addAudioPacket(packet: EncodedPacket, meta?: EncodedAudioChunkMetadata): Promise<void> {
+    if (!(this.#audio instanceof EncodedAudioPacketSource)) throw new Error('Audio not configured for this muxer')
+    await this.#audio.add(packet, meta)
+  }
+
+  /** Settles when the encoder has room for more. */
+  async addAudioSamples(sample: AudioSample): Promise<void> {
+    if (!(this.#audio instanceof AudioSampleSource)) throw new Error('Audio not configured for this muxer')
+    await this.#audio.add(sample)
   }
 
   async finalize(): Promise<ExportMuxerResult> {

@@ -3,10 +3,12 @@ import { expect, test } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
 import type { ExportAudio } from './export-audio'
 import type { ExportRenderer } from './export-renderer'
+import { RecordingSound } from './sound/recording-sound'
+import { MIX_RATE, SoundReader } from './sound/sound-reader'
 import { VideoExporter, type VideoExportConfig } from './video-exporter'
 
 const silence: ExportAudio = {
-  plan: () => ({ audioMode: 'none' }),
+  plan: () => ({ audioMode: 'none', muxing: 'none' }),
   tailPastVideoSec: () => 0,
   writeInto: async () => {},
   hostOptions: async () => ({ audioMode: 'none' }),
@@ -55,11 +57,30 @@ async function numbersIn(file: Blob): Promise<number[]> {
   return numbers
 }
 
+/** When the sound begins anew after silence. */
+async function beepsIn(file: Blob, seconds: number): Promise<number[]> {
+  const reader = (await SoundReader.open(URL.createObjectURL(file)))!
+  const [samples] = await reader.read(0, Math.round(seconds * MIX_RATE))
+  reader.close()
+  const beeps: number[] = []
+  let lastLoud = -MIX_RATE
+  samples.forEach((sample, frame) => {
+    if (Math.abs(sample) < 0.2) return
+    if (frame - lastLoud > 0.02 * MIX_RATE) beeps.push(frame / MIX_RATE)
+    lastLoud = frame
+  })
+  return beeps
+}
+
 test('thirty cuts, a fast and a slow stretch: each frame of the file is the predicted one', async () => {
   const trimRegions = Array.from({ length: 30 }, (_, index) => ({ startMs: 100 + index * 100, endMs: 150 + index * 100 }))
   const speedRegions = [{ startMs: 4000, endMs: 5000, speed: 2 }, { startMs: 5000, endMs: 5500, speed: 0.5 }]
   const progress: string[] = []
-  const result = await new VideoExporter(config({ trimRegions, speedRegions, onProgress: ({ phase }) => progress.push(phase) })).export()
+  const { videoUrl } = config()
+  const createAudio = () => new RecordingSound({ videoUrl, trimRegions, speedRegions })
+  const result = await new VideoExporter(
+    config({ trimRegions, speedRegions, createAudio, backendPreference: 'webcodecs', onProgress: ({ phase }) => progress.push(phase) }),
+  ).export()
   expect(result.error).toBeUndefined()
   const numbers = await numbersIn(result.blob!)
   // 0.1 s, 29 stretches and one of 50 ms around the cuts, then 0.95 s up to the fast second.
@@ -78,6 +99,13 @@ test('thirty cuts, a fast and a slow stretch: each frame of the file is the pred
     expect(Math.abs(number - expected), `frame ${index} shows ${number}, expected ${expected}`).toBeLessThanOrEqual(1)
   })
   expect([...new Set(progress)]).toEqual(['preparing', 'extracting', 'finalizing'])
+
+  // The source beeps at each full second: in the file, the beeps begin where its picture crosses one.
+  const beeps = await beepsIn(result.blob!, 4.5)
+  const expectedBeeps = [4, 5].map((second) => numbers.findIndex((number) => number >= second * 30) / 30)
+  for (const beep of [0, ...expectedBeeps]) {
+    expect(Math.min(...beeps.map((at) => Math.abs(at - beep))), `a beep at ${beep} s among ${beeps}`).toBeLessThan(0.04)
+  }
 })
 
 test.each(['preparing', 'extracting', 'finalizing'] as const)('a cancel while %s ends soon, and the next run starts at once', async (phase) => {

@@ -251,7 +251,7 @@ class ExportRun {
     // An edit that FFmpeg can do from the file alone is quicker there than in the page.
     const hostMixes = encoder instanceof HostEncoder || plan.strategy === 'filtergraph-fast-path'
     if (encoder instanceof PageEncoder) {
-      this.#muxer = new ExportMuxer(config, plan.audioMode !== 'none' && !hostMixes)
+      this.#muxer = new ExportMuxer(config, hostMixes ? 'none' : plan.muxing)
       await this.#step(this.#muxer.initialize())
       encoder.writeTo(this.#muxer)
     }

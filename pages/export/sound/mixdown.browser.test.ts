@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import { mixSoundtrack, type Mix } from './mixdown'
+import { MIX_RATE, type Stereo } from './sound-reader'
+import { wavHeader, wavSamples } from './wav'
+
+/** A sound file made of a function of time. */
+function soundFile(seconds: number, at: (sec: number) => number, rate = MIX_RATE): string {
+  const frames = Math.round(seconds * rate)
+  const channel = Float32Array.from({ length: frames }, (_, frame) => at(frame / rate))
+  return URL.createObjectURL(new Blob([wavHeader(rate, frames), wavSamples([channel, channel])] as BlobPart[], { type: 'audio/wav' }))
+}
+
+async function mixed(mix: Partial<Mix> & Pick<Mix, 'outputSec'>): Promise<Float32Array> {
+  const blocks: Stereo[] = []
+  for await (const block of mixSoundtrack({ pieces: [], sources: [], sounds: [], ...mix })) blocks.push(block)
+  const whole = new Float32Array(blocks.reduce((sum, block) => sum + block[0].length, 0))
+  blocks.reduce((at, block) => (whole.set(block[0], at), at + block[0].length), 0)
+  return whole
+}
+
+const recording = (path: string, gains: Mix['sources'][number]['gains'] = [], delaySec = 0) => [{ path, startDelaySec: () => delaySec, gains }]
+const tone = (hertz: number) => (sec: number) => 0.5 * Math.sin(2 * Math.PI * hertz * sec)
+const crossings = (samples: Float32Array) => samples.reduce((count, sample, index) => count + Number(index > 0 && samples[index - 1]! < 0 && sample >= 0), 0)
+/** A value that tells each moment apart. */
+const ramp = (sec: number) => Math.sin(sec * 2.1) * 0.4 + Math.sin(sec * 700) * 0.1
+
+test('at normal speed the mix is the source, sample by sample, through cuts, gains, a delay and a muted clip', async () => {
+  const path = soundFile(8, ramp)
+  const samples = await mixed({
+    outputSec: 4,
+    pieces: [{ startSec: 1, endSec: 2.5, speed: 1 }, { startSec: 4, endSec: 6.5, speed: 1 }],
+    sources: recording(path, [{ startSec: 0.5, endSec: 1, gain: 0.5 }, { startSec: 3, endSec: 3.2, gain: 0 }], 0.25),
+  })
+  expect(samples.length).toBe(4 * MIX_RATE)
+  let worst = 0
+  samples.forEach((sample, frame) => {
+    const sec = frame / MIX_RATE
+    const sourceSec = (frame < 1.5 * MIX_RATE ? 1 + sec : 4 + sec - 1.5) - 0.25
+    const gain = frame >= 0.5 * MIX_RATE && frame < MIX_RATE ? 0.5 : frame >= 3 * MIX_RATE && frame < Math.round(3.2 * MIX_RATE) ? 0 : 1
+    worst = Math.max(worst, Math.abs(sample - ramp(sourceSec) * gain))
+  })
+  expect(worst).toBeLessThan(1e-4)
+})
+
+test.each([2, 0.5, 1.5])('at speed %f the pitch stays, without a seam where blocks meet', async (speed) => {
+  const path = soundFile(12, tone(440))
+  const samples = await mixed({ outputSec: 4, pieces: [{ startSec: 1, endSec: 1 + 4 * speed, speed }], sources: recording(path) })
+  expect(Math.abs(crossings(samples) / 4 - 440)).toBeLessThan(3)
+  // A sine's steepest step at this pitch; a seam would jump further.
+  const steepest = 0.5 * ((2 * Math.PI * 440) / MIX_RATE)
+  for (let frame = 1000; frame < samples.length - 1000; frame += 1) {
+    if (Math.abs(samples[frame]! - samples[frame - 1]!) > steepest * 1.35) throw new Error(`a click at ${frame / MIX_RATE} s`)
+  }
+})
+
+test('a stretched beep stays where the picture has it', async () => {
+  const path = soundFile(12, (sec) => (sec >= 7 && sec < 7.2 ? tone(1000)(sec) : 0))
+  const samples = await mixed({ outputSec: 6, pieces: [{ startSec: 0, endSec: 12, speed: 2 }], sources: recording(path) })
+  const first = samples.findIndex((sample) => Math.abs(sample) > 0.1) / MIX_RATE
+  expect(Math.abs(first - 3.5)).toBeLessThan(0.03)
+})
+
+test('other sample rates are converted without changing pitch or place', async () => {
+  const path = soundFile(3, tone(1000), 44_100)
+  const samples = await mixed({ outputSec: 3, pieces: [{ startSec: 0, endSec: 3, speed: 1 }], sources: recording(path) })
+  let worst = 0
+  for (let frame = 2000; frame < 2.9 * MIX_RATE; frame += 1) worst = Math.max(worst, Math.abs(samples[frame]! - tone(1000)(frame / MIX_RATE)))
+  expect(worst).toBeLessThan(2e-3)
+})
+
+test('added sounds play at their places; music goes round without a dip and fades out', async () => {
+  const flat = soundFile(2, () => 0.3)
+  const samples = await mixed({
+    outputSec: 7,
+    sounds: [
+      { path: flat, startSec: 1, endSec: 1.5, gain: 0.5 },
+      { path: flat, startSec: 3, endSec: 7, gain: 1, loop: true, loopCrossfadeSec: 0.2 },
+    ],
+  })
+  const at = (sec: number) => samples[Math.round(sec * MIX_RATE)]!
+  expect([0.9, 1.1, 1.49, 1.6].map((sec) => Number(at(sec).toFixed(2)))).toEqual([0, 0.15, 0.15, 0])
+  // Rounds of 2 s overlap by 0.2 s: the second begins at 4.8 s.
+  expect(at(4)).toBeCloseTo(0.3, 2)
+  expect(at(4.9)).toBeGreaterThan(0.29)
+  expect(at(5.5)).toBeCloseTo(0.3, 2)
+  expect(at(6.95)).toBeLessThan(0.2)
+})
+
+test('a file that is missing is left out; when nothing can be read, it says so', async () => {
+  const sounds = [{ path: `${location.origin}/nothing.wav`, startSec: 0, endSec: 1, gain: 1 }]
+  await expect(mixed({ outputSec: 1, sounds })).rejects.toThrow('No decodable audio sources found')
+  const samples = await mixed({ outputSec: 1, sounds: [...sounds, { path: soundFile(1, () => 0.2), startSec: 0, endSec: 1, gain: 1 }] })
+  expect(samples[1000]).toBeCloseTo(0.2, 3)
+})

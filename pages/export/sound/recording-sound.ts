@@ -1,0 +1,214 @@
+import { AudioSample, EncodedPacketSink } from 'mediabunny'
+import type { ExportAudioMuxOptions, SpeedSegment } from '../../../bridge/export-records'
+import type { SourceAudioTrackMap } from '../../model/audio'
+import { toLocalMediaPath } from '../../media/media-address'
+import { openMediaInput } from '../../media/media-input'
+import { resolveCompanionStartDelaySec, resolveEffectiveDurationSec } from '../../media/media-time'
+import { audioTrackGain, embeddedTrackKind, planSourceAudio, sourceTrackKindFromPath } from '../../media/source-audio'
+import type { ExportAudio, ExportAudioPlan } from '../export-audio'
+import type { ExportMuxer } from '../export-muxer'
+import { computeSegments, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
+import type { SourceVideoMetadata } from '../streaming-video-decoder'
+import { mixSoundtrack, type AddedSound, type GainSpan, type Mix, type SourceTrack } from './mixdown'
+import { MIX_RATE, type Stereo } from './sound-reader'
+import { wavHeader, wavSamples } from './wav'
+
+/** A clip's stretch of the finished video, with the settings that hold for it. */
+export interface ClipSound {
+  startMs: number
+  endMs: number
+  muted: boolean
+  tracks: SourceAudioTrackMap
+}
+
+export interface ExportSoundConfig {
+  /** The recording, as the exporter gets it. */
+  videoUrl: string
+  /** In source time, the same as the picture's. */
+  trimRegions?: readonly TimeRange[]
+  speedRegions?: readonly SpeedRange[]
+  /** In the finished video's time, without gaps. */
+  clips?: readonly ClipSound[]
+  /** Music, narration and sound files, in the finished video's time. */
+  sounds?: readonly AddedSound[]
+  /** Files that the capture wrote beside the recording. */
+  companionPaths?: readonly string[]
+  companionStartDelayMsByPath?: Readonly<Record<string, number>>
+}
+
+interface SoundPlan extends ExportAudioPlan {
+  pieces: readonly PacedSpan[]
+  recordingSec: number
+  /** The one file that is heard, when nothing needs mixing. */
+  source?: { path: string; localPath: string | null; codec?: string; sampleRate: number }
+}
+
+const isUnedited = ({ muted, tracks }: ClipSound) => !muted && Object.values(tracks).every((track) => !track || (Math.abs(track.volume - 1) <= 0.0005 && !track.normalize))
+const isAacLc = (codec: string | undefined) => /^(mp4a\.40\.2|aac$)/i.test(codec ?? '')
+
+/** FFmpeg's tempo filter is good between half and double speed. */
+const isFilterSpeed = (speed: number) => speed >= 0.5 && speed <= 2
+
+/** The sound of an edited recording: copied where nothing changes, left to FFmpeg where it can do it alone, mixed otherwise. */
+export class RecordingSound implements ExportAudio<SoundPlan> {
+  readonly #config: ExportSoundConfig
+  #cancelled = false
+  #openStream: string | null = null
+
+  constructor(config: ExportSoundConfig) {
+    this.#config = config
+  }
+
+  plan(video: SourceVideoMetadata): SoundPlan {
+    const { videoUrl, trimRegions = [], speedRegions = [], clips = [], sounds = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.#config
+    const recordingSec = resolveEffectiveDurationSec(video)
+    const kept = computeSegments(recordingSec, trimRegions)
+    const pieces = splitBySpeed(kept, speedRegions)
+    const base = { pieces, recordingSec }
+
+    const { includeEmbeddedInExport, playbackPaths } = planSourceAudio(videoUrl, companionPaths)
+    const heard = [...(video.hasAudio && includeEmbeddedInExport ? [videoUrl] : []), ...playbackPaths]
+    if (heard.length === 0 && sounds.length === 0) return { ...base, audioMode: 'none', muxing: 'none' }
+
+    const path = heard[0]
+    const isDelayed = playbackPaths.some((companion) => (companionStartDelayMsByPath[companion] ?? 0) > 0)
+    const isOneFile = heard.length === 1 && sounds.length === 0 && !isDelayed && clips.every(isUnedited)
+    if (!path || !isOneFile) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
+
+    const isEmbedded = path === videoUrl
+    const codec = isEmbedded ? video.audioCodec : undefined
+    const source = { path, localPath: toLocalMediaPath(path), codec, sampleRate: (isEmbedded && video.audioSampleRate) || MIX_RATE }
+    const speeds = pieces.map((piece) => piece.speed).filter((speed) => speed !== 1)
+    if (speeds.length > 0) {
+      const strategy = source.localPath && speeds.every(isFilterSpeed) ? 'filtergraph-fast-path' : 'offline-render-fallback'
+      return { ...base, source, audioMode: 'edited-track', strategy, muxing: 'samples' }
+    }
+    const isWhole = kept.length === 1 && kept[0]!.startSec === 0 && kept[0]!.endSec === recordingSec
+    if (!isWhole) return { ...base, source, audioMode: 'trim-source', muxing: 'samples' }
+    return { ...base, source, audioMode: 'copy-source', muxing: isAacLc(codec) ? 'packets' : 'samples' }
+  }
+
+  /** Sounds that play once may outlast the picture, which then holds still; a blink of it isn't worth a frame. */
+  tailPastVideoSec(videoDurationSec: number): number {
+    const last = Math.max(0, ...(this.#config.sounds ?? []).filter((sound) => !sound.loop && sound.endSec > sound.startSec).map((sound) => sound.endSec))
+    const tail = last - videoDurationSec
+    return Number.isFinite(tail) && tail >= 0.05 ? Math.min(tail, 600) : 0
+  }
+
+  async writeInto(muxer: ExportMuxer, plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<void> {
+    if (plan.muxing === 'packets') return this.#copyPackets(muxer, plan, onProgress)
+    let frame = 0
+    await this.#mix(plan, outputDurationSec, onProgress, async (block) => {
+      const frames = block[0].length
+      const data = new Float32Array(frames * 2)
+      data.set(block[0])
+      data.set(block[1], frames)
+      const sample = new AudioSample({ data, format: 'f32-planar', numberOfChannels: 2, sampleRate: MIX_RATE, timestamp: frame / MIX_RATE })
+      frame += frames
+      await muxer.addAudioSamples(sample)
+      sample.close()
+    })
+  }
+
+  async #copyPackets(muxer: ExportMuxer, plan: SoundPlan, onProgress: (fraction: number) => void): Promise<void> {
+    const { input, audio } = await openMediaInput(plan.source!.path)
+    try {
+      const decoderConfig = (await audio!.getDecoderConfig())!
+      let first: number | null = null
+      for await (const packet of new EncodedPacketSink(audio!).packets()) {
+        if (this.#cancelled) return
+        // The encoder's lead-in lies a few milliseconds before zero, where a file may not begin.
+        const shift: number = first ?? (packet.timestamp < 0.05 ? packet.timestamp : 0)
+        await muxer.addAudioPacket(packet.clone({ timestamp: packet.timestamp - shift }), first === null ? { decoderConfig } : undefined)
+        first = shift
+        onProgress(Math.min(1, packet.timestamp / plan.recordingSec))
+      }
+    } finally {
+      input.dispose()
+    }
+  }
+
+  async hostOptions(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<ExportAudioMuxOptions> {
+    const { audioMode, source } = plan
+    const base = { audioMode, outputDurationSec }
+    if (audioMode === 'none') return base
+    const segments: SpeedSegment[] = plan.pieces.map(({ startSec, endSec, speed }) => ({ startMs: startSec * 1000, endMs: endSec * 1000, speed }))
+    if (source?.localPath && plan.strategy !== 'offline-render-fallback') {
+      const from = { ...base, audioSourcePath: source.localPath, audioSourceCodec: source.codec }
+      if (audioMode === 'copy-source') return from
+      if (audioMode === 'trim-source') return { ...from, trimSegments: segments.map(({ startMs, endMs }) => ({ startMs, endMs })) }
+      return { ...from, editedTrackStrategy: 'filtergraph-fast-path', editedTrackSegments: segments, audioSourceSampleRate: source.sampleRate }
+    }
+    const editedAudioTempPath = await this.#writeWav(plan, outputDurationSec, onProgress)
+    return { ...base, audioMode: 'edited-track', editedTrackStrategy: 'offline-render-fallback', editedAudioTempPath }
+  }
+
+  /** Hands the finished mix to the host piece by piece; the page never holds it whole. */
+  async #writeWav(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<string> {
+    const host = window.appApi!
+    const opened = await host.openExportStream({ extension: 'wav' })
+    if (!opened.success || !opened.streamId) throw new Error(opened.error ?? 'Failed to open export stream')
+    const streamId = opened.streamId
+    this.#openStream = streamId
+    const write = async (at: number, bytes: Uint8Array) => {
+      const written = await host.writeExportStreamChunk(streamId, at, bytes)
+      if (!written.success) throw new Error(written.error ?? 'Failed to write export chunk')
+    }
+    try {
+      let frames = 0
+      await this.#mix(plan, outputDurationSec, onProgress, async (block) => {
+        await write(44 + frames * 4, wavSamples(block))
+        frames += block[0].length
+      })
+      await write(0, wavHeader(MIX_RATE, frames))
+      const closed = await host.closeExportStream(streamId)
+      this.#openStream = null
+      if (!closed.success || typeof closed.tempPath !== 'string') throw new Error(closed.error ?? 'Failed to close export stream')
+      return closed.tempPath
+    } catch (error) {
+      this.#abortStream()
+      throw error
+    }
+  }
+
+  async #mix(plan: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
+    const job: Mix = { pieces: plan.pieces, outputSec, sources: this.#sourceTracks(plan), sounds: this.#config.sounds ?? [] }
+    const onMissing = (path: string) => console.warn('[export] No readable sound in', path.split(/[\\/]/).pop())
+    let mixedSec = 0
+    for await (const block of mixSoundtrack(job, onMissing)) {
+      if (this.#cancelled) throw new Error('Export cancelled')
+      await take(block)
+      mixedSec += block[0].length / MIX_RATE
+      onProgress(Math.min(1, mixedSec / Math.max(outputSec, 0.01)))
+    }
+  }
+
+  #sourceTracks({ recordingSec }: SoundPlan): SourceTrack[] {
+    const { videoUrl, clips = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.#config
+    const { includeEmbeddedInExport, playbackPaths } = planSourceAudio(videoUrl, companionPaths)
+    const gains = (gainOf: (tracks: SourceAudioTrackMap) => number): GainSpan[] =>
+      clips.map(({ startMs, endMs, muted, tracks }) => ({ startSec: startMs / 1000, endSec: endMs / 1000, gain: muted ? 0 : gainOf(tracks) }))
+    const embedded: SourceTrack = {
+      path: videoUrl,
+      startDelaySec: () => 0,
+      gains: gains((tracks) => audioTrackGain(tracks, embeddedTrackKind(tracks))),
+    }
+    const companions = playbackPaths.map((path): SourceTrack => ({
+      path,
+      startDelaySec: (trackSec) => resolveCompanionStartDelaySec(recordingSec, trackSec, companionStartDelayMsByPath[path]),
+      gains: gains((tracks) => audioTrackGain(tracks, sourceTrackKindFromPath(path))),
+    }))
+    return includeEmbeddedInExport ? [embedded, ...companions] : companions
+  }
+
+  cancel(): void {
+    this.#cancelled = true
+    this.#abortStream()
+  }
+
+  #abortStream(): void {
+    const streamId = this.#openStream
+    this.#openStream = null
+    if (streamId) void window.appApi?.closeExportStream(streamId, { abort: true }).catch(() => {})
+  }
+}

@@ -1,0 +1,188 @@
+import { AudioSampleSink, type AudioSample, type InputAudioTrack } from 'mediabunny'
+import { openMediaInput } from '../../media/media-input'
+
+/** Everything is mixed at this rate, in stereo. */
+export const MIX_RATE = 48_000
+
+export type Stereo = [left: Float32Array, right: Float32Array]
+
+export const silence = (frames: number): Stereo => [new Float32Array(frames), new Float32Array(frames)]
+
+/** Time stamps are rounded, in WebM to milliseconds; only a larger distance is a gap or a jump. */
+const CONTINUOUS_SEC = 0.03
+/** What has been read stays for the little ways back that time stretching needs. */
+const KEPT_BEHIND_SEC = 0.5
+const SKIP_AHEAD_SEC = 4
+/** Half the width of the interpolation filter, in source samples. */
+const FILTER_REACH = 16
+
+/**
+ * The sound of one file as one endless stereo track: samples lie where their time stamps put them, silence everywhere
+ * else. Decodes only around what is asked for, so an hour costs no more memory than a second.
+ */
+export class SoundReader {
+  readonly durationSec: number
+  readonly #track: InputAudioTrack
+  readonly #rate: number
+  readonly #dispose: () => void
+  #samples: AsyncGenerator<AudioSample, void, unknown> | null = null
+  #held: Stereo = silence(0)
+  /** First held frame, in the file's own rate. */
+  #from = 0
+  #ended = false
+
+  /** Null when the file has no sound that can be decoded here. */
+  static async open(mediaValue: string): Promise<SoundReader | null> {
+    const { input, audio } = await openMediaInput(mediaValue)
+    if (!audio || !(await audio.canDecode())) {
+      input.dispose()
+      return null
+    }
+    return new SoundReader(audio, await audio.getSampleRate(), await audio.computeDuration(), () => input.dispose())
+  }
+
+  private constructor(track: InputAudioTrack, rate: number, durationSec: number, dispose: () => void) {
+    this.#track = track
+    this.#rate = rate
+    this.durationSec = durationSec
+    this.#dispose = dispose
+  }
+
+  close(): void {
+    void this.#samples?.return()
+    this.#dispose()
+  }
+
+  /** Frames at the mixing rate. The first one may lie before the file's beginning. */
+  async read(fromFrame: number, frames: number): Promise<Stereo> {
+    if (this.#rate === MIX_RATE) return this.#readNative(fromFrame, frames)
+    const ratio = this.#rate / MIX_RATE
+    const nativeFrom = Math.floor(fromFrame * ratio) - FILTER_REACH
+    const nativeFrames = Math.ceil(frames * ratio) + 2 * FILTER_REACH + 2
+    const native = await this.#readNative(nativeFrom, nativeFrames)
+    return resample(native, { ratio, firstPosition: fromFrame * ratio - nativeFrom, frames })
+  }
+
+  async #readNative(from: number, frames: number): Promise<Stereo> {
+    const end = from + frames
+    const heldEnd = this.#from + this.#held[0].length
+    if (!this.#samples || from < this.#from || from > heldEnd + SKIP_AHEAD_SEC * this.#rate) this.#seek(Math.max(0, from))
+    while (!this.#ended && this.#from + this.#held[0].length < end) await this.#decodeMore()
+    const part = silence(frames)
+    const start = Math.max(from, this.#from)
+    const stop = Math.min(end, this.#from + this.#held[0].length)
+    if (stop > start) {
+      for (const channel of [0, 1] as const) {
+        part[channel].set(this.#held[channel].subarray(start - this.#from, stop - this.#from), start - from)
+      }
+    }
+    this.#forgetBefore(from - Math.round(KEPT_BEHIND_SEC * this.#rate))
+    return part
+  }
+
+  #seek(frame: number): void {
+    void this.#samples?.return()
+    this.#samples = new AudioSampleSink(this.#track).samples(frame / this.#rate)
+    this.#held = silence(0)
+    this.#from = frame
+    this.#ended = false
+  }
+
+  async #decodeMore(): Promise<void> {
+    const { value: sample, done } = await this.#samples!.next()
+    if (done || !sample) {
+      this.#ended = true
+      return
+    }
+    const stereo = toStereo(sample)
+    const heldEnd = this.#from + this.#held[0].length
+    const stamped = Math.round(sample.timestamp * this.#rate)
+    sample.close()
+    const first = this.#held[0].length === 0
+    const continues = !first && Math.abs(stamped - heldEnd) <= CONTINUOUS_SEC * this.#rate
+    this.#append(stereo, continues ? heldEnd : stamped)
+  }
+
+  /** Puts samples at their place; what lies before the held part or under it is left out. */
+  #append(stereo: Stereo, at: number): void {
+    const heldFrames = this.#held[0].length
+    const skip = Math.max(0, this.#from + heldFrames - at)
+    const added = stereo[0].length - skip
+    if (added <= 0) return
+    const offset = at + skip - this.#from
+    this.#held = this.#held.map((channel, index) => {
+      const longer = new Float32Array(offset + added)
+      longer.set(channel)
+      longer.set(stereo[index]!.subarray(skip), offset)
+      return longer
+    }) as Stereo
+  }
+
+  #forgetBefore(frame: number): void {
+    const excess = frame - this.#from
+    // Moving the samples costs more than holding a second of them.
+    if (excess < this.#rate || excess > this.#held[0].length) return
+    this.#held = this.#held.map((channel) => channel.slice(excess)) as Stereo
+    this.#from = frame
+  }
+}
+
+/** Mono sounds on both sides; of more than two channels the first two are heard. */
+function toStereo(sample: AudioSample): Stereo {
+  const plane = (planeIndex: number) => {
+    const samples = new Float32Array(sample.numberOfFrames)
+    sample.copyTo(samples, { planeIndex, format: 'f32-planar' })
+    return samples
+  }
+  const left = plane(0)
+  return [left, sample.numberOfChannels > 1 ? plane(1) : left]
+}
+
+/** Windowed sinc interpolation: each output sample depends on its place alone, so neighbouring parts join without a trace. */
+export function resample(source: Stereo, at: { ratio: number; firstPosition: number; frames: number }): Stereo {
+  const { ratio, firstPosition, frames } = at
+  const cutoff = Math.min(1, 1 / ratio)
+  const weights = sincTable(cutoff)
+  const result = silence(frames)
+  for (let frame = 0; frame < frames; frame += 1) {
+    const position = firstPosition + frame * ratio
+    const whole = Math.floor(position)
+    const row = Math.round((position - whole) * TABLE_STEPS) * 2 * FILTER_REACH
+    let left = 0
+    let right = 0
+    for (let tap = 0; tap < 2 * FILTER_REACH; tap += 1) {
+      const index = whole - FILTER_REACH + 1 + tap
+      const weight = weights[row + tap]!
+      left += weight * (source[0][index] ?? 0)
+      right += weight * (source[1][index] ?? 0)
+    }
+    result[0][frame] = left
+    result[1][frame] = right
+  }
+  return result
+}
+
+const TABLE_STEPS = 512
+const tables = new Map<number, Float32Array>()
+
+/** Filter weights for each fraction of a sample, each row adding up to one. */
+function sincTable(cutoff: number): Float32Array {
+  const known = tables.get(cutoff)
+  if (known) return known
+  const taps = 2 * FILTER_REACH
+  const table = new Float32Array((TABLE_STEPS + 1) * taps)
+  for (let step = 0; step <= TABLE_STEPS; step += 1) {
+    let sum = 0
+    for (let tap = 0; tap < taps; tap += 1) {
+      const distance = tap - FILTER_REACH + 1 - step / TABLE_STEPS
+      const x = Math.PI * distance * cutoff
+      const window = 0.5 + 0.5 * Math.cos((Math.PI * distance) / FILTER_REACH)
+      const weight = Math.abs(distance) >= FILTER_REACH ? 0 : (x === 0 ? 1 : Math.sin(x) / x) * window
+      table[step * taps + tap] = weight
+      sum += weight
+    }
+    for (let tap = 0; tap < taps; tap += 1) table[step * taps + tap]! /= sum
+  }
+  tables.set(cutoff, table)
+  return table
+}

@@ -1,0 +1,104 @@
+// Plays sound faster or slower at its own pitch: overlapping windows of the source, each moved a little so that it
+// continues the wave of the one before (waveform-similarity overlap-add).
+
+import { MIX_RATE, silence, type Stereo } from './sound-reader'
+
+const WINDOW = 0.04 * MIX_RATE
+const HOP = WINDOW / 2
+const SEARCH = 0.015 * MIX_RATE
+/** The search looks at every fourth sample, and then around the best. */
+const COARSE = 4
+
+/** A periodic Hann window: two of them, half a window apart, add up to one. */
+const hann = Float32Array.from({ length: WINDOW }, (_, index) => 0.5 - 0.5 * Math.cos((2 * Math.PI * index) / WINDOW))
+
+export type ReadFrames = (fromFrame: number, frames: number) => Promise<Stereo>
+
+/**
+ * One stretch of a track at one speed. It carries its state from call to call, so that a long stretch has no seam where
+ * the mix is cut into blocks.
+ */
+export class TimeStretcher {
+  readonly #read: ReadFrames
+  readonly #startFrame: number
+  readonly #speed: number
+  /** Output that later windows still add to. */
+  #tail: Stereo = silence(HOP)
+  /** Next window's place in the output; the first one lies half before the beginning. */
+  #outputFrame = -HOP
+  /** Where the last window's wave would go on in the source. */
+  #continuation: number | null = null
+  #ready: Stereo = silence(0)
+
+  constructor(read: ReadFrames, startFrame: number, speed: number) {
+    this.#read = read
+    this.#startFrame = startFrame
+    this.#speed = speed
+  }
+
+  async next(frames: number): Promise<Stereo> {
+    const result = silence(frames)
+    let filled = 0
+    while (filled < frames) {
+      if (this.#ready[0].length === 0) this.#ready = await this.#nextHop()
+      const part = Math.min(frames - filled, this.#ready[0].length)
+      for (const channel of [0, 1] as const) result[channel].set(this.#ready[channel].subarray(0, part), filled)
+      this.#ready = [this.#ready[0].subarray(part), this.#ready[1].subarray(part)]
+      filled += part
+    }
+    return result
+  }
+
+  /** Adds one window and returns what is finished by it. */
+  async #nextHop(): Promise<Stereo> {
+    const centre = this.#startFrame + (this.#outputFrame + HOP) * this.#speed
+    const nominal = Math.round(centre - HOP)
+    // In this order a file is read forwards.
+    const wave = this.#continuation === null ? null : await this.#read(this.#continuation, HOP)
+    const near = await this.#read(nominal - SEARCH, 2 * SEARCH + WINDOW)
+    const shift = wave ? bestShift(near, wave) : SEARCH
+
+    const finished = silence(HOP)
+    for (const channel of [0, 1] as const) {
+      const source = near[channel]
+      const tail = this.#tail[channel]
+      for (let index = 0; index < HOP; index += 1) {
+        finished[channel][index] = tail[index]! + source[shift + index]! * hann[index]!
+        tail[index] = source[shift + HOP + index]! * hann[HOP + index]!
+      }
+    }
+    this.#continuation = nominal - SEARCH + shift + HOP
+    const isLeadIn = this.#outputFrame < 0
+    this.#outputFrame += HOP
+    return isLeadIn ? silence(0) : finished
+  }
+}
+
+/** Where in `near` a window begins that goes on most like `wave`. */
+function bestShift(near: Stereo, wave: Stereo): number {
+  const likeness = (shift: number, step: number) => {
+    let product = 0
+    let energy = 1e-9
+    for (let index = 0; index < HOP; index += step) {
+      const left = near[0][shift + index]!
+      const right = near[1][shift + index]!
+      product += left * wave[0][index]! + right * wave[1][index]!
+      energy += left * left + right * right
+    }
+    return product / Math.sqrt(energy)
+  }
+  let best = SEARCH
+  let bestLikeness = likeness(SEARCH, COARSE)
+  const consider = (shift: number, step: number) => {
+    const value = likeness(shift, step)
+    if (value > bestLikeness) {
+      best = shift
+      bestLikeness = value
+    }
+  }
+  for (let shift = 0; shift <= 2 * SEARCH; shift += COARSE) consider(shift, COARSE)
+  bestLikeness = likeness(best, 1)
+  const centre = best
+  for (let shift = Math.max(0, centre - COARSE + 1); shift < Math.min(2 * SEARCH, centre + COARSE); shift += 1) consider(shift, 1)
+  return best
+}
