@@ -58,3 +58,13 @@ export function present<T extends object>(fields: T): { [Key in keyof T]: Exclud
   for (const key in fields) if (fields[key] !== undefined) kept[key] = fields[key]
   return kept as never
 }
+
+/** The record with the change made; the very same one when it changes nothing. */
+export function patched<T extends object>(record: T, change: Partial<T>): T {
+  for (const key in change) if (!Object.is(record[key], change[key])) return { ...record, ...change }
+  return record
+}
+
+/** The new list, or the old one when both hold the very same entries. */
+export const sameOrNew = <List extends readonly unknown[]>(old: List, next: List): List =>
+  old.length === next.length && next.every((entry, index) => entry === old[index]) ? old : next

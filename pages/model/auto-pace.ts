@@ -1,0 +1,108 @@
+import type { ClipRegion, ClipSegment } from './clip'
+import { autoPaceClipIdPrefix } from './clip'
+import { nextClipNumber } from './clip-edits'
+import { isUneditedClipList, remapRegions } from './clip-list'
+import { mapClipSegments } from './clip-map'
+import type { Edit, EditorDocument } from './editor-document'
+import { edit } from './editor-document'
+import { sortByStart } from './region'
+import type { SourceMs, TimelineMs } from './time'
+import { patched } from './values'
+
+/** One stretch of a plan that makes the video follow the voice. */
+export interface AutoPaceSegment {
+  readonly startMs: TimelineMs
+  readonly endMs: TimelineMs
+  readonly speed: number
+  readonly sourceStartMs: SourceMs
+}
+
+const wholeRecording = (id: string, durationMs: number): ClipRegion => ({
+  id,
+  startMs: 0 as TimelineMs,
+  endMs: durationMs as TimelineMs,
+  speed: 1,
+  muted: false,
+  showSourceAudio: false,
+})
+
+/** The clip that shows most of the footage. */
+function ownerOf(footage: ClipSegment, owners: readonly ClipSegment[]): ClipRegion | undefined {
+  const shared = (owner: ClipSegment) =>
+    Math.min(owner.sourceEndMs, footage.sourceEndMs) - Math.max(owner.sourceStartMs, footage.sourceStartMs)
+  const [most] = owners.filter((owner) => shared(owner) > 0).toSorted((a, b) => shared(b) - shared(a))
+  return most?.clip
+}
+
+/** Replaces the clips, taking along what lies on their footage. Narration keeps its place: it is what the plan follows. */
+function replaceClips(document: EditorDocument, clips: readonly ClipRegion[], oldClips: readonly ClipRegion[]): Partial<EditorDocument> {
+  const narration = document.audioRegions.filter(({ isNarration }) => isNarration)
+  const sounds = document.audioRegions.filter(({ isNarration }) => !isNarration)
+  return {
+    clipRegions: clips,
+    zoomRegions: remapRegions(document.zoomRegions, oldClips, clips),
+    annotationRegions: remapRegions(document.annotationRegions, oldClips, clips),
+    audioRegions: [...remapRegions(sounds, oldClips, clips), ...narration],
+  }
+}
+
+export type AutoPaceResult = (Edit & { readonly ok: true }) | { readonly ok: false; readonly reason: 'clips-edited' | 'empty-plan' }
+
+/** Replaces the clips by a plan, unless the user has cut them by hand. */
+export function applyAutoPacePlan(document: EditorDocument, plan: readonly AutoPaceSegment[], durationMs: number): AutoPaceResult {
+  const old = document.clipRegions
+  const isAutoPaced = old.length > 0 && old.every(({ id }) => id.startsWith(autoPaceClipIdPrefix))
+  if (!isAutoPaced && !isUneditedClipList(old, durationMs)) return { ok: false, reason: 'clips-edited' }
+  const usable = sortByStart(plan.filter(({ startMs, endMs }) => Math.round(endMs) > Math.round(startMs)))
+  if (usable.length === 0) return { ok: false, reason: 'empty-plan' }
+
+  const oldClips = old.length > 0 ? old : [wholeRecording('auto', Math.round(durationMs))]
+  const owners = mapClipSegments(oldClips)
+  const firstNumber = nextClipNumber(document)
+  const settings = { ...document.sourceAudioTrackSettingsByClip }
+  const planned = usable.map((segment, index): ClipRegion => ({
+    id: `${autoPaceClipIdPrefix}${firstNumber + index}`,
+    startMs: Math.round(segment.startMs) as TimelineMs,
+    endMs: Math.round(segment.endMs) as TimelineMs,
+    sourceStartMs: Math.round(segment.sourceStartMs) as SourceMs,
+    speed: segment.speed,
+    muted: false,
+    showSourceAudio: false,
+  }))
+  const clips = mapClipSegments(planned).map((segment): ClipRegion => {
+    const owner = ownerOf(segment, owners)
+    if (owner && settings[owner.id]) settings[segment.clip.id] = settings[owner.id]
+    return { ...segment.clip, muted: owner?.muted ?? false, ...(owner?.effect && { effect: owner.effect }) }
+  })
+
+  return {
+    ok: true,
+    document: edit(document, { ...replaceClips(document, clips, oldClips), sourceAudioTrackSettingsByClip: settings }),
+    logged: {
+      action: 'auto-pace-applied',
+      details: { clips: clips.length, durationMs: clips.at(-1)?.endMs ?? 0, sourceMs: Math.round(durationMs) },
+    },
+  }
+}
+
+/** One clip over the whole recording again, with everything back over the footage it belongs to. */
+export function resetClipsToOriginal(document: EditorDocument, durationMs: number): Edit {
+  const old = document.clipRegions
+  const duration = Math.round(durationMs)
+  if (duration <= 0 || isUneditedClipList(old, duration)) return { document }
+  const clips = [wholeRecording(`clip-${nextClipNumber(document)}`, duration)]
+  const change = replaceClips(document, clips, old)
+  const narration = document.audioRegions.find(({ isNarration }) => isNarration)
+  return {
+    document: edit(document, {
+      ...change,
+      audioRegions: change.audioRegions?.map((audio) =>
+        audio.isNarration ? patched(audio, { startMs: 0 as TimelineMs, endMs: (audio.endMs - audio.startMs) as TimelineMs }) : audio,
+      ),
+    }),
+    logged: {
+      action: 'reset-to-original',
+      details: { clips: old.length, durationMs: duration, narrationFromMs: narration?.startMs ?? null },
+    },
+  }
+}

@@ -1,0 +1,214 @@
+import type { AnnotationRegion } from './annotation'
+import type { AudioRegion } from './audio'
+import type { ClipRegion } from './clip'
+import { clipSpeed } from './clip'
+import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
+import type { Region, Span, SpeedRegion } from './region'
+import { sortByStart, spansOverlap } from './region'
+import type { SourceMs, TimelineMs } from './time'
+import { clampRange, patched } from './values'
+import type { ZoomRegion } from './zoom'
+
+type Clips = readonly ClipRegion[]
+
+const shortestRegionMs = 100
+const slowestSpeed = 0.1
+const fastestSpeed = 30
+const speedStep = 0.05
+
+/** The speed nearest to the wanted one that the editor offers. */
+export function roundClipSpeed(speed: number) {
+  if (!Number.isFinite(speed)) return 1
+  return Math.round(Math.round(clampRange(speed, slowestSpeed, fastestSpeed) / speedStep) * speedStep * 100) / 100
+}
+
+/** The speed at which a length of recording fills a length of timeline. */
+export const speedForSpanLengths = (sourceLengthMs: number, timelineLengthMs: number) =>
+  roundClipSpeed(Math.max(1, sourceLengthMs) / Math.max(50, timelineLengthMs))
+
+/** The recording time that the clip shows at its start, 0 for a clip that is not in the list. */
+export const clipSourceStart = (clips: Clips, clipId: string) =>
+  mapClipSegments(clips).find(({ clip }) => clip.id === clipId)?.sourceStartMs ?? (0 as SourceMs)
+
+/**
+ * Writes down where each clip starts in the recording, from the given one on. A clip without a source start takes it
+ * from the clips before, so that a change among them would make it show other footage.
+ */
+export function pinSourceStarts(clips: Clips, firstId?: string): ClipRegion[] {
+  const segments = mapClipSegments(clips)
+  const first = Math.max(0, segments.findIndex(({ clip }) => clip.id === firstId))
+  const starts = new Map(segments.slice(first).map(({ clip, sourceStartMs }) => [clip, sourceStartMs]))
+  return clips.map((clip) => (clip.sourceStartMs === undefined && starts.has(clip) ? { ...clip, sourceStartMs: starts.get(clip) } : clip))
+}
+
+export const moveRegion = <R extends Span<number>>(region: R, byMs: number): R =>
+  patched<Span<number>>(region, { startMs: region.startMs + byMs, endMs: region.endMs + byMs }) as R
+
+/** Moves both edges of each region where `moveEdge` says. What has no length left is dropped. */
+export const moveEdges = <R extends Span<number>>(regions: readonly R[], moveEdge: (timeMs: number) => number): R[] =>
+  regions
+    .map((region) => patched<Span<number>>(region, { startMs: Math.round(moveEdge(region.startMs)), endMs: Math.round(moveEdge(region.endMs)) }) as R)
+    .filter(({ startMs, endMs }) => endMs > startMs)
+
+/**
+ * Closes the gap that a removed span leaves. What lies inside the span, or with "overlap" only touches upon it, goes too.
+ */
+export function rippleRegions<R extends Span<number>>(
+  regions: readonly R[],
+  removed: Span<number>,
+  lengthMs: number,
+  goes: 'contained' | 'overlap',
+): R[] {
+  const isGone = (region: R) =>
+    goes === 'overlap' ? spansOverlap(region, removed) : region.startMs >= removed.startMs && region.endMs <= removed.endMs
+  return regions
+    .filter((region) => !isGone(region))
+    .map((region) => (region.startMs < removed.endMs ? region : moveRegion(region, -lengthMs)))
+}
+
+export interface RippledLists {
+  readonly clipRegions: Clips
+  readonly zoomRegions: readonly ZoomRegion[]
+  readonly annotationRegions: readonly AnnotationRegion[]
+  readonly speedRegions: readonly SpeedRegion[]
+  readonly audioRegions: readonly AudioRegion[]
+}
+
+/** Removes a clip and closes its gap. Null for a clip that is not there. */
+export function deleteClipRipple({ clipId, ...lists }: RippledLists & { readonly clipId: string }): RippledLists | null {
+  const removed = lists.clipRegions.find(({ id }) => id === clipId)
+  if (!removed) return null
+  const lengthMs = Math.max(0, removed.endMs - removed.startMs)
+  return {
+    clipRegions: pinSourceStarts(lists.clipRegions, clipId)
+      .filter(({ id }) => id !== clipId)
+      .map((clip) => (clip.startMs >= removed.endMs ? moveRegion(clip, -lengthMs) : clip)),
+    zoomRegions: rippleRegions(lists.zoomRegions, removed, lengthMs, 'overlap'),
+    annotationRegions: rippleRegions(lists.annotationRegions, removed, lengthMs, 'overlap'),
+    speedRegions: rippleRegions(lists.speedRegions, removed, lengthMs, 'overlap'),
+    audioRegions: rippleRegions(lists.audioRegions, removed, lengthMs, 'contained'),
+  }
+}
+
+/** The lists whose regions lie on the footage and go where it goes. */
+export interface FootageLists {
+  readonly clipRegions: Clips
+  readonly zoomRegions: readonly ZoomRegion[]
+  readonly annotationRegions: readonly AnnotationRegion[]
+}
+
+/**
+ * Plays a clip at another speed. It keeps its footage, later clips follow its end, and zooms and annotations stay with
+ * what they were put on. Null without such a clip or speed.
+ */
+export function changeClipSpeed({
+  selectedClipId,
+  speed,
+  ...lists
+}: FootageLists & { readonly selectedClipId: string | null; readonly speed: number }): FootageLists | null {
+  const segments = mapClipSegments(lists.clipRegions)
+  const index = segments.findIndex(({ clip }) => clip.id === selectedClipId)
+  if (index < 0 || !Number.isFinite(speed) || speed <= 0) return null
+
+  const { clip, sourceStartMs } = segments[index]
+  const nextSourceStart = segments[index + 1]?.sourceStartMs ?? Infinity
+  const footageRoom = nextSourceStart >= sourceStartMs ? Math.max(1, nextSourceStart - sourceStartMs) : Infinity
+  const oldLength = clip.endMs - clip.startMs
+
+  // Whole milliseconds at a high speed are much footage: rounding up must not show the next clip's.
+  const rounded = Math.max(1, Math.round((oldLength * clipSpeed(clip)) / speed))
+  const length = rounded > 1 && Math.round(rounded * speed) > footageRoom ? rounded - 1 : rounded
+  const reachable = Math.round(length * speed) > footageRoom ? footageRoom / length : speed
+
+  const shift = length - oldLength
+  const followFootage = (timeMs: number) => {
+    if (timeMs <= clip.startMs) return timeMs
+    return timeMs >= clip.endMs ? timeMs + shift : clip.startMs + ((timeMs - clip.startMs) * length) / oldLength
+  }
+  return {
+    clipRegions: pinSourceStarts(lists.clipRegions, clip.id).map((other) => {
+      if (other.id === clip.id) return patched(clip, { speed: reachable, endMs: (clip.startMs + length) as TimelineMs })
+      return other.startMs >= clip.endMs ? moveRegion(other, shift) : other
+    }),
+    zoomRegions: moveEdges(lists.zoomRegions, followFootage),
+    annotationRegions: moveEdges(lists.annotationRegions, followFootage),
+  }
+}
+
+export interface RetimePair {
+  readonly groupId: string
+  readonly left: ClipRegion
+  readonly right: ClipRegion
+}
+
+/** The two adjoining clips of a speed point. */
+export function findRetimePair(clips: Clips, groupId: string): RetimePair | null {
+  const [left, right, ...more] = sortByStart(clips.filter(({ retimeGroupId }) => retimeGroupId === groupId))
+  return left && right && more.length === 0 && Math.abs(right.startMs - left.endMs) <= 1 ? { groupId, left, right } : null
+}
+
+/** Clips whose partner at a speed point is gone or has moved away stand alone from then on. */
+export function dropBrokenRetimeGroups(clips: Clips): Clips {
+  const isBroken = ({ retimeGroupId }: ClipRegion) => retimeGroupId !== undefined && !findRetimePair(clips, retimeGroupId)
+  if (!clips.some(isBroken)) return clips
+  return clips.map((clip) => {
+    if (!isBroken(clip)) return clip
+    const { retimeGroupId: _, ...alone } = clip
+    return alone
+  })
+}
+
+export interface RetimeBoundaryMove {
+  readonly clips: Clips
+  readonly groupId: string
+  readonly newBoundaryMs: number
+  readonly minSpeed?: number
+  readonly maxSpeed?: number
+}
+
+/**
+ * Moves the boundary of a speed point. Both clips keep their footage; only how the timeline is shared out between them
+ * changes. The boundary stops where either speed would leave its range. Null when there is no such pair or no room.
+ */
+export function moveRetimeBoundary({ clips, groupId, newBoundaryMs, minSpeed = 0.25, maxSpeed = 30 }: RetimeBoundaryMove): ClipRegion[] | null {
+  const pair = findRetimePair(clips, groupId)
+  if (!pair) return null
+  const segments = mapClipSegments(clips)
+  const footageOf = (clip: ClipRegion) => {
+    const segment = segments.find((candidate) => candidate.clip === clip)
+    return segment ? segment.sourceEndMs - segment.sourceStartMs : 0
+  }
+  const start = pair.left.startMs
+  const end = pair.right.endMs
+  const leftFootage = footageOf(pair.left)
+  const rightFootage = footageOf(pair.right)
+  if (leftFootage <= 0 || rightFootage <= 0) return null
+
+  const earliest = Math.ceil(Math.max(start + leftFootage / maxSpeed, end - rightFootage / minSpeed))
+  const latest = Math.floor(Math.min(start + leftFootage / minSpeed, end - rightFootage / maxSpeed))
+  if (earliest > latest) return null
+  const boundary = clampRange(Math.round(newBoundaryMs), earliest, latest) as TimelineMs
+
+  return pinSourceStarts(clips, pair.right.id).map((clip) => {
+    if (clip.id === pair.left.id) return { ...clip, endMs: boundary, speed: leftFootage / (boundary - start) }
+    if (clip.id === pair.right.id) return { ...clip, startMs: boundary, speed: rightFootage / (end - boundary) }
+    return clip
+  })
+}
+
+/** Puts regions where the new clips show the footage they lie on. Those squeezed too short to see are dropped. */
+export const remapRegions = <R extends Region>(regions: readonly R[], oldClips: Clips, newClips: Clips): R[] =>
+  regionsToTimeline(regionsToSource(regions, oldClips), newClips).filter(
+    ({ startMs, endMs }) => endMs - startMs >= shortestRegionMs,
+  ) as unknown as R[]
+
+/** Whether the clips still show the whole recording as it was made. */
+export function isUneditedClipList(clips: Clips, durationMs: number) {
+  if (clips.length === 0) return true
+  const [{ startMs, endMs, speed, sourceStartMs = 0 }] = clips
+  return clips.length === 1 && startMs === 0 && speed === 1 && sourceStartMs === 0 && Math.abs(endMs - durationMs) <= 250
+}
+
+/** How much of the recording lies behind the last clip. */
+export const trimmedTailMs = (clips: Clips, durationMs: number) =>
+  Math.max(0, Math.round(durationMs) - (mapClipSegments(clips).at(-1)?.sourceEndMs ?? 0))
