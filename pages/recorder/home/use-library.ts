@@ -1,0 +1,49 @@
+// The saved projects and the recordings in the recordings folder, as Home shows them.
+
+import { useCallback, useEffect, useState } from 'react'
+import type { ProjectListEntry, RecordingListEntry } from '../../../bridge/records'
+import { recordingDateFromName } from '../labels'
+
+interface Library {
+  projects: ProjectListEntry[]
+  /** Newest first. */
+  recordings: RecordingListEntry[]
+}
+
+const recordedAt = (entry: RecordingListEntry) => recordingDateFromName(entry.name, entry.mtimeMs).getTime()
+
+async function loadLibrary(): Promise<Library> {
+  const [projects, recordings] = await Promise.all([window.appApi?.listProjectFiles(), window.appApi?.listRecordings()])
+  return {
+    projects: projects?.entries ?? [],
+    recordings: (recordings?.entries ?? []).toSorted((one, other) => recordedAt(other) - recordedAt(one)),
+  }
+}
+
+export function useLibrary() {
+  const [library, setLibrary] = useState<Library | null>(null)
+  const [refreshing, setRefreshing] = useState(false)
+
+  const refresh = useCallback(async () => {
+    setRefreshing(true)
+    const loaded = await loadLibrary().catch(() => null)
+    // A failed load leaves what is shown.
+    setLibrary((shown) => loaded ?? shown ?? { projects: [], recordings: [] })
+    setRefreshing(false)
+  }, [])
+
+  useEffect(() => {
+    void refresh()
+    // A recording made meanwhile, or a file deleted elsewhere.
+    window.addEventListener('focus', refresh)
+    return () => window.removeEventListener('focus', refresh)
+  }, [refresh])
+
+  const forget = (path: string) =>
+    setLibrary((shown) => shown && {
+      projects: shown.projects.filter((project) => project.path !== path),
+      recordings: shown.recordings.filter((recording) => recording.path !== path),
+    })
+
+  return { library, refreshing, refresh, forget }
+}
