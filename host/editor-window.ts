@@ -3,6 +3,7 @@ import type { DesktopWindow } from '../desktop/desktop'
 import { handle, listen, listenSaved, requestSave, send } from './bridge'
 import { CloseGuard, type CloseChoice } from './close-guard'
 import { getDesktop, getScreen } from './running-desktop'
+import { timed } from './timed'
 import { getEditorWindow } from './window-registry'
 import { APP_ICON, openPageWindow, revealWindow, whenPainted } from './windows'
 
@@ -74,8 +75,7 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
     revealWindow(editor)
     return editor
   }
-  const startedAt = performance.now()
-  const window = await openPageWindow(
+  return timed('createEditorWindow', () => openPageWindow(
     'editor',
     {
       bounds: getScreen().primary().workArea,
@@ -84,9 +84,7 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
       icon: APP_ICON,
     },
     watchEditor,
-  )
-  console.log(`[PERF:MAIN] createEditorWindow: COMPLETED in ${Math.round(performance.now() - startedAt)}ms`)
-  return window
+  ))
 }
 
 /**

@@ -6,20 +6,26 @@ import { appApiOperations } from '../bridge/operations'
 import { startDesktop, takeSingleInstance, type SingleInstance, type Theme } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
+import { registerAssetIpc, registerMediaPickerIpc, registerProjectIpc, registerRecordingFileIpc } from './capture/library-ipc'
+import { startMediaServer } from './capture/media-server'
+import { registerRecordingIpc } from './capture/recording-ipc'
+import { registerSourceIpc } from './capture/source-ipc'
 import { cancelCountdown, registerCountdownIpc } from './countdown'
 import { appendDebugLog, registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import {
-  APP_ROOT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_MODE, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
+  APP_ROOT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_MODE, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
 } from './folders'
 import { finishRecordings, isBarInUse, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
 import { usePageOrigin } from './page-address'
 import { registerPermissionIpc } from './permission-ipc'
 import { isQuitting, onQuit, quit, useFarewell } from './quit'
+import { handleRecordingStateChange } from './recording-controls'
 import { useDesktop } from './running-desktop'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
+import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
 import { getEditorWindow, getHomeWindow } from './window-registry'
 import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
@@ -49,14 +55,14 @@ async function start(instance: SingleInstance): Promise<void> {
   const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'))
   const [pages, desktop] = await Promise.all([
     pageServer,
-    startDesktop({
+    timed('startDesktop', () => startDesktop({
       name: 'Tavrix',
       icon: APP_ICON,
       userDataDir: USER_DATA_DIR,
       pageScript: join(MAIN_DIST, 'page-script.js'),
       theme: readTheme,
       debugPort: Number(process.env.TAVRIX_DEBUG_PORT) || undefined,
-    }),
+    })),
   ])
   desktop.usePageServer(pages.server, pages.origin)
   if (!DEV_SERVER_MODE) usePageOrigin(pages.origin)
@@ -84,15 +90,23 @@ async function start(instance: SingleInstance): Promise<void> {
     return { ok: true }
   })
   // The groups of host/capture and host/export register here: sources, recording, assets, export, pickers, projects.
+  registerSourceIpc()
+  registerRecordingIpc({ handleRecordingStateChange })
+  registerRecordingFileIpc()
+  registerAssetIpc()
+  registerMediaPickerIpc()
+  registerProjectIpc()
   registerPermissionIpc()
   registerSettingsIpc()
   registerCountdownIpc()
 
   await mkdir(DEFAULT_RECORDINGS_DIR, { recursive: true })
     .catch((error) => console.error('Failed to create recordings directory:', error))
+  await startMediaServer(DEV_SERVER_URL ?? pages.origin)
+    .catch((error) => console.error('[media-server] Failed to start media server:', error))
 
   if (SMOKE_EXPORT_MODE || process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT) await createEditorWindow()
-  else await openHomeWindow()
+  else await timed('openHomeWindow', openHomeWindow)
 
   void startTray()
   void desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
