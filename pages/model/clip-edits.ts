@@ -1,6 +1,6 @@
 import type { ClipRegion, ClipSegment } from './clip'
 import { clipSpeed } from './clip'
-import { changeClipSpeed, deleteClipRipple, findRetimePair, pinSourceStarts, trimmedTailMs } from './clip-list'
+import { changeClipSpeed, deleteClipRipple, findRetimePair, pinSourceStarts, roundClipSpeed, trimmedTailMs } from './clip-list'
 import { mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit, nothingSelected } from './editor-document'
@@ -171,4 +171,23 @@ export function deleteClip(document: EditorDocument, clipId: string): Edit {
   )
   const { id, startMs, endMs, speed, retimeGroupId = null } = clip
   return { document: edit(rippled, { clipRegions: rippled.clipRegions }), logged: { action: 'clip-delete', details: { id, startMs, endMs, speed, retimeGroupId } } }
+}
+
+/**
+ * Drags the block of a speed span of an older project. It keeps its footage, so that its new length sets its speed, and
+ * the dragged edge lands where that speed ends.
+ */
+export function retimeSpeedRegion(document: EditorDocument, id: string, span: Span<number>): Edit {
+  const speedRegions = document.speedRegions.map((region) => {
+    if (region.id !== id) return region
+    const footageMs = region.sourceMs ?? (region.endMs - region.startMs) * region.speed
+    const startMs = Math.round(span.startMs)
+    const endMs = Math.round(span.endMs)
+    const speed = roundClipSpeed(footageMs / Math.max(50, endMs - startMs))
+    const lengthMs = Math.max(50, Math.round(footageMs / speed))
+    const isStartDragged = Math.abs(startMs - region.startMs) > Math.abs(endMs - region.endMs)
+    const start = Math.max(0, isStartDragged ? endMs - lengthMs : startMs)
+    return { ...region, startMs: start as SourceMs, endMs: (start + lengthMs) as SourceMs, speed, sourceMs: footageMs }
+  })
+  return { document: edit(document, { speedRegions }) }
 }

@@ -52,6 +52,9 @@ export function normalizeSpan(stored: UnknownRecord): Span<number> {
   return { startMs, endMs: clampRange(end, startMs + 1, latestMs + 1) }
 }
 
+/** Where a region lands that is put at a span: on whole milliseconds, not before the start, at least one long. */
+export const placedSpan = (span: Span): Span => normalizeSpan({ ...span }) as Span
+
 /**
  * Reads a stored list. Entries without an id are dropped, the others keep their order. `readFields` gives what its kind
  * holds besides id and span, undefined for an absent value, or null to drop the entry; `position` counts the kept

@@ -1,0 +1,103 @@
+// What follows from the clips: which recording is left out, and how fast the rest plays.
+import type { ClipRegion } from './clip'
+import { clipSpeed } from './clip'
+import { nextClipNumber } from './clip-edits'
+import { mapClipSegments } from './clip-map'
+import { isClipEffectActive } from './clip-look'
+import type { ClipTransition } from './clip-transition'
+import type { EditorDocument } from './editor-document'
+import { edit } from './editor-document'
+import type { Span, SpeedRegion, TrimRegion } from './region'
+import { sortByStart } from './region'
+import type { SourceMs, TimelineMs } from './time'
+
+/** The stretches from 0 to the duration that no span covers. */
+function uncovered(spans: readonly Span<SourceMs>[], durationMs: number): Span<SourceMs>[] {
+  const free: Span<SourceMs>[] = []
+  let covered = 0
+  for (const { startMs, endMs } of [...sortByStart(spans), { startMs: durationMs, endMs: durationMs }]) {
+    const end = Math.min(startMs, durationMs)
+    if (end > covered) free.push({ startMs: covered as SourceMs, endMs: end as SourceMs })
+    covered = Math.max(covered, endMs)
+  }
+  return free
+}
+
+export const trimsFromClips = (clips: readonly ClipRegion[], durationMs: number): TrimRegion[] =>
+  uncovered(
+    mapClipSegments(clips).map(({ sourceStartMs, sourceEndMs }) => ({ startMs: sourceStartMs, endMs: sourceEndMs })),
+    Math.round(durationMs),
+  ).map((span, index) => ({ id: `trim-gap-${index + 1}`, ...span }))
+
+/** One clip for each stretch that the trims of an older project keep. */
+export const clipsFromTrims = (trims: readonly TrimRegion[], durationMs: number): ClipRegion[] =>
+  uncovered(trims, Math.round(durationMs)).map(({ startMs, endMs }, index) => ({
+    id: `clip-${index + 1}`,
+    startMs: startMs as number as TimelineMs,
+    endMs: endMs as number as TimelineMs,
+    speed: 1,
+    muted: false,
+    showSourceAudio: false,
+  }))
+
+/** What preview and export take for the speeds of the clips. */
+export const speedRegionsOfClips = (clips: readonly ClipRegion[]): SpeedRegion[] =>
+  mapClipSegments(clips)
+    .filter(({ clip }) => clipSpeed(clip) !== 1)
+    .map(({ clip, sourceStartMs, sourceEndMs }) => ({
+      id: `clip-speed-${clip.id}`,
+      startMs: sourceStartMs,
+      endMs: sourceEndMs,
+      speed: clipSpeed(clip),
+    }))
+
+/** Whether any clip has a look of its own or a transition into it. */
+export const hasClipLooks = (clips: readonly ClipRegion[], transitions: readonly ClipTransition[]) =>
+  clips.some(({ id, effect }) => isClipEffectActive(effect) || transitions.some(({ atClipId }) => atClipId === id))
+
+/** How far the clips of an opened document have been worked out. */
+export interface ClipTracking {
+  readonly initialised: boolean
+  /** The one clip that was made to cover a new recording, and grows with it until it is edited. */
+  readonly fullTrackClip: { readonly id: string; readonly endMs: number } | null
+}
+
+export const trackingOf = (clips: readonly ClipRegion[]): ClipTracking => ({ initialised: clips.length > 0, fullTrackClip: null })
+
+/**
+ * Fits clips and trims to the recording's length, which the preview reports once or several times: makes the first clips,
+ * lets the untouched one grow, and keeps the trims equal to the gaps. To be run after every change of clips or length.
+ */
+export function fitToRecording(
+  document: EditorDocument,
+  tracking: ClipTracking,
+  durationMs: number,
+): { readonly document: EditorDocument; readonly tracking: ClipTracking } {
+  const duration = Math.round(durationMs)
+  if (!(duration > 0)) return { document, tracking }
+  const { clips, fullTrackClip } = clipsFor(document, tracking, duration)
+  const trimRegions = clips.length > 0 ? trimsFromClips(clips, duration) : document.trimRegions
+  const isSame = JSON.stringify(trimRegions) === JSON.stringify(document.trimRegions)
+  return {
+    document: edit(document, {
+      clipRegions: clips,
+      trimRegions: isSame ? document.trimRegions : trimRegions,
+      speedRegions: tracking.initialised || document.clipRegions.length > 0 ? document.speedRegions : [],
+    }),
+    tracking: tracking.initialised && fullTrackClip === tracking.fullTrackClip ? tracking : { initialised: true, fullTrackClip },
+  }
+}
+
+function clipsFor(document: EditorDocument, { initialised, fullTrackClip }: ClipTracking, duration: number) {
+  const clips = document.clipRegions
+  if (initialised || clips.length > 0) {
+    const [only] = clips
+    const isUntouched =
+      clips.length === 1 && only.id === fullTrackClip?.id && only.startMs === 0 && only.speed === 1 && only.endMs === fullTrackClip.endMs
+    if (!isUntouched || duration <= only.endMs) return { clips, fullTrackClip }
+    return { clips: [{ ...only, endMs: duration as TimelineMs }], fullTrackClip: { id: only.id, endMs: duration } }
+  }
+  if (document.trimRegions.length > 0) return { clips: clipsFromTrims(document.trimRegions, duration), fullTrackClip: null }
+  const id = `clip-${nextClipNumber(document)}`
+  return { clips: clipsFromTrims([], duration).map((clip) => ({ ...clip, id })), fullTrackClip: { id, endMs: duration } }
+}

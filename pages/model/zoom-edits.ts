@@ -1,0 +1,81 @@
+import type { CursorTelemetrySample } from './cursor'
+import { timelineEndMs } from './clip-map'
+import type { Edit, EditorDocument } from './editor-document'
+import { edit } from './editor-document'
+import type { Span } from './region'
+import { nextRegionIdNumber, placedSpan } from './region'
+import { patched } from './values'
+import type { ZoomDepth, ZoomFocus, ZoomRegion } from './zoom'
+import { clampZoomFocus } from './zoom'
+import type { ZoomSuggestions } from './zoom-suggestions'
+import { suggestZoomsFromTelemetry } from './zoom-suggestions'
+
+const newZoom = (zooms: readonly ZoomRegion[], span: Span, depth: ZoomDepth, focus: ZoomFocus): ZoomRegion => ({
+  id: `zoom-${nextRegionIdNumber('zoom', zooms.map(({ id }) => id))}`,
+  ...placedSpan(span),
+  depth,
+  focus: clampZoomFocus(focus),
+  mode: 'auto',
+})
+
+export function addZoom(document: EditorDocument, span: Span): Edit {
+  const zoom = newZoom(document.zoomRegions, span, 2, { cx: 0.5, cy: 0.5 })
+  return {
+    document: edit(document, { zoomRegions: [...document.zoomRegions, zoom], selectedZoomId: zoom.id, selectedAnnotationId: null }),
+    logged: { action: 'zoom-add', details: { startMs: zoom.startMs, endMs: zoom.endMs } },
+  }
+}
+
+/** Adds the zooms that the clicks of the recording suggest, beside those that are there. */
+export function addSuggestedZooms(
+  document: EditorDocument,
+  cursorTelemetry: readonly CursorTelemetrySample[],
+  durationMs: number,
+): Edit & ZoomSuggestions {
+  const result = suggestZoomsFromTelemetry({
+    cursorTelemetry,
+    clips: document.clipRegions,
+    totalMs: timelineEndMs(document.clipRegions, durationMs),
+    reservedSpans: document.zoomRegions,
+  })
+  const zoomRegions = result.suggestions.reduce<readonly ZoomRegion[]>(
+    (zooms, { focus, ...span }) => [...zooms, newZoom(zooms, span, 1, focus)],
+    document.zoomRegions,
+  )
+  return { ...result, document: edit(document, { zoomRegions }) }
+}
+
+const changeZooms = (document: EditorDocument, ids: readonly (string | null)[], change: (zoom: ZoomRegion) => Partial<ZoomRegion>): Edit => ({
+  document: edit(document, { zoomRegions: document.zoomRegions.map((zoom) => (ids.includes(zoom.id) ? patched(zoom, change(zoom)) : zoom)) }),
+})
+
+export const setZoomSpan = (document: EditorDocument, id: string, span: Span) => changeZooms(document, [id], () => placedSpan(span))
+
+export const setZoomFocus = (document: EditorDocument, id: string, focus: ZoomFocus) =>
+  changeZooms(document, [id], (zoom) => ({ focus: patched(zoom.focus, clampZoomFocus(focus)) }))
+
+/** The zooms that the settings act on: all selected ones, or the single one. */
+const selectedZoomIds = ({ zoomSelection, selectedZoomId }: EditorDocument) =>
+  zoomSelection.ids.length > 1 ? zoomSelection.ids : [selectedZoomId]
+
+const applyZoomDepth = (document: EditorDocument, ids: readonly (string | null)[], depth: ZoomDepth) =>
+  changeZooms(document, ids, (zoom) => (zoom.depth === depth ? {} : { depth, focus: clampZoomFocus(zoom.focus) }))
+
+export const setZoomDepth = (document: EditorDocument, depth: ZoomDepth) => applyZoomDepth(document, selectedZoomIds(document), depth)
+
+export const setDepthOfAllZooms = (document: EditorDocument, depth: ZoomDepth): Edit => ({
+  ...applyZoomDepth(document, document.zoomRegions.map(({ id }) => id), depth),
+  logged: { action: 'zoom-depth-all', details: { depth } },
+})
+
+export const setZoomMode = (document: EditorDocument, mode: NonNullable<ZoomRegion['mode']>) =>
+  changeZooms(document, selectedZoomIds(document), () => ({ mode }))
+
+export function deleteZooms(document: EditorDocument, ids: readonly string[]): Edit {
+  const zoomRegions = document.zoomRegions.filter(({ id }) => !ids.includes(id))
+  if (zoomRegions.length === document.zoomRegions.length) return { document }
+  return {
+    document: edit(document, { zoomRegions }),
+    logged: { action: 'zoom-delete', details: ids.length === 1 ? { id: ids[0] } : { ids } },
+  }
+}
