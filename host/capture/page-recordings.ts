@@ -6,6 +6,7 @@ import { open, readdir, rename, rm, statfs, writeFile, type FileHandle } from 'n
 import { basename, dirname, extname, join } from 'node:path'
 import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
+import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { errorText } from '../json-file'
 import { runFfmpeg } from './ffmpeg'
 import { finaliseRecording } from './finalise-recording'
@@ -27,8 +28,11 @@ interface PageRecording {
 
 const recordings = new Map<string, PageRecording>()
 
-/** Files that a page is still writing; they are no recordings yet. */
-export const isBeingRecorded = (path: string) => [...recordings.values()].some((recording) => recording.path === path)
+/** Files that are still written or closed. */
+const unfinished = new Set<string>()
+
+/** What a page is still recording is no recording yet. */
+export const isBeingRecorded = (path: string) => unfinished.has(path)
 
 function diskMessage(error: unknown): string {
   const { code } = error as NodeJS.ErrnoException
@@ -57,6 +61,7 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
     const recordingId = randomUUID()
     const abandon = () => void finishAbandoned(recordingId)
     const watches = [page.on('closed', abandon), page.on('crashed', abandon)]
+    unfinished.add(path)
     recordings.set(recordingId, {
       path,
       file,
@@ -84,9 +89,29 @@ export async function appendPageRecording(recordingId: string, bytes: Bytes): Pr
   }
 }
 
+/** Cuts off a fragment that was only half written. */
+async function endWithWholeFragment(path: string): Promise<void> {
+  const file = await open(path, 'r+')
+  try {
+    const { size } = await file.stat()
+    let whole = 0
+    for (let position = 0; position < size;) {
+      const header = readBoxHeader((await file.read(Buffer.alloc(16), 0, 16, position)).buffer)
+      if (!header || header.size < header.headerSize || position + header.size > size) break
+      position += header.size
+      // A fragment's description is worth nothing without the media after it.
+      if (header.type !== 'moof') whole = position
+    }
+    await file.truncate(whole)
+  } finally {
+    await file.close()
+  }
+}
+
 /** A fragmented MP4 gets one index over all its fragments; its pictures are copied as they are. */
 async function indexMp4(path: string): Promise<void> {
   const indexed = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp.mp4`)
+  await endWithWholeFragment(path)
   try {
     const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', '-i', path, '-map', '0', '-c', 'copy', indexed], 600_000)
     if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not index the recording')
@@ -102,12 +127,18 @@ async function closeRecording(recordingId: string, durationMs?: number): Promise
   if (!recording) return null
   recordings.delete(recordingId)
   recording.stopWatching()
+  const { path, file, webm } = recording
   await recording.writing.catch((error) => console.error('A recording ends before its last piece:', error))
-  await recording.webm?.finish(durationMs).catch((error) => console.warn('A recording has no seek index:', error))
-  await recording.file.close()
-  if (!recording.webm) await indexMp4(recording.path).catch((error) => console.warn('A recording has no seek index:', error))
-  await rm(unfinishedMarkPath(recording.path), { force: true })
-  return recording.path
+  try {
+    await webm?.finish(durationMs).finally(() => file.close())
+    if (!webm) await file.close().then(() => indexMp4(path))
+    await rm(unfinishedMarkPath(path), { force: true })
+  } catch (error) {
+    // The mark stays: the next start tries again.
+    console.warn('A recording has no seek index yet:', path, error)
+  }
+  unfinished.delete(path)
+  return path
 }
 
 export async function finishPageRecording(recordingId: string, options?: { durationMs?: number }): Promise<StoredRecordingResult> {
@@ -130,6 +161,7 @@ export async function discardPageRecording(recordingId: string): Promise<Success
   await recording.writing.catch(() => {})
   await recording.file.close().catch(() => {})
   await deleteTake(recording.path).catch(() => {})
+  unfinished.delete(recording.path)
   return { success: true }
 }
 

@@ -81,12 +81,17 @@ export function idBytes(elementId: number): Buffer {
   return bytes
 }
 
-/** A size in eight bytes, so that another can be written over it later. */
-export function longSize(size: number | null): Buffer {
+/** A size of eight bytes or as many as given, so that it can be written over another. Null when it takes more. */
+export function sizeBytes(size: number, length: number): Buffer | null {
+  if (size >= 2 ** (7 * length) - 1) return null
   const bytes = Buffer.alloc(8)
-  bytes.writeBigUInt64BE(size === null ? (1n << 57n) - 1n : (1n << 56n) | BigInt(size))
-  return bytes
+  bytes.writeBigUInt64BE((1n << BigInt(7 * length)) | BigInt(size))
+  return bytes.subarray(8 - length)
 }
+
+export const longSize = (size: number) => sizeBytes(size, 8)!
+/** Of an element that lasts until the next one of its level. */
+export const openSize = Buffer.of(1, 255, 255, 255, 255, 255, 255, 255)
 
 export function element(elementId: number, ...content: Buffer[]): Buffer {
   const size = content.reduce((sum, part) => sum + part.length, 0)

@@ -4,7 +4,7 @@
 
 import type { FileHandle } from 'node:fs/promises'
 import {
-  element, floatElement, id, idBytes, longSize, numberElement, readElements, readHead, readNumber, room,
+  element, floatElement, id, idBytes, longSize, numberElement, openSize, readElements, readHead, readNumber, room, sizeBytes,
 } from './webm-elements'
 
 const VIDEO_TRACK = 1
@@ -14,8 +14,6 @@ const SEEK_HEAD_ROOM = 96
 const DURATION_ROOM = 11
 /** How long the last picture is shown where nobody knows better. */
 const LAST_PICTURE_MS = 33
-/** Of a size that the recorder left open, and of the one written over it. */
-const SIZE_LENGTH = 8
 const READ_SIZE = 1024 * 1024
 
 /** Where things stand in the file's head. */
@@ -54,7 +52,7 @@ function headWithRoom(bytes: Buffer, { segmentAt, segmentStart, end }: { segment
   return Buffer.concat([
     bytes.subarray(0, segmentAt),
     idBytes(id.segment),
-    longSize(null),
+    openSize,
     room(SEEK_HEAD_ROOM),
     ...parts.map((part) => {
       if (part.id !== id.info) return part.bytes
@@ -84,7 +82,7 @@ function readFileHead(bytes: Buffer): Head | null {
   })
   return {
     length: split.end,
-    segmentSizeAt: split.segmentStart - SIZE_LENGTH,
+    segmentSizeAt: split.segmentStart - openSize.length,
     seekHeadAt: parts[0].offset,
     infoAt: info.offset,
     durationAt: info.offset + info.bytes.length - info.content.length + duration.offset,
@@ -102,8 +100,8 @@ class ClusterReader {
   readonly cues: { time: number; clusterAt: number }[] = []
   lastTime = 0
   /** The cluster that is being read, and the sizes of those before it that the file does not state yet. */
-  private cluster: { at: number; headSize: number } | null = null
-  private readonly sizes: { at: number; size: number }[] = []
+  private cluster: { sizeAt: number; start: number } | null = null
+  private readonly sizes: { at: number; bytes: Buffer }[] = []
   private clusterTime = 0
   /** The bytes from `position` on, as far as they have come. */
   private waiting: Buffer = Buffer.alloc(0)
@@ -147,7 +145,7 @@ class ClusterReader {
         return false
       case id.cluster:
         this.endCluster(at)
-        this.cluster = { at, headSize: head.headSize }
+        this.cluster = { sizeAt: at + idBytes(id.cluster).length, start: at + head.headSize }
         this.advance(head.headSize)
         return true
       case id.clusterTime:
@@ -181,16 +179,16 @@ class ClusterReader {
 
   /** Nothing may follow but another cluster or the index. */
   endCluster(end: number): void {
-    if (this.cluster?.headSize === idBytes(id.cluster).length + SIZE_LENGTH) {
-      const start = this.cluster.at + this.cluster.headSize
-      this.sizes.push({ at: start - SIZE_LENGTH, size: end - start })
-    }
+    if (!this.cluster) return
+    const { sizeAt, start } = this.cluster
+    const bytes = sizeBytes(end - start, start - sizeAt)
+    if (bytes) this.sizes.push({ at: sizeAt, bytes })
     this.cluster = null
   }
 
   /** Gives the clusters that have ended their sizes, which only a stream may leave out. */
   async writeSizes(file: FileHandle): Promise<void> {
-    for (const { at, size } of this.sizes.splice(0)) await writeAll(file, longSize(size), at)
+    for (const { at, bytes } of this.sizes.splice(0)) await writeAll(file, bytes, at)
   }
 
   private advance(length: number): void {
@@ -200,8 +198,8 @@ class ClusterReader {
 
   private note({ track, time, isKey }: Block): void {
     this.lastTime = Math.max(this.lastTime, time)
-    const clusterAt = this.cluster?.at
-    if (!isKey || track !== this.seekTrack || clusterAt === undefined || this.cues.at(-1)?.clusterAt === clusterAt) return
+    const clusterAt = this.cluster && this.cluster.sizeAt - idBytes(id.cluster).length
+    if (!isKey || track !== this.seekTrack || clusterAt === null || this.cues.at(-1)?.clusterAt === clusterAt) return
     this.cues.push({ time, clusterAt })
   }
 }
@@ -228,7 +226,7 @@ async function complete(file: FileHandle, head: Head, clusters: ClusterReader, d
   const duration = Math.max(durationMs * head.ticksPerMs, clusters.lastTime + LAST_PICTURE_MS * head.ticksPerMs)
   await writeAll(file, floatElement(id.duration, duration), head.durationAt)
 
-  const segmentStart = head.segmentSizeAt + SIZE_LENGTH
+  const segmentStart = head.segmentSizeAt + openSize.length
   const cues = element(id.cues, ...clusters.cues.map(({ time, clusterAt }) => element(
     id.cuePoint,
     numberElement(id.cueTime, time),

@@ -1,0 +1,113 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let application: TestApplication
+const userDataDir = makeUserDataDir()
+const recording = (name: string) => join(userDataDir, 'recordings', name)
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  application = await TestApplication.start({ screen, userDataDir })
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+})
+
+/** Records a counting canvas with a tone through the host, piece by piece; `seconds` 0 goes on until the page ends. */
+const record = (page: Page, fileName: string, mimeType: string, seconds: number) => page.evaluate(async (take) => {
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, { width: 640, height: 360 })
+  const context = canvas.getContext('2d', { alpha: false })!
+  let count = 0
+  const drawing = setInterval(() => {
+    context.fillStyle = `hsl(${count * 7} 90% 50%)`
+    context.fillRect(0, 0, 640, 360)
+    context.fillStyle = 'white'
+    context.fillText(String(count++), 20, 40)
+  }, 33)
+  const audio = new AudioContext()
+  const tone = audio.createOscillator()
+  const output = audio.createMediaStreamDestination()
+  tone.connect(output)
+  tone.start()
+  const recorder = new MediaRecorder(new MediaStream([...canvas.captureStream(30).getTracks(), ...output.stream.getTracks()]), { mimeType: take.mimeType })
+
+  const host = window.appApi!
+  const { recordingId } = await host.openPageRecording(take.fileName)
+  const written: Promise<{ success: boolean }>[] = []
+  let lastPiece = Promise.resolve()
+  recorder.ondataavailable = ({ data }) => {
+    lastPiece = lastPiece.then(async () => void written.push(host.appendPageRecording(recordingId!, await data.arrayBuffer())))
+  }
+  recorder.start(250)
+  if (take.seconds === 0) return null
+  await new Promise((done) => setTimeout(done, take.seconds * 1000))
+  const stopped = new Promise((done) => (recorder.onstop = done))
+  recorder.stop()
+  await stopped
+  await lastPiece
+  clearInterval(drawing)
+  await Promise.all(written)
+  return host.finishPageRecording(recordingId!, { durationMs: take.seconds * 1000 })
+}, { fileName, mimeType, seconds })
+
+/** Opens the file as the editor does, and seeks. */
+const play = (page: Page, path: string, second: number) => page.evaluate(async (at) => {
+  const { url } = await window.appApi!.getLocalMediaUrl(at.path)
+  const video = Object.assign(document.createElement('video'), { src: url, crossOrigin: 'anonymous', muted: true })
+  const event = (name: string) => new Promise((done, fail) => {
+    video.addEventListener(name, done, { once: true })
+    video.addEventListener('error', () => fail(new Error(video.error?.message)), { once: true })
+  })
+  await event('loadeddata')
+  const sought = event('seeked')
+  video.currentTime = at.second
+  await sought
+  return { duration: video.duration, time: video.currentTime, width: video.videoWidth }
+}, { path, second })
+
+test.each([
+  ['recording-1.webm', 'video/webm;codecs=h264'],
+  ['recording-2.webm', 'video/webm;codecs=vp9,opus'],
+  ['recording-3.webm', 'video/webm;codecs=vp8,opus'],
+  ['recording-4-webcam.mp4', 'video/mp4;codecs=avc1.42E01E,opus'],
+])('a page writes %s (%s) to disk while it records, and any page can seek in it', async (name, mimeType) => {
+  const page = await application.page('home')
+  expect(await record(page, name, mimeType, 4)).toMatchObject({ success: true, path: recording(name) })
+  const played = await play(page, recording(name), 3)
+  expect(played).toMatchObject({ time: 3, width: 640 })
+  expect(Math.abs(played.duration - 4)).toBeLessThan(0.25)
+  expect(execFileSync('ffmpeg', ['-v', 'warning', '-i', recording(name), '-f', 'null', '-'], { encoding: 'utf8' })).toBe('')
+})
+
+test('a page or a host that is killed leaves a take that opens', async () => {
+  const growing = async (name: string) => waitFor(`${name} to grow`, async () => (statSync(recording(name), { throwIfNoEntry: false })?.size ?? 0) > 50_000)
+  await record(await application.page('home'), 'recording-10.webm', 'video/webm;codecs=h264', 0)
+  await growing('recording-10.webm')
+  await pause(2000)
+  application.process.kill('SIGKILL')
+  await waitFor('the host to end', async () => !application.isRunning)
+  await application.stop()
+
+  application = await TestApplication.start({ screen, userDataDir })
+  const page = await application.page('home')
+  await waitFor('the take to be closed', async () => !readdirSync(join(userDataDir, 'recordings')).some((name) => name.endsWith('.unfinished')))
+  const { entries } = await page.evaluate(() => window.appApi!.listRecordings())
+  expect(entries.map((entry) => entry.name)).toContain('recording-10.webm')
+  expect((await play(page, recording('recording-10.webm'), 1)).duration).toBeGreaterThan(2)
+
+  await record(page, 'recording-11.webm', 'video/webm;codecs=vp9,opus', 0)
+  await growing('recording-11.webm')
+  await pause(2000)
+  void page.goto('chrome://crash').catch(() => {})
+  await waitFor('the host to close the take', async () => application.output.includes('A page went away while it recorded'))
+  const duration = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', recording('recording-11.webm')], { encoding: 'utf8' })
+  expect(Number(duration)).toBeGreaterThan(2)
+})

@@ -1,0 +1,126 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { writeShortVideo } from '../../testing/short-video'
+import type { Desktop, DesktopWindow } from '../../desktop/desktop'
+import { useDesktop } from '../running-desktop'
+import {
+  appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings,
+} from './page-recordings'
+import { listRecordings } from './recording-library'
+import { setRecordingsDir } from './recordings-folder'
+
+vi.mock('./cursor-telemetry', () => ({ persistPendingCursorTelemetry: async () => {} }))
+
+const folder = join(userDataDir, 'recordings')
+const at = (name: string) => join(folder, name)
+/** Streams as a recorder writes them: without durations, the MP4 in fragments. */
+const streams: Record<string, Buffer> = {}
+
+/** A page whose window the test can take away. */
+function openPage(): { page: DesktopWindow; goAway: () => void } {
+  const listeners = new Set<() => void>()
+  const on = (_event: string, listener: () => void) => {
+    listeners.add(listener)
+    return () => listeners.delete(listener)
+  }
+  return { page: { on } as unknown as DesktopWindow, goAway: () => listeners.forEach((listener) => listener()) }
+}
+
+function* piecesOf(bytes: Buffer, size: number): Generator<Buffer> {
+  for (let start = 0; start < bytes.length; start += size) yield bytes.subarray(start, start + size)
+}
+
+function probe(path: string) {
+  const { format, streams: [video] } = JSON.parse(execFileSync('ffprobe', [
+    '-v', 'error', '-select_streams', 'v', '-count_frames', '-show_entries', 'format=duration:stream=nb_read_frames', '-of', 'json', path,
+  ], { encoding: 'utf8' }))
+  // A file without an index answers a seek with its start or its end.
+  const sought = execFileSync('ffprobe', [
+    '-v', 'error', '-select_streams', 'v', '-read_intervals', '6%+#1', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0', path,
+  ], { encoding: 'utf8' })
+  return { duration: Number(format.duration), frames: Number(video.nb_read_frames), keyFrameBefore6: parseFloat(sought) }
+}
+
+beforeAll(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  useDesktop({ windows: () => [] } as unknown as Desktop)
+  await mkdir(folder, { recursive: true })
+  const keyFrames = ['-g', '20', '-t', '8']
+  await writeShortVideo(join(userDataDir, 'live.webm'), 8, [...keyFrames, '-c:v', 'libvpx', '-live', '1', '-cluster_time_limit', '1000'])
+  await writeShortVideo(join(userDataDir, 'live.mp4'), 8, [...keyFrames, '-movflags', 'frag_keyframe+empty_moov+default_base_moof'])
+  for (const kind of ['webm', 'mp4']) streams[kind] = await readFile(join(userDataDir, `live.${kind}`))
+})
+afterAll(() => void vi.restoreAllMocks())
+
+test.each(['webm', 'mp4'])('a %s written piece by piece ends with duration and seek index under its own name', async (kind) => {
+  const opened = await openPageRecording(openPage().page, `recording-1.${kind}`)
+  expect(opened).toMatchObject({ success: true, path: at(`recording-1.${kind}`) })
+  const answers = [...piecesOf(streams[kind], 777)].map((piece) => appendPageRecording(opened.recordingId!, piece))
+  expect((await Promise.all(answers)).every((answer) => answer.success)).toBe(true)
+  expect((await listRecordings()).entries).toEqual([])
+
+  // The picture stood still for the last two seconds.
+  expect(await finishPageRecording(opened.recordingId!, { durationMs: 10_000 })).toMatchObject({ success: true, path: opened.path })
+  expect(probe(opened.path!)).toMatchObject({ duration: kind === 'webm' ? 10 : 8, frames: 80, keyFrameBefore6: 6 })
+  expect((await readdir(folder)).filter((name) => name !== 'Projects')).toEqual([`recording-1.${kind}`])
+  expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: false, error: 'Unknown recording' })
+  await rm(opened.path!)
+})
+
+test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that plays up to its last piece', async (kind) => {
+  const { page, goAway } = openPage()
+  const opened = await openPageRecording(page, `recording-2.${kind}`)
+  const most = streams[kind].subarray(0, Math.floor(streams[kind].length * 0.8))
+  for (const piece of piecesOf(most, 5000)) await appendPageRecording(opened.recordingId!, piece)
+  goAway()
+  await vi.waitFor(async () => expect((await listRecordings()).entries).toHaveLength(1), { timeout: 10_000 })
+  expect(probe(opened.path!).duration).toBeGreaterThan(5)
+
+  // What a killed host leaves: the file as far as it came, and the mark beside it.
+  const other = await openPageRecording(openPage().page, `recording-3.${kind}`)
+  for (const piece of piecesOf(most, 5000)) await appendPageRecording(other.recordingId!, piece)
+  const broken = await readFile(other.path!)
+  await discardPageRecording(other.recordingId!)
+  expect(await readdir(folder)).not.toContain(`recording-3.${kind}`)
+  await writeFile(at(`recording-3.${kind}`), broken)
+  await writeFile(at(`recording-3.${kind}.unfinished`), '')
+  await writeFile(at('notes.unfinished'), 'mine')
+  await repairUnfinishedRecordings()
+  const repaired = probe(at(`recording-3.${kind}`))
+  expect(repaired.duration).toBeGreaterThan(5)
+  expect(repaired.keyFrameBefore6).toBeGreaterThanOrEqual(4)
+  expect(await readdir(folder)).not.toContain(`recording-3.${kind}.unfinished`)
+  expect(await readFile(at('notes.unfinished'), 'utf8')).toBe('mine')
+  for (const name of ['recording-2', 'recording-3']) await rm(at(`${name}.${kind}`))
+})
+
+const smallDisk = join(userDataDir, 'small disk')
+const mountsDisks = process.getuid?.() === 0 && spawnSync('mkdir', ['-p', smallDisk]).status === 0 &&
+  spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=70m', 'tmpfs', smallDisk]).status === 0
+
+test('tells a bad folder and a full disk at once, and keeps what was recorded until then', async () => {
+  expect(await openPageRecording(openPage().page, '../notes.webm')).toMatchObject({ success: false, error: 'Invalid file name: notes.webm' })
+  await writeFile(at('recording-4.webm'), 'an earlier take')
+  expect(await openPageRecording(openPage().page, 'recording-4.webm')).toMatchObject({ success: false })
+  expect(await readFile(at('recording-4.webm'), 'utf8')).toBe('an earlier take')
+  if (!mountsDisks) return
+
+  try {
+    await setRecordingsDir(smallDisk)
+    const opened = await openPageRecording(openPage().page, 'recording-5.webm')
+    await appendPageRecording(opened.recordingId!, streams.webm.subarray(0, -1000))
+    await appendFile(join(smallDisk, 'rubbish'), Buffer.alloc(69 * 1024 ** 2)).catch(() => {})
+    const full = /^The disk is full/
+    expect(await openPageRecording(openPage().page, 'recording-6.webm')).toMatchObject({ success: false, message: expect.stringMatching(full) })
+    const answers = await Promise.all([1, 2].map(() => appendPageRecording(opened.recordingId!, Buffer.alloc(4 * 1024 ** 2))))
+    for (const answer of answers) expect(answer).toMatchObject({ success: false, message: expect.stringMatching(full) })
+    expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: true })
+    expect(probe(opened.path!).duration).toBeGreaterThan(7)
+  } finally {
+    await setRecordingsDir(folder)
+    spawnSync('umount', [smallDisk])
+  }
+})
