@@ -30,6 +30,7 @@ const testPrograms = [
   { program: ['dbus-run-session'], package: 'dbus-daemon' },
   { program: ['trayer'], package: 'trayer' },
   { program: ['dunst'], package: 'dunst' },
+  { program: ['gnome-keyring-daemon'], package: 'gnome-keyring' },
 ].map((row) => ({ ...row, needed: true, use: 'used by the tests' }))
 
 export function missingPackages({ forTests }) {

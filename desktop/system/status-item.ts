@@ -162,10 +162,12 @@ export class StatusItem {
 
   remove(): void {
     this.removed = true
-    if (!this.connection) return
-    this.connection.unexport(ITEM_PATH, this.item)
-    this.connection.unexport(MENU_PATH, this.menu)
-    this.connection.releaseName(this.name).catch(() => {})
+    const connection = this.connection
+    this.connection = null
+    if (!connection) return
+    connection.unexport(ITEM_PATH, this.item)
+    connection.unexport(MENU_PATH, this.menu)
+    connection.releaseName(this.name).catch(() => {})
   }
 
   private async register(): Promise<void> {

@@ -135,7 +135,9 @@ export class TrayWindow {
   }
 
   private setTitle(): void {
-    this.client!.ChangeProperty(0, this.window, this.atoms._NET_WM_NAME, this.atoms.UTF8_STRING, 8, Buffer.from(this.content?.tooltip || this.name))
+    const X = this.client!
+    const title = Buffer.from(this.content?.tooltip || this.name)
+    for (const property of [this.atoms._NET_WM_NAME, X.atoms.WM_NAME]) X.ChangeProperty(0, this.window, property, this.atoms.UTF8_STRING, 8, title)
   }
 
   private receive(event: XEvent): void {

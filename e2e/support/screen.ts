@@ -88,7 +88,7 @@ export class TestScreen {
 
   /** The colour of one point, such as "#0b0b0d". */
   async colourAt(x: number, y: number): Promise<string> {
-    const text = await this.tell('import', '-window', 'root', '-silent', '-crop', `1x1+${x}+${y}`, '-depth', '8', 'txt:-')
+    const text = await this.tell('convert', `x:root[1x1+${Math.round(x)}+${Math.round(y)}]`, '-depth', '8', 'txt:-')
     return /#[0-9A-F]{6}/i.exec(text)![0].toLowerCase()
   }
 

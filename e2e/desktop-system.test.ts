@@ -1,0 +1,234 @@
+// What the desktop layer takes from the user's desktop: dialogs, tray, notices, keyring, links. With real keys and
+// clicks, and with the programs that real desktops run for them.
+
+import { spawn, type ChildProcess } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Variant, interface as service, sessionBus, type MessageBus } from 'dbus-next'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { createSystem, type SystemServices } from '../desktop/system/index'
+import { TestScreen, waitFor } from './support/screen'
+
+const icons = join(import.meta.dirname, '..', 'public', 'app-icons')
+const icon = join(icons, 'tavrix-32.png')
+let screen: TestScreen
+let folder: string
+const programs: ChildProcess[] = []
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  folder = mkdtempSync(join(tmpdir(), 'tavrix-system-'))
+})
+afterAll(async () => {
+  for (const program of programs) program.kill()
+  await screen.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+function run(program: string, ...args: string[]): ChildProcess {
+  const child = spawn(program, args, { env: { ...screen.environment }, stdio: ['ignore', 'pipe', 'ignore'] })
+  programs.push(child)
+  return child
+}
+
+const start = (options: Partial<Parameters<typeof createSystem>[0]> = {}) =>
+  createSystem({ name: 'Tavrix', userDataDir: folder, display: screen.display, ...options })
+
+/** Waits for a dialog that takes keys. */
+async function dialogOpens(title: string): Promise<void> {
+  const window = await waitFor(`the dialog "${title}"`, async () => (await screen.findWindows(`^${title}$`)).find(({ visible }) => visible))
+  await waitFor('its focus', async () => {
+    await screen.tell('xdotool', 'windowactivate', '--sync', String(window.id))
+    return Number(await screen.tell('xdotool', 'getwindowfocus')) > 1
+  })
+}
+
+describe('without a session bus', () => {
+  let services: SystemServices
+  beforeAll(() => {
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '')
+    vi.stubEnv('XDG_RUNTIME_DIR', folder)
+    services = start()
+  })
+  afterAll(async () => {
+    await services.stop()
+    vi.unstubAllEnvs()
+  })
+
+  test('files and folders are picked and named by keys, and a dismissal picks nothing', async () => {
+    const takes = join(folder, 'my takes')
+    mkdirSync(takes)
+    for (const name of ['one.MP4', 'two $HOME.mp4', 'notes.txt']) writeFileSync(join(takes, name), '')
+    const filters = [{ name: 'Videos | clips', extensions: ['mp4'] }]
+
+    const several = services.dialogs.open({ title: 'Pick takes', pick: 'files', folder: takes, filters })
+    await dialogOpens('Pick takes')
+    await screen.press('ctrl+a', 'Return')
+    expect((await several)?.sort()).toEqual([join(takes, 'one.MP4'), join(takes, 'two $HOME.mp4')])
+
+    const place = services.dialogs.open({ title: 'Pick a folder', pick: 'folder', folder: takes })
+    await dialogOpens('Pick a folder')
+    await screen.press('Return')
+    expect(await place).toEqual([takes])
+
+    const target = services.dialogs.save({ title: 'Save as', path: join(takes, 'Schöne "Aufnahme".mp4'), filters })
+    await dialogOpens('Save as')
+    await screen.press('Return')
+    expect(await target).toBe(join(takes, 'Schöne "Aufnahme".mp4'))
+
+    const nothing = services.dialogs.open({ title: 'Pick one', pick: 'file' })
+    await dialogOpens('Pick one')
+    await screen.press('Escape')
+    expect(await nothing).toBeNull()
+  })
+
+  test('dialogs that are open at the end go with the application', async () => {
+    const leaving = start()
+    const open = leaving.dialogs.open({ title: 'Left open', pick: 'file' })
+    await dialogOpens('Left open')
+    await leaving.stop()
+    expect(await open).toBeNull()
+    await waitFor('the end of the dialog', async () => (await screen.findWindows('Left open')).length === 0)
+  })
+
+  test('text is copied as it is, and only web addresses and existing full paths are opened', async () => {
+    const text = 'Zeile 1\n$HOME `id` "ü"\n'
+    await services.system.writeClipboardText(text)
+    expect(await screen.tell('xclip', '-selection', 'clipboard', '-o')).toBe(text)
+    await expect(services.system.openUrl('file:///etc/passwd')).rejects.toThrow('Blocked non-HTTP URL: file:')
+    await expect(services.system.openPath('--help')).rejects.toThrow('Not a full path')
+    await expect(services.system.openPath(join(folder, 'gone'))).rejects.toThrow('ENOENT')
+    expect(await services.system.notify({ title: 'Nobody', body: 'sees this' })).toBe(false)
+  })
+
+  test('the tray icon docks into a panel that starts later, takes clicks, and leaves with the application', async () => {
+    const menus: unknown[] = []
+    const trayServices = start({
+      documents: {
+        async openDocument(options) {
+          menus.push(options.popupAt)
+          return { answer: Promise.resolve('1'), close() {}, systemId: null }
+        },
+      },
+    })
+    const tray = await trayServices.system.createTray(icon)
+    const events: string[] = []
+    tray.onClick(() => events.push('click'))
+    tray.setMenu([{ label: 'Open', run: () => events.push('open') }, { label: 'Quit', run: () => events.push('quit') }])
+    run('trayer', '--edge', 'top', '--align', 'left', '--widthtype', 'request', '--height', '32')
+
+    tray.setTooltip('Recording: Screen 1')
+    const window = await waitFor('the icon in the panel', async () =>
+      (await screen.findWindows('^Recording: Screen 1$')).find(({ visible, width }) => visible && width >= 24))
+    const middle = { x: window.x + Math.floor(window.width / 2), y: window.y + Math.floor(window.height / 2) }
+    // The letter's bar is white, the ground blue and the button red.
+    await waitFor('the picture', async () => /^#[ef]/.test(await screen.colourAt(middle.x, middle.y - 5)))
+    await screen.click(middle.x, middle.y)
+    await screen.tell('xdotool', 'click', '3')
+    await waitFor('both clicks', () => events.length === 2)
+    expect(events).toEqual(['click', 'quit'])
+    expect(menus).toHaveLength(1)
+    await trayServices.stop()
+    await waitFor('an empty tray', async () => (await screen.findWindows('^Recording: Screen 1$')).length === 0)
+  })
+})
+
+test('a link of the scheme reaches the command as one argument', async () => {
+  vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'))
+  vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'))
+  mkdirSync(join(folder, 'config'))
+  const output = join(folder, 'arguments')
+  const program = join(folder, 'take-link')
+  writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" > '${output}'\n`, { mode: 0o755 })
+  try {
+    await start().system.registerLinkScheme('tavrix', [program, '--link'])
+    await screen.tell('env', `XDG_DATA_HOME=${join(folder, 'data')}`, `XDG_CONFIG_HOME=${join(folder, 'config')}`, 'xdg-open', 'tavrix://open?a=1&b=$(id)')
+    expect(await waitFor('the command', () => readFileSync(output, 'utf8'))).toBe('--link\ntavrix://open?a=1&b=$(id)\n')
+  } finally {
+    vi.unstubAllEnvs()
+  }
+})
+
+describe('with a session bus', () => {
+  let services: SystemServices
+  let panel: MessageBus
+
+  beforeAll(async () => {
+    const daemon = run('dbus-daemon', '--session', '--nofork', '--print-address')
+    const address = await new Promise<string>((resolve) => daemon.stdout!.once('data', (text: Buffer) => resolve(text.toString().trim())))
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address)
+    vi.stubEnv('XDG_RUNTIME_DIR', folder)
+    services = start()
+    panel = sessionBus({ busAddress: address })
+  })
+  afterAll(async () => {
+    await services.stop()
+    panel.disconnect()
+    vi.unstubAllEnvs()
+  })
+
+  test('a click on a notice comes back', async () => {
+    run('dunst')
+    let clicked = false
+    await waitFor('the notice', () => services.system.notify({
+      title: 'Saved', body: 'a <b> & c.mp4', icon: join(icons, 'tavrix-128.png'), onClick: () => { clicked = true },
+    }))
+    await waitFor('its click', async () => {
+      const notice = (await screen.findWindows('Dunst')).find(({ visible }) => visible)
+      if (notice) await screen.tell('xdotool', 'mousemove', String(notice.x + 20), String(notice.y + 20), 'click', '2')
+      return clicked
+    }, { everyMs: 300 })
+  })
+
+  test('a panel on the bus gets the icon, its menu and each change, and its clicks arrive', async () => {
+    const registered: string[] = []
+    class Watcher extends service.Interface {
+      RegisterStatusNotifierItem(name: string) { registered.push(name) }
+    }
+    Watcher.configureMembers({ methods: { RegisterStatusNotifierItem: { inSignature: 's' } } })
+    const tray = await services.system.createTray(icon)
+    const events: string[] = []
+    tray.onClick(() => events.push('click'))
+    tray.setMenu([{ label: 'Show_it', run: () => events.push('show') }, 'separator', { label: 'Off', enabled: false, run: () => events.push('off') }])
+
+    // The panel comes after the icon.
+    panel.export('/StatusNotifierWatcher', new Watcher('org.kde.StatusNotifierWatcher'))
+    await panel.requestName('org.kde.StatusNotifierWatcher', 0)
+    const name = await waitFor('the icon', () => registered[0])
+
+    const item = await panel.getProxyObject(name, '/StatusNotifierItem')
+    const properties = item.getInterface('org.freedesktop.DBus.Properties')
+    const read = async (property: string) => (await properties.Get('org.kde.StatusNotifierItem', property) as Variant).value
+    tray.setTooltip('Recording')
+    expect(await read('Title')).toBe('Recording')
+    expect((await read('IconPixmap')).map(([width, height, pixels]: [number, number, Buffer]) => [width, height, pixels.length])).toEqual([[24, 24, 2304], [48, 48, 9216]])
+    await item.getInterface('org.kde.StatusNotifierItem').Activate(0, 0)
+
+    const menu = (await panel.getProxyObject(name, await read('Menu'))).getInterface('com.canonical.dbusmenu')
+    const [, [, , entries]] = await menu.GetLayout(0, -1, [])
+    expect(entries.map((entry: Variant) => Object.fromEntries(Object.entries(entry.value[1] as Record<string, Variant>).map(([key, { value }]) => [key, value])))).toEqual([
+      { label: 'Show__it', enabled: true }, { type: 'separator' }, { label: 'Off', enabled: false },
+    ])
+    for (const entry of entries) await menu.Event(entry.value[0], 'clicked', new Variant('i', 0), 0)
+    expect(events).toEqual(['click', 'show'])
+    tray.remove()
+  })
+
+  test('with an open keyring the key lies there, and texts stay readable', async () => {
+    const keyring = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
+      env: { ...screen.environment, XDG_DATA_HOME: join(folder, 'keyring'), DBUS_SESSION_BUS_ADDRESS: process.env.DBUS_SESSION_BUS_ADDRESS },
+      stdio: ['pipe', 'ignore', 'ignore'],
+    })
+    programs.push(keyring)
+    keyring.stdin!.end('password')
+    // Asking for it earlier would make the bus start a second one, which is locked.
+    const names = (await panel.getProxyObject('org.freedesktop.DBus', '/org/freedesktop/DBus')).getInterface('org.freedesktop.DBus')
+    await waitFor('the keyring', () => names.NameHasOwner('org.freedesktop.secrets'))
+    const data = await services.system.encrypt('token')
+    expect(data[0]).toBe(1)
+    const restarted = start({ userDataDir: join(folder, 'elsewhere') })
+    expect(await restarted.system.decrypt(data)).toBe('token')
+    await restarted.stop()
+  })
+})
