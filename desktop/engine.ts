@@ -44,6 +44,7 @@ export class Engine {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     })
     let complaints = ''
+    if (process.env.DEBUG_ENGINE) child.stderr!.pipe(process.stderr)
     child.stderr!.setEncoding('utf8').on('data', (text: string) => { complaints = (complaints + text).slice(-2000) })
     const pipe = new EnginePipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
     const failed = new Promise<never>((_, reject) => {

@@ -99,14 +99,23 @@ class X11Desktop implements Desktop {
     })
     const admission = this.pages.admit(window, window)
     const settings: PageSettings = { secret: admission.secret, origin: this.pages.origin }
-    const arrival = this.pages.expectArrival((response) => response.writeHead(302, { location: options.url, 'cache-control': 'no-store' }).end())
+    let prepared = () => {}
+    const pagePrepared = new Promise<void>((resolve) => { prepared = resolve })
+    const arrival = this.pages.expectArrival((response) => {
+      // The engine asks before its page is ready to take our script, and would otherwise sometimes load without it.
+      void pagePrepared.then(() => response.writeHead(302, { location: options.url, 'cache-control': 'no-store' }).end())
+    })
+    window.on('closed', () => {
+      admission.release()
+      arrival.release()
+    })
     const search = this.finder.expect(arrival.token)
     this.open.push(window)
     let impatient: NodeJS.Timeout | undefined
     try {
       await search.ready
       const page = new Promise<void>((resolve, reject) => this.arrivals.set(arrival.url, (session, target) =>
-        window.adoptPage(session, target, `{const pageSettings=${JSON.stringify(settings)};${this.script}\n}`).then(resolve, reject)))
+        window.adoptPage(session, target, `{const pageSettings=${JSON.stringify(settings)};${this.script}\n}`).then(prepared).then(resolve, reject)))
       const tooLate = new Promise<never>((_, reject) => {
         impatient = setTimeout(() => reject(new Error('The page engine opened no window')), patienceMs)
       })
@@ -120,7 +129,6 @@ class X11Desktop implements Desktop {
     } finally {
       clearTimeout(impatient)
       search.stop()
-      arrival.release()
       this.arrivals.delete(arrival.url)
     }
     setImmediate(() => window.handOver())

@@ -87,7 +87,10 @@ export class HostChannels implements PageChannels {
     }
   }
 
-  /** An address that works once. The page engine names a new window after it, which is how the window is found. */
+  /**
+   * An address for one window. The engine names the window after it, which is how it is found, and may ask for it again
+   * when it loads the page once more.
+   */
   expectArrival(serve: (response: ServerResponse) => void): { url: string; token: string; release: Release } {
     const token = randomBytes(16).toString('hex')
     this.arrivals.set(token, serve)
@@ -136,7 +139,6 @@ export class HostChannels implements PageChannels {
     }
     if (!path.startsWith(arrivalPath)) return false
     const arrival = this.arrivals.get(path.slice(arrivalPath.length))
-    this.arrivals.delete(path.slice(arrivalPath.length))
     if (arrival) arrival(response)
     else response.writeHead(404).end()
     return true
