@@ -45,7 +45,7 @@ async function thumbnail(display: CaptureDisplay, render: Extension, source: Sou
   // Halving a few times keeps text readable; scaling in one step would skip most pixels.
   for (let done = false; !done;) {
     const halved = { width: Math.ceil(area.width / 2), height: Math.ceil(area.height / 2) }
-    done = halved.width < size.width || halved.height < size.height
+    done = halved.width <= size.width || halved.height <= size.height
     const next = done ? size : halved
     const [pixmap, from, to] = [client.AllocID(), client.AllocID(), client.AllocID()]
     client.CreatePixmap(pixmap, display.root, 24, next.width, next.height)
