@@ -1,0 +1,165 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { execFileSync } from 'node:child_process'
+import { chmod, copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { writeShortVideo } from '../../testing/short-video'
+import type { MicrophoneSidecarMeta } from '../../bridge/records'
+import type { Desktop } from '../../desktop/desktop'
+import { useDesktop } from '../running-desktop'
+import { isServableMediaPath } from './approved-media'
+import { getVideoAudioFallbackPaths } from './companion-audio'
+import { getFfmpegPath } from './ffmpeg'
+import { buildMicrophoneTiming } from './microphone-timing'
+import { microphoneFilters, storeMicrophoneSidecar } from './microphone-track'
+import { lastNativeCaptureDiagnostics } from './native-diagnostics'
+import { appendRecordingDiagnostics } from './recording-diagnostics'
+import { muxNativeWindowsRecording, setPendingWindowsRecording } from './windows-mux'
+
+vi.mock('./cursor-telemetry', () => ({ persistPendingCursorTelemetry: async () => {} }))
+
+const folder = join(userDataDir, 'recordings')
+const at = (name: string) => join(folder, name)
+const video = at('recording-1.mp4')
+const withSound = join(userDataDir, 'with-sound.mp4')
+const silent = join(userDataDir, 'silent.mp4')
+const ffmpeg = getFfmpegPath()
+let narration: Buffer
+const readJson = async (path: string) => JSON.parse(await readFile(path, 'utf8'))
+
+beforeAll(async () => {
+  await writeShortVideo(silent, 1)
+  await writeShortVideo(withSound, 1, ['-f', 'lavfi', '-i', 'sine=duration=1', '-map', '0', '-map', '1'])
+  narration = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=300:duration=3', '-c:a', 'libopus', '-f', 'webm', '-live', '1', '-'])
+})
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  useDesktop({ windows: () => [] } as unknown as Desktop)
+  await rm(folder, { recursive: true, force: true })
+  await mkdir(folder, { recursive: true })
+  await copyFile(silent, video)
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+})
+
+const probeSound = (path: string) => JSON.parse(execFileSync('ffprobe', [
+  '-v', 'error', '-show_entries', 'stream=codec_name,sample_rate,channels,duration', '-of', 'json', path,
+], { encoding: 'utf8' })).streams[0]
+
+test('a microphone recording becomes a clean side track with its timing beside it', async () => {
+  const meta: MicrophoneSidecarMeta = { startDelayMs: 120.4, browserMicrophoneProfile: 'processed' }
+  expect(await storeMicrophoneSidecar(narration, `file://${video}`, meta)).toEqual({ success: true, path: at('recording-1.mic.wav') })
+  expect(probeSound(at('recording-1.mic.wav'))).toMatchObject({ codec_name: 'pcm_s16le', sample_rate: '48000', channels: 1, duration: expect.stringMatching(/^3\.0/) })
+  expect(await readFile(at('recording-1.mic.wav.json'), 'utf8')).toBe('{"startDelayMs":120,"browserMicrophoneProfile":"processed"}')
+  const { latest } = await readJson(at('recording-1.recording-diagnostics.json'))
+  expect(latest).toMatchObject({
+    backend: 'browser-store', phase: 'mic-sidecar', details: { sourceBytes: narration.length, sourceWebmPath: null },
+    media: { video: { exists: true, containerDurationSeconds: 1, stream: { frameCount: 10, frameRate: 10 } }, systemAudio: null, microphone: { startDelayMs: 120 } },
+  })
+  expect((await readdir(folder)).sort()).toEqual(['mp4', 'mic.wav', 'mic.wav.json', 'recording-diagnostics.json'].map((end) => `recording-1.${end}`).sort())
+
+  vi.stubEnv('TAVRIX_KEEP_RECORDING_AUDIO_SIDECARS', ' Yes ')
+  await storeMicrophoneSidecar(narration, video, {})
+  expect(await readFile(at('recording-1.mic.source.webm'))).toEqual(narration)
+  expect(microphoneFilters('no-agc')).toMatch(/afftdn=[^,]+,speechnorm=[^,]+,alimiter=[^,]+,aresample=async=1:first_pts=0$/)
+  for (const profile of ['raw', 'processed', undefined]) expect(microphoneFilters(profile)).not.toContain('speechnorm')
+})
+
+/** An FFmpeg that lacks something, in front of the real one. */
+async function useLimitedFfmpeg(refusedArgument: string): Promise<void> {
+  const programs = join(userDataDir, 'programs')
+  await mkdir(programs, { recursive: true })
+  await writeFile(join(programs, 'ffmpeg'), `#!/bin/sh\ncase "$*" in *${refusedArgument}*) echo "No such filter" >&2; exit 1;; esac\nexec ${ffmpeg} "$@"\n`)
+  await chmod(join(programs, 'ffmpeg'), 0o755)
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+}
+
+test('the only copy of a narration survives filters that fail and sound that cannot be converted', async () => {
+  await useLimitedFfmpeg('adeclick')
+  expect(await storeMicrophoneSidecar(narration, video, { startDelayMs: 5 })).toEqual({ success: true, path: at('recording-1.mic.wav') })
+  expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(3, 1)
+
+  await useLimitedFfmpeg('pcm_s16le')
+  expect(await storeMicrophoneSidecar(narration, video, { startDelayMs: 5 })).toEqual({ success: true, path: at('recording-1.mic.webm') })
+  expect(await readFile(at('recording-1.mic.webm'))).toEqual(narration)
+  expect(await stat(at('recording-1.mic.wav')).catch(() => null)).toBeNull()
+  expect(await getVideoAudioFallbackPaths(video)).toEqual({
+    success: true, paths: [at('recording-1.mic.webm')], startDelayMsByPath: { [at('recording-1.mic.webm')]: 5 },
+  })
+})
+
+test('the timing file keeps what is valid and says whether sound may be missing', () => {
+  const chunk = (index: number, deltaMs: number | null, recordedDeltaMs = deltaMs) => ({ index, size: 10, elapsedMs: index * 250, deltaMs, recordedDeltaMs })
+  const timing = (meta: object) => buildMicrophoneTiming(meta).chunkTiming as Record<string, unknown>
+  const events = [chunk(0, null), chunk(1, 250), chunk(2, 900, 250)]
+  const pause = { startElapsedMs: 300, endElapsedMs: 950, durationMs: 650 }
+  expect(timing({ chunkEvents: events, pauseIntervals: [pause] })).toMatchObject({
+    status: 'pause-accounted', thresholdMs: 625, eventCount: 3, pausedDurationMs: 650, maxWallClockDeltaMs: 900, wallClockGapCount: 1, recordedGapCount: 0,
+    wallClockGaps: [{ index: 2, deltaMs: 900, elapsedMs: 500 }],
+  })
+  expect(timing({ chunkEvents: [chunk(0, 900)], pauseIntervals: [pause] }).status).toBe('needs-review')
+  expect(timing({ chunkEvents: events, mediaRecorder: { timesliceMs: 100 } })).toMatchObject({ status: 'ok', thresholdMs: 600 })
+  expect(timing({ chunkEvents: Array.from({ length: 200_000 }, (_, index) => chunk(index, 700)) })).toMatchObject({ recordedGapCount: 200_000 })
+  expect(buildMicrophoneTiming({
+    startDelayMs: -1, browserMicrophoneProfile: 7, mediaTrackSettings: { sampleRate: 48000, nested: {} }, audioInputDevices: [{ label: 'x' }, { deviceId: 'a' }],
+    mediaRecorder: { mimeType: 'audio/webm', timesliceMs: 'often' }, chunkEvents: [{ index: 0 }, null], pauseIntervals: 'none',
+  })).toEqual({ mediaTrackSettings: { sampleRate: 48000 }, audioInputDevices: [{ deviceId: 'a', label: '' }], mediaRecorder: { mimeType: 'audio/webm' } })
+  expect(buildMicrophoneTiming(null)).toEqual({})
+})
+
+test('finds the sound tracks that a video needs beside its own', async () => {
+  for (const track of ['system.wav', 'mic.wav', 'mic.m4a']) await writeFile(at(`recording-1.${track}`), 'sound')
+  await writeFile(at('recording-1.system.m4a'), '')
+  await writeFile(at('recording-1.mic.wav.json'), '\ufeff{"startDelayMs":33.4}')
+  const tracks = (...names: string[]) => names.map((name) => at(`recording-1.${name}`))
+  expect(await getVideoAudioFallbackPaths(video)).toEqual({
+    success: true, paths: tracks('mic.m4a', 'system.wav', 'mic.wav'), startDelayMsByPath: { [at('recording-1.mic.wav')]: 33 },
+  })
+  for (const path of tracks('mp4', 'mic.m4a', 'system.wav')) expect(isServableMediaPath(path)).toBe(true)
+
+  await copyFile(withSound, video)
+  expect((await getVideoAudioFallbackPaths(video)).paths).toEqual(tracks('mp4', 'mic.m4a', 'mic.wav'))
+  for (const track of ['mic.wav', 'mic.m4a']) await rm(at(`recording-1.${track}`))
+  expect((await getVideoAudioFallbackPaths(video)).paths).toEqual([])
+  expect(await getVideoAudioFallbackPaths('')).toEqual({ success: true, paths: [], startDelayMsByPath: {} })
+})
+
+test('the last step of a Windows recording places its sound tracks once and never loses a valid video', async () => {
+  const elsewhere = join(userDataDir, 'temporary')
+  await mkdir(elsewhere, { recursive: true })
+  await writeFile(join(elsewhere, 'system.wav'), 'sound')
+  await writeFile(join(elsewhere, 'orphan.wav'), 'sound')
+  setPendingWindowsRecording({
+    videoPath: video, systemAudioPath: join(elsewhere, 'system.wav'), microphonePath: join(elsewhere, 'missing.wav'), orphanedMicrophonePath: join(elsewhere, 'orphan.wav'),
+  })
+  expect(await muxNativeWindowsRecording(1000)).toMatchObject({ success: true, path: video })
+  expect(await readFile(at('recording-1.system.wav'), 'utf8')).toBe('sound')
+  expect(await readdir(elsewhere)).toEqual([])
+  const { events } = await readJson(at('recording-1.recording-diagnostics.json'))
+  expect(events.map((event: { phase: string }) => event.phase)).toEqual(['mux-start', 'mux-complete'])
+  expect(events[1]).toMatchObject({ backend: 'windows-wgc', details: { mux: { muxed: false, audioInputs: ['system'], audio: { system: { sizeBytes: 5 } } } } })
+  expect(lastNativeCaptureDiagnostics()).toMatchObject({ phase: 'mux', outputPath: video })
+  expect(await muxNativeWindowsRecording(1000)).toEqual({ success: false, message: 'No native Windows video pending for mux' })
+
+  await writeFile(video, 'too short')
+  setPendingWindowsRecording({ videoPath: video, systemAudioPath: null, microphonePath: null, orphanedMicrophonePath: null })
+  expect(await muxNativeWindowsRecording()).toEqual({
+    success: false, message: 'Failed to mux native Windows recording', error: expect.stringMatching(/too small/),
+  })
+  expect(lastNativeCaptureDiagnostics()).toMatchObject({ fileSizeBytes: 9, error: expect.stringMatching(/too small/) })
+})
+
+test('the record of a take starts anew when it cannot be read, and keeps the end of long output', async () => {
+  const path = at('recording-1.recording-diagnostics.json')
+  for (const broken of ['{', '{"version":2,"events":[1]}']) {
+    await writeFile(path, broken)
+    await appendRecordingDiagnostics(video, { phase: 'stop', outputPath: at('gone.mp4'), processOutput: `${'a'.repeat(5000)}${'b'.repeat(12_000)}` })
+    const record = await readJson(path)
+    expect(record.events).toHaveLength(1)
+    expect(record.latest.processOutput).toBe(`${'b'.repeat(12_000)}\n[tavrix: truncated to last 12000 chars]`)
+  }
+  await appendRecordingDiagnostics(video, { phase: 'stop', microphonePath: at('gone.wav') })
+  expect(await readJson(path)).toMatchObject({ version: 1, videoPath: video, events: [{}, { media: { microphone: { exists: false } } }] })
+})
