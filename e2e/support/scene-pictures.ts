@@ -15,7 +15,15 @@ import type { StillRequest } from './scene/page'
 
 const root = resolve(import.meta.dirname, '../..')
 
-export const plainSwitches = ['--ignore-gpu-blocklist', '--enable-unsafe-swiftshader', '--autoplay-policy=no-user-gesture-required']
+/** Those of the application's own engine that matter to pictures. */
+export const plainSwitches = [
+  '--ignore-gpu-blocklist',
+  '--enable-unsafe-webgpu',
+  '--enable-gpu-rasterization',
+  '--enable-unsafe-swiftshader',
+  '--disable-gpu-memory-buffer-video-frames',
+  '--autoplay-policy=no-user-gesture-required',
+]
 
 /** Serves local media as the application does: from another origin, in ranges. */
 export async function serveMedia(): Promise<{ urlOf: (file: string) => string; close: () => Promise<void> }> {
