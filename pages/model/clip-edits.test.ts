@@ -118,4 +118,194 @@ test('200 clip operations in any order keep clips apart, footage in its place an
   )
 })
 
-describe.skip('x', () => { void applyAutoPacePlan; void normalizeEditorState; void sourceMs })
+/** What there is beside the clips, by kind: a zoom and an annotation over the same span, and a sound. */
+const over = (startMs: number, endMs: number) => ({
+  zoomRegions: [{ id: 'zoom-1', startMs, endMs }],
+  annotationRegions: [{ id: 'annotation-1', startMs, endMs, type: 'blur' }],
+  audioRegions: [{ id: 'audio-1', startMs, endMs, audioPath: 'a.mp3' }],
+})
+const documentWith = (fields: object) => frozen(openDocument(normalizeEditorState(fields)))
+const spans = (regions: readonly { startMs: number; endMs: number }[]) => regions.map(({ startMs, endMs }) => [startMs, endMs])
+const clip = (id: number, startMs: number, endMs: number, more: object = {}) => ({ id: `clip-${id}`, startMs, endMs, ...more })
+const threeClips = [clip(1, 0, 1000), clip(2, 1000, 2000), clip(3, 2000, 3000)]
+const span = (startMs: number, endMs: number) => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) })
+const footage = (document: EditorDocument) => mapClipSegments(document.clipRegions).map((segment) => [segment.clip.id, segment.sourceStartMs, segment.sourceEndMs])
+
+/** Zoom and annotation end up on the same span; the sound where it was. */
+function expectFollowing(document: EditorDocument, startMs: number, endMs: number, sound: [number, number]) {
+  expect(spans(document.zoomRegions)).toEqual([[startMs, endMs]])
+  expect(spans(document.annotationRegions)).toEqual([[startMs, endMs]])
+  expect(spans(document.audioRegions)).toEqual([sound])
+}
+
+describe('zooms and annotations stay on their footage', () => {
+  test.each([
+    ['inside the clip', [1400, 1800], [1200, 1400]],
+    ['into the next clip', [1800, 2500], [1400, 2000]],
+    ['from the clip before', [500, 1500], [500, 1250]],
+    ['behind it', [2000, 2500], [1500, 2000]],
+  ] as const)('when a clip doubles its speed: %s', (_, [from, to], [start, end]) => {
+    const { document } = setClipSpeed(documentWith({ clipRegions: threeClips, ...over(from, to) }), 'clip-2', 2)
+    expect(spans(document.clipRegions)).toEqual([[0, 1000], [1000, 1500], [1500, 2500]])
+    expectFollowing(document, start, end, [from, to])
+  })
+
+  test('when the boundary of a speed point moves', () => {
+    const point = addSpeedPoint(documentWith({ clipRegions: [clip(1, 0, 2000)], ...over(500, 1500) }), timelineMs(1000)).document
+    const { document } = changeClipSpan(point, 'clip-1', span(0, 500))
+    expect(document.clipRegions.map(({ speed }) => speed)).toEqual([2, 1000 / 1500])
+    expectFollowing(document, 250, 1250, [500, 1500])
+  })
+
+  test('when a clip moves into free room, and nothing from the room ends up on it', () => {
+    const clipRegions = [clip(1, 0, 1000), clip(2, 1000, 2000), clip(3, 4000, 5000)]
+    const { document } = changeClipSpan(documentWith({ clipRegions, ...over(1200, 1800) }), 'clip-2', span(2500, 3500))
+    expectFollowing(document, 2700, 3300, [1200, 1800])
+    expect(footage(document)).toEqual([['clip-1', 0, 1000], ['clip-2', 1000, 2000], ['clip-3', 4000, 5000]])
+    const intoRoom = changeClipSpan(documentWith({ clipRegions, ...over(2600, 3800) }), 'clip-2', span(2500, 3500)).document
+    expectFollowing(intoRoom, 3500, 3800, [2600, 3800])
+  })
+})
+
+test.each([
+  ['over the next clip', 'clip-2', [1500, 2500]],
+  ['to the other side of its neighbour', 'clip-1', [3000, 4000]],
+  ['to where it is, off by rounding', 'clip-2', [1000.4, 1999.6]],
+  ['to another place and length', 'clip-3', [2500, 4000]],
+  ['that does not exist', 'clip-9', [0, 10]],
+] as const)('a clip dragged %s changes nothing', (_, id, [from, to]) => {
+  const document = documentWith({ clipRegions: threeClips, ...over(900, 2100) })
+  expect(changeClipSpan(document, id, span(from, to)).document).toBe(document)
+})
+
+describe('dragging the start of a clip', () => {
+  test('cuts footage off its front, and the clip before takes it over where it simply went on', () => {
+    const { document } = changeClipSpan(documentWith({ clipRegions: threeClips, ...over(900, 1300) }), 'clip-2', span(1200, 2000))
+    expect(spans(document.clipRegions)).toEqual([[0, 1200], [1200, 2000], [2000, 3000]])
+    expect(footage(document)).toEqual([['clip-1', 0, 1200], ['clip-2', 1200, 2000], ['clip-3', 2000, 3000]])
+    expectFollowing(document, 900, 1300, [900, 1300])
+  })
+
+  test('leaves a gap behind a cut, without what lay on it, and can be taken back', () => {
+    const clipRegions = [clip(1, 0, 1000), clip(2, 1000, 2000, { sourceStartMs: 5000 })]
+    const { document } = changeClipSpan(documentWith({ clipRegions, ...over(1100, 1300) }), 'clip-2', span(1200, 2000))
+    expect(footage(document)).toEqual([['clip-1', 0, 1000], ['clip-2', 5200, 6000]])
+    expect(spans(document.clipRegions)).toEqual([[0, 1000], [1200, 2000]])
+    expect([document.zoomRegions, document.annotationRegions, spans(document.audioRegions)]).toEqual([[], [], [[1100, 1300]]])
+    expect(footage(changeClipSpan(document, 'clip-2', span(500, 2000)).document)).toEqual([['clip-1', 0, 1000], ['clip-2', 5000, 6000]])
+  })
+
+  test('never uncovers footage that is not there or that the clip before shows', () => {
+    const clipRegions = [clip(1, 500, 1000, { sourceStartMs: 200 }), clip(2, 2000, 3000, { sourceStartMs: 900 })]
+    const document = documentWith({ clipRegions })
+    expect(footage(changeClipSpan(document, 'clip-1', span(0, 1000)).document)[0]).toEqual(['clip-1', 0, 700])
+    expect(footage(changeClipSpan(document, 'clip-2', span(1000, 3000)).document)[1]).toEqual(['clip-2', 700, 1900])
+  })
+
+  test('sets the speed of the selected clip in front of it', () => {
+    const document = frozen({ ...documentWith({ clipRegions: threeClips }), selectedClipId: 'clip-1' })
+    const retimed = changeClipSpan(document, 'clip-2', span(500, 2000)).document
+    expect(retimed.clipRegions.map(({ speed }) => speed)).toEqual([2, 1, 1])
+    expect(spans(retimed.clipRegions)).toEqual([[0, 500], [500, 1500], [1500, 2500]])
+  })
+})
+
+test('dragging the end of a clip sets its speed and never trims it', () => {
+  const { document } = changeClipSpan(documentWith({ clipRegions: [clip(1, 0, 10_000), clip(2, 10_000, 12_000)] }), 'clip-1', span(0, 5000))
+  expect(document.clipRegions[0].speed).toBe(2)
+  expect(footage(document)).toEqual([['clip-1', 0, 10_000], ['clip-2', 10_000, 12_000]])
+})
+
+describe('cutting', () => {
+  const look = { muted: true, showSourceAudio: true, speed: 2, effect: { preset: 'warm' } }
+  const document = documentWith({
+    clipRegions: [clip(1, 0, 1000), clip(2, 1000, 3000, look)],
+    clipTransitions: [{ id: 't', atClipId: 'clip-2', kind: 'blur' }],
+    sourceAudioTrackSettingsByClip: { 'clip-2': { mic: { volume: 0.2 } }, 'clip-3': { mic: { volume: 0.9 } } },
+  })
+
+  test('leaves the left piece its id, and gives the right one all but the sound rows', () => {
+    const split = splitClip(frozen({ ...document, selectedClipId: 'clip-2' }), timelineMs(1500))
+    expect(split.logged).toEqual({ action: 'clip-split', details: { splitMs: 1500, leftId: 'clip-2', rightId: 'clip-4' } })
+    expect(split.document).toMatchObject({ selectedClipId: 'clip-2', clipTransitions: [{ atClipId: 'clip-2' }], sourceAudioTrackSettingsByClip: { 'clip-4': { mic: { volume: 0.2 } } } })
+    const kept = { muted: true, showSourceAudio: false, speed: 2, effect: { preset: 'warm' } }
+    expect(split.document.clipRegions.slice(1)).toMatchObject([kept, kept])
+    expect(footage(split.document)).toEqual([['clip-1', 0, 1000], ['clip-2', 1000, 2000], ['clip-4', 2000, 5000]])
+    for (const edge of [1000, 3000, 9000]) expect(splitClip(document, timelineMs(edge)).document).toBe(document)
+  })
+
+  test('out a span splits at both its ends and selects the first piece inside', () => {
+    const carved = carveClips(document, span(2000, 500))
+    expect(spans(carved.document.clipRegions)).toEqual([[0, 500], [500, 1000], [1000, 2000], [2000, 3000]])
+    expect(footage(carved.document).map(([, ...times]) => times)).toEqual([[0, 500], [500, 1000], [1000, 3000], [3000, 5000]])
+    expect(carved.document.clipRegions.map(({ speed, muted }) => [speed, muted])).toEqual([[1, false], [1, false], [2, true], [2, true]])
+    expect(carved.document.selectedClipId).toBe(carved.logged?.details.carvedId)
+    expect(carved.document.clipRegions[1].id).toBe(carved.document.selectedClipId)
+    expect(carveClips(document, span(500, 580)).document).toBe(document)
+  })
+
+  test('a clip of a speed point ends the pair, and a pair takes no second point', () => {
+    const point = addSpeedPoint(document, timelineMs(500)).document
+    expect(point.clipRegions[0].retimeGroupId).toBe(point.clipRegions[1].retimeGroupId)
+    expect(addSpeedPoint(point, timelineMs(250)).document).toBe(point)
+    expect(splitClip(point, timelineMs(250)).document.clipRegions.filter(({ retimeGroupId }) => retimeGroupId)).toEqual([])
+    expect(spans(deleteClip(point, 'clip-1').document.clipRegions)).toEqual([[0, 2000]])
+  })
+})
+
+test('deleting a clip closes its gap and takes along what lies on it', () => {
+  const regions = [[1500, 1800], [900, 1100], [2500, 3000], [1200, 1800]].map(([startMs, endMs], index) => ({ id: `${index}`, startMs, endMs, audioPath: 'a' }))
+  const document = frozen({
+    ...documentWith({ clipRegions: threeClips, zoomRegions: regions, audioRegions: regions, clipTransitions: [{ id: 't', atClipId: 'clip-2', kind: 'zoom' }] }),
+    selectedClipId: 'clip-2', selectedZoomId: '0', zoomSelection: { ids: ['0', '2'], anchorId: '0' },
+  })
+  const after = deleteClip(document, 'clip-2').document
+  expect(footage(after)).toEqual([['clip-1', 0, 1000], ['clip-3', 2000, 3000]])
+  expect(spans(after.zoomRegions)).toEqual([[1500, 2000]])
+  expect(spans(after.audioRegions)).toEqual([[900, 1100], [1500, 2000]])
+  expect(after).toMatchObject({ clipTransitions: [], selectedClipId: null, selectedZoomId: null, zoomSelection: { ids: ['2'], anchorId: '2' } })
+  expect(deleteClip(document, 'clip-9').document).toBe(document)
+})
+
+test('what is trimmed from the end can be brought back as a new clip', () => {
+  const trimmed = trimToEnd(documentWith({ clipRegions: threeClips, ...over(1000, 2000) }), timelineMs(1500)).document
+  expect(spans(trimmed.clipRegions)).toEqual([[0, 1000], [1000, 1500]])
+  expectFollowing(trimmed, 1000, 1500, [1000, 1500])
+  const restored = restoreTrimmedTail(trimmed, 3000).document
+  expect(footage(restored).at(-1)).toEqual(['clip-3', 1500, 3000])
+  expect(restoreTrimmedTail(restored, 3000).document).toBe(restored)
+})
+
+describe('auto-pace', () => {
+  const plan = [
+    { ...span(0, 2000), speed: 0.5, sourceStartMs: sourceMs(0) },
+    { ...span(2000, 2500), speed: 2, sourceStartMs: sourceMs(1000) },
+  ]
+  const narration = { id: 'audio-2', startMs: 300, endMs: 900, audioPath: 'n', isNarration: true }
+  const one = documentWith({
+    clipRegions: [clip(1, 0, 2000, { muted: true, effect: { preset: 'cool' } })],
+    ...over(500, 1500),
+    audioRegions: [{ id: 'audio-1', startMs: 500, endMs: 1500 }, narration],
+    sourceAudioTrackSettingsByClip: { 'clip-1': { mic: { volume: 0.2 } } },
+  })
+
+  test('keeps sound and look of the footage, moves what lies on it, and leaves the narration', () => {
+    const paced = applyAutoPacePlan(one, plan, 2000)
+    if (!paced.ok) throw new Error(paced.reason)
+    const { document } = paced
+    expect(document.clipRegions).toMatchObject([1, 2].map(() => ({ muted: true, effect: { preset: 'cool' } })))
+    expect(document.sourceAudioTrackSettingsByClip[document.clipRegions[1].id]).toEqual({ mic: { volume: 0.2 } })
+    expect([spans(document.zoomRegions), spans(document.annotationRegions), spans(document.audioRegions)]).toEqual([[[1000, 2250]], [[1000, 2250]], [[1000, 2250], [300, 900]]])
+    expect(applyAutoPacePlan(document, plan, 2000).ok).toBe(true)
+
+    const reset = resetClipsToOriginal(document, 2000).document
+    expect(reset.clipRegions).toHaveLength(1)
+    expect([spans(reset.zoomRegions), spans(reset.audioRegions)]).toEqual([[[500, 1500]], [[500, 1500], [0, 600]]])
+    expect(resetClipsToOriginal(reset, 2000).document).toBe(reset)
+  })
+
+  test('refuses clips that were cut by hand, and an empty plan', () => {
+    expect(applyAutoPacePlan(documentWith({ clipRegions: threeClips }), plan, 3000)).toEqual({ ok: false, reason: 'clips-edited' })
+    expect(applyAutoPacePlan(one, [], 2000)).toEqual({ ok: false, reason: 'empty-plan' })
+  })
+})

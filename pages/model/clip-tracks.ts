@@ -2,14 +2,16 @@
 import type { ClipRegion } from './clip'
 import { clipSpeed } from './clip'
 import { nextClipNumber } from './clip-edits'
-import { mapClipSegments } from './clip-map'
+import { mapClipSegments, timelineEndMs } from './clip-map'
 import { isClipEffectActive } from './clip-look'
 import type { ClipTransition } from './clip-transition'
 import type { EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span, SpeedRegion, TrimRegion } from './region'
 import { sortByStart } from './region'
+import { clampAudioRegionSpan, clampRegionSpan, minItemDurationMs } from './span-rules'
 import type { SourceMs, TimelineMs } from './time'
+import { patched } from './values'
 
 /** The stretches from 0 to the duration that no span covers. */
 function uncovered(spans: readonly Span<SourceMs>[], durationMs: number): Span<SourceMs>[] {
@@ -64,14 +66,24 @@ export interface ClipTracking {
 
 export const trackingOf = (clips: readonly ClipRegion[]): ClipTracking => ({ initialised: clips.length > 0, fullTrackClip: null })
 
+/** Holds zooms and sounds inside a timeline that has become shorter. */
+function keepInsideTimeline(document: EditorDocument, totalMs: number): Partial<EditorDocument> {
+  return {
+    zoomRegions: document.zoomRegions.map((zoom) => patched<Span<number>>(zoom, clampRegionSpan(zoom.startMs, zoom.endMs, totalMs, minItemDurationMs)) as typeof zoom),
+    audioRegions: document.audioRegions.map((audio) => patched<Span<number>>(audio, clampAudioRegionSpan(audio.startMs, audio.endMs, totalMs, minItemDurationMs)) as typeof audio),
+  }
+}
+
 /**
- * Fits clips and trims to the recording's length, which the preview reports once or several times: makes the first clips,
- * lets the untouched one grow, and keeps the trims equal to the gaps. To be run after every change of clips or length.
+ * Fits the document to the recording's length, which the preview reports once or several times: makes the first clips,
+ * lets the untouched one grow, keeps the trims equal to the gaps and every region on the timeline, which is longer than
+ * its clips by the outro, `tailMs`. To be run after every change of clips or length.
  */
 export function fitToRecording(
   document: EditorDocument,
   tracking: ClipTracking,
   durationMs: number,
+  tailMs = 0,
 ): { readonly document: EditorDocument; readonly tracking: ClipTracking } {
   const duration = Math.round(durationMs)
   if (!(duration > 0)) return { document, tracking }
@@ -80,6 +92,7 @@ export function fitToRecording(
   const isSame = JSON.stringify(trimRegions) === JSON.stringify(document.trimRegions)
   return {
     document: edit(document, {
+      ...keepInsideTimeline(document, timelineEndMs(clips, duration) + tailMs),
       clipRegions: clips,
       trimRegions: isSame ? document.trimRegions : trimRegions,
       speedRegions: tracking.initialised || document.clipRegions.length > 0 ? document.speedRegions : [],

@@ -1,0 +1,91 @@
+import fc from 'fast-check'
+import { expect, test } from 'vitest'
+import { soundClips } from './arbitraries'
+import { clipSpeed } from './clip'
+import { roundClipSpeed } from './clip-list'
+import { mapClipSegments } from './clip-map'
+import { clipsFromTrims, fitToRecording, speedRegionsOfClips, trackingOf, trimsFromClips } from './clip-tracks'
+import { openDocument } from './editor-document'
+import { frozen } from './frozen'
+import { normalizeEditorState } from './normalize-editor-state'
+import { packTimeline } from './packed-timeline'
+import { sourceMs, timelineMs } from './time'
+
+const documentWith = (fields: object) => frozen(openDocument(normalizeEditorState(fields)))
+const spans = (regions: readonly { startMs: number; endMs: number }[]) => regions.map(({ startMs, endMs }) => [startMs, endMs])
+
+test('an opened project gets a clip for each stretch that its trims keep, also with one trim inside another', () => {
+  const trimRegions = [[2000, 6000], [3000, 4000], [8000, 9000]].map(([startMs, endMs], index) => ({ id: `${index}`, startMs, endMs }))
+  const document = documentWith({ trimRegions, speedRegions: [{ id: 's', startMs: 0, endMs: 100 }] })
+  const fitted = fitToRecording(document, trackingOf(document.clipRegions), 10_000)
+  expect(fitted.document.clipRegions.map(({ id }) => id)).toEqual(['clip-1', 'clip-2', 'clip-3'])
+  expect(spans(fitted.document.clipRegions)).toEqual([[0, 2000], [6000, 8000], [9000, 10_000]])
+  expect(spans(fitted.document.trimRegions)).toEqual([[2000, 6000], [8000, 9000]])
+  expect(fitted.document.speedRegions).toEqual([])
+  expect(fitToRecording(fitted.document, fitted.tracking, 10_000).document).toBe(fitted.document)
+})
+
+test('a new recording keeps one clip as long as itself, until the clip is edited', () => {
+  const empty = documentWith({})
+  const first = fitToRecording(empty, trackingOf([]), 4000)
+  const grown = fitToRecording(first.document, first.tracking, 5000)
+  expect(spans(grown.document.clipRegions)).toEqual([[0, 5000]])
+  expect(fitToRecording(grown.document, grown.tracking, 4500).document).toBe(grown.document)
+  const edited = { ...grown.document, clipRegions: [{ ...grown.document.clipRegions[0], endMs: timelineMs(3000) }] }
+  expect(spans(fitToRecording(edited, grown.tracking, 6000).document.clipRegions)).toEqual([[0, 3000]])
+})
+
+test('regions stay on a timeline that has become shorter, but a sound may run on', () => {
+  const regions = [{ id: 'a', startMs: 500, endMs: 9000 }, { id: 'b', startMs: 8000, endMs: 9000 }]
+  const document = documentWith({ clipRegions: [{ id: 'c', startMs: 0, endMs: 1000 }], zoomRegions: regions, audioRegions: regions })
+  const fitted = fitToRecording(document, trackingOf(document.clipRegions), 9000).document
+  expect([spans(fitted.zoomRegions), spans(fitted.audioRegions)]).toEqual([[[500, 1000], [900, 1000]], [[500, 9000], [900, 9000]]])
+})
+
+test('trims and clips cover the recording together, once', () => {
+  fc.assert(
+    fc.property(soundClips(), fc.integer({ min: 1, max: 300_000 }), (clips, durationMs) => {
+      const trims = trimsFromClips(clips, durationMs)
+      const shown = mapClipSegments(clips).map((segment) => ({ startMs: segment.sourceStartMs, endMs: segment.sourceEndMs }))
+      const parts = [...shown, ...trims].filter(({ startMs }) => startMs < durationMs).toSorted((a, b) => a.startMs - b.startMs || a.endMs - b.endMs)
+      parts.reduce((end, part) => {
+        expect(Math.abs(part.startMs - end)).toBeLessThanOrEqual(1)
+        return Math.max(end, part.endMs)
+      }, 0)
+      expect(spans(trimsFromClips(clipsFromTrims(trims, durationMs), durationMs))).toEqual(spans(trims))
+    }),
+  )
+})
+
+test('exporters get the footage without gaps, and sounds and spotlights that moved up with it', () => {
+  const { clipRegions } = documentWith({
+    clipRegions: [{ id: 'a', startMs: 1000, endMs: 2000, sourceStartMs: 0 }, { id: 'b', startMs: 5000, endMs: 6000, speed: 2, sourceStartMs: 3000 }],
+  })
+  const regions = [[1500, 5500], [2500, 4500], [5000, 5200]].map(([startMs, endMs], index) => ({ id: `${index}`, startMs: timelineMs(startMs), endMs: timelineMs(endMs) }))
+  const audio = { audioPath: 'a', volume: 1, normalize: false, trackIndex: 0 }
+  const packed = packTimeline({ clipRegions, avatarRegions: regions, audioRegions: regions.map((region) => ({ ...region, ...audio })) })
+  expect(spans(packed.clipRegions)).toEqual([[0, 1000], [1000, 2000]])
+  for (const moved of [packed.audioRegions, packed.avatarRegions]) expect(spans(moved)).toEqual([[500, 1500], [1000, 1200]])
+  expect(speedRegionsOfClips(packed.clipRegions)).toEqual([{ id: 'clip-speed-b', startMs: 3000, endMs: 5000, speed: 2 }])
+})
+
+test('packed clips play each moment of the recording once, in its order, whatever the project holds', () => {
+  const clip = fc.record({ startMs: fc.nat(9000), lengthMs: fc.integer({ min: 1, max: 3000 }), sourceStartMs: fc.nat(9000), speed: fc.constantFrom(1, 2, 0.35) })
+  fc.assert(
+    fc.property(fc.array(clip, { minLength: 1, maxLength: 8 }), (entries) => {
+      const clipRegions = entries.map(({ startMs, lengthMs, sourceStartMs, speed }, index) => ({
+        id: `clip-${index}`, startMs: timelineMs(startMs), endMs: timelineMs(startMs + lengthMs), sourceStartMs: sourceMs(sourceStartMs), speed, muted: false, showSourceAudio: false,
+      }))
+      const packed = mapClipSegments(packTimeline({ clipRegions, audioRegions: [], avatarRegions: [] }).clipRegions)
+      packed.forEach((segment, index) => {
+        expect(segment.timelineStartMs).toBe(packed[index - 1]?.timelineEndMs ?? 0)
+        expect(segment.sourceStartMs).toBeGreaterThanOrEqual((packed[index - 1]?.sourceEndMs ?? 0) - 1)
+        expect(clipSpeed(segment.clip)).toBeGreaterThan(0)
+      })
+    }),
+  )
+})
+
+test.each([[0.12, 0.1], [0.125, 0.15], [2.34, 2.35], [45, 30], [NaN, 1], [1.15, 1.15]])('a speed of %d is offered as %d', (wanted, offered) => {
+  expect(roundClipSpeed(wanted)).toBe(offered)
+})

@@ -1,0 +1,106 @@
+import { describe, expect, test } from 'vitest'
+import { addAnnotation, deleteAnnotation, newAnnotationTrack, setAnnotationContent, setAnnotationType } from './annotation-edits'
+import { addAudio, addNarrationRegion, setAudioVolume, setNarrationVolume } from './audio-edits'
+import { buildClipLookModel, setClipTransition, setEffectOfWholeVideo, setTransitionAtAllCuts, setTransitionOfWholeVideo } from './clip-look-edits'
+import { neutralClipEffect } from './clip-look'
+import { openDocument } from './editor-document'
+import { frozen } from './frozen'
+import { normalizeEditorState } from './normalize-editor-state'
+import { selectAllZooms, selectAnnotation, selectClip, selectZoom } from './selection'
+import { sourceMs, timelineMs } from './time'
+import { addSuggestedZooms, addZoom, deleteZooms, setZoomDepth, setZoomFocus } from './zoom-edits'
+
+const documentWith = (fields: object) => frozen(openDocument(normalizeEditorState(fields)))
+const span = (startMs: number, endMs: number) => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) })
+
+describe('zooms', () => {
+  const zooms = documentWith({ zoomRegions: [3, 1, 2, 4].map((n) => ({ id: `zoom-${n}`, startMs: n * 1000, endMs: n * 1000 + 500 })) })
+
+  test('are selected one by one, as a range, or one more and one less', () => {
+    const select = (...clicks: [id: string | null, modifiers?: { shift?: boolean; meta?: boolean }][]) =>
+      clicks.reduce((document, [id, modifiers]) => selectZoom(document, id, modifiers), zooms).zoomSelection
+    expect(select(['zoom-3'], ['zoom-1', { shift: true }])).toEqual({ ids: ['zoom-1', 'zoom-2', 'zoom-3'], anchorId: 'zoom-3' })
+    expect(select(['zoom-2', { shift: true }])).toEqual({ ids: ['zoom-2'], anchorId: 'zoom-2' })
+    expect(select(['zoom-4'], ['zoom-1', { meta: true }])).toEqual({ ids: ['zoom-1', 'zoom-4'], anchorId: 'zoom-1' })
+    expect(select(['zoom-4'], ['zoom-4', { meta: true }])).toEqual({ ids: [], anchorId: null })
+    expect(select(['zoom-4'], [null])).toEqual({ ids: [], anchorId: null })
+    expect(selectAllZooms(zooms)).toMatchObject({ selectedZoomId: 'zoom-1', zoomSelection: { ids: ['zoom-1', 'zoom-2', 'zoom-3', 'zoom-4'] } })
+  })
+
+  test('take a depth together when several are selected, else the selected one alone', () => {
+    const two = selectZoom(selectZoom(zooms, 'zoom-1'), 'zoom-2', { shift: true })
+    const depths = (document: typeof zooms) => document.zoomRegions.map(({ depth }) => depth)
+    expect(depths(setZoomDepth(two, 5).document)).toEqual([3, 5, 5, 3])
+    expect(depths(setZoomDepth(selectZoom(zooms, 'zoom-4'), 5).document)).toEqual([3, 3, 3, 5])
+    expect(setZoomDepth(two, 3).document).toBe(two)
+  })
+
+  test('are added selected, placed on the timeline and looked at within the picture', () => {
+    const added = addZoom(selectAnnotation(zooms, null), span(-500.4, 800.6)).document
+    expect(added.zoomRegions.at(-1)).toEqual({ id: 'zoom-5', startMs: 0, endMs: 801, depth: 2, focus: { cx: 0.5, cy: 0.5 }, mode: 'auto' })
+    expect(added.selectedZoomId).toBe('zoom-5')
+    expect(setZoomFocus(added, 'zoom-5', { cx: NaN, cy: 7 }).document.zoomRegions.at(-1)?.focus).toEqual({ cx: 0.5, cy: 1 })
+    expect(deleteZooms(added, ['zoom-5']).document).toMatchObject({ selectedZoomId: null, zoomRegions: zooms.zoomRegions })
+  })
+
+  test('are suggested in one step, clear of those that are there', () => {
+    const clicks = [2000, 10_000, 20_000].map((timeMs) => ({ timeMs: sourceMs(timeMs), cx: 0.2, cy: 0.3, interactionType: 'click' as const }))
+    const { document, status } = addSuggestedZooms(zooms, clicks, 60_000)
+    expect(status).toBe('ok')
+    expect(document.zoomRegions.slice(4)).toMatchObject([{ id: 'zoom-5', startMs: 9500, endMs: 10_500, depth: 1, focus: { cx: 0.2, cy: 0.3 } }, { id: 'zoom-6', startMs: 19_500 }])
+    expect(document.selectedZoomId).toBeNull()
+  })
+})
+
+test('an annotation turned into something else and back has its text and picture again', () => {
+  let document = addAnnotation(documentWith({ annotationRegions: [{ id: 'annotation-7', startMs: 0, endMs: 10, zIndex: 9, trackIndex: 2 }] }), span(0, 1000)).document
+  const id = document.selectedAnnotationId ?? ''
+  const content = () => document.annotationRegions[1].content
+  expect(document.annotationRegions[1]).toMatchObject({ id: 'annotation-8', type: 'text', content: 'Enter text...', zIndex: 10, trackIndex: 0 })
+  expect(newAnnotationTrack(document.annotationRegions)).toBe(3)
+  document = setAnnotationContent(document, id, 'Hello').document
+  document = setAnnotationContent(setAnnotationType(document, id, 'image').document, id, 'data:image/png;base64,AA').document
+  document = setAnnotationType(document, id, 'figure').document
+  expect([content(), document.annotationRegions[1].figureData?.arrowDirection]).toEqual(['', 'right'])
+  document = setAnnotationType(document, id, 'text').document
+  expect(content()).toBe('Hello')
+  document = setAnnotationType(document, id, 'image').document
+  expect(content()).toBe('data:image/png;base64,AA')
+  expect(deleteAnnotation(document, id).document.selectedAnnotationId).toBeNull()
+})
+
+test('a second narration takes the place and the settings of the first', () => {
+  const music = addAudio(documentWith({}), span(0, 500), 'music.mp3', 0).document
+  const first = setNarrationVolume(addNarrationRegion(music, 'one.mp3', 1.5, 2).document, 0.3).document
+  const second = addNarrationRegion({ ...first, selectedAudioId: 'audio-2' }, 'two.mp3', -1, 3).document
+  expect(second.audioRegions).toMatchObject([{ audioPath: 'music.mp3', volume: 1 }, { audioPath: 'two.mp3', startMs: 0, endMs: 3000, volume: 0.3, isNarration: true }])
+  expect(second.selectedAudioId).toBeNull()
+  expect(setAudioVolume(second, 'audio-1', NaN).document).toBe(second)
+})
+
+describe('looks and transitions', () => {
+  const clips = documentWith({
+    clipRegions: [{ id: 'a', startMs: 0, endMs: 1000 }, { id: 'b', startMs: 1000, endMs: 2000 }, { id: 'c', startMs: 2000, endMs: 65_000, sourceStartMs: 9000 }],
+    clipTransitions: [{ id: 'old', atClipId: 'c', kind: 'zoom' }],
+  })
+  let made = 0
+  const newId = () => `new-${++made}`
+
+  test('go to cuts only, and a replaced transition hands on its id', () => {
+    const atCuts = setTransitionAtAllCuts(clips, { kind: 'blur', durationMs: 400 }, newId)
+    expect([atCuts.applied, atCuts.document.clipTransitions]).toEqual([1, [{ id: 'old', atClipId: 'c', kind: 'blur', durationMs: 400 }]])
+    const everywhere = setTransitionOfWholeVideo(clips, { kind: 'slide', durationMs: 400 }, newId).document
+    expect(everywhere.clipTransitions.map(({ atClipId }) => atClipId)).toEqual(['a', 'c'])
+    expect(buildClipLookModel(everywhere)).toMatchObject({ scope: 'video', transition: { kind: 'slide', durationMs: 400 }, transitionMixed: false, cutCount: 1 })
+    expect(setTransitionOfWholeVideo(everywhere, null, newId).document.clipTransitions).toEqual([])
+    expect(setClipTransition(clips, 'x', { kind: 'blur', durationMs: 1 }, newId).document).toBe(clips)
+  })
+
+  test('are shown for the selected clip, or for the whole video when its clips agree', () => {
+    expect(buildClipLookModel(clips)).toMatchObject({ transitionMixed: true, effect: null, effectMixed: false })
+    const warm = setEffectOfWholeVideo(clips, { ...neutralClipEffect, preset: 'warm' }).document
+    expect(buildClipLookModel(warm)).toMatchObject({ effect: { preset: 'warm' }, effectMixed: false })
+    expect(buildClipLookModel(selectClip(warm, 'c'))).toMatchObject({ scope: 'clip', transition: { kind: 'zoom', durationMs: 600 }, isFirstClip: false, boundaryIsCut: true, selectedClipLabel: '0:02–1:05' })
+    expect(buildClipLookModel(documentWith({}))).toBeNull()
+  })
+})

@@ -1,0 +1,221 @@
+import type { AnnotationRegion } from './annotation'
+import { setAnnotationSpan } from './annotation-edits'
+import type { AudioRegion } from './audio'
+import { setAudioSpan } from './audio-edits'
+import { clipSpeed } from './clip'
+import { retimeSpeedRegion } from './clip-edits'
+import { isClipEffectActive } from './clip-look'
+import { mapClipSegments } from './clip-map'
+import { changeClipSpan } from './clip-span-edit'
+import type { ClipTransitionKind } from './clip-transition'
+import type { Edit, EditorDocument } from './editor-document'
+import type { Span } from './region'
+import { spansOverlap } from './region'
+import type { RowSpan, TimelineSpan } from './span-rules'
+import type { CombinedMs, SourceMs, TimelineMs } from './time'
+import {
+  annotationRowId,
+  annotationRowIndex,
+  audioRowId,
+  audioRowIndex,
+  clipRowId,
+  isAnnotationRowId,
+  isAudioRowId,
+  rowOfAnnotation,
+  rowOfAudio,
+  zoomRowId,
+} from './timeline-rows'
+import { setZoomSpan } from './zoom-edits'
+import type { ZoomDepth } from './zoom'
+
+interface TimelineBlock {
+  readonly id: string
+  readonly rowId: string
+  readonly span: TimelineSpan
+}
+
+export interface ZoomItem extends TimelineBlock {
+  readonly variant: 'zoom'
+  readonly zoomDepth: ZoomDepth
+  readonly zoomMode: 'auto' | 'manual'
+}
+
+export interface ClipItem extends TimelineBlock {
+  readonly variant: 'clip'
+  /** Only where the clip is sped up or slowed down. */
+  readonly speedValue?: number
+  readonly retimeGroupId?: string
+  readonly hasLook: boolean
+  readonly transitionIn?: ClipTransitionKind
+  readonly showSourceAudio: boolean
+  readonly muted: boolean
+  /** The part of the recording's sound that the clip plays. */
+  readonly sourceSpan: Span<SourceMs>
+}
+
+export interface AnnotationItem extends TimelineBlock {
+  readonly variant: 'annotation'
+  readonly label: string
+}
+
+export interface AudioItem extends TimelineBlock {
+  readonly variant: 'audio'
+  readonly label: string
+  readonly audioPath: string
+  readonly audioGain: number
+  readonly audioNormalize: boolean
+  readonly isNarration: boolean
+  readonly muted: boolean
+}
+
+export type TimelineItemData = ZoomItem | ClipItem | AnnotationItem | AudioItem
+
+/** The speed on a clip's block, nothing for plain speed. */
+export const speedLabel = (speed: number) => (Number.isFinite(speed) && speed > 0 && speed !== 1 ? `${speed}x` : undefined)
+
+export function annotationItemLabel({ type, content }: AnnotationRegion) {
+  if (type === 'image') return 'Image'
+  if (type !== 'text') return 'Annotation'
+  const text = content.trim()
+  return text.length > 20 ? `${text.slice(0, 20)}...` : text || 'Empty text'
+}
+
+export function audioItemLabel({ isNarration, audioPath }: AudioRegion) {
+  if (isNarration) return 'Narration'
+  const [name = ''] = audioPath.split(/[/\\]/).slice(-1)
+  return name.replace(/\.[^.]+$/, '') || 'Audio'
+}
+
+/** How the timeline lies around the recording: what plays before it, and how long all of it is. */
+export interface TimelineFrame {
+  readonly leadInMs: number
+  readonly totalMs: number
+}
+
+export const toTimelineSpan = ({ startMs, endMs }: Span, leadInMs: number): TimelineSpan => ({
+  start: (startMs + leadInMs) as CombinedMs,
+  end: (endMs + leadInMs) as CombinedMs,
+})
+
+export const toRegionSpan = ({ start, end }: TimelineSpan, leadInMs: number): Span => ({
+  startMs: (start - leadInMs) as TimelineMs,
+  endMs: (end - leadInMs) as TimelineMs,
+})
+
+/** The blocks of the timeline: zooms, clips, annotations, then sounds. */
+export function timelineItems(document: EditorDocument, leadInMs: number, narrationSilenced: boolean): TimelineItemData[] {
+  const place = (region: Span) => toTimelineSpan(region, leadInMs)
+  const segments = new Map(mapClipSegments(document.clipRegions).map((segment) => [segment.clip, segment]))
+  return [
+    ...document.zoomRegions.map((zoom): ZoomItem => ({
+      id: zoom.id, rowId: zoomRowId, span: place(zoom), variant: 'zoom', zoomDepth: zoom.depth, zoomMode: zoom.mode ?? 'auto',
+    })),
+    ...document.clipRegions.map((clip): ClipItem => {
+      const segment = segments.get(clip)
+      const speed = clipSpeed(clip)
+      return {
+        id: clip.id,
+        rowId: clipRowId,
+        span: place(clip),
+        variant: 'clip',
+        speedValue: speed === 1 ? undefined : speed,
+        retimeGroupId: clip.retimeGroupId,
+        hasLook: isClipEffectActive(clip.effect),
+        transitionIn: document.clipTransitions.find(({ atClipId }) => atClipId === clip.id)?.kind,
+        showSourceAudio: clip.showSourceAudio,
+        muted: clip.muted,
+        sourceSpan: { startMs: segment?.sourceStartMs ?? (0 as SourceMs), endMs: segment?.sourceEndMs ?? (0 as SourceMs) },
+      }
+    }),
+    ...document.annotationRegions.map((annotation): AnnotationItem => ({
+      id: annotation.id, rowId: rowOfAnnotation(annotation), span: place(annotation), variant: 'annotation', label: annotationItemLabel(annotation),
+    })),
+    ...document.audioRegions.map((audio): AudioItem => ({
+      id: audio.id,
+      rowId: rowOfAudio(audio),
+      span: place(audio),
+      variant: 'audio',
+      label: audioItemLabel(audio),
+      audioPath: audio.audioPath,
+      audioGain: audio.volume,
+      audioNormalize: audio.normalize,
+      isNarration: audio.isNarration === true,
+      muted: audio.isNarration === true && narrationSilenced,
+    })),
+  ]
+}
+
+/** The blocks that the span rules keep apart. Annotations may lie over each other. */
+export const regionSpans = (items: readonly TimelineItemData[]): RowSpan[] =>
+  items.filter(({ variant }) => variant !== 'annotation').map(({ id, rowId, span }) => ({ id, rowId, ...span }))
+
+type Kind = 'zoom' | 'clip' | 'annotation' | 'speed' | 'audio'
+
+export function regionKindOf(document: EditorDocument, id: string): Kind | undefined {
+  const lists = {
+    zoom: document.zoomRegions,
+    clip: document.clipRegions,
+    annotation: document.annotationRegions,
+    speed: document.speedRegions,
+    audio: document.audioRegions,
+  }
+  return (Object.keys(lists) as Kind[]).find((kind) => lists[kind].some((region) => region.id === id))
+}
+
+/** The track that a changed region lies on: that of the row, when it is one of its kind, else its own. */
+function resolveTrackIndex(document: EditorDocument, id: string, rowId: string | undefined) {
+  const audio = document.audioRegions.find((region) => region.id === id)
+  if (audio) return rowId !== undefined && isAudioRowId(rowId) ? audioRowIndex(rowId) : audio.trackIndex
+  const own = document.annotationRegions.find((region) => region.id === id)?.trackIndex ?? 0
+  return rowId !== undefined && isAnnotationRowId(rowId) ? annotationRowIndex(rowId) : own
+}
+
+/** Whether a block would lie on another of its kind. Clips are arranged by their own rules. */
+export function hasOverlap(document: EditorDocument, leadInMs: number, span: TimelineSpan, id: string, rowId?: string): boolean {
+  const wanted = toRegionSpan(span, leadInMs)
+  const meets = (others: readonly (Span<number> & { readonly id: string })[]) =>
+    others.some((other) => other.id !== id && spansOverlap(wanted, other))
+  const kind = regionKindOf(document, id)
+  if (kind === 'zoom') return meets(document.zoomRegions)
+  if (kind === 'speed') return meets(document.speedRegions)
+  if (kind !== 'audio') return false
+  const track = resolveTrackIndex(document, id, rowId)
+  return meets(document.audioRegions.filter(({ trackIndex }) => trackIndex === track))
+}
+
+/** The row on which a dragged block lands. Only annotations and sounds change rows, among those of their kind. */
+export function getResolvedDropRowId(items: readonly TimelineItemData[], id: string, overRowId: string): string {
+  const item = items.find((candidate) => candidate.id === id)
+  if (!item) return overRowId
+  if (item.variant === 'annotation' && isAnnotationRowId(overRowId)) return annotationRowId(annotationRowIndex(overRowId))
+  if (item.variant === 'audio' && isAudioRowId(overRowId)) return audioRowId(audioRowIndex(overRowId))
+  return item.rowId
+}
+
+/** A sound that runs on behind the end keeps its length when it is dropped against the end. */
+function keepAudioTail(audio: AudioRegion, span: TimelineSpan, { leadInMs, totalMs }: TimelineFrame): TimelineSpan {
+  const runsOn = totalMs > 0 && audio.endMs + leadInMs > totalMs && span.end >= totalMs - 1
+  return runsOn ? { start: span.start, end: (span.start + audio.endMs - audio.startMs) as CombinedMs } : span
+}
+
+/** A block was moved or resized on the timeline. */
+export function changeItemSpan(document: EditorDocument, frame: TimelineFrame, id: string, span: TimelineSpan, rowId?: string): Edit {
+  const region = toRegionSpan(span, frame.leadInMs)
+  switch (regionKindOf(document, id)) {
+    case 'zoom':
+      return setZoomSpan(document, id, region)
+    case 'clip':
+      return changeClipSpan(document, id, region)
+    case 'speed':
+      return retimeSpeedRegion(document, id, region)
+    case 'annotation':
+      return setAnnotationSpan(document, id, region, resolveTrackIndex(document, id, rowId))
+    case 'audio': {
+      const audio = document.audioRegions.find((candidate) => candidate.id === id)
+      const kept = audio ? keepAudioTail(audio, span, frame) : span
+      return setAudioSpan(document, id, toRegionSpan(kept, frame.leadInMs), resolveTrackIndex(document, id, rowId))
+    }
+    default:
+      return { document }
+  }
+}
