@@ -7,35 +7,21 @@ import { createServer } from 'node:http'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import x11, { type XClient } from 'x11'
 import { BUILD_ROOT } from '../e2e/support/application'
-import { pause, TestScreen } from '../e2e/support/screen'
+import { pause, TestScreen, waitFor } from '../e2e/support/screen'
 
 const ROUNDS = 7
 const LIMIT = 1.5
 
 const median = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)]
 
-/** Looks at the middle of the screen every few milliseconds without starting a program for it. */
-async function openEye(display: string) {
-  const { client, root } = await new Promise<{ client: XClient; root: number }>((done, fail) => {
-    x11.createClient({ display, shm: false }, (error, info) => error ? fail(error) : done({ client: info.client, root: info.screen[0].root }))
-  })
-  const look = () => new Promise<string>((done, fail) => {
-    client.GetImage(2, root, 800, 450, 1, 1, 0xffffffff, (error: Error | null, image: { data: Buffer }) =>
-      error ? fail(error) : done(image.data.toString('hex')))
-  })
-  const empty = await look()
-  const waitUntil = async (seen: boolean) => {
-    while (((await look()) !== empty) !== seen) await pause(4)
-  }
-  return { something: () => waitUntil(true), nothing: () => waitUntil(false), close: () => client.terminate() }
-}
-
 const ended = (child: ChildProcess) => new Promise((done) => child.exitCode !== null ? done(null) : child.once('exit', done))
 
 const screen = await TestScreen.open({ width: 1600, height: 900 })
-const eye = await openEye(screen.display)
+const eye = await screen.watchPoint(800, 450)
+const empty = eye.colours[0]
+const untilVisible = () => waitFor('a window', () => eye.colours.at(-1) !== empty, { timeoutMs: 60_000, everyMs: 2 })
+const untilGone = () => waitFor('the empty screen', () => eye.colours.at(-1) === empty)
 const folder = mkdtempSync(join(tmpdir(), 'tavrix-start-'))
 const emptyPage = createServer((_request, response) => {
   response.setHeader('content-type', 'text/html').end('<!doctype html><body style="background: teal">')
@@ -46,7 +32,7 @@ async function startApplication(): Promise<number> {
   const child = spawn(process.execPath, [join(BUILD_ROOT, 'dist-host', 'main.js')], {
     env: { ...screen.environment, TAVRIX_USER_DATA_DIR: join(folder, 'application') }, stdio: 'ignore',
   })
-  await eye.something()
+  await untilVisible()
   const tookMs = performance.now() - startedAt
   await pause(500)
   child.kill('SIGTERM')
@@ -69,7 +55,7 @@ async function startBareWindow(): Promise<number> {
   await answered
   const { port } = emptyPage.address() as AddressInfo
   const second = spawn('chromium', [...switches.filter((text) => text !== '--remote-debugging-pipe'), `--app=http://127.0.0.1:${port}/`], { env: screen.environment, stdio: 'ignore' })
-  await eye.something()
+  await untilVisible()
   const tookMs = performance.now() - startedAt
   await ended(second)
   ;(engine.stdio[3] as NodeJS.WritableStream).write('{"id":2,"method":"Browser.close"}\0')
@@ -83,7 +69,7 @@ try {
   // The first start of each makes its profile and does not count.
   for (let round = 0; round <= ROUNDS; round += 1) {
     const times = [await startApplication(), await startBareWindow()]
-    await eye.nothing()
+    await untilGone()
     if (round === 0) continue
     application.push(times[0])
     bare.push(times[1])
@@ -93,7 +79,7 @@ try {
   console.log(`Start to visible Home: ${Math.round(median(application))} ms, ${ratio.toFixed(2)} times the bare road (${Math.round(median(bare))} ms); at most ${LIMIT}`)
   process.exitCode = ratio <= LIMIT ? 0 : 1
 } finally {
-  eye.close()
+  await eye.stop()
   emptyPage.close()
   await screen.close()
   rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })

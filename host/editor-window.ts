@@ -3,6 +3,7 @@ import type { DesktopWindow } from '../desktop/desktop'
 import { handle, listen, listenSaved, requestSave, send } from './bridge'
 import { CloseGuard, type CloseChoice } from './close-guard'
 import { getDesktop, getScreen } from './running-desktop'
+import { windowBackground } from './theme'
 import { timed } from './timed'
 import { getEditorWindow } from './window-registry'
 import { APP_ICON, openPageWindow, revealWindow, whenPainted } from './windows'
@@ -80,7 +81,7 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
     {
       bounds: getScreen().primary().workArea,
       minimumSize: { width: 800, height: 600 },
-      background: '#000000',
+      background: windowBackground(),
       icon: APP_ICON,
     },
     watchEditor,

@@ -3,7 +3,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
-import { startDesktop, takeSingleInstance, type SingleInstance, type Theme } from '../desktop'
+import { startDesktop, takeSingleInstance, type SingleInstance } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
 import { registerAssetIpc, registerMediaPickerIpc, registerProjectIpc, registerRecordingFileIpc } from './capture/library-ipc'
@@ -25,6 +25,7 @@ import { handleRecordingStateChange } from './recording-controls'
 import { useDesktop } from './running-desktop'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
+import { readTheme } from './theme'
 import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
 import { getEditorWindow, getHomeWindow } from './window-registry'
@@ -44,11 +45,6 @@ function surviveErrors(): void {
       if (error.code !== 'EPIPE') throw error
     })
   }
-}
-
-function readTheme(): Theme {
-  const theme = appSettings.get('tavrix.theme')
-  return theme === 'light' || theme === 'dark' ? theme : 'system'
 }
 
 async function start(instance: SingleInstance): Promise<void> {

@@ -6,6 +6,7 @@ import { considerEnding, whileSwitching } from './application-life'
 import { PUBLIC_DIR } from './folders'
 import { pageAddress } from './page-address'
 import { getDesktop, getScreen } from './running-desktop'
+import { windowBackground } from './theme'
 import {
   getCountdownWindow, getEditorWindow, getHomeWindow, getHudWindow, getUpdateToastWindow, getWindow, keepWindow, type WindowKind,
 } from './window-registry'
@@ -87,7 +88,7 @@ export async function openHomeWindow(): Promise<DesktopWindow> {
   const { workArea } = getScreen().primary()
   return openPageWindow(
     'home',
-    { bounds: homeSize(workArea), minimumSize: { width: 720, height: 480 }, background: '#0b0b0d', icon: APP_ICON },
+    { bounds: homeSize(workArea), minimumSize: { width: 720, height: 480 }, background: windowBackground(), icon: APP_ICON },
     (window) => whenPainted(window, () => window.show()),
   )
 }

@@ -2,6 +2,7 @@
 
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { promisify } from 'node:util'
+import x11, { type XClient } from 'x11'
 
 const run = promisify(execFile)
 
@@ -15,6 +16,12 @@ export interface ScreenWindow {
   width: number
   height: number
   visible: boolean
+}
+
+export interface PointWatch {
+  /** Each colour that the point has had, in order; the first is the one at the beginning. */
+  colours: string[]
+  stop(): Promise<string[]>
 }
 
 export interface ScreenOptions {
@@ -90,6 +97,36 @@ export class TestScreen {
   async colourAt(x: number, y: number): Promise<string> {
     const text = await this.tell('convert', `x:root[1x1+${Math.round(x)}+${Math.round(y)}]`, '-depth', '8', 'txt:-')
     return /#[0-9A-F]{6}/i.exec(text)![0].toLowerCase()
+  }
+
+  /** Looks at one point every few milliseconds, so that no colour goes by unseen. */
+  async watchPoint(x: number, y: number): Promise<PointWatch> {
+    const { client, root } = await new Promise<{ client: XClient; root: number }>((done, fail) => {
+      x11.createClient({ display: this.display, shm: false }, (error, info) =>
+        error ? fail(error) : done({ client: info.client, root: info.screen[0].root }))
+    })
+    const look = () => new Promise<string>((done, fail) => {
+      client.GetImage(2, root, x, y, 1, 1, 0xffffffff, (error: Error | null, image: { data: Buffer }) =>
+        error ? fail(error) : done(`#${Buffer.from(image.data.subarray(0, 3)).reverse().toString('hex')}`))
+    })
+    const colours = [await look()]
+    let watching = true
+    const watched = (async () => {
+      while (watching) {
+        const colour = await look()
+        if (colour !== colours.at(-1)) colours.push(colour)
+        await pause(4)
+      }
+      client.terminate()
+    })()
+    return {
+      colours,
+      stop: async () => {
+        watching = false
+        await watched
+        return colours
+      },
+    }
   }
 
   /** Asks a window to close, as its cross or the window manager's key does. */

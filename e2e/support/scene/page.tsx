@@ -8,6 +8,8 @@ import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from
 import { FrameCompositor } from '../../../pages/render/paint/frame-compositor'
 import type { RenderBackend } from '../../../pages/render/paint/renderer-start'
 import { sceneProjectOf } from '../../../pages/render/scene/project'
+import type { SceneFrame } from '../../../pages/render/scene/scene'
+import { numberSquares } from './number-squares'
 
 export interface StillRequest {
   videoUrl: string
@@ -57,6 +59,8 @@ export interface PreviewRequest {
   cursorTelemetry: CursorTelemetrySample[]
   width: number
   props?: Partial<Omit<VideoPlaybackProps, 'project' | 'videoPath' | 'ref'>>
+  /** Reads the numbers off a test video's pictures. */
+  readNumbers?: boolean
 }
 
 /** What the mounted preview has told, newest last. */
@@ -67,13 +71,29 @@ interface PreviewLog {
   ready: boolean
   durationSec: number
   focus: { id: string; cx: number; cy: number } | null
+  /** Every drawn frame, with the number that its picture carries. */
+  frames: { timeMs: number; number: number; scale: number; atMs: number }[]
+}
+
+const reader = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
+
+/** The number in a drawn picture of a test video. */
+function readNumber({ layout, camera }: SceneFrame): number {
+  const canvas = window.scenePictures.preview!.canvas!
+  const { maskRect, stageSize } = layout
+  const pixels = canvas.width / stageSize.width
+  return numberSquares().reduce((number, { x, y }, bit) => {
+    const at = (place: number, start: number, length: number, shift: number) => ((start + place * length) * camera.scale + shift) * pixels
+    reader.drawImage(canvas, -at(x, maskRect.x, maskRect.width, camera.x), -at(y, maskRect.y, maskRect.height, camera.y))
+    return number + (reader.getImageData(0, 0, 1, 1).data[0]! > 128 ? 2 ** bit : 0)
+  }, 0)
 }
 
 let root: Root | null = null
 
 /** Shows the live preview; the handle and the log then stand in `scenePictures`. */
 function mountPreview(request: PreviewRequest): void {
-  const log: PreviewLog = { times: [], playing: [], errors: [], ready: false, durationSec: 0, focus: null }
+  const log: PreviewLog = { times: [], playing: [], errors: [], ready: false, durationSec: 0, focus: null, frames: [] }
   const state = normalizeEditorState(request.state)
   const project = sceneProjectOf(state, request)
   window.scenePictures.log = log
@@ -93,6 +113,14 @@ function mountPreview(request: PreviewRequest): void {
       onDurationChange={(seconds) => (log.durationSec = seconds)}
       onZoomFocusChange={(id, focus) => (log.focus = { id, ...focus })}
       onError={(message) => log.errors.push(message)}
+      onFrame={(frame) =>
+        log.frames.push({
+          timeMs: frame.timeMs,
+          scale: frame.camera.scale,
+          number: request.readNumbers ? readNumber(frame) : -1,
+          atMs: performance.now(),
+        })
+      }
       {...request.props}
     />,
   )

@@ -1,0 +1,130 @@
+// One running application for each user-data folder, and what it remembers from window to window and start to start.
+
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let userDataDir: string
+let application: TestApplication
+
+beforeAll(async () => { screen = await TestScreen.open() })
+afterAll(() => screen?.close())
+beforeEach(() => { userDataDir = makeUserDataDir() })
+afterEach(async () => {
+  await application?.stop()
+  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+})
+
+const start = async () => {
+  application = await TestApplication.start({ screen, userDataDir })
+  return application.page('home')
+}
+const settingsFile = () => JSON.parse(readFileSync(join(userDataDir, 'app-settings.json'), 'utf8')) as Record<string, unknown>
+const brightness = (colour: string) => Math.max(...[1, 3, 5].map((place) => parseInt(colour.slice(place, place + 2), 16)))
+
+test('a second start passes its link on, shows the window and ends', async () => {
+  await start()
+  const home = await waitFor('Home', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+  await screen.tell('xdotool', 'windowminimize', String(home.id))
+  await waitFor('Home to be minimised', async () => !(await screen.describeWindow(home.id)).visible)
+
+  const second = await TestApplication.launch({ screen, userDataDir, args: ['tavrix://auth?token=secret&userId=7'] })
+  expect(await second.waitForExit()).toBe(0)
+  await waitFor('Home to come back', async () => (await screen.describeWindow(home.id)).visible)
+  await waitFor('the link', () => application.debugLog().includes('Link received: tavrix://auth\n'))
+  expect(application.debugLog()).not.toContain('secret')
+  expect(application.isRunning).toBe(true)
+})
+
+test('theme and language hold in the first frame of the next window, and after a restart', async () => {
+  let home = await start()
+  await home.evaluate(() => {
+    window.appApi!.setAppSetting('tavrix.theme', 'dark')
+    window.appApi!.setAppSetting('tavrix.locale', 'es')
+    localStorage.setItem('kept', 'in the page')
+  })
+  const look = () => ({ theme: document.documentElement.dataset.theme, lang: document.documentElement.lang, kept: localStorage.getItem('kept') })
+  const expected = { theme: 'dark', lang: 'es', kept: 'in the page' }
+
+  const watch = await screen.watchPoint(800, 300)
+  await home.evaluate(() => window.appApi!.switchToEditor())
+  const editor = await application.page('editor')
+  await waitFor('the editor', async () => (await screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && width > 1500))
+  await pause(500)
+  const colours = await watch.stop()
+  expect(await editor.evaluate(look)).toEqual(expected)
+  // Home was still light. From the first dark colour on nothing may flash.
+  const firstDark = colours.findIndex((colour, index) => index > 0 && brightness(colour) < 80)
+  expect(firstDark).toBeGreaterThan(0)
+  expect(colours.slice(firstDark).filter((colour) => brightness(colour) > 200)).toEqual([])
+
+  await application.stop()
+  const restart = await screen.watchPoint(800, 300)
+  home = await start()
+  await waitFor('Home', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))
+  await pause(500)
+  expect(await home.evaluate(look)).toEqual(expected)
+  expect((await restart.stop()).filter((colour) => brightness(colour) > 200)).toEqual([])
+})
+
+test('a slider that writes 60 times a second stalls nothing while the settings hold 5 MB', async () => {
+  const home = await start()
+  await home.evaluate(() => { window.appApi!.setAppSetting('wallpapers', 'w'.repeat(5_000_000)) })
+  const { slowestWriteMs, slowestAnswerMs } = await home.evaluate(async () => {
+    const api = window.appApi!
+    let slowestWriteMs = 0
+    let slowestAnswerMs = 0
+    for (let value = 1; value <= 120; value += 1) {
+      const writeAt = performance.now()
+      api.setAppSetting('slider', value)
+      slowestWriteMs = Math.max(slowestWriteMs, performance.now() - writeAt)
+      const askAt = performance.now()
+      await api.getPlatform()
+      slowestAnswerMs = Math.max(slowestAnswerMs, performance.now() - askAt)
+      await new Promise((next) => setTimeout(next, 1000 / 60))
+    }
+    return { slowestWriteMs, slowestAnswerMs }
+  })
+  console.log(`slowest write ${slowestWriteMs.toFixed(1)} ms, slowest answer ${slowestAnswerMs.toFixed(1)} ms`)
+  expect(slowestWriteMs).toBeLessThan(100)
+  expect(slowestAnswerMs).toBeLessThan(100)
+  // Ended right after the last write, which must not be lost.
+  await home.evaluate(() => { window.appApi!.setAppSetting('slider', 'last') })
+  await application.stop()
+  expect(settingsFile().slider).toBe('last')
+  expect(String(settingsFile().wallpapers)).toHaveLength(5_000_000)
+})
+
+test('two windows that write 50 settings at once lose none; a broken file is kept aside', async () => {
+  writeFileSync(join(userDataDir, 'app-settings.json'), '{"tavrix.theme": "dark", ')
+  const home = await start()
+  await home.evaluate(() => window.appApi!.switchToEditor())
+  const editor = await application.page('editor')
+  const write = (from: string) => {
+    for (let index = 0; index < 25; index += 1) window.appApi!.setAppSetting(`${from} ${index}`, { index })
+  }
+  await Promise.all([home.evaluate(write, 'home'), editor.evaluate(write, 'editor')])
+  await application.stop()
+  const settings = settingsFile()
+  for (const from of ['home', 'editor']) {
+    for (let index = 0; index < 25; index += 1) expect(settings[`${from} ${index}`]).toEqual({ index })
+  }
+  const aside = readdirSync(userDataDir).find((name) => name.startsWith('app-settings.json.broken'))
+  expect(readFileSync(join(userDataDir, aside!), 'utf8')).toBe('{"tavrix.theme": "dark", ')
+})
+
+test('an idle host uses no processor time', async () => {
+  await start()
+  await pause(3000)
+  const ticks = () => {
+    const fields = readFileSync(`/proc/${application.process.pid}/stat`, 'utf8').split(') ')[1].split(' ')
+    return Number(fields[11]) + Number(fields[12])
+  }
+  const before = ticks()
+  await pause(5000)
+  // A tick is a hundredth of a second.
+  expect(ticks() - before).toBeLessThanOrEqual(2)
+})

@@ -1,0 +1,107 @@
+// A window that shows the time as black and white squares and lights up when it is clicked, and the way to read both
+// back from a recording of it.
+
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import x11, { type XClient } from 'x11'
+import type { TestScreen } from './screen'
+
+const run = promisify(execFile)
+const SQUARE = 16
+const BITS = 24
+const LIT_MS = 200
+const LAMP = { x: 0, y: 32, size: 48 }
+
+export interface ClockWindowOptions {
+  x: number
+  y: number
+  width: number
+  height: number
+  title: string
+  colour?: number
+  /** Drawings in a second. */
+  fps?: number
+}
+
+export class ClockWindow {
+  /** When the window was told of each press, by the wall clock. */
+  readonly pressedAt: number[] = []
+  private timer: NodeJS.Timeout | null = null
+
+  private constructor(private readonly client: XClient, readonly id: number) {}
+
+  static async open(screen: TestScreen, options: ClockWindowOptions): Promise<ClockWindow> {
+    const { client, screen: [{ root }] } = await new Promise<{ client: XClient; screen: { root: number }[] }>((resolve, reject) => {
+      x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display))
+    })
+    client.on('error', () => {})
+    const { x, y, width, height, title, colour = 0x306090, fps = 60 } = options
+    const [id, context] = [client.AllocID(), client.AllocID()]
+    const { ButtonPress, StructureNotify } = x11.eventMask
+    client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, {
+      backgroundPixel: colour, eventMask: ButtonPress | StructureNotify,
+    })
+    client.ChangeProperty(0, id, client.atoms.WM_NAME, client.atoms.STRING, 8, Buffer.from(title))
+    // Program-specified place, which the window manager then keeps.
+    const hints = Buffer.alloc(72)
+    hints.writeUInt32LE(1 << 2 | 1 << 0, 0)
+    client.ChangeProperty(0, id, client.atoms.WM_NORMAL_HINTS, client.atoms.WM_SIZE_HINTS, 32, hints)
+    client.CreateGC(context, id, {})
+    client.MapWindow(id)
+
+    const window = new ClockWindow(client, id)
+    client.on('event', (event) => {
+      if (event.name !== 'ButtonPress') return
+      window.pressedAt.push(Date.now())
+      draw()
+    })
+    const fill = (foreground: number, rectangles: number[]) => {
+      if (rectangles.length === 0) return
+      client.ChangeGC(context, { foreground })
+      client.PolyFillRectangle(id, context, rectangles)
+    }
+    const draw = () => {
+      const time = Date.now() % 2 ** BITS
+      fill(0x000000, [0, 0, BITS * SQUARE, SQUARE])
+      fill(0xffffff, Array.from({ length: BITS }, (_, bit) => bit)
+        .filter((bit) => Math.floor(time / 2 ** bit) % 2 === 1).flatMap((bit) => [bit * SQUARE, 0, SQUARE, SQUARE]))
+      fill(Date.now() - (window.pressedAt.at(-1) ?? 0) < LIT_MS ? 0xffffff : 0x000000, [LAMP.x, LAMP.y, LAMP.size, LAMP.size])
+    }
+    window.timer = setInterval(draw, 1000 / fps)
+    await new Promise<void>((resolve) => client.on('event', (event) => { if (event.name === 'MapNotify') resolve() }))
+    return window
+  }
+
+  close(): void {
+    if (this.timer) clearInterval(this.timer)
+    this.timer = null
+    this.client.terminate()
+  }
+}
+
+export interface ClockPicture {
+  /** Place in the video. */
+  timeMs: number
+  /** What the window's clock showed, by the wall clock. */
+  clock: number
+  isLit: boolean
+}
+
+/** `near`: a moment near the recording, which tells the days that the squares do not show. */
+export async function readClock(video: string, near: number, origin = { x: 0, y: 0 }): Promise<ClockPicture[]> {
+  const [width, height] = [BITS * SQUARE, LAMP.y + LAMP.size]
+  const { stdout: times } = await run('ffprobe', [
+    '-v', 'error', '-select_streams', 'v:0', '-show_entries', 'frame=pts_time', '-of', 'csv=p=0', video], { maxBuffer: 1 << 26 })
+  const { stdout: pixels } = await run('ffmpeg', [
+    '-v', 'error', '-i', video, '-vf', `crop=${width}:${height}:${origin.x}:${origin.y}`, '-vsync', 'passthrough',
+    '-f', 'rawvideo', '-pix_fmt', 'gray', '-'], { maxBuffer: 1 << 30, encoding: 'buffer' })
+  const isWhite = (picture: number, x: number, y: number) => pixels[picture * width * height + y * width + x] > 128
+  return times.split('\n').filter(Boolean).map((time, picture) => {
+    let shown = 0
+    for (let bit = 0; bit < BITS; bit++) if (isWhite(picture, bit * SQUARE + SQUARE / 2, SQUARE / 2)) shown += 2 ** bit
+    const base = near - near % 2 ** BITS
+    const clock = [base - 2 ** BITS, base, base + 2 ** BITS].map((start) => start + shown)
+      .reduce((best, moment) => Math.abs(moment - near) < Math.abs(best - near) ? moment : best)
+    return { timeMs: parseFloat(time) * 1000, clock, isLit: isWhite(picture, LAMP.x + LAMP.size / 2, LAMP.y + LAMP.size / 2) }
+  })
+}
