@@ -10,6 +10,7 @@ import { approveMediaFile } from './approved-media'
 import { generateWallpaperThumbnail, getAssetBasePath, listAssetDirectory, readLocalFile } from './asset-files'
 import { getVideoAudioFallbackPaths } from './companion-audio'
 import { currentRecording } from './current-recording'
+import { removeLeftoverFiles } from './leftover-files'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import { buildMediaServerUrl, getMediaServerUrl } from './media-server'
 import { storeMicrophoneSidecar } from './microphone-track'
@@ -38,7 +39,8 @@ export function registerRecordingFileIpc(): void {
   handle(operations.storeMicrophoneSidecar, (_page, audio, videoPath, meta) => storeMicrophoneSidecar(audio, videoPath, meta))
   handle(operations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
   handle(operations.getVideoAudioFallbackPaths, (_page, videoPath) => getVideoAudioFallbackPaths(videoPath))
-  void repairUnfinishedRecordings().catch((error) => console.warn('Broken-off recordings could not be looked for:', error))
+  void repairUnfinishedRecordings().then(removeLeftoverFiles)
+    .catch((error) => console.warn('The recordings folder could not be tidied:', error))
 }
 
 export function registerAssetIpc(): void {

@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeShortVideo } from '../../testing/short-video'
@@ -9,6 +9,7 @@ import { useDesktop } from '../running-desktop'
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings,
 } from './page-recordings'
+import { removeLeftoverFiles } from './leftover-files'
 import { listRecordings } from './recording-library'
 import { setRecordingsDir } from './recordings-folder'
 
@@ -88,7 +89,13 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
   await writeFile(at(`recording-3.${kind}`), broken)
   await writeFile(at(`recording-3.${kind}.unfinished`), '')
   await writeFile(at('notes.unfinished'), 'mine')
+  // Killed on its way an hour ago, and just now by somebody else.
+  const arriving = (digit: number) => `.recording-9.mp4.0000000${digit}-0000-4000-8000-000000000000.tmp`
+  for (const digit of [1, 2]) await writeFile(at(arriving(digit)), 'part')
+  await utimes(at(arriving(1)), new Date(), new Date(Date.now() - 4_000_000))
   await repairUnfinishedRecordings()
+  await removeLeftoverFiles()
+  expect((await readdir(folder)).filter((name) => name.endsWith('.tmp'))).toEqual([arriving(2)])
   const repaired = probe(at(`recording-3.${kind}`))
   expect(repaired.duration).toBeGreaterThan(5)
   expect(repaired.keyFrameBefore6).toBeGreaterThanOrEqual(4)

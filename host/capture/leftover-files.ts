@@ -1,0 +1,21 @@
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
+
+/** Files on their way to their real names, as `replaceFile` and the like write them. */
+const ARRIVING = /^\..+\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp(\.\w+)?$/
+/** A folder may be shared with another machine that is writing just now. */
+const ABANDONED_AFTER_MS = 60 * 60 * 1000
+
+/** Removes what writes left that were killed on their way. */
+export async function removeLeftoverFiles(): Promise<void> {
+  const folders = (await allRecordingsDirs()).flatMap((folder) => [folder, join(folder, PROJECTS_DIR_NAME)])
+  for (const folder of folders) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!ARRIVING.test(name)) continue
+      const path = join(folder, name)
+      const status = await stat(path).catch(() => null)
+      if (status && Date.now() - status.mtimeMs > ABANDONED_AFTER_MS) await rm(path, { force: true }).catch(() => {})
+    }
+  }
+}
