@@ -50,7 +50,12 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
     }
     const sourceName = recordedSourceName()
     broadcast(appApiOperations.onRecordingStateChanged, { recording, sourceName })
-    handleRecordingStateChange(recording, sourceName)
+    try {
+      handleRecordingStateChange(recording, sourceName)
+    } catch (error) {
+      // Tray and bar only show the recording.
+      console.error('Failed to show the recording state:', error)
+    }
   })
   handle(appApiOperations.pauseCursorCapture, (_page, at) => {
     pauseCursorCapture(at)

@@ -1,6 +1,7 @@
 // One run of FFmpeg that films a drawable of the X server and hands over the encoded pictures.
 
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
+import { constants, setPriority } from 'node:os'
 import type { Readable, Writable } from 'node:stream'
 import { findBox, readBoxHeader } from './mp4-box'
 
@@ -64,6 +65,12 @@ export class Grabber {
   /** Loads FFmpeg and lets it wait for `start`. */
   constructor(program: string, area: GrabbedArea, fps: number, private readonly events: GrabberEvents) {
     this.ffmpeg = spawn(program, grabberArguments(area, fps), { stdio: ['pipe', 'pipe', 'pipe'] })
+    try {
+      // A picture that is taken late is lost, other work only waits a little. Not every user may ask for this.
+      setPriority(this.ffmpeg.pid!, constants.priority.PRIORITY_HIGH)
+    } catch {
+      // Then as everybody else.
+    }
     this.ended = new Promise((resolve) => {
       this.ffmpeg.on('error', (error) => resolve({ output: error.message }))
       this.ffmpeg.on('close', () => resolve({ output: this.output.trim() }))

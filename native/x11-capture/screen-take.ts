@@ -7,6 +7,8 @@ import { TakeFile } from './take-file'
 /** After this time a machine that does not keep up gets fewer frames to take. */
 const TRIAL_MS = 2000
 const NEEDED_SHARE = 0.9
+/** By then a prepared grabber can begin at once. */
+const LOADING_MS = 500
 
 export interface ScreenTakeOptions {
   ffmpegPath: string
@@ -27,6 +29,8 @@ interface Stretch {
   endedAt: number
   /** The stretch's first frame on the take's grid. */
   firstFrame: number
+  /** The stretch before has handed over its last pictures. */
+  turn: Promise<unknown>
 }
 
 export class ScreenTake {
@@ -34,7 +38,6 @@ export class ScreenTake {
   private file: Promise<TakeFile> | null = null
   private grabFps: number
   private stretch: Stretch
-  private lastStretchEnded: Promise<unknown> = Promise.resolve()
   /** The first frame of the grid that has no picture yet. */
   private freeFrame = 0
   private trialPictures = 0
@@ -43,7 +46,7 @@ export class ScreenTake {
 
   constructor(private readonly options: ScreenTakeOptions) {
     this.grabFps = options.fps
-    this.stretch = this.prepareStretch()
+    this.stretch = this.prepareStretch(Promise.resolve())
     this.stretch.grabber.start()
   }
 
@@ -55,7 +58,7 @@ export class ScreenTake {
   pause(at: number): void {
     if (!this.time || this.time.pausedAt !== null || this.ending) return
     this.time.pause(at)
-    this.endStretch(at)
+    this.changeStretch(at, this.prepareStretch(this.stretch.grabber.ended))
   }
 
   resume(at: number): void {
@@ -70,7 +73,7 @@ export class ScreenTake {
     if (this.stretch.beganAt === null) this.stretch.grabber.kill()
     else this.stretch.grabber.stop()
     this.stretch.endedAt = at
-    await Promise.all([this.stretch.grabber.ended, this.lastStretchEnded])
+    await Promise.all([this.stretch.grabber.ended, this.stretch.turn])
     if (!this.file || !this.time) return null
     await (await this.file).finish(this.frameAt(at))
     return this.time.at(at)
@@ -80,34 +83,31 @@ export class ScreenTake {
     return Math.round((this.time!.at(moment) * this.options.fps) / 1000)
   }
 
-  /** Ends the running grabber and loads the next one. */
-  private endStretch(at: number): void {
+  /** Ends the running stretch; the next one's grabber is loaded and waits. */
+  private changeStretch(at: number, next: Stretch): void {
     this.stretch.endedAt = at
     this.stretch.grabber.stop()
-    this.lastStretchEnded = this.stretch.grabber.ended
-    this.stretch = this.prepareStretch()
+    this.stretch = next
   }
 
   private beginStretch(at: number): void {
-    const { stretch } = this
-    stretch.beganAt = at
-    stretch.firstFrame = this.frameAt(at)
-    // What the last run still had in its encoder comes first.
-    void this.lastStretchEnded.then(() => stretch.grabber.start())
+    this.stretch.beganAt = at
+    this.stretch.firstFrame = this.frameAt(at)
+    this.stretch.grabber.start()
   }
 
-  private prepareStretch(): Stretch {
+  private prepareStretch(turn: Promise<unknown>): Stretch {
     const { ffmpegPath, area, onBroken } = this.options
     const grabber = new Grabber(ffmpegPath, area, this.grabFps, {
       onStart: (firstPictureAtMs, description) => {
         if (!this.time) this.startFile(firstPictureAtMs, description)
       },
       onPicture: (picture) => {
-        this.keep(stretch, picture)
+        void turn.then(() => this.keep(stretch, picture))
         if (this.onTrial && stretch === this.stretch) this.judgeSpeed(picture)
       },
     })
-    const stretch: Stretch = { grabber, beganAt: null, endedAt: Infinity, firstFrame: 0 }
+    const stretch: Stretch = { grabber, beganAt: null, endedAt: Infinity, firstFrame: 0, turn }
     void grabber.ended.then(({ output }) => {
       if (stretch === this.stretch && !this.ending) onBroken(output)
     })
@@ -141,9 +141,15 @@ export class ScreenTake {
     this.onTrial = false
     if (this.trialPictures > ((trialMs * this.grabFps) / 1000) * NEEDED_SHARE) return
     this.grabFps = this.options.fps / 2
-    const now = Date.now()
-    this.endStretch(now)
-    this.beginStretch(now)
+    const slow = this.stretch
+    const next = this.prepareStretch(slow.grabber.ended)
+    setTimeout(() => {
+      // A pause has changed the grabber already.
+      if (this.stretch !== slow || this.ending) return next.grabber.kill()
+      const now = Date.now()
+      this.changeStretch(now, next)
+      this.beginStretch(now)
+    }, LOADING_MS)
   }
 }
 

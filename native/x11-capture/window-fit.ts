@@ -13,7 +13,8 @@ export const evenSize = ({ width, height }: PictureSize): PictureSize => ({
 /** Whole and in the middle: a larger window is made smaller, a smaller one keeps its sharp pixels. */
 export function placeWindow(window: PictureSize, picture: PictureSize): PlacedWindow {
   // The pixel row or column that the even size cut off stays cut off.
-  if (evenSize(window).width === picture.width && evenSize(window).height === picture.height) return { x: 0, y: 0, ...window }
+  const even = evenSize(window)
+  if (even.width === picture.width && even.height === picture.height) return { x: 0, y: 0, width: window.width, height: window.height }
   const scale = Math.min(1, picture.width / window.width, picture.height / window.height)
   const width = Math.max(1, Math.round(window.width * scale))
   const height = Math.max(1, Math.round(window.height * scale))

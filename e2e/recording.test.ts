@@ -1,0 +1,220 @@
+import { execFile } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { CaptureSource, CursorTelemetrySample } from '../bridge/records'
+import { makePlainBuild, makeUserDataDir, TestApplication } from './support/application'
+import { ClockWindow, readClock, type ClockPicture } from './support/clock-window'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+const run = promisify(execFile)
+
+let screen: TestScreen
+let root: string
+let userDataDir: string
+let application: TestApplication
+let page: Page
+const windows: ClockWindow[] = []
+
+const openWindow = async (options: Parameters<typeof ClockWindow.open>[1]) => {
+  const window = await ClockWindow.open(screen, options)
+  windows.push(window)
+  return window
+}
+
+async function startApplication(): Promise<void> {
+  application = await TestApplication.start({ screen, root, userDataDir })
+  page = await application.page('home')
+}
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  root = makePlainBuild('<!doctype html><title>Tavrix</title>')
+  userDataDir = makeUserDataDir()
+  await startApplication()
+})
+afterEach(async () => {
+  for (const window of windows.splice(0)) window.close()
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  for (const folder of [root, userDataDir]) if (folder) rmSync(folder, { recursive: true, force: true })
+})
+
+const findSource = (name: string) => waitFor(`the source "${name}"`, async () => {
+  const sources: CaptureSource[] = await page.evaluate(() => window.appApi!.getSources())
+  return sources.find((source) => source.name === name)
+})
+
+async function record(source: CaptureSource): Promise<void> {
+  const started = await page.evaluate(async (picked) => {
+    await window.appApi!.selectSource(picked)
+    const answer = await window.appApi!.startNativeScreenRecording(picked)
+    await window.appApi!.setRecordingState(true)
+    return answer
+  }, source)
+  expect(started).toMatchObject({ success: true })
+}
+
+const pauseRecording = () => page.evaluate(async () => {
+  await window.appApi!.pauseNativeScreenRecording()
+  await window.appApi!.pauseCursorCapture(Date.now())
+})
+const resumeRecording = () => page.evaluate(async () => {
+  await window.appApi!.resumeNativeScreenRecording()
+  await window.appApi!.resumeCursorCapture(Date.now())
+})
+const stopRecording = () => page.evaluate(async () => {
+  const stored = await window.appApi!.stopNativeScreenRecording()
+  await window.appApi!.setRecordingState(false)
+  return stored as { success: boolean; path: string; error?: string }
+})
+const cursorSamples = async (path: string): Promise<CursorTelemetrySample[]> =>
+  (await page.evaluate((video) => window.appApi!.getCursorTelemetry(video), path)).samples!
+
+/** The lamp goes on between two pictures, which lie further apart on a busy machine. */
+const flashes = (pictures: ClockPicture[]) => pictures.flatMap((picture, index) =>
+  picture.isLit && !pictures[index - 1]?.isLit ? [{ after: pictures[index - 1].timeMs, until: picture.timeMs }] : [])
+const distance = (moment: number, { after, until }: { after: number; until: number }) =>
+  Math.max(0, after - moment, moment - until)
+
+describe('sources', () => {
+  test('are the screen and the windows of others, each with its picture, also when covered', async () => {
+    await openWindow({ x: 100, y: 100, width: 500, height: 300, title: 'Lower', colour: 0xc02020 })
+    await openWindow({ x: 120, y: 120, width: 500, height: 300, title: 'Upper', colour: 0x20c020 })
+    await pause(300)
+    const sources: CaptureSource[] = await page.evaluate(() => window.appApi!.getSources({ thumbnailSize: { width: 200, height: 200 } }))
+    expect(sources.map(({ name, sourceType }) => [name, sourceType])).toEqual([
+      ['Screen 1 (Primary)', 'screen'], ['Lower', 'window'], ['Upper', 'window']])
+    const colours = await page.evaluate((thumbnails) => Promise.all(thumbnails.map(async (thumbnail) => {
+      const picture = new Image()
+      picture.src = thumbnail!
+      await picture.decode()
+      const canvas = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!
+      canvas.drawImage(picture, 0, 0)
+      return [picture.width, picture.height, ...canvas.getImageData(picture.width / 2, picture.height / 2, 1, 1).data]
+    })), sources.map(({ thumbnail }) => thumbnail))
+    expect(colours.slice(1)).toEqual([[200, 120, 0xc0, 0x20, 0x20, 255], [200, 120, 0x20, 0xc0, 0x20, 255]])
+    expect(colours[0].slice(0, 2)).toEqual([200, 125])
+  })
+})
+
+describe('a window', () => {
+  test('is filmed whole while covered, moved and paused, in time with its cursor', async () => {
+    const target = await openWindow({ x: 200, y: 150, width: 600, height: 400, title: 'Target' })
+    await pause(200)
+    await record(await findSource('Target'))
+    await pause(600)
+    const { x, y } = await screen.describeWindow(target.id)
+    await screen.click(x + 150, y + 300)
+    await pause(500)
+
+    await pauseRecording()
+    await screen.click(x + 50, y + 200)
+    await pause(2000)
+    await resumeRecording()
+    await pause(600)
+
+    await screen.tell('xdotool', 'windowmove', String(target.id), '400', '300')
+    await pause(300)
+    const moved = await screen.describeWindow(target.id)
+    expect(moved.x).not.toBe(x)
+    await screen.click(moved.x + 450, moved.y + 100)
+    await openWindow({ x: moved.x, y: moved.y, width: 600, height: 400, title: 'Cover', colour: 0xffffff })
+    await pause(700)
+    const { success, path, error } = await stopRecording()
+    expect({ success, error }).toEqual({ success: true, error: undefined })
+
+    const pictures = await readClock(path, target.pressedAt[0])
+    const clicks = (await cursorSamples(path)).filter((sample) => sample.interactionType === 'click')
+    expect(clicks.map(({ cx, cy }) => [Math.round(cx * 600), Math.round(cy * 400)])).toEqual([[150, 300], [450, 100]])
+    const lit = flashes(pictures)
+    expect(lit).toHaveLength(2)
+    for (const [index, click] of clicks.entries()) expect(distance(click.timeMs, lit[index])).toBeLessThan(50)
+
+    // The clock jumps by the pause and is right on both sides of it, also under the covering window.
+    const offsets = pictures.map((picture) => picture.clock - picture.timeMs)
+    const middle = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 1]
+    const [before, after] = [offsets.slice(5, 40), offsets.slice(-40)].map(middle)
+    expect(after - before).toBeGreaterThan(2000)
+    for (const picture of pictures.slice(-40)) expect(Math.abs(picture.clock - picture.timeMs - after)).toBeLessThan(50)
+    const jump = pictures.findIndex((picture, index) => index > 0 && picture.clock - pictures[index - 1].clock > 1500)
+    expect(Math.abs((pictures[jump].timeMs - pictures[jump - 1].timeMs))).toBeLessThan(50)
+  })
+
+  test('may change its size, and ends the take when it closes', async () => {
+    const target = await openWindow({ x: 100, y: 100, width: 600, height: 400, title: 'Changing' })
+    await pause(200)
+    const interruption = page.evaluate(() => new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)))
+    await record(await findSource('Changing'))
+    await pause(700)
+    await screen.tell('xdotool', 'windowsize', String(target.id), '400', '200')
+    await pause(700)
+    await screen.tell('xdotool', 'windowsize', String(target.id), '1200', '600')
+    await pause(700)
+    await screen.click((await screen.describeWindow(target.id)).x + 600, (await screen.describeWindow(target.id)).y + 300)
+    await pause(500)
+    target.close()
+    expect(await interruption).toEqual({
+      reason: 'window-unavailable', message: 'The selected window is no longer capturable. Please reselect a window.',
+    })
+    const { path } = await page.evaluate(() => window.appApi!.recoverNativeScreenRecording()) as unknown as { path: string }
+    await page.evaluate(() => window.appApi!.setRecordingState(false))
+
+    const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', path, '-vf', 'scale=12:8:flags=neighbor,format=gray', '-vsync', 'passthrough',
+      '-f', 'rawvideo', '-'], { encoding: 'buffer', maxBuffer: 1 << 26 })
+    const pictures = Array.from({ length: stdout.length / 96 }, (_, index) => stdout.subarray(index * 96, (index + 1) * 96))
+    // Rows and columns of 50 pixels each, seen along the middle.
+    const across = (picture: Buffer) => Array.from({ length: 12 }, (_, x) => picture[5 * 12 + x] > 40 ? '#' : '.').join('')
+    const down = (picture: Buffer) => Array.from({ length: 8 }, (_, y) => picture[y * 12 + 10] > 40 ? '#' : '.').join('')
+    // Smaller: in the middle with its own pixels. Larger: whole, made smaller.
+    expect(pictures.map(across)).toContain('..########..')
+    expect([across(pictures.at(-1)!), down(pictures.at(-1)!)]).toEqual(['############', '.######.'])
+    const click = (await cursorSamples(path)).find((sample) => sample.interactionType === 'click')!
+    expect([click.cx * 600, click.cy * 400].map(Math.round)).toEqual([300, 200])
+  })
+})
+
+describe('a take that breaks off', () => {
+  const duration = async (path: string) =>
+    Number((await run('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path])).stdout)
+  const capturePrograms = async () =>
+    (await run('ps', ['-eo', 'pid,args'])).stdout.split('\n').filter((line) => line.includes('x11-capture.js') && line.includes(userDataDir))
+
+  test('is kept when the capture program is killed', async () => {
+    await record(await findSource('Screen 1 (Primary)'))
+    await screen.movePointer(640, 400)
+    await pause(3000)
+    const interruption = page.evaluate(() => new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)))
+    const [program] = await capturePrograms()
+    process.kill(parseInt(program), 'SIGKILL')
+    expect(await interruption).toMatchObject({ reason: 'capture-stopped' })
+    const stored = await page.evaluate(() => window.appApi!.recoverNativeScreenRecording()) as { success: boolean; path: string }
+    await page.evaluate(() => window.appApi!.setRecordingState(false))
+    expect(stored.success).toBe(true)
+    expect(await duration(stored.path)).toBeGreaterThan(1.5)
+    expect((await cursorSamples(stored.path)).at(-1)).toMatchObject({ cx: 0.5, cy: 0.5 })
+  })
+
+  test('is kept, with its cursor, when the whole application is killed', async () => {
+    const folder = join(userDataDir, 'recordings')
+    const before = readdirSync(folder)
+    await record(await findSource('Screen 1 (Primary)'))
+    await pause(4000)
+    expect(await capturePrograms()).toHaveLength(1)
+    application.process.kill('SIGKILL')
+    await waitFor('the capture program to end', async () => (await capturePrograms()).length === 0)
+    const video = readdirSync(folder).find((name) => name.endsWith('.mp4') && !before.includes(name))!
+    expect(await duration(join(folder, video))).toBeGreaterThan(3)
+    expect(existsSync(join(folder, `${video}.cursor.json`))).toBe(true)
+    const { samples } = JSON.parse(readFileSync(join(folder, `${video}.cursor.json`), 'utf8'))
+    expect(samples.at(-1).timeMs).toBeGreaterThan(1500)
+
+    await startApplication()
+    const list = await page.evaluate(() => window.appApi!.listRecordings()) as { recordings?: { name: string }[] }
+    expect(JSON.stringify(list)).toContain(video)
+  })
+})
