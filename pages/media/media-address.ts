@@ -1,5 +1,7 @@
 // From a media value (a local path, a file address, an address of the media server) to something a page can load.
 
+import { recordEditorAction } from '../shell/action-log'
+
 export interface PlayableSource {
   src: string
   /** Lets go of what the address holds. */
@@ -40,7 +42,7 @@ export async function resolveLocalMediaUrl(value: string): Promise<string> {
   const path = toLocalMediaPath(value)
   if (!path || isMediaServerUrl(value)) return value
   const answer = await window.appApi?.getLocalMediaUrl(path).catch((error) => {
-    window.wrenlow?.logEditorAction('media-url-failed', { file: lastSegment(path), error: String(error) })
+    recordEditorAction('media-url-failed', { file: lastSegment(path), error: String(error) })
     return null
   })
   return answer?.success && answer.url ? answer.url : value

@@ -31,10 +31,12 @@ export function readPageSetting(key: string): string | null {
   }
 }
 
-export function writePageSetting(key: string, value: string): void {
+/** Whether there was room for the value. */
+export function writePageSetting(key: string, value: string): boolean {
   try {
     localStorage.setItem(key, value)
+    return true
   } catch {
-    // The host's store has it, or nobody does.
+    return false
   }
 }

@@ -1,0 +1,100 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { frozen } from '../model/frozen'
+import { normalizeEditorState } from '../model/normalize-editor-state'
+import { defaultEditorPreferences, loadEditorPreferences, saveEditorPreferences, saveEditorPreferencesSoon } from './editor-preferences'
+import { applyPresetSnapshot, loadEditorPresets, normalizePresetSnapshot, presetFingerprint, saveEditorPresets } from './editor-presets'
+
+const key = 'tavrix.editor.preferences'
+let host: Map<string, unknown>
+let page: Map<string, string>
+
+beforeEach(() => {
+  host = new Map()
+  page = new Map()
+  vi.useFakeTimers()
+  vi.stubGlobal('window', {
+    appApi: { getAppSetting: (name: string) => host.get(name), setAppSetting: (name: string, value: unknown) => !!host.set(name, JSON.parse(JSON.stringify(value))) },
+    addEventListener: () => {},
+  })
+  vi.stubGlobal('localStorage', { getItem: (name: string) => page.get(name) ?? null, setItem: (name: string, value: string) => void page.set(name, value) })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const footage = { sourcePath: '/rec/webcam.mp4', timeOffsetMs: 120 }
+
+describe('preferences', () => {
+  test('are the defaults until something is stored, and then what the host keeps before the page copy', () => {
+    expect(loadEditorPreferences()).toBe(defaultEditorPreferences)
+    expect(Object.keys(defaultEditorPreferences)).toHaveLength(57)
+    page.set(key, '{"cursorSize":4}')
+    expect(loadEditorPreferences().cursorSize).toBe(4)
+    host.set(key, { cursorSize: 5 })
+    expect(loadEditorPreferences().cursorSize).toBe(5)
+    page.set(key, '{')
+    host.clear()
+    expect(loadEditorPreferences()).toBe(defaultEditorPreferences)
+  })
+
+  test('take a patch over what is stored, within range, without what belongs to one project', () => {
+    saveEditorPreferences({ frame: 'laptop', cursorStyle: 'dot', customWallpapers: ['a', '', 'a', 'b'], whisperModelPath: ' /m.bin ' })
+    saveEditorPreferences({
+      frame: null, cursorStyle: null, cursorSize: 99, customWallpapers: 'x', zoomMotionBlur: 0.8, zoomMotionBlurSampleCount: 21,
+      webcam: { ...defaultEditorPreferences.webcam, size: 50, ...footage },
+    } as object)
+    const stored = host.get(key)
+    expect(stored).toMatchObject({
+      frame: null, cursorStyle: 'dot', cursorSize: 10, customWallpapers: ['a', 'b'], zoomTemporalMotionBlur: 0.8, zoomMotionBlurSampleCount: 13,
+      zoomInOverlapMs: 200, whisperModelPath: '/m.bin', webcam: { size: 50, sourcePath: null, timeOffsetMs: 0 },
+    })
+    expect(stored).not.toHaveProperty('zoomMotionBlurTuning')
+    expect(stored).not.toHaveProperty('clipRegions')
+    expect(JSON.parse(page.get(key) ?? '')).toEqual(stored)
+    saveEditorPreferences({ whisperModelPath: null })
+    expect(loadEditorPreferences().whisperModelPath).toBeNull()
+  })
+
+  test('of a dragged slider are written once, but read at once', () => {
+    const write = vi.spyOn(window.appApi!, 'setAppSetting')
+    for (const cursorSize of [3, 4, 5]) saveEditorPreferencesSoon({ cursorSize })
+    saveEditorPreferencesSoon({ cursorSway: 1 })
+    expect(write).not.toHaveBeenCalled()
+    vi.advanceTimersByTime(300)
+    expect(write).toHaveBeenCalledTimes(1)
+    expect(host.get(key)).toMatchObject({ cursorSize: 5, cursorSway: 1 })
+    saveEditorPreferencesSoon({ cursorSize: 6 })
+    expect(loadEditorPreferences().cursorSize).toBe(6)
+  })
+})
+
+describe('presets', () => {
+  test('leave the webcam its footage, and are the same for any recording', () => {
+    const state = frozen({ ...normalizeEditorState({ webcam: footage, zoomRegions: [{ id: 'zoom-1', startMs: 0 }] }) })
+    const snapshot = normalizePresetSnapshot(normalizeEditorState({ webcam: { sourcePath: '/other.mp4', size: 70 }, cropRegion: { x: 0.2 } }))
+    const applied = applyPresetSnapshot(state, snapshot)
+    expect(applied).toMatchObject({ webcam: { ...footage, size: 70 }, cropRegion: { x: 0.2 }, zoomRegions: state.zoomRegions })
+    expect(Object.keys(applied)).toHaveLength(67)
+    expect(Object.keys(snapshot)).toHaveLength(55)
+    expect(presetFingerprint(applied)).toBe(presetFingerprint(snapshot))
+    expect(presetFingerprint({ ...applied, zoomMotionBlurSampleCount: 21 })).toBe(presetFingerprint(applied))
+    expect(presetFingerprint({ ...applied, cursorSize: 3 })).not.toBe(presetFingerprint(applied))
+  })
+
+  test('are stored newest first, without entries that have no name', () => {
+    host.set('tavrix.editor.presets', [7, {}, { name: ' ' }, { name: ' My \n look ', updatedAt: '2025-01-01' }, { id: 'b', name: 'New', updatedAt: '2026-01-01T00:00:00Z', createdAt: 'yesterday' }])
+    const presets = loadEditorPresets()
+    expect(presets.map(({ name }) => name)).toEqual(['New', 'My look'])
+    expect(presets[0]).toMatchObject({ id: 'b', createdAt: new Date().toISOString() })
+    expect(saveEditorPresets(presets)).toBe(true)
+    expect(loadEditorPresets()).toEqual(presets)
+  })
+
+  test('count as saved when one of the two stores has taken them', () => {
+    vi.stubGlobal('localStorage', { setItem: () => { throw new Error('full') } })
+    expect(saveEditorPresets([])).toBe(true)
+    vi.stubGlobal('window', {})
+    expect(saveEditorPresets([])).toBe(false)
+  })
+})

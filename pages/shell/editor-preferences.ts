@@ -1,0 +1,143 @@
+import type { EditorState } from '../model/editor-state'
+import { normalizeBackendPreference, normalizeMp4FrameRate, normalizePipelineModel } from '../model/export-settings'
+import { frozen } from '../model/frozen'
+import { normalizeEditorState } from '../model/normalize-editor-state'
+import { stripZoomMotionBlurTuning } from '../model/project-file'
+import type { UnknownRecord } from '../model/values'
+import { booleanOr, isRecord, recordOrEmpty } from '../model/values'
+import { readAppSetting, readPageSetting, writeAppSetting, writePageSetting } from './app-setting'
+
+/** What belongs to one project alone and is never carried into another. */
+type ProjectKey =
+  | 'zoomSmoothness' | 'zoomClassicMode' | 'cropRegion'
+  | 'zoomRegions' | 'trimRegions' | 'clipRegions' | 'clipTransitions' | 'speedRegions' | 'annotationRegions' | 'audioRegions' | 'autoCaptions'
+  | 'autoCaptionSettings' | 'introOutro' | 'backgroundMusic' | 'sourceAudioTrackSettingsByClip' | 'defaultSourceAudioTrackSettings'
+
+/** The look, motion, cursor, webcam and export settings that the next recording starts with. */
+export type LookPreferences = Omit<EditorState, ProjectKey>
+
+export interface EditorPreferences extends LookPreferences {
+  readonly customAspectWidth: string
+  readonly customAspectHeight: string
+  /** Newest first. */
+  readonly customWallpapers: readonly string[]
+  readonly autoApplyFreshRecordingAutoZooms: boolean
+  readonly whisperExecutablePath: string | null
+  readonly whisperModelPath: string | null
+}
+
+/** Footage and its offset belong to the recording, not to the webcam's look. */
+const withoutFootage = (webcam: EditorState['webcam']): EditorState['webcam'] => ({ ...webcam, sourcePath: null, timeOffsetMs: 0 })
+
+function lookOf(state: EditorState): LookPreferences {
+  const {
+    zoomSmoothness: _1, zoomClassicMode: _2, cropRegion: _3, zoomRegions: _4, trimRegions: _5, clipRegions: _6, clipTransitions: _7,
+    speedRegions: _8, annotationRegions: _9, audioRegions: _10, autoCaptions: _11, autoCaptionSettings: _12, introOutro: _13,
+    backgroundMusic: _14, sourceAudioTrackSettingsByClip: _15, defaultSourceAudioTrackSettings: _16, ...look
+  } = state
+  return { ...look, webcam: withoutFootage(look.webcam) }
+}
+
+export const defaultEditorPreferences: EditorPreferences = frozen({
+  ...lookOf(normalizeEditorState({})),
+  customAspectWidth: '16',
+  customAspectHeight: '9',
+  customWallpapers: [] as readonly string[],
+  autoApplyFreshRecordingAutoZooms: true,
+  whisperExecutablePath: null,
+  whisperModelPath: null,
+})
+
+export function positiveIntString(value: unknown, fallback: string) {
+  const number = typeof value === 'string' ? Number.parseInt(value, 10) : NaN
+  return number > 0 ? String(number) : fallback
+}
+
+export const uniqueNonEmptyStrings = (value: unknown, fallback: readonly string[]): readonly string[] =>
+  Array.isArray(value) ? [...new Set(value.filter((entry): entry is string => typeof entry === 'string' && entry !== ''))] : fallback
+
+export const trimmedOrNull = (value: unknown) => (typeof value === 'string' ? value.trim() || null : null)
+
+/** The blur of zooms is tuned for one project; preferences and presets always hold its defaults. */
+const tunedKeys = ['zoomMotionBlurTuning', 'zoomTemporalMotionBlur', 'zoomMotionBlurSampleCount', 'zoomMotionBlurShutterFraction'] as const
+
+export function normalizeLookPreferences(value: UnknownRecord, defaults: EditorPreferences): LookPreferences {
+  const wanted: Record<string, unknown> = {}
+  for (const key of Object.keys(defaultEditorPreferences)) wanted[key] = value[key] ?? defaults[key as keyof EditorPreferences]
+  for (const key of tunedKeys) delete wanted[key]
+  if (value.frame !== undefined) wanted.frame = value.frame
+  if (value.exportBackendPreference !== undefined) wanted.exportBackendPreference = normalizeBackendPreference(value.exportBackendPreference)
+  if (value.exportPipelineModel !== undefined) wanted.exportPipelineModel = normalizePipelineModel(value.exportPipelineModel)
+  if (value.mp4FrameRate !== undefined) wanted.mp4FrameRate = normalizeMp4FrameRate(value.mp4FrameRate)
+  return lookOf(normalizeEditorState(wanted))
+}
+
+export function normalizeEditorPreferences(value: unknown, defaults = defaultEditorPreferences): EditorPreferences {
+  const stored = recordOrEmpty(value)
+  return {
+    ...normalizeLookPreferences(stored, defaults),
+    customAspectWidth: positiveIntString(stored.customAspectWidth, defaults.customAspectWidth),
+    customAspectHeight: positiveIntString(stored.customAspectHeight, defaults.customAspectHeight),
+    customWallpapers: uniqueNonEmptyStrings(stored.customWallpapers, defaults.customWallpapers),
+    autoApplyFreshRecordingAutoZooms: booleanOr(stored.autoApplyFreshRecordingAutoZooms, defaults.autoApplyFreshRecordingAutoZooms),
+    // Null is a choice here: the model may have been deleted.
+    whisperExecutablePath: stored.whisperExecutablePath === undefined ? defaults.whisperExecutablePath : trimmedOrNull(stored.whisperExecutablePath),
+    whisperModelPath: stored.whisperModelPath === undefined ? defaults.whisperModelPath : trimmedOrNull(stored.whisperModelPath),
+  }
+}
+
+/** What the host keeps under the key, else the copy beside the page's origin, else null. */
+export function readStoredValue(key: string): unknown {
+  const kept = readAppSetting(key)
+  if (kept !== null) return kept
+  try {
+    return JSON.parse(readPageSetting(key) || 'null')
+  } catch {
+    return null
+  }
+}
+
+/** Writes both copies; whether at least one was taken. */
+export function writeStoredValue(key: string, value: unknown): boolean {
+  const isKept = writeAppSetting(key, value)
+  return writePageSetting(key, JSON.stringify(value)) || isKept
+}
+
+const preferencesKey = 'tavrix.editor.preferences'
+
+let waiting: Partial<EditorPreferences> | null = null
+let timer: ReturnType<typeof setTimeout> | undefined
+
+function writeWaiting() {
+  clearTimeout(timer)
+  const patch = waiting
+  waiting = null
+  if (patch) saveEditorPreferences(patch)
+}
+
+export function loadEditorPreferences(): EditorPreferences {
+  writeWaiting()
+  const stored = readStoredValue(preferencesKey)
+  return isRecord(stored) ? normalizeEditorPreferences(stored) : defaultEditorPreferences
+}
+
+/** Lays the patch over what is stored. Never fails; a look setting that is null keeps its stored value. */
+export function saveEditorPreferences(patch: Partial<EditorPreferences>): void {
+  const stored = loadEditorPreferences()
+  const patched = normalizeEditorPreferences({ ...stored, ...patch }, stored)
+  writeStoredValue(preferencesKey, stripZoomMotionBlurTuning(patched))
+}
+
+/** Long enough to cover the steps of a dragged slider. */
+const quietMs = 250
+
+/**
+ * Saves as soon as no further change follows, or the page goes. Each save waits for the host, which a slider that saved
+ * at every step would make the user feel.
+ */
+export function saveEditorPreferencesSoon(patch: Partial<EditorPreferences>): void {
+  if (!waiting) window.addEventListener('pagehide', writeWaiting, { once: true })
+  waiting = { ...waiting, ...patch }
+  clearTimeout(timer)
+  timer = setTimeout(writeWaiting, quietMs)
+}

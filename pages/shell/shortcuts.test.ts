@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { bindingOf, defaultShortcuts, formatShortcut, formatShortcutTokens, matchesShortcut } from './shortcuts'
+
+const press = (key: string, held: Partial<Record<'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey', true>> = {}) => ({
+  key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false, ...held,
+})
+
+test.each([
+  ['Ctrl+D elsewhere', press('d', { ctrlKey: true }), false, true],
+  ['Ctrl+D on a Mac', press('d', { ctrlKey: true }), true, false],
+  ['Command+D on a Mac', press('D', { metaKey: true }), true, true],
+  ['the system key elsewhere', press('d', { metaKey: true }), false, false],
+  ['with Shift held', press('d', { ctrlKey: true, shiftKey: true }), false, false],
+])('delete selected answers to %s: %j', (_, event, isMac, expected) => {
+  expect(matchesShortcut(event, defaultShortcuts.deleteSelected, isMac)).toBe(expected)
+})
+
+test('shortcuts are written as the platform does', () => {
+  expect([false, true].map((isMac) => formatShortcut({ key: 'arrowleft', shift: true }, isMac))).toEqual(['Shift + ←', '⇧ + ←'])
+  expect([false, true].map((isMac) => formatShortcut(defaultShortcuts.deleteSelected, isMac))).toEqual(['Ctrl + D', '⌘ + D'])
+  expect(formatShortcut({ key: 'f5' }, false)).toBe('F5')
+  expect(formatShortcutTokens(['Mod', 'Scroll'], true)).toBe('⌘ + Scroll')
+  expect(bindingOf(press('Z', { metaKey: true }))).toEqual({ key: 'z', ctrl: true })
+  expect(bindingOf(press('Shift', { shiftKey: true }))).toBeNull()
+})
