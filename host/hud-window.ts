@@ -5,7 +5,7 @@
 import { appApiOperations, wrenlowOperations } from '../bridge/operations'
 import type { HudShape, RecorderPhase } from '../bridge/records'
 import type { DesktopWindow, Point, Rectangle } from '../desktop/desktop'
-import { considerEnding } from './application-life'
+import { considerEnding, whileSwitching } from './application-life'
 import { handle, listen, send } from './bridge'
 import { getDesktop, getScreen } from './running-desktop'
 import { hudOverlaySettings } from './settings-files'
@@ -32,6 +32,12 @@ interface Bar {
 
 const bars = new Map<DesktopWindow, Bar>()
 const phaseListeners = new Set<() => void>()
+let saveTakeOfLostBar: () => Promise<unknown> = async () => {}
+
+/** What is left to do for a recording whose bar has crashed. */
+export function onRecorderLost(saveTake: () => Promise<unknown>): void {
+  saveTakeOfLostBar = saveTake
+}
 
 /** The screen point of the bar's anchor, where the user left it. */
 let rememberedAnchor: Point | null = null
@@ -107,10 +113,11 @@ function watchBar(window: DesktopWindow): void {
     considerEnding()
   }
   window.on('closed', gone)
-  // The recorder went with its page: nothing more will be stored.
   window.on('crashed', () => {
+    const wasRecording = bar.phase !== 'idle'
     bar.phase = 'idle'
     window.destroy()
+    if (wasRecording) void whileSwitching(saveTakeOfLostBar)
   })
 }
 

@@ -16,12 +16,12 @@ import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import {
   APP_ROOT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_MODE, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
 } from './folders'
-import { finishRecordings, isBarInUse, registerHudIpc } from './hud-window'
+import { finishRecordings, isBarInUse, onRecorderLost, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
 import { usePageOrigin } from './page-address'
 import { registerPermissionIpc } from './permission-ipc'
 import { isQuitting, onQuit, quit, useFarewell } from './quit'
-import { handleRecordingStateChange } from './recording-controls'
+import { handleRecordingStateChange, saveTakeOfLostBar } from './recording-controls'
 import { useDesktop } from './running-desktop'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
@@ -88,6 +88,7 @@ async function start(instance: SingleInstance): Promise<void> {
   // The groups of host/capture and host/export register here: sources, recording, assets, export, pickers, projects.
   registerSourceIpc()
   registerRecordingIpc({ handleRecordingStateChange })
+  onRecorderLost(saveTakeOfLostBar)
   registerRecordingFileIpc()
   registerAssetIpc()
   registerMediaPickerIpc()

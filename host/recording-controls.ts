@@ -1,3 +1,5 @@
+import { stopCursorTelemetry } from './capture/cursor-telemetry'
+import { stopNativeRecording } from './capture/native-recorder'
 import { setHudRecordingMode, showHudWindow } from './hud-window'
 import { updateTray } from './tray'
 import { getHudWindow } from './window-registry'
@@ -7,4 +9,11 @@ export function handleRecordingStateChange(recording: boolean, sourceName: strin
   setHudRecordingMode(recording)
   updateTray(recording ? sourceName : null)
   if (!recording && getHudWindow()) void showHudWindow()
+}
+
+/** The capture program outlives the page that started it; its take is kept for the library. */
+export async function saveTakeOfLostBar(): Promise<void> {
+  stopCursorTelemetry()
+  await stopNativeRecording()
+  handleRecordingStateChange(false, '')
 }

@@ -128,6 +128,22 @@ export class TestApplication {
     return page
   }
 
+  /** The application's own message boxes that are open now. */
+  async openQuestions(): Promise<Page[]> {
+    const others = (await this.openPages()).filter((page) => !page.url().includes('windowType='))
+    const isQuestion = await Promise.all(others.map((page) => page.locator('[role=alertdialog]').count().catch(() => 0)))
+    return others.filter((_, place) => isQuestion[place] > 0)
+  }
+
+  /** Presses a button of the message box that is open or will soon be, and waits until it has gone. */
+  async answerQuestion(button: string): Promise<void> {
+    const question = await waitFor('a question', async () => (await this.openQuestions())[0])
+    await waitFor('the question on the screen', () => question.evaluate(() => document.hasFocus()))
+    const gone = question.waitForEvent('close')
+    await this.click(question, `button:text-is("${button}")`)
+    await gone
+  }
+
   /** Clicks the middle of an element with the real pointer. */
   async click(page: Page, selector: string): Promise<void> {
     const { x, y } = await this.placeOnScreen(page, selector)

@@ -1,0 +1,147 @@
+// Everything that wants the editor to go, alone and in pairs: what is unsaved is never lost without the user's word,
+// there is one question at a time, and its answer holds for everybody who waits for it.
+
+import { rmSync } from 'node:fs'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { makePlainBuild, TestApplication, type PageKind } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let root: string
+let application: TestApplication | null = null
+
+beforeAll(async () => {
+  screen = await TestScreen.open()
+  // Each page begins to listen half a second late and notes what it is asked.
+  root = makePlainBuild(`<!doctype html><title>Tavrix</title><body style="background: teal">
+    <script>
+      window.asked = []
+      window.answer = false
+      if (location.search.includes('editor') && localStorage.hurry) {
+        window.answer = true
+        appApi.setHasUnsavedChanges(true)
+        appApi.openRecorder()
+      }
+      setTimeout(() => {
+        appApi.onRequestSaveBeforeClose((request) => {
+          asked.push(request?.silent ? 'silent save' : 'save')
+          localStorage.lastRequest = asked.at(-1)
+          return answer
+        })
+        appApi.onCountdownTick((seconds) => asked.push(seconds))
+      }, 500)
+      appApi.hudOverlayRendererReady()
+    </script>`)
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  rmSync(root, { recursive: true, force: true })
+})
+
+const answerSavesWith = (page: Page, saved: boolean) => page.evaluate((value) => { Object.assign(window, { answer: value }) }, saved)
+const askedOf = (page: Page) => page.evaluate(() => (window as unknown as { asked: unknown[] }).asked)
+
+/** The editor with unsaved changes; the application goes on from the last test when it still runs. */
+async function openEditor(): Promise<Page> {
+  if (!application?.isRunning) application = await TestApplication.start({ screen, root })
+  const from = (await application.findPage('home')) ?? (await application.findPage('hud-overlay'))
+  if (from && !(await application.findPage('editor'))) await from.evaluate(() => window.appApi!.switchToEditor())
+  const editor = await application.page('editor')
+  await waitFor('the editor', async () => (await editorWindow()).visible)
+  await editor.evaluate(() => window.appApi!.setHasUnsavedChanges(true))
+  return editor
+}
+
+const editorWindow = () => waitFor("the editor's window", async () =>
+  (await screen.findWindows('^Tavrix$')).find(({ visible, width }) => visible && width > 1500))
+
+const wishes = {
+  close: async () => screen.closeWindow((await editorWindow()).id),
+  home: (editor: Page) => editor.evaluate(() => void window.appApi!.openHome()),
+  record: (editor: Page) => editor.evaluate(() => void window.appApi!.openRecorder()),
+  quit: () => void application!.process.kill('SIGTERM'),
+}
+type Wish = keyof typeof wishes
+
+const isOpen = async (kind: PageKind) => (await application!.findPage(kind)) !== null
+
+describe('the question about unsaved changes', () => {
+  afterEach(async () => {
+    await application?.stop()
+    application = null
+  })
+
+  test('Cancel and a refused save keep the editor, a done save lets it go', async () => {
+    const editor = await openEditor()
+    await wishes.close()
+    await application!.answerQuestion('Cancel')
+    await wishes.close()
+    await application!.answerQuestion('Save & Close')
+    await waitFor('the save', async () => (await askedOf(editor)).length === 1)
+    await pause(300)
+    expect([await isOpen('editor'), await askedOf(editor)]).toEqual([true, ['save']])
+    await answerSavesWith(editor, true)
+    await wishes.close()
+    await application!.answerQuestion('Save & Close')
+    await waitFor('the editor to close', async () => !(await isOpen('editor')))
+  })
+
+  test('a new recording saves quietly, also when the page begins to listen late', async () => {
+    application = await TestApplication.start({ screen, root })
+    const home = await application.page('home')
+    await home.evaluate(() => {
+      localStorage.hurry = 'yes'
+      void window.appApi!.switchToEditor()
+    })
+    const bar = await application!.page('hud-overlay')
+    await waitFor('the editor to close', async () => !(await isOpen('editor')))
+    expect(await bar.evaluate(() => localStorage.lastRequest)).toBe('silent save')
+
+    const answer = bar.evaluate(() => window.appApi!.startCountdown(3))
+    const countdown = await application!.page('countdown')
+    await waitFor('a tick', async () => (await askedOf(countdown)).length > 0)
+    expect((await askedOf(countdown))[0]).toBeGreaterThanOrEqual(2)
+    expect(await answer).toEqual({ success: true })
+  })
+})
+
+describe('two wishes meet', () => {
+  const names = Object.keys(wishes) as Wish[]
+  const pairs = names.flatMap((first) => names.filter((second) => second !== first).map((second) => [first, second] as const))
+
+  /** Where the user ends up: the application's end wins, then the place asked for last. */
+  const outcome = (first: Wish, second: Wish): Wish => {
+    if (first === 'quit' || second === 'quit') return 'quit'
+    return second === 'close' ? first : second
+  }
+
+  test.each(pairs)('%s, then %s', async (first, second) => {
+    const editor = await openEditor()
+    const askBoth = async () => {
+      await wishes[first](editor)
+      await waitFor('the question', async () => (await application!.openQuestions()).length === 1)
+      await wishes[second](editor)
+      await pause(300)
+      expect(await application!.openQuestions()).toHaveLength(1)
+    }
+
+    await askBoth()
+    await application!.answerQuestion('Cancel')
+    await pause(500)
+    expect([application!.isRunning, await isOpen('editor'), (await application!.openQuestions()).length]).toEqual([true, true, 0])
+
+    await askBoth()
+    await application!.answerQuestion('Discard & Close')
+    const end = outcome(first, second)
+    if (end === 'quit') {
+      expect(await application!.waitForExit()).toBe(0)
+      return
+    }
+    await waitFor('the editor to close', async () => !(await isOpen('editor')))
+    await waitFor(`where ${end} leads`, () => isOpen(end === 'home' ? 'home' : 'hud-overlay'))
+    await pause(500)
+    expect(application!.isRunning).toBe(true)
+  })
+})
