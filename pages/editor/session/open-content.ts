@@ -1,0 +1,150 @@
+import { fileUrlToPath } from '../../model/file-url'
+import { isProjectFile, projectEditorState } from '../../model/project-file'
+import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
+import { defaultAutoCaptionSettings } from '../../model/captions'
+import type { RecordingSession } from '../../../bridge/records'
+import { loadEditorPreferences } from '../../shell/editor-preferences'
+import { resolveMediaUrl } from '../../shell/media-url'
+import type { EditorSession } from './editor-session'
+import { storedStateOf } from './editor-session'
+
+/** What the window's address asks to open in place of the host's current recording. */
+export interface OpeningRequest {
+  automated: boolean
+  projectPath: string | null
+  videoPath: string | null
+  webcamPath: string | null
+  webcamShadow?: number
+  webcamSize?: number
+}
+
+type Footage = Pick<WebcamSettings, 'sourcePath' | 'timeOffsetMs'>
+
+const footageOf = (session: Pick<RecordingSession, 'webcamPath' | 'timeOffsetMs'>): Footage => ({
+  sourcePath: session.webcamPath ? fileUrlToPath(session.webcamPath) : null,
+  timeOffsetMs: session.timeOffsetMs ?? 0,
+})
+
+/** Footage and offset are the recording's; the bubble shows by itself only when footage newly appears. */
+const withFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings => ({
+  ...webcam,
+  ...footage,
+  enabled: footage.sourcePath !== null && (webcam.enabled || webcam.sourcePath === null),
+})
+
+/** Opens a recording without any edits of its own: the look is the user's, everything else starts empty. */
+async function openFresh(session: EditorSession, path: string, options: { footage?: Footage; awaitsAutoZooms?: boolean; webcam?: Partial<WebcamSettings> } = {}): Promise<void> {
+  const sourcePath = fileUrlToPath(path)
+  const { document } = session.state
+  const footage = options.footage ?? { sourcePath: null, timeOffsetMs: 0 }
+  const webcam = withFootage({ ...(document.webcam ?? defaultWebcamSettings), sourcePath: null }, footage)
+  session.open({
+    work: { sourcePath, projectPath: null, projectId: null },
+    videoUrl: await resolveMediaUrl(sourcePath),
+    state: {
+      ...document,
+      zoomRegions: [], trimRegions: [], clipRegions: [], clipTransitions: [], speedRegions: [], annotationRegions: [], audioRegions: [],
+      autoCaptions: [],
+      autoCaptionSettings: { ...(document.autoCaptionSettings ?? defaultAutoCaptionSettings), enabled: false },
+      backgroundMusic: null,
+      sourceAudioTrackSettingsByClip: {},
+      defaultSourceAudioTrackSettings: {},
+      webcam: { ...webcam, ...options.webcam },
+    },
+    saved: null,
+    awaitsAutoZooms: options.awaitsAutoZooms,
+  })
+}
+
+/** Puts a project into the session; false when it is none. Asks the host to make its recording the current one. */
+export async function applyProjectFile(
+  session: EditorSession,
+  project: unknown,
+  projectPath: string | null,
+  recording?: RecordingSession,
+): Promise<boolean> {
+  if (!isProjectFile(project)) return false
+  const sourcePath = fileUrlToPath(project.videoPath)
+  const stored = projectEditorState(project, loadEditorPreferences() as never)
+  const state = recording ? { ...stored, webcam: withFootage(stored.webcam, footageOf(recording)) } : stored
+  const videoUrl = await resolveMediaUrl(sourcePath)
+  const keepProject = { preserveProjectPath: Boolean(projectPath) }
+  const { webcam } = state
+  const host = window.appApi!
+  if (!recording) {
+    if (webcam?.sourcePath) {
+      await host.setCurrentRecordingSession({ videoPath: sourcePath, webcamPath: webcam.sourcePath, timeOffsetMs: webcam.timeOffsetMs }, keepProject)
+    } else {
+      await host.setCurrentVideoPath(sourcePath, keepProject)
+    }
+  }
+  const current = recording ?? (await host.getCurrentRecordingSession().catch(() => null))?.session
+  session.open({
+    work: { sourcePath, projectPath, projectId: project.projectId ?? null },
+    videoUrl,
+    state,
+    saved: null,
+  })
+  session.applySessionFlags(current)
+  session.store.setState(({ document }) => ({ saved: storedStateOf(document) }))
+  return true
+}
+
+/** Fills the session once, from what the window's address names or else from what the host holds. */
+export async function loadInitialEditorContent(session: EditorSession, request: OpeningRequest): Promise<void> {
+  try {
+    const loadError = await openFirst(session, request)
+    if (loadError) session.store.setState({ loadError })
+  } catch (error) {
+    session.store.setState({ loadError: `Error loading video: ${error instanceof Error ? error.message : String(error)}` })
+  } finally {
+    session.store.setState({ loading: false })
+  }
+}
+
+/** Answers why nothing could be opened. */
+async function openFirst(session: EditorSession, request: OpeningRequest): Promise<string | null> {
+  const host = window.appApi
+  if (!host) return 'The editor opens recordings only inside the application.'
+  const { automated, projectPath, videoPath, webcamPath } = request
+  const awaitsAutoZooms = session.state.autoApplyFreshRecordingAutoZooms
+  const footage: Footage = { sourcePath: webcamPath ? fileUrlToPath(webcamPath) : null, timeOffsetMs: 0 }
+
+  if (automated && projectPath) {
+    const answer = await host.openProjectFileAtPath(projectPath)
+    if (!answer.success || !answer.project) {
+      return `Smoke export failed to load project ${projectPath}: ${answer.error ?? answer.message ?? 'unknown error'}`
+    }
+    const applied = await applyProjectFile(session, answer.project, typeof answer.path === 'string' ? answer.path : projectPath)
+    return applied ? null : `Smoke export could not apply project ${projectPath}`
+  }
+  if (automated) {
+    if (!videoPath) return 'Smoke export input path is missing.'
+    const { webcamShadow, webcamSize } = request
+    const webcam = { ...(webcamShadow === undefined ? {} : { shadow: webcamShadow }), ...(webcamSize === undefined ? {} : { size: webcamSize }) }
+    await openFresh(session, videoPath, { footage, webcam })
+    return null
+  }
+  if (videoPath) {
+    await openFresh(session, videoPath, { footage, awaitsAutoZooms })
+    return null
+  }
+
+  const project = await host.loadCurrentProjectFile()
+  if (project.success && project.project && (await applyProjectFile(session, project.project, project.path ?? null))) return null
+
+  const { session: recording } = await host.getCurrentRecordingSession()
+  if (recording?.videoPath) {
+    const own = await host.loadRecordingProject(fileUrlToPath(recording.videoPath))
+    if (own.success && own.project && (await applyProjectFile(session, own.project, null, recording))) return null
+    await openFresh(session, recording.videoPath, { footage: footageOf(recording), awaitsAutoZooms })
+    session.applySessionFlags(recording)
+    return null
+  }
+
+  const { path } = await host.getCurrentVideoPath()
+  if (!path) return 'No video to load. Please record or select a video.'
+  await openFresh(session, path)
+  session.applySessionFlags(null)
+  return null
+}
