@@ -1,11 +1,11 @@
 import { readFile } from 'node:fs/promises'
-import type { Server } from 'node:http'
+import type { Server, ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import type { Desktop, DesktopOptions, DesktopWindow, Release, WindowOptions } from './desktop'
 import { Engine } from './engine'
 import { HostChannels } from './page-channels'
 import { PageWindow } from './page-window'
-import { createSystem } from './system/index'
+import { createSystem, type DocumentOptions, type DocumentWindows, type OpenDocument } from './system/index'
 import { startVirtualScreen, type VirtualScreen } from './virtual-screen'
 import { WindowFinder } from './window-finder'
 import { XDisplay, eventsOf } from './x-display'
@@ -41,12 +41,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 }
 
-class X11Desktop implements Desktop {
+class X11Desktop implements Desktop, DocumentWindows {
   readonly abilities = { mousePassThrough: false, hideFromCapture: false }
   readonly pages = new HostChannels()
   private readonly services: ReturnType<typeof createSystem>
   private readonly finder: WindowFinder
   private readonly open: PageWindow[] = []
+  private readonly documents = new Set<PageWindow>()
   private readonly lastClosed = new Set<() => void>()
   /** Pages that are expected, by the address that their window is opened with. */
   private readonly arrivals = new Map<string, (session: string, target: string) => void>()
@@ -64,7 +65,9 @@ class X11Desktop implements Desktop {
     private readonly screen: VirtualScreen | null,
   ) {
     this.finder = new WindowFinder(x)
-    this.services = createSystem({ name: options.name, icon: options.icon, theme: options.theme, userDataDir: options.userDataDir })
+    this.services = createSystem({
+      name: options.name, icon: options.icon, theme: options.theme, userDataDir: options.userDataDir, display: displayName, documents: this,
+    })
   }
 
   get dialogs() {
@@ -91,31 +94,64 @@ class X11Desktop implements Desktop {
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
     if (new URL(options.url).origin !== this.pages.origin) throw new Error(`A window shows pages of the page server only, not ${options.url}`)
     const engine = await this.runningEngine()
-    const window = new PageWindow(options, {
+    const window = this.createWindow(engine, options)
+    this.open.push(window)
+    const { secret, release } = this.pages.admit(window, window)
+    window.onceGone(release)
+    const settings: PageSettings = { secret, origin: this.pages.origin }
+    await this.bringUp(engine, window, `{const pageSettings=${JSON.stringify(settings)};${this.script}\n}`, (response) =>
+      response.writeHead(302, { location: options.url, 'cache-control': 'no-store' }).end())
+    setImmediate(() => window.handOver())
+    return window
+  }
+
+  /** A small window with a document of the desktop's own. It has no way to the host but the one answer. */
+  async openDocument({ html, title, size, parent, popupAt }: DocumentOptions): Promise<OpenDocument> {
+    const engine = await this.runningEngine()
+    const above = parent instanceof PageWindow && !parent.isGone() ? parent : null
+    const area = above?.isVisible() ? above.bounds() : this.displays.primary().workArea
+    const place = popupAt ?? { x: Math.round(area.x + (area.width - size.width) / 2), y: Math.round(area.y + (area.height - size.height) / 2) }
+    const window = this.createWindow(engine, {
+      url: 'about:blank', title, bounds: { ...size, ...place }, frame: !popupAt, inTaskbar: !popupAt, resizable: false, alwaysOnTop: !above,
+    })
+    this.documents.add(window)
+    const closed = new Promise<null>((resolve) => window.onceGone(() => resolve(null)))
+    const answered = window.awaitAnswer()
+    await this.bringUp(engine, window, '', (response) =>
+      response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }).end(html))
+    window.handOver()
+    if (!popupAt) window.setPageSize(size)
+    if (above) window.standOver(above)
+    if (popupAt) window.on('blur', () => window.destroy())
+    window.show()
+    const answer = Promise.race([answered, closed])
+    void answer.then(() => window.destroy())
+    return { answer, close: () => window.destroy(), systemId: window.systemId }
+  }
+
+  private createWindow(engine: Engine, options: WindowOptions): PageWindow {
+    return new PageWindow({ icon: this.options.icon, ...options }, {
       pipe: engine.pipe, x: this.x, channels: this.pages, scaleFactor: this.scaleFactor, displays: this.displays,
+      name: this.options.name,
       hasManager: () => this.managed,
       openOutside: (url) => this.openOutside(url),
       onGone: (gone) => this.forget(gone),
     })
-    const admission = this.pages.admit(window, window)
-    const settings: PageSettings = { secret: admission.secret, origin: this.pages.origin }
+  }
+
+  /** Opens the engine's window and finds its page and its place on the display. */
+  private async bringUp(engine: Engine, window: PageWindow, script: string, serve: (response: ServerResponse) => void): Promise<void> {
     let prepared = () => {}
     const pagePrepared = new Promise<void>((resolve) => { prepared = resolve })
-    const arrival = this.pages.expectArrival((response) => {
-      // The engine asks before its page is ready to take our script, and would otherwise sometimes load without it.
-      void pagePrepared.then(() => response.writeHead(302, { location: options.url, 'cache-control': 'no-store' }).end())
-    })
-    window.on('closed', () => {
-      admission.release()
-      arrival.release()
-    })
+    // The engine asks before its page is ready to take our script, and would otherwise sometimes load without it.
+    const arrival = this.pages.expectArrival((response) => void pagePrepared.then(() => serve(response)))
+    window.onceGone(arrival.release)
     const search = this.finder.expect(arrival.token)
-    this.open.push(window)
     let impatient: NodeJS.Timeout | undefined
     try {
       await search.ready
       const page = new Promise<void>((resolve, reject) => this.arrivals.set(arrival.url, (session, target) =>
-        window.adoptPage(session, target, `{const pageSettings=${JSON.stringify(settings)};${this.script}\n}`).then(prepared).then(resolve, reject)))
+        window.adoptPage(session, target, script).then(prepared).then(resolve, reject)))
       const tooLate = new Promise<never>((_, reject) => {
         impatient = setTimeout(() => reject(new Error('The page engine opened no window')), patienceMs)
       })
@@ -131,8 +167,6 @@ class X11Desktop implements Desktop {
       search.stop()
       this.arrivals.delete(arrival.url)
     }
-    setImmediate(() => window.handOver())
-    return window
   }
 
   windows(): DesktopWindow[] {
@@ -179,7 +213,7 @@ class X11Desktop implements Desktop {
     })
     engine.process.once('exit', () => {
       this.engine = null
-      for (const window of [...this.open]) window.die()
+      for (const window of [...this.documents, ...this.open]) window.die()
     })
     engine.pipe.on('', (event, values) => this.handleEngine(engine, event, values))
     await engine.pipe.call('Target.setAutoAttach', {
@@ -208,11 +242,12 @@ class X11Desktop implements Desktop {
       // Whatever else opens was not asked for by the host.
       else void engine.pipe.call('Target.closeTarget', { targetId }).catch(() => {})
     } else if (event === 'Target.detachedFromTarget') {
-      this.open.find((window) => window.belongsTo(values.sessionId as string))?.die()
+      [...this.open, ...this.documents].find((window) => window.belongsTo(values.sessionId as string))?.die()
     }
   }
 
   private forget(window: PageWindow): void {
+    this.documents.delete(window)
     const place = this.open.indexOf(window)
     if (place < 0) return
     this.open.splice(place, 1)

@@ -1,4 +1,4 @@
-import type { Desktop, DesktopWindow, OutlineShape, Rectangle, Release, WindowEvents, WindowOptions } from './desktop'
+import type { Desktop, DesktopWindow, OutlineShape, Rectangle, Release, Size, WindowEvents, WindowOptions } from './desktop'
 import type { EnginePipe } from './engine-pipe'
 import type { HostChannels, PageWishes } from './page-channels'
 import type { XDisplay } from './x-display'
@@ -11,6 +11,7 @@ type Listeners = { [Name in keyof WindowEvents]?: Set<(...values: WindowEvents[N
 export interface Surroundings {
   pipe: EnginePipe
   x: XDisplay
+  name: string
   channels: HostChannels
   scaleFactor: number
   hasManager(): boolean
@@ -45,6 +46,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private guard: (() => boolean | Promise<boolean>) | null = null
   private asking = false
   private closeAllowed = false
+  private answer: ((text: string) => void) | null = null
   private dragFrom: { x: number; y: number } | null = null
 
   constructor(private readonly options: WindowOptions, private readonly around: Surroundings) {
@@ -63,7 +65,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
       this.call('Page.enable'),
       this.call('Inspector.enable'),
       this.call('Page.setLifecycleEventsEnabled', { enabled: true }),
-      this.call('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+      script && this.call('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+      this.answer && this.call('Runtime.enable').then(() => this.call('Runtime.addBinding', { name: 'answer' })),
       background && this.call('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(background) }),
     ])
     await this.call('Runtime.runIfWaitingForDebugger')
@@ -95,6 +98,11 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (this.wantsVisible) this.show()
   }
 
+  /** For whoever set something up for this window; unlike 'closed' it does not wait for the window to be handed over. */
+  onceGone(release: Release): void {
+    this.releases.push(release)
+  }
+
   /** Called when whoever asked for the window has it and could subscribe. */
   handOver(): void {
     const early = this.early ?? []
@@ -105,9 +113,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private applyLooks(): void {
     const { options, window } = this
     if (!window) return
-    window.setClass('Tavrix')
+    window.setClass(this.around.name)
+    if (options.background) window.setBackground(options.background)
     window.setTitle(options.title)
-    window.setFrame(options.frame !== false)
+    window.setFrame(options.frame !== false, options.resizable !== false)
     window.setFocusable(options.focusable !== false)
     if (options.alwaysOnTop) window.setState(['_NET_WM_STATE_ABOVE'], true)
     if (options.inTaskbar === false) window.setState(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], true)
@@ -256,7 +265,33 @@ export class PageWindow implements DesktopWindow, PageWishes {
   reload(): void {
     this.loading = true
     this.failure = null
-    void this.call('Page.reload').catch(() => {})
+    void this.call('Page.navigate', { url: this.url }).catch(() => {})
+  }
+
+  /** The text that a document of the desktop's own gives to its `answer` function. */
+  awaitAnswer(): Promise<string> {
+    return new Promise((resolve) => { this.answer = resolve })
+  }
+
+  /** Stays above another window, which takes no clicks and keys until this one has gone. */
+  standOver(parent: PageWindow): void {
+    if (parent.window) this.window?.setParent(parent.window.id)
+    const ignore = (on: boolean) => void parent.call('Input.setIgnoreInputEvents', { ignore: on }).catch(() => {})
+    ignore(true)
+    this.on('closed', () => {
+      ignore(false)
+      if (parent.isVisible()) parent.focus()
+    })
+  }
+
+  /** Gives the page this much room inside the frame, around the same middle. */
+  setPageSize(size: Size): void {
+    if (!this.window) return
+    const { x, y, width, height } = this.bounds()
+    const { left, right, top, bottom } = this.window.frame
+    const edges = toLogical({ x: 0, y: 0, width: left + right, height: top + bottom }, this.around.scaleFactor)
+    const next = { width: size.width + edges.width, height: size.height + edges.height }
+    this.setBounds({ ...next, x: Math.round(x + (width - next.width) / 2), y: Math.round(y + (height - next.height) / 2) })
   }
 
   // The end.
@@ -358,6 +393,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
         return
       case 'Page.windowOpen':
         return this.leave(values.url as string)
+      case 'Runtime.bindingCalled':
+        return this.answer?.(values.payload as string)
       case 'Inspector.targetCrashed':
         this.loading = false
         return this.emit('crashed', 'The page ended unexpectedly')

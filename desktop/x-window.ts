@@ -72,9 +72,16 @@ export class XWindow {
 
   // Looks. The window manager reads these when the window appears and most of them also later.
 
-  setFrame(frame: boolean): void {
+  setFrame(frame: boolean, resizable: boolean): void {
     this.framed = frame
-    this.x.setNumbers(this.id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [2, 0, frame ? 1 : 0, 0, 0])
+    // Functions first: either all of them, or moving, minimising and closing.
+    const functions = resizable ? 1 : 4 | 8 | 32
+    this.x.setNumbers(this.id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [1 | 2, functions, frame ? 1 : 0, 0, 0])
+  }
+
+  /** What the display shows in the moments before the engine's first picture. */
+  setBackground(color: string): void {
+    this.x.do('ChangeWindowAttributes', this.id, { backgroundPixel: parseInt(color.slice(1, 7), 16) })
   }
 
   setTitle(title: string): void {
@@ -96,6 +103,13 @@ export class XWindow {
     this.x.setNumbers(this.id, 'WM_HINTS', 'WM_HINTS', [3, focusable ? 1 : 0, 1, 0, 0, 0, 0, 0, 0])
     const protocols: AtomName[] = focusable ? ['WM_DELETE_WINDOW', 'WM_TAKE_FOCUS'] : ['WM_DELETE_WINDOW']
     this.x.setNumbers(this.id, 'WM_PROTOCOLS', 'ATOM', protocols.map((name) => this.x.atom(name)))
+  }
+
+  /** Makes this a dialog of another window. */
+  setParent(parent: number): void {
+    this.x.setNumbers(this.id, 'WM_TRANSIENT_FOR', 'WINDOW', [parent])
+    this.x.setNumbers(this.id, '_NET_WM_WINDOW_TYPE', 'ATOM', [this.x.atom('_NET_WM_WINDOW_TYPE_DIALOG')])
+    this.setState(['_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_TASKBAR'], true)
   }
 
   setSizeLimits({ minimum, maximum, place }: { minimum?: Size; maximum?: Size; place: Rectangle | null }): void {
@@ -285,7 +299,7 @@ export class XWindow {
 
 const stateNames: AtomName[] = [
   '_NET_WM_STATE_ABOVE', '_NET_WM_STATE_FULLSCREEN', '_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_MAXIMIZED_HORZ',
-  '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_SKIP_PAGER', '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_STICKY',
+  '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_PAGER', '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_STICKY',
 ]
 
 /** A rounded rectangle as the rows of pixels that the server's cutting takes. */
