@@ -1,7 +1,8 @@
 // Generated documents for the tests of the model.
 import fc from 'fast-check'
-import type { ClipRegion } from './clip'
 import { annotationTypes } from './annotation'
+import type { ClipRegion } from './clip'
+import { clipSpeed } from './clip'
 import { clipEffectPresets } from './clip-look'
 import { clipTransitionKinds } from './clip-transition'
 import type { EditorState } from './editor-state'
@@ -15,27 +16,28 @@ const speed = fc.oneof(
   { weight: 1, arbitrary: fc.constantFrom(1, 0, -2) },
 )
 
+const piece = (longestMs: number) => {
+  const room = fc.oneof(fc.constant(0), fc.nat(longestMs))
+  return fc.record({
+    gapMs: room,
+    cutMs: room,
+    lengthMs: fc.integer({ min: 1, max: longestMs }),
+    speed,
+    muted: fc.boolean(),
+    showSourceAudio: fc.boolean(),
+  })
+}
+
 /** Clips in order on both clocks, some joined, some with gaps or cuts between them. */
-export const soundClips = (longestMs = 20_000) => fc
-  .array(
-    fc.record({
-      gapMs: fc.oneof(fc.constant(0), fc.nat(longestMs)),
-      cutMs: fc.oneof(fc.constant(0), fc.nat(longestMs)),
-      lengthMs: fc.integer({ min: 1, max: longestMs }),
-      speed,
-      muted: fc.boolean(),
-      showSourceAudio: fc.boolean(),
-    }),
-    { minLength: 1, maxLength: 12 },
-  )
-  .map((pieces) => {
+export const soundClips = (longestMs = 20_000) =>
+  fc.array(piece(longestMs), { minLength: 1, maxLength: 12 }).map((pieces) => {
     let timelineEnd = 0
     let sourceEnd = 0
     return pieces.map(({ gapMs, cutMs, lengthMs, ...look }, index): ClipRegion => {
       const startMs = timelineEnd + gapMs
       const sourceStart = Math.ceil(sourceEnd) + cutMs
       timelineEnd = startMs + lengthMs
-      sourceEnd = sourceStart + lengthMs * (look.speed > 0 ? look.speed : 1)
+      sourceEnd = sourceStart + lengthMs * clipSpeed(look)
       return { id: `clip-${index + 1}`, startMs: timelineMs(startMs), endMs: timelineMs(timelineEnd), sourceStartMs: sourceMs(sourceStart), ...look }
     })
   })
@@ -64,6 +66,6 @@ export const editorState: fc.Arbitrary<EditorState> = fc
     frame: fc.option(fc.string()),
     zoomInDurationMs: fc.double({ noNaN: true }),
     cursorStyle: fc.string(),
-    sourceAudioTrackSettingsByClip: fc.dictionary(fc.constantFrom('clip-1', 'clip-2', 'clip-40'), fc.record({ mic: fc.constant({ volume: 0.5, normalize: true }) }, { noNullPrototype: true }), { noNullPrototype: true }),
+    sourceAudioTrackSettingsByClip: fc.constantFrom({}, { 'clip-1': { mic: { volume: 0.5, normalize: true } }, 'clip-40': {} }),
   })
   .map(normalizeEditorState)

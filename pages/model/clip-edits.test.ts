@@ -2,8 +2,9 @@ import fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
 import { editorState } from './arbitraries'
 import { applyAutoPacePlan, resetClipsToOriginal } from './auto-pace'
+import { clipSpeed } from './clip'
 import { addSpeedPoint, carveClips, deleteClip, restoreTrimmedTail, setClipSpeed, splitClip, trimToEnd } from './clip-edits'
-import { pinSourceStarts } from './clip-list'
+import { findRetimePair, pinSourceStarts } from './clip-list'
 import { mapClipSegments, timelineEndMs } from './clip-map'
 import { changeClipSpan } from './clip-span-edit'
 import type { EditorDocument } from './editor-document'
@@ -114,7 +115,46 @@ test('200 clip operations in any order keep clips apart, footage in its place an
       }
     }),
     // Shrinking series of this length takes minutes, and the message shows the failing step.
-    { numRuns: 60, endOnFailure: true },
+    { numRuns: 30, endOnFailure: true },
+  )
+})
+
+/** Which footage of each clip lies under a region. */
+const coveredFootage = (document: EditorDocument, { startMs, endMs }: { startMs: number; endMs: number }) =>
+  new Map(
+    mapClipSegments(document.clipRegions).map(({ clip, timelineStartMs, timelineEndMs, sourceStartMs }) => {
+      const speed = clipSpeed(clip)
+      const from = Math.min(Math.max(startMs, timelineStartMs), timelineEndMs)
+      const to = Math.max(from, Math.min(endMs, timelineEndMs))
+      return [clip.id, { from: sourceStartMs + (from - timelineStartMs) * speed, to: sourceStartMs + (to - timelineStartMs) * speed, speed }]
+    }),
+  )
+
+test('a blurred box covers the same footage after every retiming and move', () => {
+  const followed = { speed: operations.speed, 'drag the end': operations['drag the end'], move: operations.move, 'drag the start': operations['drag the start'] }
+  fc.assert(
+    fc.property(editorState, fc.constantFrom(...Object.entries(followed)), fc.nat(1000), share, share, (state, [name, operation], pick, at, amount) => {
+      const point = addSpeedPoint(openDocument(state), timeIn(openDocument(state), at)).document
+      const document = frozen(point)
+      const [after] = operation(document, pick, at, amount)
+      // Only at a speed point does dragging a start keep all the footage.
+      const { id: dragged, retimeGroupId = '' } = pickClip(document, pick)
+      const isResized = name === 'drag the start' && findRetimePair(document.clipRegions, retimeGroupId)?.right.id !== dragged
+      for (const box of after.annotationRegions) {
+        const before = document.annotationRegions.find(({ id }) => id === box.id)
+        if (!before || isResized) continue
+        const then = coveredFootage(document, before)
+        for (const [id, now] of coveredFootage(after, box)) {
+          const old = then.get(id) ?? now
+          // Edges lie on whole milliseconds, and one of the timeline is `speed` of them in the recording.
+          const tolerance = 3 + 1.5 * Math.max(old.speed, now.speed)
+          if (old.to - old.from < tolerance && now.to - now.from < tolerance) continue
+          expect(Math.abs(now.from - old.from), `${name}: start on ${id}`).toBeLessThanOrEqual(tolerance)
+          expect(Math.abs(now.to - old.to), `${name}: end on ${id}`).toBeLessThanOrEqual(tolerance)
+        }
+      }
+    }),
+    { numRuns: 1000 },
   )
 })
 

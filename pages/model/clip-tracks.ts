@@ -90,12 +90,14 @@ export function fitToRecording(
   const { clips, fullTrackClip } = clipsFor(document, tracking, duration)
   const trimRegions = clips.length > 0 ? trimsFromClips(clips, duration) : document.trimRegions
   const isSame = JSON.stringify(trimRegions) === JSON.stringify(document.trimRegions)
+  const isNew = !tracking.initialised && document.clipRegions.length === 0
   return {
     document: edit(document, {
       ...keepInsideTimeline(document, timelineEndMs(clips, duration) + tailMs),
       clipRegions: clips,
       trimRegions: isSame ? document.trimRegions : trimRegions,
-      speedRegions: tracking.initialised || document.clipRegions.length > 0 ? document.speedRegions : [],
+      // The first clips take over neither old speeds nor what earlier clips left behind under their ids.
+      ...(isNew && { speedRegions: [], sourceAudioTrackSettingsByClip: {} }),
     }),
     tracking: tracking.initialised && fullTrackClip === tracking.fullTrackClip ? tracking : { initialised: true, fullTrackClip },
   }
