@@ -24,7 +24,7 @@ export function HudOverlay() {
       <LaunchPopoverCoordinatorProvider>
         <div
           ref={stage}
-          className={classes('flex items-center gap-2', opens === 'up' ? 'flex-col-reverse' : 'flex-col', cut ? 'h-[480px] w-[640px]' : 'h-full w-full pb-5')}
+          className={classes('flex items-center gap-2', opens === 'up' ? 'flex-col-reverse' : 'flex-col', cut ? 'h-[480px] w-[720px]' : 'h-full w-full pb-5')}
         >
           <HudLaunchBar barRef={bar} onLayout={setLayout} />
           <HudNotice />

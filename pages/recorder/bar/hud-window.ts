@@ -99,9 +99,9 @@ function followOutline(stage: HTMLElement, bar: HTMLElement, report: (shape: Hud
 
 function outlineOf(piece: HTMLElement): HudShape['outline'][number] {
   const { left, top, right, bottom } = piece.getBoundingClientRect()
-  const x = Math.floor(left)
-  const y = Math.floor(top)
-  return { x, y, width: Math.ceil(right) - x, height: Math.ceil(bottom) - y, radius: parseFloat(getComputedStyle(piece).borderTopLeftRadius) || 0 }
+  const x = Math.round(left)
+  const y = Math.round(top)
+  return { x, y, width: Math.round(right) - x, height: Math.round(bottom) - y, radius: parseFloat(getComputedStyle(piece).borderTopLeftRadius) || 0 }
 }
 
 /** Takes the mouse over a piece and lets it through elsewhere, a little late so that a slip off the edge costs nothing. */
