@@ -24,3 +24,44 @@ export interface ExportAudioMuxOptions {
   editedAudioTempPath?: string
   outputDurationSec?: number
 }
+
+export interface NativeExportStartOptions {
+  width: number
+  height: number
+  frameRate: number
+  bitrate: number
+  encodingMode?: string
+  /** "h264-stream": encoded by the page, Annex B. Raw RGBA frames when absent. */
+  inputMode?: 'rawvideo' | 'h264-stream'
+}
+
+/** A finished export in the host's temporary folder; `metrics` are timings of the audio mux. */
+export interface ExportedTemp {
+  tempPath?: string
+  metrics?: Record<string, number>
+}
+
+export interface FinalizeExportRequest {
+  tempPath: string
+  /** The name that the dialog suggests. */
+  fileName: string
+  /** Saves there without a dialog. */
+  outputPath?: string | null
+  introOutro?: unknown
+  introOutroFrameDirs?: { intro?: string; outro?: string } | null
+}
+
+/** What FFmpeg says of a video; times in seconds. */
+export interface NativeVideoMetadata {
+  width: number
+  height: number
+  duration: number
+  mediaStartTime: number
+  streamStartTime: number
+  streamDuration: number
+  frameRate: number
+  codec: string
+  hasAudio: boolean
+  audioCodec?: string
+  audioSampleRate?: number
+}

@@ -2,7 +2,9 @@
 // The page objects, the host's typed registration and its typed sends all follow from these two tables.
 
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
-import type { ExportAudioMuxOptions } from './export-records'
+import type {
+  ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, NativeExportStartOptions, NativeVideoMetadata,
+} from './export-records'
 import type {
   AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
   MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult,
@@ -126,22 +128,22 @@ export const appApiOperations = {
   generateAutoCaptions: request<[captionsRequest: JsonRecord], SuccessResult>('generate-auto-captions'),
 
   // Export.
-  probeNativeVideoMetadata: request<[videoPath: string], SuccessResult>('probe-native-video-metadata'),
+  probeNativeVideoMetadata: request<[videoPath: string], SuccessResult<{ metadata?: NativeVideoMetadata }>>('probe-native-video-metadata'),
   getNativeExportCapabilities: request<[], SuccessResult>('get-native-export-capabilities'),
   nativeStaticLayoutExport: request<[staticLayoutExportRequest: JsonRecord], SuccessResult>('native-static-layout-export'),
   nativeStaticLayoutExportCancel: request<[sessionId: string], SuccessResult>('native-static-layout-export-cancel'),
   onNativeStaticLayoutExportProgress: event<JsonRecord>('native-static-layout-export-progress'),
-  nativeVideoExportStart: request<[startOptions?: JsonRecord], SuccessResult>('native-video-export-start'),
+  nativeVideoExportStart: request<[startOptions: NativeExportStartOptions], SuccessResult<{ sessionId?: string; encoderName?: string }>>('native-video-export-start'),
   nativeVideoExportWriteFrame: frameWrite<[sessionId: string, frame: Bytes]>('native-video-export-write-frame-async'),
   nativeVideoExportWriteFrames: frameWrite<[sessionId: string, frames: Bytes[]]>('native-video-export-write-frames-async'),
-  nativeVideoExportFinish: request<[sessionId: string, options?: ExportAudioMuxOptions], SuccessResult>('native-video-export-finish'),
+  nativeVideoExportFinish: request<[sessionId: string, options?: ExportAudioMuxOptions], SuccessResult<ExportedTemp & { encoderName?: string }>>('native-video-export-finish'),
   nativeVideoExportCancel: request<[sessionId: string], SuccessResult>('native-video-export-cancel'),
-  muxExportedVideoAudio: request<[video: Bytes, options: ExportAudioMuxOptions], SuccessResult>('mux-exported-video-audio'),
-  muxExportedVideoAudioFromPath: request<[tempPath: string, options: ExportAudioMuxOptions], SuccessResult>('mux-exported-video-audio-from-path'),
+  muxExportedVideoAudio: request<[video: Bytes, options: ExportAudioMuxOptions], SuccessResult<ExportedTemp>>('mux-exported-video-audio'),
+  muxExportedVideoAudioFromPath: request<[tempPath: string, options: ExportAudioMuxOptions], SuccessResult<ExportedTemp>>('mux-exported-video-audio-from-path'),
   openExportStream: request<[options?: { extension?: string }], SuccessResult<{ streamId?: string; tempPath?: string }>>('export-stream-open'),
   writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
-  closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult>('export-stream-close'),
-  finalizeExportedVideo: request<[finalizeRequest: JsonRecord], SuccessResult>('finalize-exported-video'),
+  closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult<{ tempPath?: string | null; bytesWritten?: number }>>('export-stream-close'),
+  finalizeExportedVideo: request<[finalizeRequest: FinalizeExportRequest], SuccessResult<{ path?: string }>>('finalize-exported-video'),
   stageIntroOutroFrames: request<[listOfFrameImages: string], SuccessResult>('stage-intro-outro-frames'),
   exportIntroOutroCard: request<[cardClipRequest: JsonRecord], SuccessResult>('export-intro-outro-card'),
   discardExportedTemp: request<[exportTempPath: string], SuccessResult>('discard-exported-temp'),

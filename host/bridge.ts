@@ -1,7 +1,7 @@
 // The host's typed side of the bridge: handlers and events are checked against the table of operations.
 
 import type { DesktopWindow, PageChannels, Release } from '../desktop/desktop'
-import type { Event, Message, Reply, Request, SaveRequest, Signal, Sync } from '../bridge/operation'
+import { frameWriteResultChannel, type Event, type FrameWrite, type Message, type Reply, type Request, type SaveRequest, type Signal, type Sync } from '../bridge/operation'
 import { appApiOperations } from '../bridge/operations'
 
 type MaybePromise<Value> = Value | Promise<Value>
@@ -59,4 +59,27 @@ export function requestSave(window: DesktopWindow, request: SaveRequest): void {
 
 export function listenSaved(listener: (page: DesktopWindow, saved: boolean) => void): Release {
   return openChannels().listen(appApiOperations.onRequestSaveBeforeClose.replyChannel, (page, saved) => listener(page, saved === true))
+}
+
+/** What a page sends with a frame write; `frameData` for one piece, `frameDataList` for several. */
+export interface FrameMessage {
+  sessionId?: unknown
+  requestId?: unknown
+  frameData?: unknown
+  frameDataList?: unknown
+}
+
+export interface FrameAnswer {
+  sessionId: string
+  requestId: number
+  success: boolean
+  error?: string
+}
+
+export function listenFrames(operation: FrameWrite, listener: (page: DesktopWindow, message: FrameMessage) => void): Release {
+  return openChannels().listen(operation.channel, (page, message) => listener(page, (message ?? {}) as FrameMessage))
+}
+
+export function answerFrames(page: DesktopWindow, answer: FrameAnswer): void {
+  if (!page.isGone()) page.send(frameWriteResultChannel, answer)
 }

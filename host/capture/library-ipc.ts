@@ -75,7 +75,7 @@ export function registerProjectIpc(): void {
 }
 
 function registerProjectFiles(): void {
-  handle(operations.saveProjectFile, (_page, ...project) => saveProjectFile(...project))
+  handle(operations.saveProjectFile, saveProjectFile)
   handle(operations.saveProjectFileNamed, (_page, ...project) => saveProjectFileNamed(...project))
   handle(operations.loadProjectFile, loadProjectFile)
   handle(operations.loadCurrentProjectFile, loadCurrentProjectFile)
@@ -98,10 +98,10 @@ function registerRecordingsFolder(): void {
     }
   })
 
-  handle(operations.chooseRecordingsDirectory, async () => {
+  handle(operations.chooseRecordingsDirectory, async (page) => {
     try {
       const current = await getRecordingsDir().catch(() => DEFAULT_RECORDINGS_DIR)
-      const picked = await getDesktop().dialogs.open({ title: 'Choose recordings folder', folder: current, pick: 'folder' })
+      const picked = await getDesktop().dialogs.open({ parent: page, title: 'Choose recordings folder', folder: current, pick: 'folder' })
       if (!picked?.[0]) return { success: false, canceled: true, path: current }
       const path = await setRecordingsDir(picked[0])
       return { success: true, path, isDefault: path === DEFAULT_RECORDINGS_DIR }

@@ -1,5 +1,5 @@
 import type { SuccessResult } from '../../bridge/records'
-import type { OpenDialog } from '../../desktop/desktop'
+import type { DesktopWindow, OpenDialog } from '../../desktop/desktop'
 import { errorText } from '../json-file'
 import { getDesktop } from '../running-desktop'
 import { approveMediaPathAndRealPath } from './approved-media'
@@ -18,9 +18,10 @@ async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {
   return { success: true, path }
 }
 
-export async function openVideoFilePicker(): Promise<PickedFile> {
+export async function openVideoFilePicker(page: DesktopWindow): Promise<PickedFile> {
   try {
     const picked = await pickFile({
+      parent: page,
       title: 'Select Video File',
       folder: await getRecordingsDir(),
       filters: [{ name: 'Video Files', extensions: ['webm', 'mp4', 'mov', 'avi', 'mkv'] }, allFiles],
@@ -33,9 +34,10 @@ export async function openVideoFilePicker(): Promise<PickedFile> {
   }
 }
 
-export async function openAudioFilePicker(): Promise<PickedFile> {
+export async function openAudioFilePicker(page: DesktopWindow): Promise<PickedFile> {
   try {
     return await pickFile({
+      parent: page,
       title: 'Select Audio File',
       filters: [{ name: 'Audio Files', extensions: ['mp3', 'wav', 'aac', 'm4a', 'flac', 'ogg'] }, allFiles],
     })

@@ -8,6 +8,7 @@ import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult }
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { errorText } from '../json-file'
+import { whenPageIsGone } from '../page-gone'
 import { runFfmpeg } from './ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { deleteTake, isFile, isRecorderFileName, unfinishedMarkPath } from './recording-files'
@@ -59,15 +60,13 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
     const file = await open(path, 'wx+')
     await writeFile(unfinishedMarkPath(path), '')
     const recordingId = randomUUID()
-    const abandon = () => void finishAbandoned(recordingId)
-    const watches = [page.on('closed', abandon), page.on('crashed', abandon)]
     unfinished.add(path)
     recordings.set(recordingId, {
       path,
       file,
       webm: extname(name).toLowerCase() === '.webm' ? new WebmRecording(file) : null,
       writing: Promise.resolve(),
-      stopWatching: () => watches.forEach((release) => release()),
+      stopWatching: whenPageIsGone(page, () => void finishAbandoned(recordingId)),
     })
     return { success: true, recordingId, path }
   } catch (error) {

@@ -4,6 +4,8 @@ import { randomUUID } from 'node:crypto'
 import { readdir, readFile, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { ProjectListEntry, ProjectOpenResult, ProjectSaveResult, SuccessResult } from '../../bridge/records'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { withExtension } from '../chosen-path'
 import { errorText, isJsonObject, isMissingFile, parseJsonText, replaceFile, writeJsonFile } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { getDesktop } from '../running-desktop'
@@ -77,15 +79,9 @@ async function writeProject(path: string, document: unknown, preview: string | n
 
 const saved = (path: string, projectId: string) => ({ success: true, path, projectId, message: 'Project saved successfully' })
 
-/** A name typed without an extension gets ours, unless that would replace a file that nobody was asked about. */
-async function withProjectExtension(path: string): Promise<string> {
-  const extended = `${path}.tavrix`
-  return hasProjectExtension(path) || extname(path).toLowerCase() === '.json' || (await isFile(extended)) ? path : extended
-}
-
 /** Saves over the open project, or asks where to. */
 export async function saveProjectFile(
-  project: unknown, suggestedName?: unknown, currentPath?: unknown, preview?: string | null,
+  page: DesktopWindow, project: unknown, suggestedName?: unknown, currentPath?: unknown, preview?: string | null,
 ): Promise<ProjectSaveResult> {
   try {
     const { document, projectId } = ensureProjectId(project)
@@ -99,12 +95,13 @@ export async function saveProjectFile(
     if (written) return saved(written, projectId)
 
     const chosen = await getDesktop().dialogs.save({
+      parent: page,
       title: 'Save Tavrix Project',
       path: join(await getProjectsDir(), `${sanitizeProjectName(suggestedName) ?? `project-${Date.now()}`}.tavrix`),
       filters: [{ name: 'Tavrix Project', extensions: ['tavrix'] }, { name: 'JSON', extensions: ['json'] }],
     })
     if (!chosen) return { success: false, canceled: true, message: 'Save project canceled' }
-    const path = await withProjectExtension(chosen)
+    const path = await withExtension(chosen, [...PROJECT_EXTENSIONS, 'json'])
     await afterEarlierWrites(OPEN_PROJECT, async () => {
       await save(path)
       currentRecording.projectPath = path
@@ -215,8 +212,9 @@ async function openOrTell(failure: string, log: string, choose: () => Promise<st
   }
 }
 
-export const loadProjectFile = () => openOrTell('Failed to load project file', 'Failed to load project file:', async () => {
+export const loadProjectFile = (page: DesktopWindow) => openOrTell('Failed to load project file', 'Failed to load project file:', async () => {
   const picked = await getDesktop().dialogs.open({
+    parent: page,
     title: 'Open Tavrix Project',
     folder: await getProjectsDir(),
     filters: [

@@ -2,7 +2,7 @@ import { userDataDir } from '../../testing/own-user-data'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Desktop, SaveDialog } from '../../desktop/desktop'
+import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import { isServableMediaPath } from './approved-media'
 import { currentRecording } from './current-recording'
@@ -19,6 +19,7 @@ const video = join(userDataDir, 'take.mp4')
 const png = `data:image/png;base64,${Buffer.from('picture').toString('base64')}`
 const readJson = async (path: string) => JSON.parse(await readFile(path, 'utf8'))
 
+const page = {} as DesktopWindow
 let dialogAnswer: string | null = null
 const asked: SaveDialog[] = []
 
@@ -78,23 +79,23 @@ test('saving under a name renames the open project and never takes the name of a
 
 test('saving writes over the open project only, else asks where to', async () => {
   dialogAnswer = at('Chosen')
-  expect(await saveProjectFile({ videoPath: video }, 'My: film', at('not open.tavrix'))).toMatchObject({ success: true, path: at('Chosen.tavrix') })
+  expect(await saveProjectFile(page, { videoPath: video }, 'My: film', at('not open.tavrix'))).toMatchObject({ success: true, path: at('Chosen.tavrix') })
   expect(asked).toMatchObject([{ title: 'Save Tavrix Project', path: at('My film.tavrix') }])
-  await saveProjectFile({ videoPath: video, editor: { showCursor: true } }, 'ignored', at('Chosen.tavrix'), png)
+  await saveProjectFile(page, { videoPath: video, editor: { showCursor: true } }, 'ignored', at('Chosen.tavrix'), png)
   expect(asked).toHaveLength(1)
   expect(await readJson(at('Chosen.tavrix'))).toMatchObject({ editor: { showCursor: true } })
 
   // The picture stays without a word, goes with an empty one, and must be a PNG.
   const hasPicture = async () => (await readdir(projects)).includes('Chosen.tavrix.preview.png')
-  await saveProjectFile({ videoPath: video }, '', at('Chosen.tavrix'))
+  await saveProjectFile(page, { videoPath: video }, '', at('Chosen.tavrix'))
   expect(await hasPicture()).toBe(true)
-  await saveProjectFile({ videoPath: video }, '', at('Chosen.tavrix'), null)
+  await saveProjectFile(page, { videoPath: video }, '', at('Chosen.tavrix'), null)
   expect(await hasPicture()).toBe(false)
-  expect(await saveProjectFile({ videoPath: video }, '', at('Chosen.tavrix'), 'data:image/jpeg;base64,AA'))
+  expect(await saveProjectFile(page, { videoPath: video }, '', at('Chosen.tavrix'), 'data:image/jpeg;base64,AA'))
     .toMatchObject({ success: false, message: 'Failed to save project file', error: 'Project thumbnail must be a PNG data URL.' })
 
   dialogAnswer = null
-  expect(await saveProjectFile({ videoPath: video })).toEqual({ success: false, canceled: true, message: 'Save project canceled' })
+  expect(await saveProjectFile(page, { videoPath: video })).toEqual({ success: false, canceled: true, message: 'Save project canceled' })
 })
 
 test('saves that overlap leave the last one, whole', async () => {
@@ -102,7 +103,7 @@ test('saves that overlap leave the last one, whole', async () => {
   const saves = Array.from({ length: 30 }, (_, turn) => {
     const document = { projectId: 'p', videoPath: video, editor: { turn, filling: 'x'.repeat((30 - turn) * 5000) } }
     const side = saveRecordingProject(video, document)
-    return turn % 2 ? saveProjectFileNamed(document, 'Busy') : Promise.all([saveProjectFile(document, '', at('Busy.tavrix')), side])
+    return turn % 2 ? saveProjectFileNamed(document, 'Busy') : Promise.all([saveProjectFile(page, document, '', at('Busy.tavrix')), side])
   })
   await Promise.all(saves)
   expect((await readJson(at('Busy.tavrix'))).editor.turn).toBe(29)
@@ -127,7 +128,7 @@ test('an opened project may use all the media that it names, also after its vide
   }
   await writeFile(at('Film.tavrix'), `\ufeff${JSON.stringify(project)}`)
   dialogAnswer = at('Film.tavrix')
-  expect(await loadProjectFile()).toEqual({ success: true, path: at('Film.tavrix'), project })
+  expect(await loadProjectFile(page)).toEqual({ success: true, path: at('Film.tavrix'), project })
   await setCurrentVideoPath(video, { preserveProjectPath: true })
   for (const path of [video, ...Object.values(media)]) expect(isServableMediaPath(path), path).toBe(true)
   expect(isServableMediaPath(join(userDataDir, 'diary.txt'))).toBe(false)

@@ -1,0 +1,23 @@
+// What the user answers in a save dialog, and where such dialogs begin.
+
+import { readFile, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { extname, join } from 'node:path'
+
+const exists = (path: string) => stat(path).then(() => true, () => false)
+
+/** A name typed without one of these extensions gets the first, unless that names a file nobody was asked about. */
+export async function withExtension(path: string, extensions: readonly string[]): Promise<string> {
+  const extension = extname(path).slice(1).toLowerCase()
+  const extended = `${path}.${extensions[0]}`
+  return extensions.includes(extension) || (await exists(extended)) ? path : extended
+}
+
+/** The user's folder for downloads; on Linux it may have any name. */
+export async function getDownloadsFolder(): Promise<string> {
+  const home = homedir()
+  const settings = await readFile(join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'), 'utf8').catch(() => '')
+  const named = /^\s*XDG_DOWNLOAD_DIR="(.+)"/m.exec(settings)?.[1].replace(/^\$HOME/, home)
+  for (const folder of [named, join(home, 'Downloads')]) if (folder && (await exists(folder))) return folder
+  return home
+}

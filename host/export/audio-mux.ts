@@ -1,0 +1,179 @@
+// Adds the sound to a finished, silent video: the picture is copied, the sound copied, cut and paced as the page says.
+
+import { rm, stat } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import type { ExportAudioMuxOptions, KeptSourceSegment, SpeedSegment } from '../../bridge/export-records'
+import { getFfmpegPath } from '../capture/ffmpeg'
+import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
+import { describeProcessFailure, runTrackedProcess } from './tracked-process'
+
+export interface MuxProgress { ratio: number; processedSec?: number; totalSec?: number }
+
+export interface MuxOwner {
+  signal?: AbortSignal
+  onProgress?: (progress: MuxProgress) => void
+}
+
+export interface MuxedExport {
+  outputPath: string
+  metrics: { ffmpegExecMs?: number }
+}
+
+/** A mux copies the whole video twice: once into place, once to move its index to the front. */
+const SHORTEST_LIMIT_MS = 15 * 60 * 1000
+const SLOWEST_BYTES_PER_MS = 10_000
+
+/**
+ * Puts the sound where its timestamps say before anything is cut: it may begin after the picture, and a recorder
+ * leaves gaps where there was nothing to hear.
+ */
+const timedSound = '[1:a]aresample=async=1:first_pts=0'
+
+const seconds = (ms: number) => (ms / 1000).toFixed(3)
+const isLength = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
+
+/** Cuts the sound into the stretches that stay and joins them. */
+function joinedStretches(label: string, stretches: { startMs: number; endMs: number; filter?: string }[]): string {
+  const sources = stretches.map((_stretch, index) => `[${label}_source_${index}]`)
+  const cut = stretches.map((_stretch, index) => `[${label}_${index}]`)
+  return [
+    `${timedSound}${stretches.length > 1 ? `,asplit=${stretches.length}` : ''}${sources.join('')}`,
+    ...stretches.map(({ startMs, endMs, filter = '' }, index) =>
+      `${sources[index]}atrim=start=${seconds(startMs)}:end=${seconds(endMs)},asetpts=PTS-STARTPTS${filter}${cut[index]}`),
+    stretches.length > 1 ? `${cut.join('')}concat=n=${stretches.length}:v=0:a=1[aout]` : `${cut[0]}anull[aout]`,
+  ].join(';')
+}
+
+export function buildTrimAudioGraph(segments: readonly KeptSourceSegment[]): string | null {
+  return segments.length > 0 ? joinedStretches('trimmed_audio', [...segments]) : null
+}
+
+/** Null when FFmpeg cannot pace one of the stretches; the page then mixes the sound itself. */
+export function buildEditedAudioGraph(segments: readonly SpeedSegment[], sampleRate: number): string | null {
+  const isUsable = ({ startMs, endMs, speed }: SpeedSegment) =>
+    Number.isFinite(startMs) && Number.isFinite(endMs) && startMs >= 0 && endMs >= 0 && endMs - startMs > 0.5 && speed >= 0.5 && speed <= 2
+  if (segments.length === 0 || !(Math.round(sampleRate) >= 1) || !Number.isFinite(sampleRate) || !segments.every(isUsable)) return null
+  return joinedStretches('edited_audio', segments.map(({ startMs, endMs, speed }) => ({
+    startMs, endMs, filter: Math.abs(speed - 1) > 0.0005 ? `,atempo=${speed.toFixed(6)}` : '',
+  })))
+}
+
+/** The filters and the streams that go into the file. */
+function soundMapping(options: ExportAudioMuxOptions): string[] {
+  const mapped = (graph: string | null, label = 'aout') =>
+    graph ? ['-filter_complex', graph, '-map', '0:v:0', '-map', `[${label}]`] : ['-map', '0:v:0', '-map', '1:a:0']
+  if (options.audioMode === 'trim-source') return mapped(buildTrimAudioGraph(options.trimSegments ?? []))
+  if (options.audioMode !== 'edited-track' || options.editedTrackStrategy !== 'filtergraph-fast-path') return mapped(null)
+  const graph = buildEditedAudioGraph(options.editedTrackSegments ?? [], options.audioSourceSampleRate ?? 0)
+  if (!graph) throw new Error('Edited-track filtergraph inputs are incomplete for native export')
+  if (!isLength(options.outputDurationSec)) return mapped(graph)
+  // Silence fills what the sound is too short for.
+  return mapped(`${graph};[aout]apad,atrim=duration=${options.outputDurationSec.toFixed(3)},asetpts=PTS-STARTPTS[aout_sync]`, 'aout_sync')
+}
+
+function soundCodec({ audioMode, audioSourceCodec = '' }: ExportAudioMuxOptions): string[] {
+  if (audioMode === 'copy-source' && /aac|mp4a|mpeg-4 audio|mp3|alac/i.test(audioSourceCodec)) return ['-c:a', 'copy']
+  const filter = audioMode === 'copy-source' ? ['-af', 'aresample=async=1:first_pts=0'] : []
+  return [...filter, '-c:a', 'aac', '-b:a', '192k']
+}
+
+export function buildAudioMuxArgs(
+  videoPath: string, audioPath: string, outputPath: string, options: ExportAudioMuxOptions, progressPipe?: number,
+): string[] {
+  const length = isLength(options.outputDurationSec) ? ['-t', options.outputDurationSec.toFixed(3)]
+    : options.audioMode === 'copy-source' ? [] : ['-shortest']
+  return [
+    '-y', '-hide_banner', '-loglevel', 'error',
+    ...(progressPipe === undefined ? [] : ['-stats_period', '0.5', '-progress', `pipe:${progressPipe}`, '-nostats']),
+    '-i', videoPath, '-i', audioPath,
+    ...soundMapping(options),
+    '-c:v', 'copy',
+    ...soundCodec(options),
+    ...length,
+    '-movflags', '+faststart', outputPath,
+  ]
+}
+
+/** Reads FFmpeg's progress lines, which come in pieces, and reports steps worth showing. */
+export function createProgressReader(totalSec: number, onProgress: (progress: MuxProgress) => void): (text: string) => void {
+  let unfinished = ''
+  let ratio = 0
+  const readSeconds = (key: string, value: string) => {
+    // Both are microseconds, whatever the name says.
+    if (key === 'out_time_us' || key === 'out_time_ms') return Number(value) / 1_000_000
+    const time = key === 'out_time' ? /^(\d+):(\d+):(\d+(?:\.\d+)?)$/.exec(value) : null
+    return time ? Number(time[1]) * 3600 + Number(time[2]) * 60 + Number(time[3]) : NaN
+  }
+  return (text) => {
+    const lines = (unfinished + text).split(/\r?\n/)
+    unfinished = lines.pop()!
+    for (const line of lines) {
+      const [key, value = ''] = line.split('=')
+      const processedSec = readSeconds(key.trim(), value.trim())
+      if (!(processedSec >= 0)) continue
+      const reached = Math.min(1, processedSec / totalSec)
+      if (reached - ratio < 0.0025 && !(reached === 1 && ratio < 1)) continue
+      ratio = reached
+      onProgress({ ratio, processedSec, totalSec })
+    }
+  }
+}
+
+async function runAudioMux(args: string[], limitMs: number, options: ExportAudioMuxOptions, { signal, onProgress }: MuxOwner): Promise<number> {
+  const totalSec = options.outputDurationSec
+  const onErrorOutput = onProgress && isLength(totalSec) ? createProgressReader(totalSec, onProgress) : undefined
+  const run = await runTrackedProcess(getFfmpegPath(), args, limitMs, { signal, onErrorOutput })
+  signal?.throwIfAborted()
+  if (!run.success) throw new Error(describeProcessFailure(run))
+  onProgress?.({ ratio: 1, ...(isLength(totalSec) && { processedSec: totalSec, totalSec }) })
+  return run.elapsedMs
+}
+
+function muxedSound(options: ExportAudioMuxOptions): string | null {
+  if (options.audioMode !== 'edited-track' || options.editedTrackStrategy === 'filtergraph-fast-path') return options.audioSourcePath ?? null
+  const { editedAudioTempPath } = options
+  if (!editedAudioTempPath || !isAppManagedExportTemp(editedAudioTempPath)) throw new Error('Edited audio data is missing for native export')
+  return editedAudioTempPath
+}
+
+/**
+ * Answers the video with its sound in a new file beside the silent one, which is gone then. Without sound to add the
+ * video itself is the answer. After a failure it is still there.
+ */
+export async function muxExportAudio(videoPath: string, options: ExportAudioMuxOptions, owner: MuxOwner = {}): Promise<MuxedExport> {
+  const { editedAudioTempPath } = options
+  try {
+    if ((options.audioMode ?? 'none') === 'none') return { outputPath: videoPath, metrics: {} }
+    const audioPath = muxedSound(options)
+    if (!audioPath) return { outputPath: videoPath, metrics: {} }
+
+    const outputPath = join(dirname(videoPath), `${basename(videoPath, extname(videoPath))}-final.mp4`)
+    const args = buildAudioMuxArgs(videoPath, audioPath, outputPath, options, owner.onProgress && 2)
+    const limitMs = SHORTEST_LIMIT_MS + (await stat(videoPath)).size / SLOWEST_BYTES_PER_MS
+    try {
+      const ffmpegExecMs = await runAudioMux(args, limitMs, options, owner)
+      console.log('[native-video-export] Audio mux completed', { ffmpegExecMs, audioMode: options.audioMode })
+      await rm(videoPath, { force: true }).catch(() => {})
+      owner.signal?.throwIfAborted()
+      return { outputPath, metrics: { ffmpegExecMs } }
+    } catch (error) {
+      await rm(outputPath, { force: true }).catch(() => {})
+      throw error
+    }
+  } finally {
+    if (editedAudioTempPath && isAppManagedExportTemp(editedAudioTempPath)) await deleteExportTemp(editedAudioTempPath)
+  }
+}
+
+/** Muxes a file that the page has written itself. Discarding that file ends the mux. */
+export async function muxExportTemp(tempPath: string, options: ExportAudioMuxOptions): Promise<{ tempPath: string; metrics: MuxedExport['metrics'] }> {
+  try {
+    const { outputPath, metrics } = await readExportTemp(tempPath, (signal) => muxExportAudio(tempPath, options, { signal }))
+    unregisterExportTemp(tempPath)
+    registerExportTemp(outputPath)
+    return { tempPath: outputPath, metrics }
+  } catch (error) {
+    await deleteExportTemp(tempPath)
+    throw error
+  }
+}

@@ -1,0 +1,61 @@
+// The temporary files of exports, each in a folder that only this user may enter. Only files that the host made itself
+// can be saved, muxed or discarded.
+
+import { mkdtemp, rm, rmdir } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join, sep } from 'node:path'
+import { resolvePath } from '../paths'
+
+const EXPORT_PREFIX = 'tavrix-export-'
+
+const appManagedExportTemps = new Set<string>()
+/** What reads a temporary file ends when the file is discarded. */
+const readers = new Map<string, AbortController>()
+
+export const registerExportTemp = (path: string) => void appManagedExportTemps.add(resolvePath(path))
+export const unregisterExportTemp = (path: string) => void appManagedExportTemps.delete(resolvePath(path))
+export const isAppManagedExportTemp = (path: string) => appManagedExportTemps.has(resolvePath(path))
+
+export const createExportFolder = () => mkdtemp(join(tmpdir(), EXPORT_PREFIX))
+
+export function isInsideTempFolder(path: string): boolean {
+  const folder = resolvePath(tmpdir())
+  const resolved = resolvePath(path)
+  return resolved !== folder && resolved.startsWith(folder.endsWith(sep) ? folder : folder + sep)
+}
+
+/** Deletes the file, if it is still there, and its folder once that is empty. */
+export async function deleteExportTemp(path: string): Promise<void> {
+  unregisterExportTemp(path)
+  await rm(path, { force: true }).catch(() => {})
+  const folder = dirname(resolvePath(path))
+  if (basename(folder).startsWith(EXPORT_PREFIX)) await rmdir(folder).catch(() => {})
+}
+
+/** Runs something that reads the file; discarding the file aborts it. */
+export async function readExportTemp<Value>(path: string, read: (signal: AbortSignal) => Promise<Value>): Promise<Value> {
+  const resolved = resolvePath(path)
+  const reader = new AbortController()
+  readers.set(resolved, reader)
+  try {
+    return await read(reader.signal)
+  } finally {
+    if (readers.get(resolved) === reader) readers.delete(resolved)
+  }
+}
+
+export async function discardExportTemp(path: unknown): Promise<{ success: boolean; error?: string }> {
+  if (typeof path !== 'string' || !path) return { success: false, error: 'Invalid temp path' }
+  if (!isInsideTempFolder(path) || !isAppManagedExportTemp(path)) {
+    return { success: false, error: 'Temp path is not an app-managed export temp' }
+  }
+  readers.get(resolvePath(path))?.abort()
+  await deleteExportTemp(path)
+  return { success: true }
+}
+
+/** At the end of the application nothing can be saved any more. */
+export async function deleteAllExportTemps(): Promise<void> {
+  for (const reader of readers.values()) reader.abort()
+  await Promise.all([...appManagedExportTemps].map(deleteExportTemp))
+}

@@ -1,0 +1,271 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { frameWriteResultChannel } from '../../bridge/operation'
+import { appApiOperations as operations } from '../../bridge/operations'
+import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
+import { isServableMediaPath } from '../capture/approved-media'
+import { useChannels } from '../bridge'
+import { useDesktop } from '../running-desktop'
+import { registerExportIpc } from './export-ipc'
+
+const temporary = join(userDataDir, 'tmp')
+const target = join(userDataDir, 'films', 'film.mp4')
+const handlers = new Map<string, (page: DesktopWindow, ...args: never[]) => unknown>()
+const pageEnds: (() => void)[] = []
+const answers: { requestId: number; success: boolean; error?: string }[] = []
+let dialogAnswer: string | null = null
+let picture: Buffer
+const sound = join(userDataDir, 'sound.wav')
+
+const page = {
+  isGone: () => false,
+  on: (_event: string, listener: () => void) => (pageEnds.push(listener), () => {}),
+  send: (channel: string, answer: never) => void (channel === frameWriteResultChannel && answers.push(answer)),
+} as unknown as DesktopWindow
+
+// eslint-disable-next-line @typescript-eslint/no-explicit-any -- each operation answers something else
+const ask = (operation: { channel: string }, ...args: unknown[]): Promise<any> => Promise.resolve(handlers.get(operation.channel)!(page, ...(args as never[])))
+const temporaryFiles = () => readdirSync(temporary).filter((name) => name.startsWith('tavrix-export-'))
+const runningFfmpegs = () => spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}`], { encoding: 'utf8' }).stdout.trim()
+const settings = { width: 96, height: 64, frameRate: 29.97, bitrate: 1_000_000, inputMode: 'h264-stream' }
+
+beforeAll(() => {
+  mkdirSync(temporary)
+  vi.stubEnv('TMPDIR', temporary)
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  useDesktop({ windows: () => [], dialogs: { save: async () => dialogAnswer } } as unknown as Desktop)
+  const keep = (channel: string, handler: never) => (handlers.set(channel, handler), () => {})
+  useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
+  registerExportIpc()
+  const frames = ['-f', 'lavfi', '-i', 'testsrc=size=96x64:rate=30:duration=10']
+  picture = execFileSync('ffmpeg', ['-v', 'error', ...frames, '-c:v', 'libx264', '-bf', '0', '-g', '30', '-f', 'h264', '-'], { maxBuffer: 2 ** 26 })
+  // A beep at each full second.
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', "aevalsrc='0.5*sin(1000*2*PI*t)*lt(mod(t,1),0.05)':d=10:s=48000", sound])
+})
+afterEach(() => {
+  answers.length = 0
+  expect(runningFfmpegs()).toBe('')
+})
+afterAll(() => void vi.restoreAllMocks())
+
+/** Sends the picture as the page does: in batches, several of them on their way. */
+async function send(sessionId: string, bytes = picture): Promise<void> {
+  const pieces = Array.from({ length: Math.ceil(bytes.length / 3000) }, (_, index) => bytes.subarray(index * 3000, index * 3000 + 3000))
+  for (let first = 0; first < pieces.length; first += 12) {
+    handlers.get(operations.nativeVideoExportWriteFrames.channel)!(page, { sessionId, requestId: first, frameDataList: pieces.slice(first, first + 12) } as never)
+  }
+  await vi.waitFor(() => expect(answers).toHaveLength(Math.ceil(pieces.length / 12)), { timeout: 10_000 })
+}
+
+function probe(path: string) {
+  const { streams } = JSON.parse(execFileSync('ffprobe', ['-v', 'error', '-count_frames', '-show_entries', 'stream=codec_type,nb_read_frames,duration', '-of', 'json', path], { encoding: 'utf8' }))
+  return Object.fromEntries(streams.map((stream: { codec_type: string }) => [stream.codec_type, stream]))
+}
+
+/** When each beep of a file begins, in seconds. */
+function beeps(path: string): number[] {
+  const samples = execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-vn', '-ac', '1', '-ar', '8000', '-f', 's16le', '-'], { maxBuffer: 2 ** 26 })
+  const found: number[] = []
+  for (let index = 0; index < samples.length / 2; index++) {
+    if (Math.abs(samples.readInt16LE(index * 2)) > 3000 && index / 8000 - (found.at(-1) ?? -1) > 0.15) found.push(index / 8000)
+  }
+  return found
+}
+
+test('the page sends H.264, the host answers a film with its sound, and saving puts it in place', async () => {
+  const { sessionId, ...started } = await ask(operations.nativeVideoExportStart, settings)
+  expect(started).toEqual({ success: true, encoderName: 'h264-stream-copy' })
+  await send(sessionId)
+  expect(answers.map((answer) => answer.requestId)).toEqual([...answers.keys()].map((index) => index * 12))
+  expect(answers.every((answer) => answer.success)).toBe(true)
+  const finished = await ask(operations.nativeVideoExportFinish, sessionId, { audioMode: 'copy-source', audioSourcePath: sound, outputDurationSec: 300 / 29.97 })
+  expect(finished).toMatchObject({ success: true, encoderName: 'h264-stream-copy', metrics: { ffmpegExecMs: expect.any(Number) } })
+  const { video, audio } = probe(finished.tempPath)
+  expect(video.nb_read_frames).toBe('300')
+  expect(Number(video.duration)).toBeCloseTo(300 / 29.97, 2)
+  expect(Number(audio.duration)).toBeCloseTo(10, 1)
+
+  const request = { tempPath: finished.tempPath, fileName: 'film.mp4' }
+  dialogAnswer = null
+  expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: false, canceled: true, message: 'Export canceled' })
+  dialogAnswer = join(dirname(target), 'film')
+  expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: true, path: target, canceled: false, message: 'Video exported successfully' })
+  expect(statSync(target).mode & 0o777).toBe(0o666 & ~process.umask())
+  expect(isServableMediaPath(target)).toBe(true)
+  expect(temporaryFiles()).toEqual([])
+  expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: false, error: 'Temp path is not an app-managed export temp' })
+})
+
+test('raw frames of the right size are encoded, others refused', async () => {
+  const raw = { ...settings, inputMode: undefined, frameRate: 10, encodingMode: 'fast' }
+  expect(await ask(operations.nativeVideoExportStart, { ...raw, width: 97 })).toEqual({ success: false, error: 'Error: Native export requires even output dimensions' })
+  const { sessionId, encoderName } = await ask(operations.nativeVideoExportStart, raw)
+  expect(encoderName).toBe('libx264')
+  const write = (requestId: number, frameData: Buffer) => handlers.get(operations.nativeVideoExportWriteFrame.channel)!(page, { sessionId, requestId, frameData } as never)
+  const upsideDown = Buffer.concat([Buffer.alloc(96 * 32 * 4, 0), Buffer.alloc(96 * 32 * 4, 255)])
+  for (let frame = 0; frame < 10; frame++) write(frame, frame === 5 ? upsideDown.subarray(1) : upsideDown)
+  handlers.get(operations.nativeVideoExportWriteFrames.channel)!(page, { sessionId, requestId: 99, frameDataList: [] } as never)
+  const { tempPath } = await ask(operations.nativeVideoExportFinish, sessionId)
+  expect(answers.filter((answer) => !answer.success)).toEqual([
+    { sessionId, requestId: 5, success: false, error: 'Native video export expected 24576 bytes per frame but received 24575' },
+  ])
+  expect(answers).toHaveLength(10)
+  expect(probe(tempPath).video.nb_read_frames).toBe('9')
+  const top = execFileSync('ffmpeg', ['-v', 'error', '-i', tempPath, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'])[0]
+  expect(top).toBeGreaterThan(200)
+  await ask(operations.discardExportedTemp, tempPath)
+  expect(temporaryFiles()).toEqual([])
+})
+
+test('sound keeps its place when it is cut, paced or begins late', async () => {
+  // The recording's sound begins 1.5 s after its picture and has a hole from 4 to 6.
+  const late = join(userDataDir, 'late.mkv')
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=size=96x64:rate=10:duration=10', '-i', sound, '-map', '0', '-map', '1',
+    '-af', "aselect='between(t,1.5,3.9)+gte(t,6)'", '-fps_mode', 'passthrough', '-c:a', 'pcm_s16le', '-copyts', late])
+  const mux = async (options: object) => {
+    const { streamId, tempPath } = await ask(operations.openExportStream)
+    const film = readFileSync(target)
+    await ask(operations.writeExportStreamChunk, streamId, 0, film)
+    await ask(operations.closeExportStream, streamId)
+    const muxed = await ask(operations.muxExportedVideoAudioFromPath, tempPath, options)
+    expect(muxed.error).toBeUndefined()
+    const heard = beeps(muxed.tempPath)
+    await ask(operations.discardExportedTemp, muxed.tempPath)
+    return heard.map((second) => Math.round(second * 20) / 20)
+  }
+  expect(await mux({ audioMode: 'copy-source', audioSourcePath: late, audioSourceCodec: 'pcm' })).toEqual([2, 3, 6, 7, 8, 9])
+  // 2.5 to 3.5, then 6.5 to 8.5: beeps at 3, 7 and 8.
+  const cuts = [{ startMs: 2500, endMs: 3500 }, { startMs: 6500, endMs: 8500 }]
+  expect(await mux({ audioMode: 'trim-source', audioSourcePath: late, trimSegments: cuts })).toEqual([0.5, 1.5, 2.5])
+  const paced = cuts.map((cut, index) => ({ ...cut, speed: index ? 2 : 1 }))
+  const edited = { audioMode: 'edited-track', editedTrackStrategy: 'filtergraph-fast-path', audioSourcePath: late, audioSourceSampleRate: 48000 }
+  const heard = await mux({ ...edited, editedTrackSegments: paced, outputDurationSec: 5 })
+  expect(heard).toHaveLength(3)
+  for (const [index, second] of [0.5, 1.25, 1.75].entries()) expect(Math.abs(heard[index] - second)).toBeLessThanOrEqual(0.05)
+
+  const { streamId, tempPath } = await ask(operations.openExportStream)
+  await ask(operations.writeExportStreamChunk, streamId, 0, readFileSync(target))
+  await ask(operations.closeExportStream, streamId)
+  expect(await ask(operations.muxExportedVideoAudioFromPath, tempPath, { ...edited, editedTrackSegments: [{ startMs: 0, endMs: 900, speed: 2.5 }] }))
+    .toEqual({ success: false, error: 'Error: Edited-track filtergraph inputs are incomplete for native export' })
+  expect(temporaryFiles()).toEqual([])
+})
+
+test('the mix of the page arrives through a stream and goes after the mux, whatever comes of it', async () => {
+  const stream = async (extension: string, bytes: Buffer) => {
+    const { streamId, tempPath } = await ask(operations.openExportStream, { extension })
+    await ask(operations.writeExportStreamChunk, streamId, 100, bytes.subarray(100))
+    await ask(operations.writeExportStreamChunk, streamId, 0, bytes.subarray(0, 100))
+    expect(await ask(operations.closeExportStream, streamId)).toEqual({ success: true, tempPath, bytesWritten: bytes.length })
+    return tempPath as string
+  }
+  const options = { audioMode: 'edited-track', editedTrackStrategy: 'offline-render-fallback', outputDurationSec: 10 }
+  const muxed = await ask(operations.muxExportedVideoAudio, readFileSync(target), { ...options, editedAudioTempPath: await stream('wav', readFileSync(sound)) })
+  expect(beeps(muxed.tempPath).length).toBe(10)
+  await ask(operations.discardExportedTemp, muxed.tempPath)
+  expect(await ask(operations.muxExportedVideoAudio, readFileSync(target), { ...options, editedAudioTempPath: await stream('wav', Buffer.alloc(500)) }))
+    .toMatchObject({ success: false, error: expect.stringMatching(/Invalid data/) })
+  expect(await ask(operations.muxExportedVideoAudio, readFileSync(target), { ...options, editedAudioTempPath: sound }))
+    .toEqual({ success: false, error: 'Error: Edited audio data is missing for native export' })
+  expect(existsSync(sound)).toBe(true)
+  expect(await ask(operations.muxExportedVideoAudioFromPath, target, options)).toMatchObject({ success: false, error: 'Video path is not an app-managed export temp' })
+
+  expect(await ask(operations.openExportStream, { extension: 'MP4' })).toEqual({ success: false, error: 'Error: Invalid export stream extension: MP4' })
+  const aborted = await ask(operations.openExportStream)
+  expect(await ask(operations.closeExportStream, aborted.streamId, { abort: true })).toEqual({ success: true, tempPath: null, bytesWritten: 0 })
+  expect(await ask(operations.discardExportedTemp, aborted.tempPath)).toEqual({ success: false, error: 'Temp path is not an app-managed export temp' })
+  expect(temporaryFiles()).toEqual([])
+})
+
+/** A sound that takes long to read: the mux is still at work when the test steps in. */
+const endlessMux = { audioMode: 'trim-source', audioSourcePath: '/dev/zero', trimSegments: [{ startMs: 0, endMs: 1000 }] }
+
+test('a cancel at any moment ends FFmpeg and leaves no file, and the next export starts at once', async () => {
+  const fifo = join(userDataDir, 'never-ending.wav')
+  execFileSync('mkfifo', [fifo])
+  const waitingMux = { ...endlessMux, audioSourcePath: fifo }
+  const muxRuns = () => vi.waitFor(() => expect(spawnSync('pgrep', ['-f', fifo]).status).toBe(0), { timeout: 10_000 })
+  for (const moment of ['before the first frame', 'while frames arrive', 'while the sound is added', 'by a page that has gone']) {
+    const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
+    const finishing = { done: Promise.resolve() as Promise<unknown> }
+    if (moment !== 'before the first frame') await send(sessionId, picture.subarray(0, 20_000))
+    if (moment === 'while the sound is added') {
+      finishing.done = ask(operations.nativeVideoExportFinish, sessionId, waitingMux)
+      await muxRuns()
+    }
+    const startedAt = Date.now()
+    if (moment === 'by a page that has gone') pageEnds.forEach((end) => end())
+    else expect(await ask(operations.nativeVideoExportCancel, sessionId)).toEqual({ success: true })
+    await vi.waitFor(() => expect(temporaryFiles(), moment).toEqual([]), { timeout: 2000 })
+    expect(Date.now() - startedAt).toBeLessThan(2000)
+    if (moment === 'while the sound is added') expect(await finishing.done).toEqual({ success: false, error: 'Error: Native video export session was cancelled' })
+    answers.length = 0
+    await send(sessionId, picture.subarray(0, 10)).catch(() => {})
+    expect(answers).toEqual([{ sessionId, requestId: 0, success: false, error: 'Invalid native export session' }])
+    answers.length = 0
+  }
+
+  const { streamId, tempPath } = await ask(operations.openExportStream)
+  await ask(operations.writeExportStreamChunk, streamId, 0, readFileSync(target))
+  await ask(operations.closeExportStream, streamId)
+  const muxing = ask(operations.muxExportedVideoAudioFromPath, tempPath, waitingMux)
+  await muxRuns()
+  expect(await ask(operations.discardExportedTemp, tempPath)).toEqual({ success: true })
+  expect(await muxing).toMatchObject({ success: false })
+  expect(temporaryFiles()).toEqual([])
+})
+
+test('an FFmpeg that is killed is told in plain words to every write and to the finish', async () => {
+  const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
+  await send(sessionId, picture.subarray(0, 20_000))
+  process.kill(Number(spawnSync('pgrep', ['-f', `ffmpeg.*${sessionId}`], { encoding: 'utf8' }).stdout), 'SIGKILL')
+  answers.length = 0
+  await vi.waitFor(() => expect(runningFfmpegs()).toBe(''))
+  await send(sessionId)
+  const told = 'FFmpeg exited with code unknown (signal SIGKILL)'
+  expect(answers.at(-1)).toMatchObject({ success: false, error: told })
+  expect(await ask(operations.nativeVideoExportFinish, sessionId)).toEqual({ success: false, error: `Error: ${told}` })
+  expect(temporaryFiles()).toEqual([])
+})
+
+const smallDisk = join(userDataDir, 'small disk')
+const mountsDisks = process.getuid?.() === 0 && spawnSync('mkdir', ['-p', smallDisk]).status === 0 &&
+  spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', smallDisk]).status === 0
+
+test('a full disk leaves the old film and the new one, which can be saved again', async () => {
+  if (!mountsDisks) return
+  try {
+    const old = join(smallDisk, 'film.mp4')
+    writeFileSync(old, 'the old film')
+    const { streamId, tempPath } = await ask(operations.openExportStream)
+    await ask(operations.writeExportStreamChunk, streamId, 0, Buffer.alloc(2 ** 21))
+    await ask(operations.closeExportStream, streamId)
+    const failure = { success: false, canceled: false, error: 'The disk is full. Free some space and try again.' }
+    expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'x.mp4', outputPath: old })).toEqual({ ...failure, message: 'Failed to save exported video' })
+    expect(await ask(operations.writeExportedVideoToPath, Buffer.alloc(2 ** 21), old)).toEqual({ ...failure, message: 'Failed to write exported video' })
+    expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
+    expect(readFileSync(old, 'utf8')).toBe('the old film')
+
+    spawnSync('mount', ['-o', 'remount,size=9m', smallDisk])
+    expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'x.mp4', outputPath: old })).toMatchObject({ success: true, path: old })
+    expect(statSync(old).size).toBe(2 ** 21)
+    expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
+    expect(temporaryFiles()).toEqual([])
+  } finally {
+    spawnSync('umount', [smallDisk])
+  }
+})
+
+test('a film in page memory replaces a file whole', async () => {
+  await mkdir(dirname(target), { recursive: true })
+  await writeFile(target, 'old')
+  dialogAnswer = join(dirname(target), 'loop.gif')
+  expect(await ask(operations.saveExportedVideo, Buffer.from('gif'), 'loop.GIF')).toMatchObject({ success: true, path: dialogAnswer })
+  expect(await ask(operations.writeExportedVideoToPath, new Uint8Array([1, 2]).buffer, target)).toMatchObject({ success: true, path: target })
+  expect(readFileSync(target)).toEqual(Buffer.of(1, 2))
+  await rm(dirname(target), { recursive: true })
+})

@@ -1,0 +1,64 @@
+// What FFmpeg prints about a video, read for the planning of an export.
+
+import type { SuccessResult } from '../../bridge/records'
+import type { NativeVideoMetadata } from '../../bridge/export-records'
+import { runProgram } from '../../desktop/system/run-program'
+import { errorText } from '../json-file'
+import { approveMediaFile } from '../capture/approved-media'
+import { getFfmpegPath, printedDuration } from '../capture/ffmpeg'
+
+const FALLBACK_FRAME_RATE = 60
+
+const numberIn = (text: string, pattern: RegExp) => {
+  const found = pattern.exec(text)?.[1]
+  return found === undefined ? undefined : Number(found)
+}
+
+/** Null when the text tells no length or no picture. */
+export function parseNativeVideoMetadata(text: string): NativeVideoMetadata | null {
+  const duration = printedDuration(text)
+  const start = numberIn(text, /Duration:\s*[\d:.]+,\s*start:\s*(-?\d+(?:\.\d+)?)/i)
+  const lines = text.split(/\r?\n/)
+  const videoLine = lines.find((line) => /\bVideo:/i.test(line))
+  const size = videoLine && /,\s+(\d{2,5})x(\d{2,5})(?=[,\s]|$)/.exec(videoLine)
+  if (!(duration > 0) || start === undefined || !videoLine || !size || !Number(size[1]) || !Number(size[2])) return null
+
+  const audioLine = lines.find((line) => /\bAudio:/i.test(line))
+  const codecIn = (line: string, kind: RegExp) => kind.exec(line)?.[1].trim() || 'unknown'
+  const frameRate = numberIn(videoLine, /,\s*(\d+(?:\.\d+)?)\s*fps\b/i) ?? numberIn(videoLine, /,\s*(\d+(?:\.\d+)?)\s*tbr\b/i)
+  return {
+    width: Number(size[1]),
+    height: Number(size[2]),
+    duration,
+    mediaStartTime: start,
+    streamStartTime: numberIn(videoLine, /\bstart:?\s*(-?\d+(?:\.\d+)?)/i) ?? start,
+    streamDuration: duration,
+    frameRate: frameRate || FALLBACK_FRAME_RATE,
+    codec: codecIn(videoLine, /\bVideo:([^,]*)/i),
+    hasAudio: audioLine !== undefined,
+    ...(audioLine !== undefined && {
+      audioCodec: codecIn(audioLine, /\bAudio:([^,]*)/i),
+      audioSampleRate: numberIn(audioLine, /,\s*(\d+)\s*Hz/i),
+    }),
+  }
+}
+
+export async function readNativeVideoMetadata(ffmpegPath: string, filePath: string): Promise<NativeVideoMetadata> {
+  // Without an output FFmpeg prints what it found and ends with an error.
+  const run = await runProgram(ffmpegPath, ['-hide_banner', '-i', filePath], { timeLimitMs: 30_000, maxOutputBytes: 4 * 1024 * 1024 })
+  const metadata = parseNativeVideoMetadata(`${run.stdout}\n${run.stderr}`)
+  if (!metadata) throw new Error('Unable to parse native video metadata from FFmpeg output')
+  return metadata
+}
+
+export async function probeNativeVideoMetadata(filePath: unknown): Promise<SuccessResult<{ metadata?: NativeVideoMetadata }>> {
+  try {
+    if (typeof filePath !== 'string' || !filePath) throw new Error('Native metadata probe requires a file path')
+    const path = await approveMediaFile(filePath)
+    if (!path) throw new Error('Native metadata probe is not an approved readable media file')
+    return { success: true, metadata: await readNativeVideoMetadata(getFfmpegPath(), path) }
+  } catch (error) {
+    console.warn('[probe-native-video-metadata] Failed:', error)
+    return { success: false, error: errorText(error) }
+  }
+}

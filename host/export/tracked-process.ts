@@ -1,0 +1,57 @@
+import { spawn } from 'node:child_process'
+
+export interface TrackedProcessResult {
+  success: boolean
+  elapsedMs: number
+  /** Error output, or why the program could not be started. */
+  stderr: string
+  code: number | null
+  signal: NodeJS.Signals | null
+}
+
+export interface ProcessOwner {
+  /** Ends the program; one that starts after the abort ends at once. */
+  signal?: AbortSignal
+  /** Error output as it comes. */
+  onErrorOutput?: (text: string) => void
+}
+
+/** Runs a program that belongs to an export. It never fails: a killed run is a result like any other. */
+export function runTrackedProcess(
+  program: string, args: string[], limitMs: number, { signal: abort, onErrorOutput }: ProcessOwner = {},
+): Promise<TrackedProcessResult> {
+  const startedAt = performance.now()
+  return new Promise((settle) => {
+    const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true })
+    const kill = () => void child.kill('SIGKILL')
+    const limit = setTimeout(kill, limitMs)
+    let stderr = ''
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      stderr += text
+      onErrorOutput?.(text)
+    })
+    const end = (result: Omit<TrackedProcessResult, 'elapsedMs'>) => {
+      clearTimeout(limit)
+      abort?.removeEventListener('abort', kill)
+      settle({ ...result, elapsedMs: performance.now() - startedAt })
+    }
+    child.on('error', (error) => end({ success: false, stderr: error.message, code: null, signal: null }))
+    child.on('close', (code, signal) => end({ success: code === 0, stderr, code, signal }))
+    abort?.addEventListener('abort', kill)
+    if (abort?.aborted) kill()
+  })
+}
+
+const FULL_DISK = /No space left on device|Disk quota exceeded|ENOSPC|EDQUOT/
+
+/** What a user can act on stands before what a program says. */
+export const plainFailure = (text: string) =>
+  FULL_DISK.test(text) ? 'The disk is full. Free some space and try again.' : text
+
+export function describeExit(code: number | null, signal: NodeJS.Signals | null): string {
+  return `FFmpeg exited with code ${code ?? 'unknown'}${signal ? ` (signal ${signal})` : ''}`
+}
+
+export function describeProcessFailure({ stderr, code, signal }: TrackedProcessResult): string {
+  return plainFailure(stderr.trim()) || describeExit(code, signal)
+}
