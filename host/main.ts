@@ -13,6 +13,7 @@ import { registerSourceIpc } from './capture/source-ipc'
 import { cancelCountdown, registerCountdownIpc } from './countdown'
 import { appendDebugLog, registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
+import { registerExportIpc } from './export/export-ipc'
 import {
   APP_ROOT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_MODE, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
 } from './folders'
@@ -93,6 +94,7 @@ async function start(instance: SingleInstance): Promise<void> {
   registerAssetIpc()
   registerMediaPickerIpc()
   registerProjectIpc()
+  registerExportIpc()
   registerPermissionIpc()
   registerSettingsIpc()
   registerCountdownIpc()
