@@ -69,9 +69,9 @@ export function normalizeRegions<R extends Region<number>>(
   let position = 0
   for (const entry of stored) {
     if (!isRecord(entry) || typeof entry.id !== 'string') continue
-    const { startMs, endMs } = normalizeSpan(entry)
-    const fields = readFields(entry, { startMs, endMs }, ++position)
-    if (fields) regions.push(present({ id: entry.id, startMs, endMs, ...fields }) as unknown as R)
+    const span = normalizeSpan(entry)
+    const fields = readFields(entry, span, ++position)
+    if (fields) regions.push({ id: entry.id, startMs: span.startMs, endMs: span.endMs, ...present(fields) } as unknown as R)
   }
   return regions
 }
