@@ -99,6 +99,8 @@ describe('sources', () => {
     })), sources.map(({ thumbnail }) => thumbnail))
     expect(colours.slice(1)).toEqual([[200, 120, 0xc0, 0x20, 0x20, 255], [200, 120, 0x20, 0xc0, 0x20, 255]])
     expect(colours[0].slice(0, 2)).toEqual([200, 125])
+    const names: CaptureSource[] = await page.evaluate(() => window.appApi!.getSources({ thumbnailSize: { width: 0, height: 0 } }))
+    expect(names.map(({ thumbnail }) => thumbnail)).toEqual([null, null, null])
   })
 })
 

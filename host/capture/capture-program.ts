@@ -56,7 +56,7 @@ export class CaptureProgram {
   }
 
   /** Settles with "Recording started" on standard output; rejects when that does not come. */
-  whenStarted(): Promise<void> {
+  whenStarted(limitMs = START_LIMIT_MS): Promise<void> {
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void) => {
         clearTimeout(limit)
@@ -68,7 +68,7 @@ export class CaptureProgram {
         this.isRecording = true
         finish(resolve)
       }
-      const limit = setTimeout(() => finish(() => reject(new Error(`Timed out waiting for ${this.names.recorder} to start`))), START_LIMIT_MS)
+      const limit = setTimeout(() => finish(() => reject(new Error(`Timed out waiting for ${this.names.recorder} to start`))), limitMs)
       this.process.stdout.on('data', look)
       void this.closed.then(({ code, error }) => finish(() => reject(error ?? new Error(
         this.output.trim() || `${this.names.program} exited before recording started (code ${code ?? 'unknown'})`))))

@@ -131,6 +131,8 @@ export async function stopDirectCapture(system: DirectSystem): Promise<StoredRec
     const reportedPath = await program.stop(outputPath, STOP_LIMIT_MS)
     if (reportedPath !== outputPath) await moveFile(reportedPath, outputPath)
     await placeSideTracks(outputPath, systemAudioPath, microphonePath)
+    const last = lastNativeCaptureDiagnostics()
+    if (last) recordNativeCaptureDiagnostics({ ...last, processOutput: program.output })
     return await finaliseRecording(outputPath)
   } catch (error) {
     console.error(`${system.failedStop}:`, error)

@@ -50,9 +50,9 @@ export class ScreenTake {
     this.stretch.grabber.start()
   }
 
-  /** Recorded ms at a moment; null while nothing is recorded. */
+  /** Recorded ms at a moment; null when nothing was recorded then. */
   recordedMs(moment: number): number | null {
-    return this.time && this.time.pausedAt === null ? this.time.at(moment) : null
+    return this.time && moment < (this.time.pausedAt ?? Infinity) ? this.time.at(moment) : null
   }
 
   pause(at: number): void {
@@ -70,6 +70,7 @@ export class ScreenTake {
   /** Ends the take and gives its length in ms; null when no picture was taken. */
   async finish(at: number): Promise<number | null> {
     this.ending = true
+    this.time?.pause(at)
     if (this.stretch.beganAt === null) this.stretch.grabber.kill()
     else this.stretch.grabber.stop()
     this.stretch.endedAt = at

@@ -9,6 +9,31 @@ const BYTES_PER_SAMPLE = 4
 const CHUNK_MS = 20
 /** How far sound and picture may drift apart before the sound is put right. */
 const DRIFT_LIMIT_MS = 40
+/** Sound that is late for a moment has only been delivered late; when all of it is late for so long, some is missing. */
+const GAP_JUDGEMENT_MS = 1000
+
+/** Tells when the sound of a stream was played, from when its pieces arrive: often late, never early. */
+export class SoundClock {
+  private startedAt = Infinity
+  private passedMs = 0
+  private leastDelay = Infinity
+  private judgedAt = 0
+
+  /** Gives the moment at which a piece that has just arrived began. */
+  place(arrivedAt: number, lengthMs: number): number {
+    const latest = arrivedAt - lengthMs
+    this.startedAt = Math.min(this.startedAt, latest - this.passedMs)
+    this.leastDelay = Math.min(this.leastDelay, latest - this.passedMs - this.startedAt)
+    if (arrivedAt - this.judgedAt > GAP_JUDGEMENT_MS) {
+      if (this.judgedAt > 0 && this.leastDelay > DRIFT_LIMIT_MS) this.startedAt += this.leastDelay
+      this.leastDelay = Infinity
+      this.judgedAt = arrivedAt
+    }
+    const began = this.startedAt + this.passedMs
+    this.passedMs += lengthMs
+    return began
+  }
+}
 
 export class SystemSound {
   private readonly source: ChildProcessByStdio<null, Readable, Readable>
@@ -16,6 +41,7 @@ export class SystemSound {
   private encoded: Promise<void> = Promise.resolve()
   private writtenSamples = 0
   private jumped = true
+  private readonly clock = new SoundClock()
   private rest: Buffer = Buffer.alloc(0)
   private report = ''
   private readonly sourceEnded: Promise<void>
@@ -68,7 +94,7 @@ export class SystemSound {
     let sound = whole.subarray(0, usable)
 
     const lengthMs = (sound.length / BYTES_PER_SAMPLE / SAMPLE_RATE) * 1000
-    const beganMs = this.recordedMs(Date.now() - lengthMs)
+    const beganMs = this.recordedMs(this.clock.place(Date.now(), lengthMs))
     if (beganMs === null || beganMs + lengthMs <= 0) return
     const ahead = this.writtenSamples - Math.round((beganMs / 1000) * SAMPLE_RATE)
     if (this.jumped || Math.abs(ahead) > (DRIFT_LIMIT_MS / 1000) * SAMPLE_RATE) {

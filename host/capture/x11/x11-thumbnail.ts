@@ -33,7 +33,8 @@ export async function screenThumbnail(display: CaptureDisplay, area: Rectangle, 
   return thumbnail(display, render, { drawable: display.root, format: render.findVisualFormat(visual), area }, largest)
 }
 
-async function thumbnail(display: CaptureDisplay, render: Extension, source: Source, largest: Size): Promise<string> {
+async function thumbnail(display: CaptureDisplay, render: Extension, source: Source, largest: Size): Promise<string | null> {
+  if (!(largest.width >= 1 && largest.height >= 1)) return null
   const { client } = display
   const scale = Math.min(1, largest.width / source.area.width, largest.height / source.area.height)
   const size = {

@@ -1,0 +1,118 @@
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { BUILD_ROOT } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+const run = promisify(execFile)
+
+let screen: TestScreen
+let folder: string
+const started: ChildProcess[] = []
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 640, height: 480 })
+  folder = mkdtempSync(join(tmpdir(), 'tavrix-capture-'))
+})
+afterEach(async () => {
+  for (const child of started.splice(0).reverse()) {
+    if (child.exitCode !== null || child.signalCode !== null) continue
+    const ended = new Promise((resolve) => child.once('exit', resolve))
+    child.kill('SIGKILL')
+    await ended
+  }
+})
+afterAll(async () => {
+  await screen?.close()
+  if (folder) rmSync(folder, { recursive: true, force: true })
+})
+
+function start(program: string, args: string[], environment: NodeJS.ProcessEnv = {}): ChildProcess {
+  const child = spawn(program, args, { env: { ...screen.environment, ...environment }, stdio: ['pipe', 'pipe', 'pipe'] })
+  started.push(child)
+  return child
+}
+
+async function startCapture(order: object, environment?: NodeJS.ProcessEnv) {
+  const outputPath = join(folder, `take-${started.length}-${Date.now()}.mp4`)
+  const program = start(process.execPath, [
+    join(BUILD_ROOT, 'dist-host', 'x11-capture.js'), JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath, ...order }),
+  ], environment)
+  let output = ''
+  for (const stream of [program.stdout!, program.stderr!]) stream.on('data', (text) => { output += text })
+  const ended = new Promise<number | null>((resolve) => program.once('close', resolve))
+  await waitFor('the recording', () => output.includes('Recording started'))
+  return { program, outputPath, ended, say: (line: string) => program.stdin!.write(`${line}\n`), told: () => output }
+}
+
+const duration = async (path: string) =>
+  Number((await run('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path])).stdout)
+
+test('the pointer is in no picture, and the file can be searched when the take has ended', async () => {
+  await screen.tell('xsetroot', '-solid', '#303030').catch(() => {})
+  const take = await startCapture({})
+  for (let x = 100; x < 500; x += 40) {
+    await screen.movePointer(x, 200)
+    await pause(50)
+  }
+  take.say('stop')
+  expect(await take.ended).toBe(0)
+  expect(take.told()).toContain(`Recording stopped. Output path: ${take.outputPath}\n`)
+  // A pointer would make some pixel of the even ground lighter or darker.
+  const { stderr } = await run('ffmpeg', ['-v', 'info', '-i', take.outputPath, '-vf', 'signalstats,metadata=print', '-f', 'null', '-'], { maxBuffer: 1 << 26 })
+  const values = (name: string) => [...stderr.matchAll(new RegExp(`signalstats\\.${name}=(\\d+)`, 'g'))].map((match) => Number(match[1]))
+  expect(values('YMAX').length).toBeGreaterThan(10)
+  expect(Math.max(...values('YMAX')) - Math.min(...values('YMIN'))).toBeLessThan(4)
+  const { stdout } = await run('ffprobe', ['-v', 'trace', take.outputPath], { maxBuffer: 1 << 26 }).then((result) => ({ stdout: result.stderr }))
+  expect(stdout).not.toContain("type:'moof'")
+})
+
+test('the take ends by itself when the host is gone, also during a pause', async () => {
+  const take = await startCapture({})
+  await pause(1000)
+  take.say('pause')
+  await pause(500)
+  take.program.stdin!.destroy()
+  await take.ended
+  expect(await duration(take.outputPath)).toBeGreaterThan(0.9)
+  const left = (await run('ps', ['-eo', 'args'])).stdout.split('\n').filter((line) => line.includes('x11grab') && line.includes(` ${screen.display} `))
+  expect(left).toEqual([])
+})
+
+test('a window that is gone is told as such', async () => {
+  const program = start(process.execPath, [join(BUILD_ROOT, 'dist-host', 'x11-capture.js'),
+    JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath: join(folder, 'none.mp4'), windowId: 0x7654321 })])
+  let output = ''
+  program.stdout!.on('data', (text) => { output += text })
+  expect(await new Promise((resolve) => program.once('close', resolve))).not.toBe(0)
+  expect(output).toContain('WINDOW_UNAVAILABLE')
+})
+
+test("the system's sound lies beside the video, as long as it and without its pauses", async () => {
+  const sound = mkdtempSync(join(folder, 'sound-'))
+  const environment = { HOME: sound, XDG_RUNTIME_DIR: sound, PULSE_RUNTIME_PATH: sound, PULSE_SERVER: `unix:${sound}/native` }
+  start('pulseaudio', ['-n', '--exit-idle-time=-1', '-L', 'module-null-sink', '-L',
+    `module-native-protocol-unix auth-anonymous=1 socket=${sound}/native`], environment)
+  await waitFor('the sound server', () => run('pactl', ['info'], { env: { ...process.env, ...environment } }))
+  start('ffmpeg', ['-v', 'error', '-re', '-f', 'lavfi', '-i', 'sine=1000:sample_rate=48000', '-f', 'pulse', 'Tone'], environment)
+  await pause(1000)
+
+  const systemAudioOutputPath = join(folder, 'take.system.m4a')
+  const take = await startCapture({ systemAudioOutputPath }, environment)
+  await pause(1500)
+  take.say('pause')
+  await pause(2000)
+  take.say('resume')
+  await pause(1500)
+  take.say('stop')
+  expect(await take.ended).toBe(0)
+  const [video, audio] = [await duration(take.outputPath), await duration(systemAudioOutputPath)]
+  expect(video).toBeGreaterThan(2.9)
+  expect(video).toBeLessThan(4.5)
+  expect(Math.abs(video - audio)).toBeLessThan(0.1)
+  const { stderr } = await run('ffmpeg', ['-hide_banner', '-i', systemAudioOutputPath, '-af', 'volumedetect', '-f', 'null', '-'])
+  expect(Number(/mean_volume: (-?[\d.]+)/.exec(stderr)![1])).toBeGreaterThan(-30)
+})

@@ -1,0 +1,55 @@
+#!/usr/bin/env node
+// Stands in for the capture programs of macOS and Windows in tests: understands the same words and really records.
+// `microphoneLabel` or, on Windows, `micDeviceName` chooses how it misbehaves.
+
+import { spawn } from 'node:child_process'
+import { copyFileSync, renameSync } from 'node:fs'
+import { createInterface } from 'node:readline'
+
+const order = JSON.parse(process.argv[2])
+const fault = order.microphoneLabel ?? order.micDeviceName ?? ''
+const say = (text) => new Promise((resolve) => process.stdout.write(text, resolve))
+const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
+
+if (fault === 'denied') {
+  console.error('Error: The user declined TCCs for application')
+  process.exit(1)
+}
+if (fault === 'no microphone') await say('MICROPHONE_CAPTURE_UNAVAILABLE\nWARNING: Failed to initialize WASAPI mic capture\n')
+if (fault === 'silent') console.error('Recording started')
+
+const ffmpeg = spawn('ffmpeg', ['-v', 'error', '-y', '-re', '-f', 'lavfi', '-i', 'testsrc=size=320x240:rate=30', '-c:v', 'libx264',
+  '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-t', '10', order.outputPath], { stdio: ['pipe', 'ignore', 'ignore'] })
+const written = new Promise((resolve) => ffmpeg.once('close', resolve))
+if (fault !== 'silent') {
+  await say('Recording sta')
+  await pause(100)
+  await say('rted\n')
+}
+
+if (fault === 'window closes') {
+  await pause(1500)
+  ffmpeg.stdin.write('q')
+  await written
+  await say('one\ntwo\nthree\nfour\nfive\nWINDOW_UNAVAILABLE\n')
+  process.exit(1)
+}
+
+for await (const line of createInterface({ input: process.stdin })) {
+  await say(`heard ${line}\n`)
+  if (line === 'stop') break
+}
+if (fault === 'deaf') await pause(1e9)
+ffmpeg.stdin.write('q')
+await written
+const track = order.systemAudioOutputPath ?? order.audioOutputPath
+if (track) copyFileSync(order.outputPath, track)
+if (fault === 'other path') {
+  const path = order.outputPath.replace('.mp4', '-other.mp4')
+  renameSync(order.outputPath, path)
+  await say(`Recording stopped. Output path: ${path}\n`)
+  await say('Recording stopped. Output path: /nowhere.mp4\n')
+  process.exit(3)
+}
+if (fault !== 'no report') await say(`Recording stopped. Output path: ${order.outputPath}\n`)
+process.exit(0)
