@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { computeAspectOutputSize, computeExportBitrate, gifOutputSize, qualityOutputSize } from './output-size'
+
+const size = (text: string) => {
+  const [width, height] = text.split('x').map(Number)
+  return { width: width!, height: height! }
+}
+
+test.each([
+  ['1920x1080', '16:9', '1920x1080'], ['1920x1080', '9:16', '1080x1920'], ['1920x1080', '1:1', '1080x1080'], ['1920x1080', '4:3', '1440x1080'],
+  ['2560x1600', '16:9', '2560x1440'], ['1080x1920', '16:9', '1920x1080'], ['1366x768', '4:5', '768x960'], ['1367x769', 'native', '1366x768'],
+])('%s as %s is %s', (source, ratio, expected) => {
+  expect(computeAspectOutputSize(size(source), ratio)).toEqual(size(expected))
+})
+
+test('quality and GIF presets scale to even sides', () => {
+  const full = size('1920x1080')
+  expect((['source', 'high', 'good', 'medium'] as const).map((quality) => qualityOutputSize(full, quality))).toEqual(['1920x1080', '1728x972', '1440x810', '1152x648'].map(size))
+  expect([gifOutputSize(size('1366x768'), 'medium'), gifOutputSize(full, 'large'), gifOutputSize(size('801x601'), 'original')]).toEqual(['1282x720', '1920x1080', '801x601'].map(size))
+})
+
+test.each([
+  ['1920x1080', 30, 'source', 'balanced', false, 15_000_000],
+  ['1920x1080', 30, 'source', 'balanced', true, 22_000_000],
+  ['1728x972', 30, 'high', 'balanced', true, 14_400_000],
+  ['1920x1080', 60, 'source', 'balanced', true, 31_112_698],
+  ['1920x1080', 30, 'source', 'fast', true, 3_000_000],
+  ['1152x648', 24, 'medium', 'fast', false, 2_000_000],
+] as const)('%s at %i, %s, %s, host road %s: %i bit/s', (text, frameRate, quality, encodingMode, useModernNativeStaticLayout, expected) => {
+  expect(computeExportBitrate({ ...size(text), frameRate, quality, encodingMode, useModernNativeStaticLayout })).toBe(expected)
+})
