@@ -5,7 +5,12 @@ export interface PageSettings {
   /** Known to this window's page and the host only. */
   secret: string
   origin: string
+  /** Whether the window is cut to what the page marks. */
+  cut: boolean
 }
+
+/** A rectangle with rounded corners, in the page's pixels. */
+export interface OutlineShape { x: number; y: number; width: number; height: number; radius: number }
 
 export const socketPath = '/~page/line'
 export const syncPath = '/~page/sync'
@@ -21,6 +26,7 @@ export type PagePacket =
   | ['tell', channel: string, args: unknown[]]
   /** The user drags the window by a region that the page marks with `data-window-drag`. */
   | ['drag', phase: 'start' | 'move' | 'end', x: number, y: number]
+  | ['outline', shapes: OutlineShape[]]
   /** The page wanted to go to this address, or to open it in a further window. */
   | ['leave', url: string]
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { Server, ServerResponse } from 'node:http'
 import { join } from 'node:path'
-import type { Desktop, DesktopOptions, DesktopWindow, Release, WindowOptions } from './desktop'
+import type { Desktop, DesktopOptions, DesktopWindow, Point, Release, Size, WindowOptions } from './desktop'
 import { Engine } from './engine'
 import { HostChannels } from './page-channels'
 import { PageWindow } from './page-window'
@@ -9,7 +9,7 @@ import { createSystem, type DocumentOptions, type DocumentWindows, type OpenDocu
 import { startVirtualScreen, type VirtualScreen } from './virtual-screen'
 import { WindowFinder } from './window-finder'
 import { XDisplay, eventsOf } from './x-display'
-import { XDisplays } from './x-displays'
+import { toLogical, XDisplays } from './x-displays'
 import type { PageSettings } from '../bridge/protocol'
 
 export type * from './desktop'
@@ -98,7 +98,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     this.open.push(window)
     const { secret, release } = this.pages.admit(window, window)
     window.onceGone(release)
-    const settings: PageSettings = { secret, origin: this.pages.origin }
+    const settings: PageSettings = { secret, origin: this.pages.origin, cut: options.transparent === true }
     await this.bringUp(engine, window, `{const pageSettings=${JSON.stringify(settings)};${this.script}\n}`, (response) =>
       response.writeHead(302, { location: options.url, 'cache-control': 'no-store' }).end())
     setImmediate(() => window.handOver())
@@ -110,7 +110,8 @@ class X11Desktop implements Desktop, DocumentWindows {
     const engine = await this.runningEngine()
     const above = parent instanceof PageWindow && !parent.isGone() ? parent : null
     const area = above?.isVisible() ? above.bounds() : this.displays.primary().workArea
-    const place = popupAt ?? { x: Math.round(area.x + (area.width - size.width) / 2), y: Math.round(area.y + (area.height - size.height) / 2) }
+    const place = popupAt ? this.placeOfMenu(popupAt, size)
+      : { x: Math.round(area.x + (area.width - size.width) / 2), y: Math.round(area.y + (area.height - size.height) / 2) }
     const window = this.createWindow(engine, {
       url: 'about:blank', title, bounds: { ...size, ...place }, frame: !popupAt, inTaskbar: !popupAt, resizable: false, alwaysOnTop: !above,
     })
@@ -127,6 +128,16 @@ class X11Desktop implements Desktop, DocumentWindows {
     const answer = Promise.race([answered, closed])
     void answer.then(() => window.destroy())
     return { answer, close: () => window.destroy(), systemId: window.systemId }
+  }
+
+  /** Beside the pointer, on the side where the display has room: trays lie at its edges. */
+  private placeOfMenu(pointer: Point, { width, height }: Size): Point {
+    const { x, y } = toLogical({ ...pointer, width: 1, height: 1 }, this.scaleFactor)
+    const { bounds } = this.displays.matching({ x, y, width: 1, height: 1 })
+    return {
+      x: Math.max(bounds.x, x + width > bounds.x + bounds.width ? x - width : x),
+      y: Math.max(bounds.y, y + height > bounds.y + bounds.height ? y - height : y),
+    }
   }
 
   private createWindow(engine: Engine, options: WindowOptions): PageWindow {

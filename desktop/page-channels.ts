@@ -5,7 +5,7 @@ import { WebSocketServer, type WebSocket } from 'ws'
 import { Line } from '../bridge/line'
 import { secretHeader, socketPath, socketProtocol, syncPath, type Hello, type HostPacket, type PagePacket } from '../bridge/protocol'
 import { packText, unpackText } from '../bridge/wire'
-import type { DesktopWindow, PageChannels, Release } from './desktop'
+import type { DesktopWindow, OutlineShape, PageChannels, Release } from './desktop'
 
 type Handler = (page: DesktopWindow, ...args: unknown[]) => unknown
 
@@ -13,6 +13,7 @@ type Handler = (page: DesktopWindow, ...args: unknown[]) => unknown
 export interface PageWishes {
   drag(phase: 'start' | 'move' | 'end', x: number, y: number): void
   leave(url: string): void
+  setOutline(shapes: OutlineShape[] | null): void
 }
 
 interface OpenPage {
@@ -211,6 +212,7 @@ export class HostChannels implements PageChannels {
         return
       }
       case 'drag': return page.wishes.drag(packet[1], packet[2], packet[3])
+      case 'outline': return page.wishes.setOutline(packet[1].length > 0 ? packet[1] : null)
       case 'leave': return page.wishes.leave(packet[1])
     }
   }

@@ -3,6 +3,7 @@ import type { EnginePipe } from './engine-pipe'
 import type { HostChannels, PageWishes } from './page-channels'
 import type { XDisplay } from './x-display'
 import { toLogical } from './x-displays'
+import { windowIcon } from './window-icon'
 import { XWindow } from './x-window'
 
 type Fields = Record<string, unknown>
@@ -96,6 +97,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.setBounds(this.options.bounds)
     this.listening = true
     if (this.wantsVisible) this.show()
+    this.showIcon()
   }
 
   /** For whoever set something up for this window; unlike 'closed' it does not wait for the window to be handed over. */
@@ -121,6 +123,19 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (options.alwaysOnTop) window.setState(['_NET_WM_STATE_ABOVE'], true)
     if (options.inTaskbar === false) window.setState(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], true)
     if (options.onAllWorkspaces) window.setEveryWorkspace()
+  }
+
+  private showIcon(): void {
+    const { icon } = this.options
+    if (!icon) return
+    // Scaling takes a moment that the window's first picture should not wait for.
+    setImmediate(() => {
+      try {
+        this.window?.setIcon(windowIcon(icon))
+      } catch (error) {
+        console.error('[desktop] The window icon could not be read:', error)
+      }
+    })
   }
 
   belongsTo(session: string): boolean {

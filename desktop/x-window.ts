@@ -1,4 +1,5 @@
 import type { OutlineShape, Rectangle, Release, Size } from './desktop'
+import type { IconPicture } from './window-icon'
 import { eventsOf, type AtomName, type XDisplay, type XEvent } from './x-display'
 
 export interface XWindowEvents {
@@ -29,6 +30,7 @@ export class XWindow {
   private edges: Edges = none
   private framed = true
   private title = ''
+  private icon: IconPicture[] | null = null
   private iconified = false
   private readonly release: Release
   private parent: number
@@ -94,8 +96,9 @@ export class XWindow {
     this.x.setText(this.id, 'WM_CLASS', 'STRING', `${name.toLowerCase()}\0${name}\0`)
   }
 
-  setIcon(pixels: { width: number; height: number; argb: number[] }[]): void {
-    this.x.setNumbers(this.id, '_NET_WM_ICON', 'CARDINAL', pixels.flatMap(({ width, height, argb }) => [width, height, ...argb]))
+  setIcon(pictures: IconPicture[]): void {
+    this.icon = pictures
+    this.x.setNumbers(this.id, '_NET_WM_ICON', 'CARDINAL', pictures.flatMap(({ width, height, argb }) => [width, height, ...argb]))
   }
 
   setFocusable(focusable: boolean): void {
@@ -259,6 +262,7 @@ export class XWindow {
         if (event.atom === this.x.atom('_NET_WM_STATE')) void this.readStates()
         else if (event.atom === this.x.atom('_NET_FRAME_EXTENTS')) void this.readFrame()
         else if (event.atom === this.x.atom('_NET_WM_NAME')) void this.keepTitle()
+        else if (event.atom === this.x.atom('_NET_WM_ICON')) void this.keepIcon()
     }
   }
 
@@ -294,6 +298,14 @@ export class XWindow {
   private async keepTitle(): Promise<void> {
     const title = (await this.x.property(this.id, '_NET_WM_NAME'))?.data.toString('utf8')
     if (this.title && title !== undefined && title !== this.title) this.setTitle(this.title)
+  }
+
+  /** The same with the page's own icon. */
+  private async keepIcon(): Promise<void> {
+    if (!this.icon) return
+    const length = this.icon.reduce((sum, { argb }) => sum + 2 + argb.length, 0)
+    const now = await this.x.property(this.id, '_NET_WM_ICON')
+    if (this.icon && now && now.data.length !== length * 4) this.setIcon(this.icon)
   }
 }
 

@@ -9,6 +9,8 @@ import { buildPageScript } from '../../bridge/build-page-script'
 import { startDesktop, type Desktop, type DesktopWindow, type WindowOptions } from '../../desktop/index'
 import type { TestScreen } from './screen'
 
+const icon = join(import.meta.dirname, '../../public/app-icons/tavrix-512.png')
+
 const page = `<!doctype html><title>Page</title><body style="margin:0;background:#204060">
 <script>
   window.wrenlow.onAutomation(async ({ id, action }) => {
@@ -39,7 +41,7 @@ export async function startTestDesktop(screen: TestScreen, engineSwitches?: stri
   const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(page))
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const desktop = await startDesktop({ name: 'Tavrix', userDataDir: folder, pageScript, engineSwitches })
+  const desktop = await startDesktop({ name: 'Tavrix', icon, userDataDir: folder, pageScript, engineSwitches })
   desktop.usePageServer(server, origin)
 
   const answers = new Map<string, (result: { value?: unknown; error?: string }) => void>()
