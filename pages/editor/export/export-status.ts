@@ -3,7 +3,7 @@ import type { ExportProgress } from '../../export/export-progress'
 export interface ExportStatus {
   /** 0 to 100, or null while nothing can be counted. */
   percent: number | null
-  /** Key of the text in the "editor" strings, with its English default. */
+  /** What is being done: a key of the editor's strings with its English text. */
   text: { key: string; fallback: string }
   /** Seconds, while frames are drawn. */
   remainingSec: number | null
@@ -15,29 +15,33 @@ export interface ExportStatus {
 const rendererNames: Record<string, string> = { webgpu: 'WebGPU', webgl: 'WebGL' }
 const encoderNames = { ffmpeg: 'Devido', webcodecs: 'WebCodecs' }
 
-const text = (key: string, fallback: string) => ({ key: `export.status.${key}`, fallback })
+const text = (name: string, fallback: string) => ({ key: `editor.exportStatus.${name}`, fallback })
+
+function runtimeLabelOf({ renderBackend, encodeBackend, encoderName }: ExportProgress): string | null {
+  const road = [rendererNames[renderBackend ?? ''], encodeBackend && encoderNames[encodeBackend]].filter(Boolean).join(' + ')
+  return road && encoderName ? `${road} (${encoderName})` : road || encoderName || null
+}
 
 /** What the popover says about a running export. */
 export function deriveExportStatus(progress: ExportProgress | null): ExportStatus {
-  if (!progress || progress.phase === 'preparing') {
-    return { percent: null, text: text('preparing', 'Preparing export...'), remainingSec: null, renderFps: null, runtimeLabel: null }
-  }
+  const quiet = { percent: null, remainingSec: null, renderFps: null, runtimeLabel: progress && runtimeLabelOf(progress) }
+  if (!progress || progress.phase === 'preparing') return { ...quiet, text: text('preparing', 'Preparing export...') }
   const { phase, renderProgress, percentage, audioProgress, renderFps, estimatedTimeRemaining } = progress
-  const runtimeLabel =
-    [rendererNames[progress.renderBackend ?? ''], progress.encodeBackend && encoderNames[progress.encodeBackend]].filter(Boolean).join(' + ') || null
-  const base = { remainingSec: null, renderFps: null, runtimeLabel }
-  if (phase === 'saving') return { ...base, percent: null, text: text('saving', 'Saving file...') }
+  if (phase === 'saving') return { ...quiet, text: text('saving', 'Opening save dialog...') }
+  if (phase === 'finalizing' && audioProgress !== undefined && audioProgress < 1) {
+    return { ...quiet, percent: Math.round(audioProgress * 100), text: text('renderingAudio', 'Rendering audio {{percent}}%') }
+  }
   if (phase === 'finalizing') {
-    const percent = Math.round(Math.min(100, Math.max(0, renderProgress ?? percentage ?? 100)))
-    if (audioProgress !== undefined) return { ...base, percent: Math.round(audioProgress * 100), text: text('audio', 'Mixing audio...') }
-    return { ...base, percent: percent >= 98 ? null : percent, text: text('muxing', 'Muxing audio and saving file...') }
+    const percent = Math.round(Math.min(100, Math.max(0, renderProgress ?? percentage)))
+    if (percent >= 98) return { ...quiet, text: text('muxingAndSaving', 'Muxing audio and saving file...') }
+    return { ...quiet, percent, text: text('muxingAndSavingPercent', 'Muxing and saving {{percent}}%') }
   }
   return {
+    ...quiet,
     percent: Math.round(percentage),
-    text: text('rendering', 'Rendering frames...'),
+    text: text('completePercent', '{{percent}}% complete'),
     remainingSec: estimatedTimeRemaining > 0 ? estimatedTimeRemaining : null,
     renderFps: Number.isFinite(renderFps) && renderFps > 0 ? renderFps.toFixed(1) : null,
-    runtimeLabel,
   }
 }
 

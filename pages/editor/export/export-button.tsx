@@ -1,0 +1,73 @@
+import { useEffect, useState } from 'react'
+import { toast } from 'sonner'
+import { useStore } from 'zustand'
+import { useI18n } from '../../shell/i18n'
+import type { EditorSession } from '../session/editor-session'
+import { takeExportContent } from './export-content'
+import { ExportPopover } from './export-popover'
+import { ExportRun, type ExportNotices } from './export-run'
+
+const ERROR_NOTICE_MS = 20_000
+
+function showErrorToast(text: string): void {
+  const title = text.split('\n').find((line) => line.trim()) ?? text
+  toast.error(title, { duration: ERROR_NOTICE_MS, ...(title === text ? {} : { description: text }) })
+}
+
+async function showInFolder(path: string): Promise<void> {
+  const answer = await window.appApi?.revealInFolder(path).catch((error) => ({ success: false, error: String(error), message: undefined }))
+  if (!answer?.success) toast.error(answer?.error ?? answer?.message ?? 'Failed to reveal item in folder.')
+}
+
+const notices: ExportNotices = {
+  info: (text) => void toast.info(text),
+  error: showErrorToast,
+  saved: (path, missingMedia) =>
+    void toast.success(`Exported successfully to ${path}`, {
+      action: { label: 'Show in Folder', onClick: () => void showInFolder(path) },
+      ...(missingMedia.length > 0 ? { description: `Could not be loaded and is missing: ${missingMedia.join(', ')}` } : {}),
+    }),
+}
+
+export interface ExportButtonProps {
+  session: EditorSession
+  /** The preview stands still while frames are drawn for the file. */
+  onRunningChange?: (running: boolean) => void
+}
+
+export function ExportButton({ session, onRunningChange }: ExportButtonProps) {
+  const { t } = useI18n()
+  const [run] = useState(() => new ExportRun(notices))
+  const document = useStore(session.store, (state) => state.document)
+  const videoSize = useStore(session.store, (state) => state.videoSize)
+  const isRunning = useStore(run.store, (state) => state.stage.kind === 'running')
+
+  useEffect(() => onRunningChange?.(isRunning), [isRunning, onRunningChange])
+  useEffect(() => {
+    const end = () => run.end()
+    window.addEventListener('pagehide', end)
+    return () => {
+      window.removeEventListener('pagehide', end)
+      end()
+    }
+  }, [run])
+
+  const start = async () => {
+    const content = await takeExportContent(session)
+    if (!content) return void toast.error(t('editor.export.notReady', 'No video loaded'))
+    const { exportQuality: quality, exportEncodingMode: encodingMode, mp4FrameRate: frameRate } = content.document
+    await run.start(content, { quality, encodingMode, frameRate })
+  }
+
+  return (
+    <ExportPopover
+      run={run}
+      settings={document}
+      onSettingsChange={(settings) => session.change(settings)}
+      videoSize={videoSize}
+      aspectRatio={document.aspectRatio}
+      onStart={() => void start()}
+      onShowInFolder={(path) => void showInFolder(path)}
+    />
+  )
+}

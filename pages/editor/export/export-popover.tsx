@@ -1,0 +1,228 @@
+import { CheckCircleIcon, ExportIcon, FilmSlateIcon, WarningCircleIcon } from '@phosphor-icons/react'
+import { Popover } from 'radix-ui'
+import { useEffect, useState, type ReactNode } from 'react'
+import { useStore } from 'zustand'
+import { computeAspectOutputSize, qualityOutputSize, type Size } from '../../export/output-size'
+import { findSupportedExportSize } from '../../export/supported-size'
+import type { ExportEncodingMode, ExportQuality, ExportSettings, Mp4FrameRate } from '../../model/export-settings'
+import { useI18n } from '../../shell/i18n'
+import { Button } from '../../shell/ui/button'
+import { PopoverContent } from '../../shell/ui/popover'
+import { Choice } from './choice'
+import type { ExportRun, ExportStage } from './export-run'
+import { deriveExportStatus } from './export-status'
+
+export interface ExportPopoverProps {
+  run: ExportRun
+  settings: Pick<ExportSettings, 'exportQuality' | 'exportEncodingMode' | 'mp4FrameRate'>
+  onSettingsChange: (settings: Partial<ExportSettings>) => void
+  /** The recording's own size; null while it is unknown. */
+  videoSize: Size | null
+  aspectRatio: string
+  onStart: () => void
+  onShowInFolder: (path: string) => void
+}
+
+/** The header's export button and everything that it opens: settings, progress, result. */
+export function ExportPopover({ run, onStart, onShowInFolder, ...panel }: ExportPopoverProps) {
+  const { t } = useI18n()
+  const { stage, isOpen } = useStore(run.store)
+  return (
+    <Popover.Root open={isOpen} onOpenChange={(open) => (open ? run.open() : run.close())}>
+      <Popover.Trigger asChild>
+        <Button>
+          <ExportIcon size={16} weight="bold" />
+          {t('common.actions.export')}
+          {stage.kind === 'running' && <RunningBadge stage={stage} />}
+        </Button>
+      </Popover.Trigger>
+      <PopoverContent align="end" sideOffset={8} className="w-84">
+        {stage.kind === 'settings' && <SettingsPane {...panel} onStart={onStart} />}
+        {stage.kind === 'running' && <ProgressPane stage={stage} onCancel={() => run.cancel()} />}
+        {stage.kind === 'failed' && <IssuePane stage={stage} onSaveAgain={() => void run.saveAgain()} onClose={() => run.dismiss()} />}
+        {stage.kind === 'saved' && <SavedPane stage={stage} onShowInFolder={onShowInFolder} onDone={() => run.dismiss()} />}
+      </PopoverContent>
+    </Popover.Root>
+  )
+}
+
+/** Keeps the progress in sight while the popover is closed. */
+function RunningBadge({ stage }: { stage: Extract<ExportStage, { kind: 'running' }> }) {
+  const { percent } = deriveExportStatus(stage.progress)
+  return <span className="tabular text-accent-foreground/80">{percent === null ? '…' : `${percent}%`}</span>
+}
+
+const qualities: readonly { value: ExportQuality; key: string; fallback: string }[] = [
+  { value: 'medium', key: 'low', fallback: 'Low' },
+  { value: 'good', key: 'medium', fallback: 'Medium' },
+  { value: 'high', key: 'high', fallback: 'High' },
+  { value: 'source', key: 'original', fallback: 'Original' },
+]
+const encodingModes: readonly { value: ExportEncodingMode; fallback: string }[] = [
+  { value: 'fast', fallback: 'Fast' },
+  { value: 'balanced', fallback: 'Balanced' },
+  { value: 'quality', fallback: 'Quality' },
+]
+const frameRates = ['24', '30', '60'] as const
+
+function SettingsPane({ settings, onSettingsChange, videoSize, aspectRatio, onStart }: Omit<ExportPopoverProps, 'run' | 'onShowInFolder'>) {
+  const { t } = useI18n()
+  const { exportQuality, exportEncodingMode, mp4FrameRate } = settings
+  const fullSize = useSupportedSize(videoSize, aspectRatio, mp4FrameRate)
+  return (
+    <div className="grid gap-4">
+      <Heading title={t('settings.export.title', 'Export')} />
+      <Choice
+        label={t('settings.export.qualityTitle', 'Quality')}
+        value={exportQuality}
+        onChange={(quality) => onSettingsChange({ exportQuality: quality })}
+        options={qualities.map(({ value, key, fallback }) => {
+          const size = fullSize && qualityOutputSize(fullSize, value)
+          return { value, label: t(`settings.export.quality.${key}`, fallback), detail: size ? `${size.width} × ${size.height}` : ' ' }
+        })}
+      />
+      <Choice
+        label={t('settings.export.encodingTitle', 'Encoding')}
+        value={exportEncodingMode}
+        onChange={(mode) => onSettingsChange({ exportEncodingMode: mode })}
+        options={encodingModes.map(({ value, fallback }) => ({ value, label: t(`settings.export.encoding.${value}`, fallback) }))}
+      />
+      <Choice
+        label={t('settings.export.fpsTitle', 'FPS')}
+        value={String(mp4FrameRate) as (typeof frameRates)[number]}
+        onChange={(rate) => onSettingsChange({ mp4FrameRate: Number(rate) as Mp4FrameRate })}
+        options={frameRates.map((rate) => ({ value: rate, label: rate }))}
+      />
+      <Button size="lg" onClick={onStart}>
+        <FilmSlateIcon size={18} weight="bold" />
+        {t('settings.export.exportVideo', 'Export {{format}}', { format: 'Video' })}
+      </Button>
+    </div>
+  )
+}
+
+/** The largest size that can be encoded here; until that is known, the one that is wanted. */
+function useSupportedSize(videoSize: Size | null, aspectRatio: string, frameRate: number): Size | null {
+  const width = videoSize?.width
+  const height = videoSize?.height
+  const [found, setFound] = useState<{ key: string; size: Size } | null>(null)
+  const key = [width, height, aspectRatio, frameRate].join(' ')
+  useEffect(() => {
+    if (!width || !height) return
+    let isCurrent = true
+    findSupportedExportSize(computeAspectOutputSize({ width, height }, aspectRatio), frameRate).then(
+      (size) => isCurrent && setFound({ key, size }),
+      () => {},
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [width, height, aspectRatio, frameRate, key])
+  if (!width || !height) return null
+  return found?.key === key ? found.size : computeAspectOutputSize({ width, height }, aspectRatio)
+}
+
+function ProgressPane({ stage, onCancel }: { stage: Extract<ExportStage, { kind: 'running' }>; onCancel: () => void }) {
+  const { t } = useI18n()
+  const { percent, text, remainingSec, renderFps, runtimeLabel } = deriveExportStatus(stage.progress)
+  const speed = renderFps && t('editor.exportStatus.renderSpeed', 'Render speed {{fps}} FPS', { fps: renderFps })
+  return (
+    <div className="grid gap-4">
+      <Heading title={t('editor.exportStatus.exporting')} detail={t('editor.exportStatus.renderingFile')} />
+      <div className="grid gap-2">
+        <ProgressBar percent={percent} />
+        <div className="tabular flex justify-between text-xs text-muted-foreground">
+          <span role="status">{t(text.key, text.fallback, { percent: percent ?? 100 })}</span>
+          {remainingSec !== null && <span>{t('editor.exportStatus.timeLeft', '{{time}} left', { time: clockText(remainingSec) })}</span>}
+        </div>
+      </div>
+      <p className="tabular min-h-8 text-xs text-faint-foreground">
+        {speed}
+        {speed && <br />}
+        {runtimeLabel && `Path: ${runtimeLabel}`}
+      </p>
+      <Button variant="secondary" onClick={onCancel}>{t('common.actions.cancel')}</Button>
+    </div>
+  )
+}
+
+function ProgressBar({ percent }: { percent: number | null }) {
+  return (
+    <div
+      role="progressbar"
+      aria-valuemin={0}
+      aria-valuemax={100}
+      aria-valuenow={percent ?? undefined}
+      className="h-1.5 overflow-hidden rounded-full bg-muted"
+    >
+      {percent === null ? (
+        <div className="h-full w-1/3 animate-slide-along rounded-full bg-accent" />
+      ) : (
+        <div className="h-full rounded-full bg-accent transition-[width] duration-200" style={{ width: `${percent}%` }} />
+      )}
+    </div>
+  )
+}
+
+function IssuePane({ stage, onSaveAgain, onClose }: { stage: Extract<ExportStage, { kind: 'failed' }>; onSaveAgain: () => void; onClose: () => void }) {
+  const { t } = useI18n()
+  return (
+    <div className="grid gap-4">
+      <Heading icon={<WarningCircleIcon size={20} weight="fill" className="text-destructive" />} title={t('editor.exportStatus.issue')} />
+      <p className="max-h-60 overflow-y-auto text-xs leading-relaxed break-words whitespace-pre-wrap text-muted-foreground select-text">{stage.error}</p>
+      <div className="flex justify-end gap-2">
+        <Button variant="secondary" onClick={onClose}>{t('common.actions.close')}</Button>
+        {stage.canSaveAgain && <Button onClick={onSaveAgain}>{t('editor.actions.saveAgain', 'Save Again')}</Button>}
+      </div>
+    </div>
+  )
+}
+
+function SavedPane({ stage, onShowInFolder, onDone }: {
+  stage: Extract<ExportStage, { kind: 'saved' }>
+  onShowInFolder: (path: string) => void
+  onDone: () => void
+}) {
+  const { t } = useI18n()
+  const { path, missingMedia } = stage
+  return (
+    <div className="grid gap-4">
+      <Heading
+        icon={<CheckCircleIcon size={20} weight="fill" className="text-success" />}
+        title={t('editor.exportStatus.complete')}
+        detail={t('editor.exportStatus.savedSuccessfully')}
+      />
+      <p className="rounded-lg bg-muted px-3 py-2 text-xs break-all select-text">{path.split(/[\\/]/).pop()}</p>
+      {missingMedia.length > 0 && (
+        <p className="text-xs text-warning">
+          {t('editor.exportStatus.missingMedia', 'Could not be loaded and is missing: {{names}}', { names: missingMedia.join(', ') })}
+        </p>
+      )}
+      <div className="flex justify-end gap-2">
+        <Button variant="secondary" onClick={() => onShowInFolder(path)}>{t('editor.actions.showInFolder', 'Show In Folder')}</Button>
+        <Button onClick={onDone}>{t('common.actions.done')}</Button>
+      </div>
+    </div>
+  )
+}
+
+function Heading({ icon, title, detail }: { icon?: ReactNode; title: string; detail?: string }) {
+  return (
+    <div className="flex items-start gap-2.5">
+      {icon}
+      <div>
+        <h2 className="text-sm font-semibold">{title}</h2>
+        {detail && <p className="mt-0.5 text-xs text-muted-foreground">{detail}</p>}
+      </div>
+    </div>
+  )
+}
+
+/** Time left in the manner of a clock: 0:07, 12:30, 1:02:05. */
+function clockText(seconds: number): string {
+  const whole = Math.ceil(seconds)
+  const two = (value: number) => String(value).padStart(2, '0')
+  const hours = Math.floor(whole / 3600)
+  const minutes = Math.floor(whole / 60) % 60
+  return hours > 0 ? `${hours}:${two(minutes)}:${two(whole % 60)}` : `${minutes}:${two(whole % 60)}`
+}
