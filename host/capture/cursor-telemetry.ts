@@ -86,7 +86,7 @@ export async function startCursorTelemetry(): Promise<void> {
   telemetry.pointer = pointer
   // The first picture needs a cursor too.
   const first = await pointer?.locate()
-  if (first) addSample(telemetry, 'move', first, telemetry.time.at(0))
+  if (first) addSample(telemetry, 'move', first, 0)
   keepSampling(telemetry)
 }
 

@@ -1,0 +1,77 @@
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { CaptureSource } from '../../bridge/records'
+import type { Desktop } from '../../desktop/desktop'
+import { placeWindow } from '../../native/x11-capture/window-fit'
+import { useDesktop } from '../running-desktop'
+import { needsWaylandPortalPicker } from './capture-sources'
+import { placeInPicture } from './captured-place'
+import { captureTarget } from './captured-source'
+import { cursorMonitorReader } from './cursor-shape-monitor'
+import { ffmpegRecorderArguments } from './ffmpeg-recorder'
+
+const realPlatform = process.platform
+const source = (fields: Partial<CaptureSource>) => ({ id: 'screen:1:0', name: '', display_id: '2', sourceType: 'screen', ...fields }) as CaptureSource
+
+beforeAll(() => {
+  const displays = [
+    { id: '1', bounds: { x: 0, y: 0, width: 800, height: 600 }, primary: true, scaleFactor: 1.5 },
+    { id: '2', bounds: { x: 800, y: 0, width: 333, height: 1 }, primary: false, scaleFactor: 1.5 },
+  ]
+  useDesktop({ displays: { all: () => displays, primary: () => displays[0] } } as unknown as Desktop)
+})
+afterEach(() => {
+  Object.defineProperty(process, 'platform', { value: realPlatform })
+  vi.unstubAllEnvs()
+})
+
+test.each<[NodeJS.Platform, Partial<CaptureSource>, string[] | string]>([
+  // Physical pixels, and sides that the encoder takes.
+  ['linux', {}, ['-video_size', '500x2', '-i', ':0.0+1200,0']],
+  ['win32', {}, ['-i', 'desktop']],
+  ['win32', { id: 'window:42:0' }, ['-i', 'hwnd=42']],
+  ['win32', { id: 'window:0', windowTitle: ' Notes ' }, ['-i', 'title=Notes']],
+  ['win32', { id: 'window:0' }, 'Missing window identifier for FFmpeg window capture'],
+  ['darwin', { id: 'window:42:0' }, ['-i', '1:none']],
+  ['freebsd', {}, 'FFmpeg capture is not supported on freebsd'],
+])('FFmpeg on %s grabs %o by %o', async (platform, fields, expected) => {
+  vi.stubEnv('DISPLAY', '')
+  Object.defineProperty(process, 'platform', { value: platform })
+  const built = ffmpegRecorderArguments(source(fields), 'out.mp4')
+  if (typeof expected === 'string') await expect(built).rejects.toThrow(expected)
+  else expect((await built).join(' ')).toContain(`${expected.join(' ')} -an`)
+})
+
+test('a window without a number cannot be a target', () => {
+  expect(captureTarget(source({ id: 'window:0:0', sourceType: 'window' }))).toEqual({ kind: 'invalid-window' })
+  expect(captureTarget(source({ id: 'window:17:0' }))).toEqual({ kind: 'window', windowHandle: 17 })
+  expect(captureTarget(source({ display_id: 'nothing' }))).toMatchObject({ kind: 'display', displayId: 1 })
+})
+
+test.each([
+  [{ XDG_SESSION_TYPE: 'x11', WAYLAND_DISPLAY: 'wayland-0' }, '', false],
+  [{ WAYLAND_DISPLAY: 'wayland-0' }, 'screen:fallback:3', true],
+  [{ XDG_SESSION_TYPE: ' Wayland ' }, 'screen:linux-portal', true],
+  [{ WAYLAND_DISPLAY: 'wayland-0' }, null, true],
+  [{ WAYLAND_DISPLAY: 'wayland-0' }, 'screen:5:0', false],
+])('in the session %o the source %s needs the portal: %s', (environment, id, needed) => {
+  expect(needsWaylandPortalPicker(environment, 'linux', id)).toBe(needed)
+  expect(needsWaylandPortalPicker(environment, 'win32', id)).toBe(false)
+})
+
+test('cursor and window lie in the picture of a resized window at the same place', () => {
+  const picture = { width: 600, height: 400 }
+  expect(placeWindow({ width: 601, height: 401 }, picture)).toEqual({ x: 0, y: 0, width: 601, height: 401 })
+  for (const [width, height] of [[400, 200], [1200, 600], [300, 900]]) {
+    const placed = placeWindow({ width, height }, picture)
+    const corner = placeInPicture({ x: 50 + width, y: 70 + height }, { x: 50, y: 70, width, height }, picture)
+    expect([corner.cx * 600, corner.cy * 400]).toEqual([placed.x + placed.width, placed.y + placed.height])
+    expect(placed.width <= 600 && placed.height <= 400).toBe(true)
+  }
+})
+
+test('the shape monitor is read line by line, however its output is cut', () => {
+  const shapes: string[] = []
+  const read = cursorMonitorReader((shape) => shapes.push(shape))
+  for (const piece of ['STATE:text\r\nSTATE:poi', 'nter\nnoise\nSTATE:banana\nSTATE: resize-ew \nSTATE:arr']) read(piece)
+  expect(shapes).toEqual(['text', 'pointer', 'resize-ew'])
+})

@@ -1,0 +1,132 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import type { CaptureSource } from '../../bridge/records'
+import type { Desktop } from '../../desktop/desktop'
+import { useDesktop } from '../running-desktop'
+import { keepSelectedSource } from './captured-source'
+import {
+  getCursorTelemetry, pauseCursorCapture, persistPendingCursorTelemetry, resumeCursorCapture, setCursorTelemetry,
+  startCursorTelemetry, stopCursorTelemetry,
+} from './cursor-telemetry'
+import type { PointerListeners, PointerPlace } from './pointer'
+import { setRunningCapture } from './running-capture'
+
+const { folder, mouse } = vi.hoisted(() => ({
+  folder: `${process.env.TMPDIR ?? '/tmp'}/tavrix-cursor-${process.pid}`,
+  mouse: { place: { x: 0, y: 0 } as PointerPlace, listeners: null as PointerListeners | null },
+}))
+vi.mock('./x11/x11-pointer', () => ({
+  watchX11Pointer: async (_window: number | null, listeners: PointerListeners) => {
+    mouse.listeners = listeners
+    return { locate: async () => mouse.place, stop: () => {} }
+  },
+}))
+
+const display = { id: '7', bounds: { x: 0, y: 0, width: 1000, height: 500 }, primary: true, scaleFactor: 1 }
+const press = async (button: 'left' | 'right', x = 500, y = 250) => {
+  mouse.listeners!.onPress(button, Promise.resolve({ x, y }))
+  await vi.advanceTimersByTimeAsync(0)
+}
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+const video = join(folder, 'recording-1.mp4')
+const storedSamples = async () => (await getCursorTelemetry(video)).samples
+
+beforeEach(() => {
+  rmSync(folder, { recursive: true, force: true })
+  mkdirSync(folder)
+  vi.useFakeTimers({ now: 1_000_000 })
+  useDesktop({ windows: () => [], displays: { all: () => [display], primary: () => display, matching: () => display } } as unknown as Desktop)
+  keepSelectedSource({ id: 'screen:7:0', display_id: '7', name: 'Screen', sourceType: 'screen' } as CaptureSource)
+  setRunningCapture(null)
+  mouse.place = { x: 250, y: 125 }
+  return () => {
+    stopCursorTelemetry()
+    vi.useRealTimers()
+  }
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+test('presses close in time and place are double clicks, also after a right one between them', async () => {
+  await startCursorTelemetry()
+  await press('left')
+  await pass(200)
+  await press('right')
+  await pass(150)
+  await press('left')
+  await pass(300)
+  await press('left', 505)
+  await pass(300)
+  await press('left', 900)
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  expect((await storedSamples()).filter(({ interactionType }) => interactionType !== 'move').map(({ interactionType }) => interactionType))
+    .toEqual(['click', 'right-click', 'double-click', 'double-click', 'click'])
+})
+
+test('a pause leaves no samples and no time, from whichever clock it is told', async () => {
+  await startCursorTelemetry()
+  await pass(5100)
+  pauseCursorCapture(1_005_000)
+  await pass(10_000)
+  await press('left')
+  await resumeCursorCapture(Date.now() + 5000)
+  const resumedAt = Date.now()
+  await pass(1000)
+
+  // A capture program's own moments go before those of the page.
+  setRunningCapture({ videoPath: video, startedAtMs: 0, windowPicture: null, pausedAtMs: resumedAt + 500 })
+  pauseCursorCapture(Date.now())
+  await pass(2000)
+  setRunningCapture({ videoPath: video, startedAtMs: 0, windowPicture: null, resumedAtMs: Date.now() - 10 })
+  await resumeCursorCapture(Date.now())
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+
+  const samples = await storedSamples()
+  expect(samples.every(({ interactionType, cx, cy }) => interactionType === 'move' && cx === 0.25 && cy === 0.25)).toBe(true)
+  const times = samples.map(({ timeMs }) => timeMs)
+  expect(times).toEqual([...times].sort((one, other) => one - other))
+  expect(Math.max(...times.map((time, index) => time - (times[index - 1] ?? 0)))).toBeLessThanOrEqual(43)
+  expect(times.at(-1)).toBe(5510)
+})
+
+test('the samples belong to the screen recording, whichever file is stored first', async () => {
+  await startCursorTelemetry()
+  await pass(500)
+  await persistPendingCursorTelemetry(join(folder, 'recording-1-webcam.mp4'))
+  await persistPendingCursorTelemetry(video)
+  const count = (await storedSamples()).length
+  expect(count).toBeGreaterThan(10)
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(join(folder, 'recording-2.mp4'))
+  expect((await getCursorTelemetry(join(folder, 'recording-2.mp4'))).samples).toEqual([])
+})
+
+test('a running take has its samples on disk as whole JSON', async () => {
+  setRunningCapture({ videoPath: video, startedAtMs: Date.now() - 100, windowPicture: null })
+  await startCursorTelemetry()
+  for (let second = 0; second < 3; second++) {
+    await pass(1000)
+    await vi.waitFor(() => JSON.parse(readFileSync(`${video}.cursor.json`, 'utf8')))
+  }
+  vi.useRealTimers()
+  await vi.waitFor(() => {
+    const { version, samples } = JSON.parse(readFileSync(`${video}.cursor.json`, 'utf8'))
+    expect([version, samples[0].timeMs]).toEqual([2, 0])
+    expect(samples.at(-1).timeMs).toBeGreaterThan(2500)
+  })
+})
+
+test('stored samples are repaired, and an empty list takes the file away', async () => {
+  vi.useRealTimers()
+  const { samples } = await setCursorTelemetry(video, [
+    { timeMs: 20, cx: 3, cy: -1, interactionType: 'click', cursorType: 'text' }, null, { timeMs: 'x', interactionType: 'wave' },
+  ])
+  expect(samples).toEqual([
+    { timeMs: 0, cx: 0.5, cy: 0.5 }, { timeMs: 20, cx: 1, cy: 0, interactionType: 'click', cursorType: 'text' },
+  ])
+  expect(await storedSamples()).toEqual(samples)
+  expect(await setCursorTelemetry(video, [])).toEqual({ success: true, samples: [] })
+  expect(await getCursorTelemetry(video)).toEqual({ success: true, samples: [] })
+})

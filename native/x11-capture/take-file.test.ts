@@ -1,0 +1,68 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBox, readBoxHeader } from './mp4-box'
+import { completeTake, TakeFile } from './take-file'
+
+const folder = mkdtempSync(join(tmpdir(), 'tavrix-take-'))
+const whole = join(folder, 'whole.mp4')
+let brokenOff: string
+
+/** Ten seconds of real pictures, one a fragment. */
+function encode(): { description: Buffer; pictures: Buffer[] } {
+  const stream = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=size=160x120:rate=30:duration=10', '-c:v', 'libx264',
+    '-preset', 'ultrafast', '-g', '30', '-bf', '0', '-pix_fmt', 'yuv420p', '-f', 'mp4', '-movflags', 'frag_every_frame+empty_moov+default_base_moof', '-'],
+  { maxBuffer: 1 << 28 })
+  const pictures: Buffer[] = []
+  for (let offset = 0; offset < stream.length;) {
+    const header = readBoxHeader(stream, offset)!
+    if (header.type === 'mdat') pictures.push(stream.subarray(offset + 8, offset + header.size))
+    offset += header.size
+  }
+  return { description: findBox(stream, 'moov', 'trak', 'mdia', 'minf', 'stbl', 'stsd')!, pictures }
+}
+
+beforeAll(async () => {
+  const { description, pictures } = encode()
+  const file = await TakeFile.create(whole, { width: 160, height: 120, fps: 60, description }, (error) => { throw error })
+  // Every second frame of the grid, with a pause in which nothing came after the fifth second.
+  pictures.forEach((data, index) => file.add({ frame: index * 2 + (index >= 150 ? 60 : 0), isKey: index % 30 === 0, data }))
+  brokenOff = join(folder, 'broken-off.mp4')
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  copyFileSync(whole, brokenOff)
+  await file.finish(660)
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const probe = (path: string) => JSON.parse(execFileSync('ffprobe', ['-v', 'error', '-count_packets', '-show_entries',
+  'stream=nb_frames,nb_read_packets:format=duration', '-of', 'json', path], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }))
+const complaints = (path: string) => spawnSync('ffmpeg', ['-v', 'warning', '-xerror', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' }).stderr
+
+test('a finished take has one index over all its pictures, and its length', () => {
+  expect(probe(whole)).toMatchObject({ streams: [{ nb_frames: '300', nb_read_packets: '300' }], format: { duration: '11.000000' } })
+  expect(complaints(whole)).toBe('')
+  expect(probe(brokenOff).streams[0].nb_frames).toBeUndefined()
+  expect(readFileSync(whole).indexOf('moof')).toBeGreaterThan(0)
+})
+
+test('one that was cut off at any place plays as it is, and can be made whole', async () => {
+  const size = statSync(brokenOff).size
+  for (const share of [0.31, 0.5, 0.77, 0.999, 1]) {
+    const path = join(folder, `cut-${share}.mp4`)
+    copyFileSync(brokenOff, path)
+    truncateSync(path, Math.floor(size * share))
+    const playable = Number(probe(path).streams[0].nb_read_packets)
+    expect(playable).toBeGreaterThan(300 * share - 45)
+
+    expect(await completeTake(path)).toBe(true)
+    const { streams: [{ nb_frames: pictures, nb_read_packets: read }] } = probe(path)
+    expect(read).toBe(pictures)
+    expect(playable - Number(pictures)).toBeLessThan(16)
+    expect(complaints(path)).toBe('')
+    const completed = readFileSync(path)
+    expect(await completeTake(path)).toBe(false)
+    expect(readFileSync(path).equals(completed)).toBe(true)
+  }
+})
