@@ -90,6 +90,7 @@ function readNumber({ layout, camera }: SceneFrame): number {
 }
 
 let root: Root | null = null
+let mounts = 0
 
 /** Shows the live preview; the handle and the log then stand in `scenePictures`. */
 function mountPreview(request: PreviewRequest): void {
@@ -101,6 +102,7 @@ function mountPreview(request: PreviewRequest): void {
   root ??= createRoot(document.getElementById('preview')!)
   root.render(
     <VideoPlayback
+      key={mounts++}
       ref={(handle) => {
         window.scenePictures.preview = handle
       }}

@@ -75,7 +75,9 @@ export class VideoPicture {
   }
 
   destroy(): void {
+    const { shader } = this.view
     this.view.destroy()
+    shader?.destroy()
     this.letGoOfSources()
   }
 

@@ -56,7 +56,9 @@ export class PreviewPlaybackController {
     on('ended', () => this.handlePause())
     on('seeking', () => this.report(video.currentTime))
     on('seeked', () => this.handleSeeked())
+    on('loadeddata', () => this.reportStill())
     this.awaitFrame()
+    if (video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) this.reportStill()
   }
 
   get isPlaying(): boolean {
@@ -115,8 +117,15 @@ export class PreviewPlaybackController {
   private handleSeeked(): void {
     const { video } = this.options
     const trim = this.trimAt(video.currentTime)
-    if (trim) this.skip(trim)
-    else this.report(video.currentTime)
+    if (trim) return this.skip(trim)
+    this.report(video.currentTime)
+    this.reportStill()
+  }
+
+  /** An element that is not seen does not always present the picture it stands at. */
+  private reportStill(): void {
+    const { video, onPicture } = this.options
+    if (video.paused && !this.trimAt(video.currentTime)) onPicture(video.currentTime * 1000)
   }
 
   private awaitFrame(): void {
@@ -199,7 +208,8 @@ export class PreviewPlaybackController {
 
   private report(seconds: number): void {
     const end = this.endSec()
-    this.options.onTimeUpdate(Number.isFinite(end) ? Math.min(seconds, end) : seconds)
+    // The last picture that is kept stands for the end.
+    this.options.onTimeUpdate(seconds >= end - 2 * hairSec ? end : seconds)
   }
 
   private trimAt(seconds: number): TrimRegion | null {

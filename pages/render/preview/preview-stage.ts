@@ -123,13 +123,8 @@ export class PreviewStage {
   }
 
   private async takePicture(video: HTMLVideoElement, timeMs: number): Promise<void> {
-    let picture: VideoFrame
-    try {
-      picture = new VideoFrame(video, { timestamp: Math.round(timeMs * 1000) })
-    } catch {
-      // The element has let go of its picture, as while it loads another file.
-      return
-    }
+    const picture = await this.currentPicture(video, timeMs)
+    if (!picture) return
     try {
       const size = { width: picture.displayWidth, height: picture.displayHeight }
       await this.painter.video.show(picture)
@@ -143,6 +138,18 @@ export class PreviewStage {
     } finally {
       picture.close()
     }
+  }
+
+  /** Right after a seek it takes the element a moment to hand out its picture. */
+  private async currentPicture(video: HTMLVideoElement, timeMs: number): Promise<VideoFrame | null> {
+    for (let attempt = 0; attempt < 60 && !this.waiting && !this.destroyed; attempt++) {
+      try {
+        return new VideoFrame(video, { timestamp: Math.round(timeMs * 1000) })
+      } catch {
+        await new Promise(requestAnimationFrame)
+      }
+    }
+    return null
   }
 
   private arrange(): void {

@@ -42,6 +42,8 @@ export interface VideoPlaybackProps {
   onTimeUpdate?: (seconds: number) => void
   onPlayStateChange?: (playing: boolean) => void
   onError?: (message: string) => void
+  /** Every drawn frame as it was worked out. */
+  onFrame?: (frame: SceneFrame) => void
   /** Lies over the picture, in its box: cards and whatever else the editor shows there. */
   children?: ReactNode
 }
@@ -142,6 +144,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       const isPlaying = controllerRef.current?.isPlaying ?? false
       extensions.paint(frame, latest.current.project, isPlaying, durationMs)
       followWallpaper(wallpaperRef.current, frame.timeMs, latest.current.speedRegions, isPlaying)
+      latest.current.onFrame?.(frame)
     }
     return () => {
       stage.onFrame = () => {}
@@ -179,11 +182,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       },
     })
     controllerRef.current = controller
-    // A picture that came before the renderer is not reported again.
-    if (video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA) {
-      stage?.showPicture(video, video.currentTime * 1000)
-      setReady(true)
-    }
     return () => {
       controller.pause()
       controller.dispose()
@@ -260,7 +258,8 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         crossOrigin="anonymous"
         preload="auto"
         playsInline
-        className={failure ? 'absolute inset-0 size-full object-cover' : 'pointer-events-none absolute size-px opacity-0'}
+        // An element that cannot be seen at all presents no pictures. This one hides in the box's rounded corner.
+        className={failure ? 'absolute inset-0 size-full object-cover' : 'pointer-events-none absolute top-0 left-0 size-px'}
         onLoadedMetadata={({ currentTarget: video }) => {
           const { videoWidth: width, videoHeight: height, duration } = video
           setVideoSize({ width, height })
