@@ -2,12 +2,12 @@ import type { MessageBox, Size, Theme } from '../desktop'
 import { documentPage, escapeHtml } from './document-page'
 
 const WIDTH = 440
-const CHARACTERS_A_LINE = 52
 
-/** Room for the text; the page corrects the height once it knows it exactly. */
+/** Room for the text, by the usual width of letters. Longer words or wider letters make the text scroll. */
 export function messageBoxSize(box: MessageBox): Size {
+  const lettersALine = box.kind && box.kind !== 'none' ? 46 : 54
   const lines = (text: string) =>
-    text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / CHARACTERS_A_LINE)), 0)
+    text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / lettersALine)), 0)
   const text = lines(box.message) * 22 + (box.detail ? 6 + lines(box.detail) * 20 : 0)
   return { width: WIDTH, height: Math.min(640, 24 + Math.max(40, text) + 24 + 34 + 20) }
 }
@@ -61,9 +61,6 @@ export function messageBoxDocument(box: MessageBox, theme: Theme): string {
         if (step) buttons[(buttons.indexOf(document.activeElement) + step + buttons.length) % buttons.length].focus()
         // A click beside the buttons takes the focus away; Enter still means the default.
         if (event.key === 'Enter' && !buttons.includes(document.activeElement)) preferred.click()
-      })
-      const main = document.querySelector('main')
-      const missing = main.scrollHeight - main.clientHeight
-      if (missing > 0) resizeBy(0, Math.min(missing, screen.availHeight - outerHeight))`,
+      })`,
   })
 }

@@ -6,7 +6,7 @@ export interface DocumentOptions {
   size: Size
   /** Waits for the answer: takes no clicks and keys while the document is open. */
   parent?: DesktopWindow | null
-  /** A menu: no frame, its top left here, not in the taskbar, closed when it loses the keyboard. */
+  /** A menu beside the pointer, which is here in physical pixels: no frame, not in the taskbar, closed when it loses the keyboard. */
   popupAt?: Point
 }
 
