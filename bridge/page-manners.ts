@@ -4,6 +4,7 @@ import type { SocketLink } from './page-link'
 const browserKeys = new Set([
   'F5', 'F12', 'Control+r', 'Control+n', 'Control+t', 'Control+p', 'Control+s', 'Control+o', 'Control+u', 'Control+h', 'Control+j',
   'Control+d', 'Control+g', 'Control+f', 'Control+e', 'Control+k', 'Control+l', 'Control+F5', 'Alt+ArrowLeft', 'Alt+ArrowRight', 'F3', 'F7',
+  'Control++', 'Control+=', 'Control+-', 'Control+0',
 ])
 const typing = 'input, textarea, [contenteditable]:not([contenteditable="false"])'
 const controls = `${typing}, button, a, select, label, video, [role="button"], [role="slider"], [role="menuitem"], [data-no-window-drag]`
@@ -17,6 +18,14 @@ export function behaveLikeAWindow(link: SocketLink): void {
   addEventListener('keydown', (event) => {
     if (browserKeys.has(keyName(event))) event.preventDefault()
   })
+  // Zooming the page would tear it from its window's outline. Only while the key is down, so that scrolling stays quick.
+  const keepScale = (event: WheelEvent) => event.preventDefault()
+  addEventListener('keydown', ({ key }) => { if (key === 'Control') addEventListener('wheel', keepScale, { passive: false }) })
+  for (const type of ['keyup', 'blur'] as const) {
+    addEventListener(type, (event) => {
+      if (!(event instanceof KeyboardEvent) || event.key === 'Control') removeEventListener('wheel', keepScale)
+    })
+  }
   addEventListener('contextmenu', (event) => {
     if (!(event.target as Element).closest?.(typing)) event.preventDefault()
   })

@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { readFile, mkdir, readlink, rename, writeFile } from 'node:fs/promises'
+import { readFile, mkdir, readlink, rename, rm, writeFile } from 'node:fs/promises'
 import { createConnection } from 'node:net'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
@@ -26,6 +26,7 @@ export class Engine {
   ) {}
 
   static async start(options: EngineOptions): Promise<Engine> {
+    await endLeftover(options.profileDir)
     await prepareProfile(options.profileDir)
     let missing: Error | null = null
     for (const program of programs) {
@@ -91,7 +92,7 @@ function engineArguments(options: EngineOptions): string[] {
     '--class=Tavrix',
     `--force-device-scale-factor=${options.scaleFactor}`,
     '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-component-update',
-    '--disable-sync', '--disable-quic', '--disable-default-apps', '--disable-extensions', '--password-store=basic',
+    '--disable-sync', '--disable-pinch', '--disable-quic', '--disable-default-apps', '--disable-extensions', '--password-store=basic',
     '--disable-session-crashed-bubble', '--hide-crash-restore-bubble', '--noerrdialogs', '--disable-breakpad',
     '--block-new-web-contents',
     // Hidden and covered windows go on recording and exporting at full speed.
@@ -121,6 +122,22 @@ export function joinFeatures(switches: string[]): string[] {
   return [...others, ...[...lists].map(([name, features]) => `${name}=${[...new Set(features)].join(',')}`)]
 }
 
+/**
+ * An engine whose host was killed is about to end by itself; starting beside it would hand the command line over to it.
+ * Locks that nobody holds any more go too, or the engine asks about them in a window of its own.
+ */
+async function endLeftover(profileDir: string): Promise<void> {
+  const holder = await readlink(join(profileDir, 'SingletonLock')).catch(() => null)
+  if (!holder) return
+  const pid = Number(/-(\d+)$/.exec(holder)?.[1])
+  const isEngine = async () => (await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')).includes(profileDir)
+  for (let waitedMs = 0; await isEngine(); waitedMs += 50) {
+    if (waitedMs === 3000) process.kill(pid, 'SIGKILL')
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  await Promise.all(['SingletonLock', 'SingletonSocket', 'SingletonCookie'].map((name) => rm(join(profileDir, name), { force: true })))
+}
+
 /** Lets the window manager draw the frames, and keeps what a crash left behind from being offered again. */
 async function prepareProfile(profileDir: string): Promise<void> {
   const folder = join(profileDir, 'Default')
@@ -135,6 +152,11 @@ async function prepareProfile(profileDir: string): Promise<void> {
   const section = (name: string) => (preferences[name] ??= {}) as Record<string, unknown>
   section('browser').custom_chrome_frame = false
   section('profile').exit_type = 'Normal'
+  // No bubbles about passwords, addresses and languages over the application.
+  preferences.credentials_enable_service = false
+  section('autofill').profile_enabled = false
+  section('autofill').credit_card_enabled = false
+  section('translate').enabled = false
   await writeFile(`${path}.new`, JSON.stringify(preferences))
   await rename(`${path}.new`, path)
 }

@@ -166,9 +166,10 @@ class X11Desktop implements Desktop, DocumentWindows {
       const tooLate = new Promise<never>((_, reject) => {
         impatient = setTimeout(() => reject(new Error('The page engine opened no window')), patienceMs)
       })
+      const gone = new Promise<never>((_, reject) => window.onceGone(() => reject(new Error('The window was closed while it opened'))))
       await Promise.race([
         Promise.all([engine.openWindow(arrival.url), page, search.found.then((id) => window.adoptWindow(id))]),
-        tooLate,
+        tooLate, gone,
       ])
     } catch (error) {
       window.destroy()

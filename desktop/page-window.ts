@@ -444,6 +444,9 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (!agreed || this.gone) return
     this.closeAllowed = true
     await this.around.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
+    // A page that hangs does not get to keep its window.
+    const impatient = setTimeout(() => this.destroy(), 5000)
+    this.onceGone(() => clearTimeout(impatient))
   }
 
   private reportStates(): void {

@@ -7,9 +7,9 @@ export interface VirtualScreen {
   stop(): Promise<void>
 }
 
-/** A screen in memory, for machines without one. It takes the first free display number. */
+/** A screen in memory, for machines without one. It takes the first free display number and ends with its last program. */
 export async function startVirtualScreen(): Promise<VirtualScreen> {
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp', '-noreset'], {
+  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp', '-terminate'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const number = await new Promise<string>((resolve, reject) => {

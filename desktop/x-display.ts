@@ -163,6 +163,11 @@ export class XDisplay {
     this.do('SendClientMessage', this.root, window, this.atom(message), 32, data)
   }
 
+  /** Reports changes of a window's outline to those who watch it. */
+  watchOutline(window: number): void {
+    if (!this.ended) this.shape?.SelectInput(window, 1)
+  }
+
   /** Cuts a window to rectangles; null makes it whole again. */
   cut(window: number, rectangles: Rectangle[] | null): void {
     if (!this.shape || this.ended) return

@@ -46,6 +46,7 @@ export class XWindow {
   ) {
     this.parent = x.root
     this.release = x.watch(id, eventsOf.window, (event) => this.handle(event))
+    x.watchOutline(id)
   }
 
   async read(): Promise<void> {
@@ -231,6 +232,15 @@ export class XWindow {
     if (this.parent !== this.x.root) this.x.cut(this.parent, this.outline)
   }
 
+  /** The engine takes the outline away whenever it learns of a new size. */
+  private keepOutline(event: XEvent): void {
+    const bounding = 0
+    if (!this.outline || event.kind !== bounding) return
+    const whole = around(this.outline)
+    const same = event.shaped && event.x === whole.x && event.y === whole.y && event.width === whole.width && event.height === whole.height
+    if (!same) this.applyOutline()
+  }
+
   private handle(event: XEvent): void {
     const sentByManager = (event.rawData[0] & 0x80) !== 0
     switch (event.name) {
@@ -258,6 +268,8 @@ export class XWindow {
         this.focused = event.name === 'FocusIn'
         return this.events.focusChanged(this.focused)
       }
+      case 'ShapeNotify':
+        return this.keepOutline(event)
       case 'PropertyNotify':
         if (event.atom === this.x.atom('_NET_WM_STATE')) void this.readStates()
         else if (event.atom === this.x.atom('_NET_FRAME_EXTENTS')) void this.readFrame()
@@ -313,6 +325,17 @@ const stateNames: AtomName[] = [
   '_NET_WM_STATE_ABOVE', '_NET_WM_STATE_FULLSCREEN', '_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_MAXIMIZED_HORZ',
   '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_PAGER', '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_STICKY',
 ]
+
+function around(rectangles: Rectangle[]): Rectangle {
+  if (rectangles.length === 0) return { x: 0, y: 0, width: 0, height: 0 }
+  const x = Math.min(...rectangles.map((one) => one.x))
+  const y = Math.min(...rectangles.map((one) => one.y))
+  return {
+    x, y,
+    width: Math.max(...rectangles.map((one) => one.x + one.width)) - x,
+    height: Math.max(...rectangles.map((one) => one.y + one.height)) - y,
+  }
+}
 
 /** A rounded rectangle as the rows of pixels that the server's cutting takes. */
 export function roundedRows(shape: OutlineShape): Rectangle[] {

@@ -11,7 +11,7 @@ let test1: TestDesktop
 
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1600, height: 900 })
-  test1 = await startTestDesktop(screen)
+  test1 = await startTestDesktop(screen, ['--use-fake-device-for-media-stream'])
 })
 afterEach(() => {
   for (const window of test1.desktop.windows()) window.destroy()
@@ -24,7 +24,8 @@ afterAll(async () => {
 describe('windows', () => {
   test('stay hidden until they are shown, and come back where they were', async () => {
     const window = await test1.open({ bounds: { x: 200, y: 120, width: 600, height: 400 } })
-    expect(await screen.describeWindow(window.systemId!)).toMatchObject({ visible: false, title: 'Window' })
+    expect((await screen.describeWindow(window.systemId!)).visible).toBe(false)
+    await waitFor('its own title', async () => (await screen.describeWindow(window.systemId!)).title === 'Window')
     // Hidden pages go on working at full speed.
     expect(await test1.run(window, 'new Promise((done) => { let n = 0; const end = performance.now() + 500; (function next() { n++; performance.now() < end ? requestAnimationFrame(next) : done(n) })() })')).toBeGreaterThan(10)
 
@@ -32,7 +33,7 @@ describe('windows', () => {
     await waitFor('the window', async () => (await screen.describeWindow(window.systemId!)).visible)
     await waitFor('its place', () => window.isFocused() && window.bounds().x === 200)
     expect(window.bounds()).toEqual({ x: 200, y: 120, width: 600, height: 400 })
-    expect(await screen.colourAt(500, 300)).toBe('#204060')
+    await waitFor('its picture', async () => await screen.colourAt(500, 300) === '#204060')
 
     window.setBounds({ x: 300 })
     await pause(200)
@@ -87,6 +88,44 @@ describe('windows', () => {
     expect(await screen.colourAt(700, 450)).toBe('#c02020')
   })
 
+  test('keep their outline through changes of size, and take it from the marks in their page', async () => {
+    const shape = async (window: DesktopWindow) => /shape extents:\s+(\S+)/.exec(await screen.tell('xwininfo', '-shape', '-id', String(window.systemId)))?.[1]
+    const [bar, card] = await Promise.all([1, 2].map(() => test1.open({ frame: false, transparent: true, bounds: { x: 300, y: 300, width: 400, height: 100 } })))
+    bar.show()
+    for (let step = 0; step < 9; step++) {
+      const height = 100 + step % 3 * 60
+      bar.setBounds({ height })
+      bar.setOutline([{ x: 0, y: height - 100, width: 400, height: 100, radius: 50 }])
+      await pause(30)
+    }
+    await pause(300)
+    expect(await shape(bar)).toBe('400x100+0+120')
+
+    await test1.run(card, 'document.body.innerHTML = `<div id="card" data-window-outline style="margin:10px;width:200px;height:50px;border-radius:12px"></div>`; 0')
+    card.show()
+    await waitFor('the outline', async () => await shape(card) === '200x50+10+10')
+    await test1.run(card, 'card.style.height = "80px"; 0')
+    await waitFor('the new outline', async () => await shape(card) === '200x80+10+10')
+  })
+
+  test('a message box stands over its window, which waits and gets the keyboard back', async () => {
+    const window = await test1.open({ bounds: { x: 200, y: 200, width: 800, height: 500 } })
+    await test1.run(window, 'addEventListener("keydown", () => { window.keys = (window.keys ?? 0) + 1 })')
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    const answer = test1.desktop.dialogs.message({ parent: window, message: 'Save?', buttons: ['Save', 'Cancel'], defaultButton: 0, cancelButton: 1 })
+    const box = await waitFor('the box', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+    expect(test1.desktop.windows()).toEqual([window])
+    await waitFor('the box to have the keyboard', () => !window.isFocused())
+    await pause(300)
+    await screen.press('Return')
+    expect(await answer).toBe(0)
+    await waitFor('focus', () => window.isFocused())
+    await screen.press('a')
+    await waitFor('the key', async () => await test1.run(window, 'window.keys') === 1)
+    expect(box.x).toBeGreaterThan(200)
+  })
+
   test('a frameless window is dragged by the region that its page marks, not by the controls in it', async () => {
     const window = await test1.open({ frame: false, bounds: { x: 300, y: 300, width: 400, height: 200 } })
     await test1.run(window, `document.body.innerHTML = '<div data-window-drag style="height:100px"><button style="width:100px;height:50px">Press</button></div>'`)
@@ -134,10 +173,10 @@ describe('closing', () => {
     window.show()
     await waitFor('focus', () => window.isFocused())
     await screen.closeWindow(window.systemId!)
-    await waitFor('the first question', () => guard.mock.results.length === 1)
+    await waitFor('the first question', () => guard.mock.settledResults.length === 1 && guard.mock.settledResults[0].type === 'fulfilled')
     await pause(300)
     window.close()
-    await waitFor('the second question', () => guard.mock.results.length === 2)
+    await waitFor('the second question', () => guard.mock.settledResults[1]?.type === 'fulfilled')
     await pause(300)
     expect(window.isGone()).toBe(false)
     expect((await screen.describeWindow(window.systemId!)).visible).toBe(true)
@@ -209,6 +248,8 @@ describe('pages', () => {
     const window = await test1.open()
     const states = await test1.run(window, `Promise.all(['camera', 'microphone', 'geolocation', 'notifications'].map((name) => navigator.permissions.query({ name }).then(({ state }) => state)))`)
     expect(states).toEqual(['granted', 'granted', 'denied', 'denied'])
+    expect(await test1.run(window, `navigator.mediaDevices.getUserMedia({ audio: true, video: true }).then((stream) => stream.getTracks().map(({ kind, readyState }) => kind + ' ' + readyState).sort())`))
+      .toEqual(['audio live', 'video live'])
   })
 
   test('send 200 batches of 2 MiB for two sessions, 8 in flight each, whole and in order', async () => {
@@ -323,6 +364,22 @@ test('the host is idle when nothing happens', async () => {
   console.log(`Processor time in 3 s: ${(user + system) / 1000} ms`)
   // What is left belongs to the test runner.
   expect((user + system) / 1000).toBeLessThan(60)
+})
+
+test('a machine without a screen gets one, which goes with the desktop', async () => {
+  const said = vi.spyOn(console, 'log').mockImplementation(() => {})
+  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, undefined)
+  const alone = await startTestDesktop(null)
+  vi.unstubAllEnvs()
+  const window = await alone.open()
+  window.show()
+  expect(await alone.run(window, 'innerWidth')).toBe(600)
+  expect(alone.desktop.displays.primary().bounds).toEqual({ x: 0, y: 0, width: 1920, height: 1080 })
+  const line = String(said.mock.calls[0])
+  expect(line).toMatch(/virtual one, display :\d+/)
+  await alone.stop()
+  await expect(screen.tell('xdpyinfo', '-display', /:\d+/.exec(line)![0])).rejects.toThrow()
+  said.mockRestore()
 })
 
 describe('without a window manager', () => {
