@@ -1,11 +1,12 @@
 import { userDataDir } from '../../testing/own-user-data'
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import { isServableMediaPath } from './approved-media'
 import { currentRecording } from './current-recording'
+import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import {
   deleteProject, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject, openProjectFileAtPath,
   sanitizeProjectName, saveProjectFile, saveProjectFileNamed, saveRecordingProject,
@@ -141,6 +142,23 @@ test('an opened project may use all the media that it names, also after its vide
   await saveRecordingProject(join(userDataDir, 'next.mp4'), project)
   expect(await loadRecordingProject(join(userDataDir, 'next.mp4'))).toEqual({ success: true, project })
   expect(isServableMediaPath(media['music.mp3'])).toBe(true)
+})
+
+test('a picked file may be used whatever it is called, also behind a link; another video leaves the open project', async () => {
+  const clip = join(userDataDir, 'clip.raw')
+  await writeFile(clip, 'media')
+  await symlink(clip, join(userDataDir, 'link.mp3'))
+  currentRecording.projectPath = at('open.tavrix')
+  dialogAnswer = join(userDataDir, 'link.mp3')
+  expect(await openAudioFilePicker(page)).toEqual({ success: true, path: dialogAnswer })
+  expect(currentRecording.projectPath).toBe(at('open.tavrix'))
+  expect(isServableMediaPath(clip)).toBe(true)
+  dialogAnswer = null
+  expect(await openVideoFilePicker(page)).toEqual({ success: false, canceled: true })
+  expect(currentRecording.projectPath).toBe(at('open.tavrix'))
+  dialogAnswer = video
+  expect(await openVideoFilePicker(page)).toEqual({ success: true, path: video })
+  expect(currentRecording.projectPath).toBeNull()
 })
 
 test('says why a project does not open', async () => {
