@@ -1,0 +1,117 @@
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { TestScreen, pause, waitFor, type ScreenWindow } from './support/screen'
+import { startTestDesktop, type TestDesktop } from './support/test-desktop'
+
+let screen: TestScreen
+let application: TestDesktop
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  application = await startTestDesktop(screen)
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+})
+
+const question = {
+  title: 'Unsaved Changes',
+  kind: 'warning' as const,
+  message: 'You have unsaved changes.',
+  detail: 'Do you want to save your project before closing?',
+  buttons: ['Save & Close', 'Discard & Close', 'Cancel'],
+  cancelButton: 2,
+}
+
+const isFocused = async ({ id }: ScreenWindow) => Number(await screen.tell('xdotool', 'getwindowfocus').catch(() => '0')) === id
+
+async function boxOpens(title: string): Promise<ScreenWindow> {
+  const box = await waitFor('the box', async () => (await screen.findWindows(`^${title}$`)).find(({ visible }) => visible))
+  await waitFor('its focus', () => isFocused(box))
+  // The page takes keys from its first picture on.
+  await pause(300)
+  return screen.describeWindow(box.id)
+}
+
+test.each([
+  ['Return', 0],
+  ['space', 0],
+  ['Escape', 2],
+  ['Left Return', 1],
+  ['Tab Return', 2],
+])('%s answers button %i', async (keys, expected) => {
+  const answer = application.desktop.dialogs.message(question)
+  await boxOpens(question.title)
+  for (const key of keys.split(' ')) await screen.press(key)
+  expect(await answer).toBe(expected)
+  await waitFor('the end of the box', async () => (await screen.findWindows(`^${question.title}$`)).length === 0)
+})
+
+test('stands in the middle of its parent, which takes no clicks and keys meanwhile, and counts as no window', async () => {
+  const parent = await application.open({ title: 'Parent', bounds: { x: 200, y: 100, width: 800, height: 600 } })
+  parent.show()
+  await application.run(parent, 'window.clicks = 0; addEventListener("pointerdown", () => window.clicks++)')
+  const middle = { x: 600, y: 400 }
+  await waitFor('the parent', () => parent.isFocused())
+  await screen.click(250, 300)
+  expect(await application.run(parent, 'window.clicks')).toBe(1)
+
+  const answer = application.desktop.dialogs.message({ ...question, parent })
+  const box = await boxOpens(question.title)
+  expect(Math.abs(box.x + box.width / 2 - middle.x)).toBeLessThan(30)
+  expect(Math.abs(box.y + box.height / 2 - middle.y)).toBeLessThan(30)
+  expect(application.desktop.windows()).toEqual([parent])
+  await screen.click(250, 300)
+  await pause(200)
+  expect(await application.run(parent, 'window.clicks')).toBe(1)
+
+  // Its cross is a dismissal.
+  await screen.closeWindow(box.id)
+  expect(await answer).toBe(2)
+  await screen.click(250, 300)
+  await waitFor('a click in the parent', async () => await application.run(parent, 'window.clicks') === 2)
+  parent.destroy()
+})
+
+test('shows any text as it is and all of it', async () => {
+  const long = 'A sentence that goes on for a while and says what has gone wrong with the file. '.repeat(8)
+  const answer = application.desktop.dialogs.message({ title: 'Long', message: '<b>"x" & y</b></script>', detail: long, buttons: ['OK'] })
+  const box = await boxOpens('Long')
+  expect(box.height).toBeGreaterThan(250)
+  // The button lies at the bottom right, within the window.
+  await screen.click(box.x + box.width - 60, box.y + box.height - 37)
+  expect(await answer).toBe(0)
+})
+
+test('the menu of an icon in a corner opens on the screen, takes keys, and goes when something else is clicked', async () => {
+  const panel = spawn('trayer', ['--edge', 'bottom', '--align', 'right', '--widthtype', 'request', '--height', '32'], { env: screen.environment, stdio: 'ignore' })
+  try {
+    const chosen: string[] = []
+    const tray = await application.desktop.system.createTray(join(import.meta.dirname, '..', 'public', 'app-icons', 'tavrix-32.png'))
+    tray.setTooltip('Corner')
+    tray.setMenu([{ label: 'Show Controls', run: () => chosen.push('show') }, 'separator', { label: 'Stop Recording', run: () => chosen.push('stop') }])
+    const icon = await waitFor('the icon', async () => (await screen.findWindows('^Corner$')).find(({ visible, width }) => visible && width >= 24))
+    const openMenu = async () => {
+      await screen.tell('xdotool', 'mousemove', String(icon.x + 12), String(icon.y + 12), 'click', '3')
+      return boxOpens('Tavrix')
+    }
+
+    const menu = await openMenu()
+    expect(menu.x + menu.width).toBeLessThanOrEqual(1280)
+    expect(menu.y + menu.height).toBeLessThanOrEqual(800)
+    await screen.press('Down', 'Down', 'Return')
+    await waitFor('the choice', () => chosen.length === 1)
+    expect(chosen).toEqual(['stop'])
+
+    const parent = await application.open({ bounds: { x: 100, y: 100, width: 400, height: 300 } })
+    parent.show()
+    await waitFor('a window', () => parent.isFocused())
+    await openMenu()
+    await screen.click(300, 300)
+    await waitFor('no menu', async () => (await screen.findWindows('^Tavrix$')).length === 0)
+    expect(chosen).toHaveLength(1)
+  } finally {
+    panel.kill()
+  }
+})
