@@ -108,6 +108,14 @@ const smallDisk = join(userDataDir, 'small disk')
 const mountsDisks = process.getuid?.() === 0 && spawnSync('mkdir', ['-p', smallDisk]).status === 0 &&
   spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=70m', 'tmpfs', smallDisk]).status === 0
 
+test('a recorder that delivers nothing leaves nothing', async () => {
+  const opened = await openPageRecording(openPage().page, 'recording-7.webm')
+  expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: false, error: 'Nothing was recorded' })
+  for (const name of ['recording-8.mp4', 'recording-8.mp4.unfinished']) await writeFile(at(name), '')
+  await repairUnfinishedRecordings()
+  expect((await readdir(folder)).filter((name) => /recording-[78]/.test(name))).toEqual([])
+})
+
 test('tells a bad folder and a full disk at once, and keeps what was recorded until then', async () => {
   expect(await openPageRecording(openPage().page, '../notes.webm')).toMatchObject({ success: false, error: 'Invalid file name: notes.webm' })
   await writeFile(at('recording-4.webm'), 'an earlier take')

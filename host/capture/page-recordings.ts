@@ -11,7 +11,7 @@ import { errorText } from '../json-file'
 import { whenPageIsGone } from '../page-gone'
 import { runFfmpeg } from './ffmpeg'
 import { finaliseRecording } from './finalise-recording'
-import { deleteTake, isFile, isRecorderFileName, unfinishedMarkPath } from './recording-files'
+import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from './recording-files'
 import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
 import { completeWebmFile, WebmRecording } from './webm-recording'
 
@@ -120,6 +120,13 @@ async function indexMp4(path: string): Promise<void> {
   }
 }
 
+/** A recorder that never delivered anything leaves no take. */
+async function removeIfEmpty(path: string): Promise<boolean> {
+  if ((await fileSize(path)) !== 0) return false
+  await deleteTake(path).catch(() => {})
+  return true
+}
+
 /** Ends the writing. What cannot be added to a file for want of space is left out: the pictures are there. */
 async function closeRecording(recordingId: string, durationMs?: number): Promise<string | null> {
   const recording = recordings.get(recordingId)
@@ -145,6 +152,7 @@ export async function finishPageRecording(recordingId: string, options?: { durat
     const durationMs = Number.isFinite(options?.durationMs) ? options?.durationMs : undefined
     const path = await closeRecording(recordingId, durationMs)
     if (!path) return { success: false, message: 'Failed to store video', error: 'Unknown recording' }
+    if (await removeIfEmpty(path)) return { success: false, message: 'Failed to store video', error: 'Nothing was recorded' }
     return await finaliseRecording(path)
   } catch (error) {
     console.error('Failed to store video:', error)
@@ -189,7 +197,7 @@ export async function repairUnfinishedRecordings(): Promise<void> {
     for (const mark of marks) {
       const path = join(folder, basename(mark, '.unfinished'))
       if (!isRecorderFileName(basename(path)) || isBeingRecorded(path)) continue
-      if (await isFile(path)) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
+      if ((await isFile(path)) && !(await removeIfEmpty(path))) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
       await rm(join(folder, mark), { force: true }).catch(() => {})
     }
   }

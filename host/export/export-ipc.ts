@@ -13,7 +13,9 @@ import { onQuit } from '../quit'
 import { muxExportTemp } from './audio-mux'
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
-import { createExportFolder, deleteAllExportTemps, discardExportTemp, isAppManagedExportTemp, registerExportTemp } from './export-temps'
+import {
+  createExportFolder, deleteAllExportTemps, discardExportTemp, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
+} from './export-temps'
 import { probeNativeVideoMetadata } from './media-probe'
 import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, writeExportedVideoToPath } from './save-export'
 import { plainFailure } from './tracked-process'
@@ -126,6 +128,7 @@ export function registerExportIpc(): void {
   handle(operations.saveExportedVideo, saveExportedVideo)
   handle(operations.writeExportedVideoToPath, (_page, file, path) => writeExportedVideoToPath(file, path))
 
+  void removeLeftoverExports()
   onQuit('the exports', async () => {
     await killAllNativeExports()
     await closeAllExportStreams()

@@ -1,12 +1,13 @@
 // The temporary files of exports, each in a folder that only this user may enter. Only files that the host made itself
 // can be saved, muxed or discarded.
 
-import { mkdtemp, rm, rmdir } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, sep } from 'node:path'
 import { resolvePath } from '../paths'
 
 const EXPORT_PREFIX = 'tavrix-export-'
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
 
 const appManagedExportTemps = new Set<string>()
 /** What reads a temporary file ends when the file is discarded. */
@@ -52,6 +53,17 @@ export async function discardExportTemp(path: unknown): Promise<{ success: boole
   readers.get(resolvePath(path))?.abort()
   await deleteExportTemp(path)
   return { success: true }
+}
+
+/** What an application that was killed has left, unless another one still writes there. */
+export async function removeLeftoverExports(): Promise<void> {
+  for (const name of await readdir(tmpdir()).catch(() => [])) {
+    if (!name.startsWith(EXPORT_PREFIX)) continue
+    const folder = join(tmpdir(), name)
+    const paths = [folder, ...(await readdir(folder).catch(() => [])).map((file) => join(folder, file))]
+    const changes = await Promise.all(paths.map((path) => stat(path).then((status) => status.mtimeMs, () => Date.now())))
+    if (Date.now() - Math.max(...changes) > ABANDONED_AFTER_MS) await rm(folder, { recursive: true, force: true }).catch(() => {})
+  }
 }
 
 /** At the end of the application nothing can be saved any more. */

@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -11,6 +11,7 @@ import { isServableMediaPath } from '../capture/approved-media'
 import { useChannels } from '../bridge'
 import { useDesktop } from '../running-desktop'
 import { registerExportIpc } from './export-ipc'
+import { removeLeftoverExports } from './export-temps'
 
 const temporary = join(userDataDir, 'tmp')
 const target = join(userDataDir, 'films', 'film.mp4')
@@ -258,6 +259,19 @@ test('a full disk leaves the old film and the new one, which can be saved again'
   } finally {
     spawnSync('umount', [smallDisk])
   }
+})
+
+test('films of an application that was killed go after a day', async () => {
+  const yesterday = new Date(Date.now() - 25 * 60 * 60 * 1000)
+  for (const name of ['old', 'busy']) {
+    const folder = join(temporary, `tavrix-export-${name}`)
+    mkdirSync(folder)
+    writeFileSync(join(folder, 'film.mp4'), name)
+    if (name === 'old') utimesSync(join(folder, 'film.mp4'), yesterday, yesterday)
+    utimesSync(folder, yesterday, yesterday)
+  }
+  await removeLeftoverExports()
+  expect(temporaryFiles()).toEqual(['tavrix-export-busy'])
 })
 
 test('a film in page memory replaces a file whole', async () => {
