@@ -215,6 +215,31 @@ describe('with a session bus', () => {
     tray.remove()
   })
 
+  test('the machine is kept awake until each reason has gone, however quickly', async () => {
+    const held = new Map<number, unknown[]>()
+    let lastCookie = 0
+    class ScreenSaver extends service.Interface {
+      Inhibit(...reason: string[]) {
+        held.set(++lastCookie, reason)
+        return lastCookie
+      }
+      UnInhibit(cookie: number) { held.delete(cookie) }
+    }
+    ScreenSaver.configureMembers({
+      methods: { Inhibit: { inSignature: 'ss', outSignature: 'u' }, UnInhibit: { inSignature: 'u' } },
+    })
+    panel.export('/org/freedesktop/ScreenSaver', new ScreenSaver('org.freedesktop.ScreenSaver'))
+    await panel.requestName('org.freedesktop.ScreenSaver', 0)
+
+    const release = services.system.keepAwake('Recording')
+    await waitFor('the request', () => held.size === 1)
+    expect([...held.values()]).toEqual([['Tavrix', 'Recording']])
+    services.system.keepAwake('Exporting')()
+    release()
+    release()
+    await waitFor('both to end', () => lastCookie === 2 && held.size === 0)
+  })
+
   test('with an open keyring the key lies there, and texts stay readable', async () => {
     const keyring = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
       env: { ...screen.environment, XDG_DATA_HOME: join(folder, 'keyring'), DBUS_SESSION_BUS_ADDRESS: process.env.DBUS_SESSION_BUS_ADDRESS },

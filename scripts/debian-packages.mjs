@@ -91,7 +91,8 @@ function findInstaller() {
 }
 
 function runInstaller([program, ...first], args) {
-  const run = spawnSync(program, [...first, '-q', ...args], {
+  // Other installers, such as the daily updates, hold a lock while they work.
+  const run = spawnSync(program, [...first, '-q', '-o', 'DPkg::Lock::Timeout=300', ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     encoding: 'utf8',

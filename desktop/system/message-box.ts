@@ -5,7 +5,7 @@ const WIDTH = 440
 
 /** Room for the text, by the usual width of letters. Longer words or wider letters make the text scroll. */
 export function messageBoxSize(box: MessageBox): Size {
-  const lettersALine = box.kind && box.kind !== 'none' ? 46 : 54
+  const lettersALine = box.kind && box.kind !== 'none' ? 49 : 57
   const lines = (text: string) =>
     text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / lettersALine)), 0)
   const text = lines(box.message) * 22 + (box.detail ? 6 + lines(box.detail) * 20 : 0)
