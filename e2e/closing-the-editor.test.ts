@@ -88,6 +88,17 @@ describe('the question about unsaved changes', () => {
     await waitFor('the editor to close', async () => !(await isOpen('editor')))
   })
 
+  test('an editor that is busy for seconds is asked about as well', async () => {
+    const editor = await openEditor()
+    const busy = editor.evaluate(() => {
+      for (const endMs = Date.now() + 4000; Date.now() < endMs;);
+    })
+    await wishes.close()
+    await busy
+    await application!.answerQuestion('Cancel')
+    expect(await isOpen('editor')).toBe(true)
+  })
+
   test('a new recording saves quietly, also when the page begins to listen late', async () => {
     application = await TestApplication.start({ screen, root })
     const home = await application.page('home')

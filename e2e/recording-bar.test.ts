@@ -1,6 +1,7 @@
 // Who may close the recording bar, and when: a take that runs or is being stored is never lost, and nothing keeps the
 // application alive but what the user sees or still waits for.
 
+import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
@@ -16,7 +17,8 @@ beforeAll(async () => {
   screen = await TestScreen.open()
   // Notes the stops that the host asks for.
   root = makePlainBuild(`<!doctype html><title>Tavrix</title><body style="background: teal">
-    <script>window.stops = 0; appApi.onStopRecordingFromTray(() => { window.stops += 1 }); appApi.hudOverlayRendererReady()</script>`)
+    <script>window.stops = 0; appApi.onStopRecordingFromTray(() => { window.stops += 1 }); appApi.hudOverlayRendererReady()
+    wrenlow.logRecording('loaded ' + location.search)</script>`)
 })
 afterEach(() => application?.stop())
 afterAll(async () => {
@@ -123,4 +125,45 @@ test('a bar whose page has crashed does not hold the application', async () => {
   const session = await bar.context().newCDPSession(bar)
   void session.send('Page.crash').catch(() => {})
   expect(await application.waitForExit()).toBe(0)
+})
+
+test('the tray brings the bar back and stops a recording from anywhere', async () => {
+  const panel = spawn('trayer', ['--edge', 'top', '--align', 'left', '--widthtype', 'request', '--height', '32'], { env: screen.environment, stdio: 'ignore' })
+  try {
+    const bar = await openBar()
+    const icon = (tooltip: string) => waitFor(`the icon "${tooltip}"`, async () =>
+      (await screen.findWindows(`^${tooltip}$`)).find(({ visible, y, width }) => visible && y < 32 && width < 64))
+    const barWindow = await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).find(({ visible, width }) => visible && width > 100))
+    await bar.evaluate(() => window.appApi!.hudOverlayHide())
+    await waitFor('the bar to hide', async () => !(await screen.describeWindow(barWindow.id)).visible)
+    const idle = await icon('Tavrix')
+    await screen.click(idle.x + 12, idle.y + 12)
+    await waitFor('the bar to come back', async () => (await screen.describeWindow(barWindow.id)).visible)
+
+    await setPhase(bar, 'recording')
+    await bar.evaluate(() => window.appApi!.setRecordingState(true))
+    const recording = await icon('Recording: Screen')
+    await screen.tell('xdotool', 'mousemove', String(recording.x + 12), String(recording.y + 12), 'sleep', '0.05', 'click', '3')
+    const menu = await waitFor('the menu', async () => {
+      for (const page of await application.openPages()) if (await page.getByText('Stop Recording').count().catch(() => 0)) return page
+      return null
+    })
+    await application.click(menu, 'text="Stop Recording"')
+    await waitFor('the stop', () => stopsAskedOf(bar))
+    expect(application.debugLog()).toContain('[rec] Stop requested: tray menu')
+    await bar.evaluate(() => window.appApi!.setRecordingState(false))
+    await setPhase(bar, 'idle')
+    await icon('Tavrix')
+  } finally {
+    panel.kill()
+  }
+})
+
+test('Home comes back when its page has crashed', async () => {
+  application = await TestApplication.start({ screen, root })
+  const home = await application.page('home')
+  const session = await home.context().newCDPSession(home)
+  void session.send('Page.crash').catch(() => {})
+  await waitFor('the page to load again', () => application.debugLog().split('loaded ?windowType=home').length === 3)
+  expect(application.isRunning).toBe(true)
 })

@@ -21,7 +21,7 @@ import { finishRecordings, isBarInUse, onRecorderLost, registerHudIpc } from './
 import { startPageServer } from './page-server'
 import { usePageOrigin } from './page-address'
 import { registerPermissionIpc } from './permission-ipc'
-import { isQuitting, onQuit, quit, useFarewell } from './quit'
+import { canQuit, isQuitting, onQuit, quit, useFarewell } from './quit'
 import { handleRecordingStateChange, saveTakeOfLostBar } from './recording-controls'
 import { useDesktop } from './running-desktop'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
@@ -32,6 +32,8 @@ import { createTray, removeTray, updateTray } from './tray'
 import { getEditorWindow, getHomeWindow } from './window-registry'
 import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
 import { APP_ICON, openHomeWindow } from './windows'
+
+const IMPATIENCE_MS = 2000
 
 /** An error in one feature must not end a recording in another. */
 function surviveErrors(): void {
@@ -68,7 +70,10 @@ async function start(instance: SingleInstance): Promise<void> {
 
   useFarewell({
     closeEditor,
-    finishRecordings: () => finishRecordings(cancelCountdown),
+    finishRecordings: () => {
+      for (const window of desktop.windows()) window.hide()
+      return finishRecordings(cancelCountdown)
+    },
     exit: async () => {
       await appSettings.flush()
       await desktop.stop()
@@ -122,6 +127,18 @@ async function startTray(): Promise<void> {
   }
 }
 
+/** The session or the terminal ends. Who asks again after a while does not want to wait for a take any longer. */
+function quitOnSignals(): void {
+  let askedAtMs = 0
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      if (!canQuit() || (isQuitting() && Date.now() - askedAtMs > IMPATIENCE_MS)) process.exit(1)
+      if (!isQuitting()) askedAtMs = Date.now()
+      void quit({ quietly: true })
+    })
+  }
+}
+
 async function main(): Promise<void> {
   surviveErrors()
   process.env.APP_ROOT = APP_ROOT
@@ -141,7 +158,7 @@ async function main(): Promise<void> {
       openLink(laterArgs)
     })
   })
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit({ quietly: true }))
+  quitOnSignals()
   process.on('exit', () => appSettings.flushNow())
   try {
     await started

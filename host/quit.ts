@@ -19,6 +19,8 @@ let farewell: Farewell | null = null
 let quitting: Promise<boolean> | null = null
 const cleanUpSteps: { name: string; step: Step }[] = []
 
+/** False while the application still starts. */
+export const canQuit = () => farewell !== null
 export const isQuitting = () => quitting !== null
 
 /** Something that must be ended or put back before the process goes; run in the order of registration. */

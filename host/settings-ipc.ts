@@ -4,14 +4,14 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import type { RecordingAudioLabConfig, RecordingPreferences } from '../bridge/records'
-import packageFile from '../package.json'
+import { version } from '../package.json'
 import { AppSettings } from './app-settings'
 import { handle, handleSync } from './bridge'
 import { USER_DATA_DIR } from './folders'
 import { errorText, parseJsonText, writeJsonFile } from './json-file'
 import { countdownSettings, recordingsSettings } from './settings-files'
 
-export const APP_VERSION: string = packageFile.version
+export const APP_VERSION: string = version
 const DEFAULT_COUNTDOWN_SEC = 3
 const MICROPHONE_PROFILES = ['processed', 'no-agc', 'no-echo', 'no-noise-suppression', 'raw'] as const
 

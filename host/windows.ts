@@ -37,13 +37,17 @@ export function openPageWindow(
   return opened
 }
 
-/** A page that fails to load is asked for once more; then the user is told. */
+/** A second failure so soon after the first is no accident. */
+const FAILURES_APART_MS = 60_000
+
+/** A page that fails to load, or whose process dies, is loaded once more; then the user is told. */
 function loadOnceMore(kind: WindowKind, window: DesktopWindow): void {
-  let failures = 0
-  window.on('load-failed', (reason) => {
-    failures += 1
-    console.warn(`[${kind}-window] The page did not load:`, { reason, url: window.url, failures })
-    if (failures === 1) {
+  let failedAtMs = -Infinity
+  const tryAgain = (reason: string) => {
+    console.warn(`[${kind}-window] The page failed:`, { reason, url: window.url })
+    const isRepeated = performance.now() - failedAtMs < FAILURES_APART_MS
+    failedAtMs = performance.now()
+    if (!isRepeated) {
       window.reload()
       return
     }
@@ -51,11 +55,12 @@ function loadOnceMore(kind: WindowKind, window: DesktopWindow): void {
       kind: 'error',
       title: 'Tavrix',
       message: 'Tavrix could not load this window.',
-      detail: `Close it and open it again. If that does not help, restart Tavrix.\n\n${reason}`,
+      detail: `Open it again. If that does not help, restart Tavrix.\n\n${reason}`,
       buttons: ['Close'],
     }).then(() => window.destroy())
-  })
-  window.on('crashed', (reason) => console.error(`[${kind}-window] The page's process has gone:`, reason))
+  }
+  window.on('load-failed', tryAgain)
+  if (kind === 'home' || kind === 'editor') window.on('crashed', tryAgain)
 }
 
 /** Runs once, as soon as there is something to see. */

@@ -45,7 +45,7 @@ export function makePlainBuild(page: string): string {
   symlinkSync(join(BUILD_ROOT, 'node_modules'), join(root, 'node_modules'))
   symlinkSync(join(BUILD_ROOT, 'package.json'), join(root, 'package.json'))
   mkdirSync(join(root, 'dist'))
-  symlinkSync(join(BUILD_ROOT, 'dist', 'app-icons'), join(root, 'dist', 'app-icons'))
+  for (const name of ['app-icons', 'rec-button.png']) symlinkSync(join(BUILD_ROOT, 'dist', name), join(root, 'dist', name))
   writeFileSync(join(root, 'dist', 'index.html'), page)
   return root
 }
@@ -175,16 +175,15 @@ export class TestApplication {
     return this.exitCode!
   }
 
-  /** Ends it as a closing session would; by force when it does not react. */
+  /** Ends it as a closing session would, more and more firmly. */
   async stop(): Promise<void> {
     await this.browser?.close().catch(() => {})
-    if (this.isRunning) {
-      this.process.kill('SIGTERM')
-      await this.waitForExit(10_000).catch(async () => {
-        this.process.kill('SIGKILL')
-        await this.waitForExit()
-      })
+    for (const signal of ['SIGTERM', 'SIGTERM', 'SIGKILL'] as const) {
+      if (!this.isRunning) break
+      this.process.kill(signal)
+      await this.waitForExit(4000).catch(() => {})
     }
-    if (this.removesUserData) rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+    // The page engine may still write for a moment.
+    if (this.removesUserData) rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
   }
 }
