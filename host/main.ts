@@ -113,8 +113,11 @@ async function start(instance: SingleInstance): Promise<void> {
   else await timed('openHomeWindow', openHomeWindow)
 
   void startTray()
-  void desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
-    .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
+  // Only the user's own application takes links, not one that tries something out in a folder of its own.
+  if (!process.env.TAVRIX_USER_DATA_DIR) {
+    void desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
+      .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
+  }
 }
 
 async function startTray(): Promise<void> {
