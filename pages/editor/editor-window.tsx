@@ -1,17 +1,116 @@
-// What the editor's window shows. Stands in until the editor does.
-
-import { useEffect, useState } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
+import { useI18n } from '../shell/i18n'
+import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
+import { ShortcutsProvider } from '../shell/shortcuts-provider'
+import { Button } from '../shell/ui/button'
+import { Toaster } from '../shell/ui/toaster'
+import { Editor, EditorContext, useEditor, useSession } from './editor'
+import { runAutomatedExport } from './export/automated-export'
+import { parseSmokeExportConfig } from './export/smoke-export'
+import { EditorHeader } from './header/editor-header'
+import { NativeCaptureNotice } from './native-capture-notice'
+import { PreviewArea } from './preview/preview-area'
+import { saveProject } from './projects/project-commands'
+import { ProjectsPopover } from './projects/projects-popover'
+import { readOpeningRequest } from './session/opening-request'
+import { TimelineStrip } from './strip/timeline-strip'
+import { PreviewToolbar } from './toolbar/preview-toolbar'
+import { useEditorKeys } from './use-editor-keys'
 
 export function EditorWindow() {
-  const [videoPath, setVideoPath] = useState('')
-
-  useEffect(() => {
-    void window.appApi?.getCurrentVideoPath().then((answer) => setVideoPath(answer.path ?? ''))
-  }, [])
-
+  const [editor] = useState(() => new Editor(readOpeningRequest(location.search)))
+  useEffect(() => editor.start(), [editor])
   return (
-    <main className="grid h-full place-items-center">
-      <p className="text-muted-foreground select-text">{videoPath.split(/[\\/]/).at(-1) || 'No recording is open'}</p>
-    </main>
+    <EditorContext value={editor}>
+      <ShortcutsProvider>
+        <EditorScreen />
+        <NativeCaptureNotice />
+        <ShortcutsConfigDialog />
+        <Toaster />
+      </ShortcutsProvider>
+    </EditorContext>
   )
 }
+
+function EditorScreen() {
+  const isLoading = useSession((state) => state.loading)
+  const loadError = useSession((state) => state.loadError)
+  useHostCommands()
+  if (isLoading) return <LoadingView />
+  return loadError ? <ErrorView text={loadError} /> : <Workspace />
+}
+
+/** What the application's menu and the closing window ask for. */
+function useHostCommands(): void {
+  const editor = useEditor()
+  useEffect(() => {
+    const host = window.appApi
+    const stops = [
+      host?.onMenuLoadProject(() => editor.library.toggle()),
+      host?.onMenuSaveProject(() => void saveProject(editor)),
+      host?.onMenuSaveProjectAs(async () => {
+        if (await saveProject(editor, { saveAs: true })) editor.library.show(false)
+      }),
+      host?.onRequestSaveBeforeClose((request) => (request?.silent ? editor.saver.flush() : saveProject(editor))),
+    ]
+    return () => stops.forEach((stop) => stop?.())
+  }, [editor])
+}
+
+function Workspace() {
+  const { session } = useEditor()
+  const isSwitching = useSession((state) => state.isSwitching)
+  const [isExporting, setIsExporting] = useState(false)
+  useEditorKeys()
+
+  useEffect(() => {
+    const config = parseSmokeExportConfig(location.search)
+    if (config.enabled) void runAutomatedExport(session, config)
+  }, [session])
+
+  return (
+    <div className="flex h-full flex-col" inert={isSwitching}>
+      <EditorHeader onExportingChange={setIsExporting} />
+      <div id="wl-editor-row" className="flex min-h-0 flex-1">
+        {/* The settings rail and its panel stand here, left of the preview. */}
+        <main className="flex min-w-0 flex-1 flex-col px-5 pt-5">
+          <PreviewArea isSuspended={isExporting} />
+          <PreviewToolbar />
+        </main>
+      </div>
+      <TimelineStrip />
+    </div>
+  )
+}
+
+/** Nothing is said about a load that takes no longer than a glance. */
+function LoadingView() {
+  const { t } = useI18n()
+  return (
+    <Centred>
+      <div role="status" className="flex animate-fade-in flex-col items-center gap-4 text-muted-foreground [animation-delay:0.25s] [animation-fill-mode:backwards]">
+        <span className="size-7 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />
+        {t('editor.loadingVideo', 'Loading video...')}
+      </div>
+    </Centred>
+  )
+}
+
+function ErrorView({ text }: { text: string }) {
+  return (
+    <Centred>
+      <div role="alert" className="flex max-w-md flex-col items-center gap-5 text-center">
+        <p className="text-[15px] leading-relaxed break-words text-foreground select-text">{text}</p>
+        <ProjectsPopover>
+          <Button size="lg">Open Projects</Button>
+        </ProjectsPopover>
+      </div>
+    </Centred>
+  )
+}
+
+const Centred = ({ children }: { children: ReactNode }) => (
+  <main data-window-drag className="grid h-full place-items-center p-8">
+    {children}
+  </main>
+)

@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { RecordingSession } from '../../../bridge/records'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
 import { edit, openDocument, type Edit, type EditorDocument } from '../../model/editor-document'
@@ -19,6 +20,13 @@ export interface OpenedWork {
   readonly sourcePath: string
   projectPath: string | null
   projectId: string | null
+  /** Some file holds it. A new recording is written soon after it opens, changed or not. */
+  isStored: boolean
+}
+
+export interface VideoSize {
+  readonly width: number
+  readonly height: number
 }
 
 export interface SessionState {
@@ -26,23 +34,31 @@ export interface SessionState {
   history: EditHistory
   tracking: ClipTracking
   work: OpenedWork | null
+  /** Counts what has been opened: the same recording may come twice, and starts anew each time. */
+  openings: number
   /** Mirrors `work.projectPath` for the views. */
   projectPath: string | null
   /** The address that the preview plays. */
   videoUrl: string | null
-  /** The state as it lies in the file; null until there is one to compare with. */
+  /** The state as it was opened or last written: what differs from it could be lost. */
   saved: StoredEditorState | null
+  /** Until the window's first content has come, or has not. */
   loading: boolean
   loadError: string | null
-  /** As the preview reports it; 0 while unknown. */
+  /** Another recording or project is on its way. The one that goes can't be edited any more. */
+  isSwitching: boolean
+  /** As the preview reports them; 0 and null while unknown. */
   durationSec: number
+  videoSize: VideoSize | null
   isPreviewReady: boolean
   cursorTelemetry: readonly CursorTelemetrySample[]
   /** A new recording that still waits for its automatic zooms. */
   awaitsAutoZooms: boolean
   /** The recording's picture holds the pointer itself, so drawing another is off. */
   showCursorOverride: false | null
+  /** The recorder could not tell where the pointer was. */
   nativeCaptureUnavailable: boolean
+  isNativeCaptureNoticeOpen: boolean
   autoApplyFreshRecordingAutoZooms: boolean
 }
 
@@ -66,17 +82,21 @@ export class EditorSession {
       history: emptyEditHistory,
       tracking: trackingOf([]),
       work: null,
+      openings: 0,
       projectPath: null,
       videoUrl: null,
       saved: null,
       loading: true,
       loadError: null,
+      isSwitching: false,
       durationSec: 0,
+      videoSize: null,
       isPreviewReady: false,
       cursorTelemetry: [],
       awaitsAutoZooms: false,
       showCursorOverride: null,
       nativeCaptureUnavailable: false,
+      isNativeCaptureNoticeOpen: false,
       autoApplyFreshRecordingAutoZooms: preferences.autoApplyFreshRecordingAutoZooms,
     }))
   }
@@ -87,19 +107,33 @@ export class EditorSession {
 
   /** Runs one user action: the operation, the repairs it makes necessary, one step of the history. */
   commit(operation: Operation): void {
-    const { document, history, tracking, durationSec } = this.state
+    const { document, history, tracking, durationSec, isSwitching, awaitsAutoZooms } = this.state
+    if (isSwitching) return
     const result = operation(document)
     const changed = isEdit(result) ? result.document : result
     if (changed === document) return
     const fitted = fitToRecording(changed, tracking, durationSec * 1000)
-    this.store.setState({ ...fitted, history: recordEdit(history, document, fitted.document) })
+    this.store.setState({
+      ...fitted,
+      history: recordEdit(history, document, fitted.document),
+      // The first zoom ends the wait, whoever placed it.
+      awaitsAutoZooms: awaitsAutoZooms && fitted.document.zoomRegions.length === 0,
+    })
     if (isEdit(result) && result.logged) recordEditorAction(result.logged.action, result.logged.details)
   }
 
   /** Changes settings, which undo does not cover; the lasting ones become the user's preferences. */
   change(settings: Partial<EditorState>): void {
+    if (this.state.isSwitching) return
     this.store.setState(({ document }) => ({ document: edit(document, settings) }))
     if (this.#keepsPreferences) saveEditorPreferencesSoon(settings as Partial<EditorPreferences>)
+  }
+
+  /** A recording that could not follow the pointer has none to draw: then the user is told why. */
+  setShowCursor(showCursor: boolean): void {
+    if (showCursor && this.state.nativeCaptureUnavailable) return this.store.setState({ isNativeCaptureNoticeOpen: true })
+    this.store.setState({ showCursorOverride: null })
+    this.change({ showCursor })
   }
 
   setAutoApplyFreshRecordingAutoZooms(apply: boolean): void {
@@ -116,7 +150,8 @@ export class EditorSession {
   }
 
   #step(move: typeof undoEdit): void {
-    const { history, document, tracking, durationSec } = this.state
+    const { history, document, tracking, durationSec, isSwitching } = this.state
+    if (isSwitching) return
     const moved = move(history, document)
     if (moved.history === history) return
     // The trims follow the clips; nothing of this is a step of its own.
@@ -124,28 +159,27 @@ export class EditorSession {
   }
 
   /** Shows another recording or project, as a whole and with an empty history. */
-  open(content: {
-    work: OpenedWork
-    videoUrl: string
-    state: EditorState
-    saved: StoredEditorState | null
-    awaitsAutoZooms?: boolean
-  }): void {
-    const { work, videoUrl, state, saved, awaitsAutoZooms = false } = content
+  open(content: { work: OpenedWork; videoUrl: string; state: EditorState; awaitsAutoZooms?: boolean }): void {
+    const { work, videoUrl, state, awaitsAutoZooms = false } = content
+    const document = openDocument(state)
     this.store.setState({
-      document: openDocument(state),
+      document,
       history: emptyEditHistory,
       tracking: trackingOf(state.clipRegions),
       work,
+      openings: this.state.openings + 1,
       projectPath: work.projectPath,
       videoUrl,
-      saved,
+      saved: storedStateOf(document),
       loadError: null,
       durationSec: 0,
+      videoSize: null,
       isPreviewReady: false,
       cursorTelemetry: [],
       awaitsAutoZooms,
     })
+    // The next recording starts with the look of this project.
+    if (this.#keepsPreferences && work.isStored) saveEditorPreferencesSoon(state as Partial<EditorPreferences>)
   }
 
   /** The preview may report the length more than once, growing; the first clips come from it. */
@@ -158,15 +192,24 @@ export class EditorSession {
     this.store.setState({ durationSec, ...fitted, ...(isUnchanged ? { saved: storedStateOf(fitted.document) } : {}) })
   }
 
-  applySessionFlags(flags: { hideOverlayCursorByDefault?: boolean; nativeCaptureUnavailable?: boolean } | null | undefined): void {
+  /** The size of the picture is known as soon as there is one. */
+  setPreviewReady(isPreviewReady: boolean, video?: { videoWidth: number; videoHeight: number } | null): void {
+    const size = video && video.videoWidth > 0 ? { videoSize: { width: video.videoWidth, height: video.videoHeight } } : {}
+    this.store.setState({ isPreviewReady, ...size })
+  }
+
+  applySessionFlags(flags: Pick<RecordingSession, 'hideOverlayCursorByDefault' | 'nativeCaptureUnavailable'> | null | undefined): void {
+    const nativeCaptureUnavailable = flags?.nativeCaptureUnavailable === true
     this.store.setState({
       showCursorOverride: flags?.hideOverlayCursorByDefault === true ? false : null,
-      nativeCaptureUnavailable: flags?.nativeCaptureUnavailable === true,
+      nativeCaptureUnavailable,
+      isNativeCaptureNoticeOpen: nativeCaptureUnavailable,
     })
   }
 
   /** What a save of the given state has written counts as saved while its recording is still open. */
   markSaved(work: OpenedWork, saved: StoredEditorState): void {
+    work.isStored = true
     if (this.state.work === work) this.store.setState({ saved, projectPath: work.projectPath })
   }
 

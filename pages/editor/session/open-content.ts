@@ -1,4 +1,5 @@
 import { fileUrlToPath } from '../../model/file-url'
+import { deepEqual } from '../../model/deep-equal'
 import { isProjectFile, projectEditorState } from '../../model/project-file'
 import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
 import { defaultAutoCaptionSettings } from '../../model/captions'
@@ -6,7 +7,6 @@ import type { RecordingSession } from '../../../bridge/records'
 import { loadEditorPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
 import type { EditorSession } from './editor-session'
-import { storedStateOf } from './editor-session'
 
 /** What the window's address asks to open in place of the host's current recording. */
 export interface OpeningRequest {
@@ -20,10 +20,10 @@ export interface OpeningRequest {
 
 type Footage = Pick<WebcamSettings, 'sourcePath' | 'timeOffsetMs'>
 
-const footageOf = (session: Pick<RecordingSession, 'webcamPath' | 'timeOffsetMs'>): Footage => ({
-  sourcePath: session.webcamPath ? fileUrlToPath(session.webcamPath) : null,
-  timeOffsetMs: session.timeOffsetMs ?? 0,
-})
+const footageOf = ({ webcamPath, timeOffsetMs }: RecordingSession, usualOffsetMs = 0): Footage =>
+  webcamPath
+    ? { sourcePath: fileUrlToPath(webcamPath), timeOffsetMs: timeOffsetMs ?? usualOffsetMs }
+    : { sourcePath: null, timeOffsetMs: 0 }
 
 /** Footage and offset are the recording's; the bubble shows by itself only when footage newly appears. */
 const withFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings => ({
@@ -32,6 +32,14 @@ const withFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings =
   enabled: footage.sourcePath !== null && (webcam.enabled || webcam.sourcePath === null),
 })
 
+/** The host tells that footage was linked to a recording or taken from it. */
+export function takeRecordingSession(session: EditorSession, recording: RecordingSession | null): void {
+  const { work, document } = session.state
+  if (!recording || !work || fileUrlToPath(recording.videoPath) !== work.sourcePath) return
+  const webcam = withFootage(document.webcam, footageOf(recording, document.webcam.timeOffsetMs))
+  if (!deepEqual(webcam, document.webcam)) session.change({ webcam })
+}
+
 /** Opens a recording without any edits of its own: the look is the user's, everything else starts empty. */
 async function openFresh(session: EditorSession, path: string, options: { footage?: Footage; awaitsAutoZooms?: boolean; webcam?: Partial<WebcamSettings> } = {}): Promise<void> {
   const sourcePath = fileUrlToPath(path)
@@ -39,7 +47,7 @@ async function openFresh(session: EditorSession, path: string, options: { footag
   const footage = options.footage ?? { sourcePath: null, timeOffsetMs: 0 }
   const webcam = withFootage({ ...(document.webcam ?? defaultWebcamSettings), sourcePath: null }, footage)
   session.open({
-    work: { sourcePath, projectPath: null, projectId: null },
+    work: { sourcePath, projectPath: null, projectId: null, isStored: false },
     videoUrl: await resolveMediaUrl(sourcePath),
     state: {
       ...document,
@@ -51,9 +59,17 @@ async function openFresh(session: EditorSession, path: string, options: { footag
       defaultSourceAudioTrackSettings: {},
       webcam: { ...webcam, ...options.webcam },
     },
-    saved: null,
     awaitsAutoZooms: options.awaitsAutoZooms,
   })
+}
+
+/** Tells the host which recording is worked on, so that its other windows and services work on the same. */
+export async function announceRecording(sourcePath: string, webcam: WebcamSettings, projectPath: string | null): Promise<void> {
+  const host = window.appApi!
+  const keepProject = { preserveProjectPath: Boolean(projectPath) }
+  const { sourcePath: webcamPath, timeOffsetMs } = webcam
+  if (webcamPath) await host.setCurrentRecordingSession({ videoPath: sourcePath, webcamPath, timeOffsetMs }, keepProject)
+  else await host.setCurrentVideoPath(sourcePath, keepProject)
 }
 
 /** Puts a project into the session; false when it is none. Asks the host to make its recording the current one. */
@@ -68,25 +84,10 @@ export async function applyProjectFile(
   const stored = projectEditorState(project, loadEditorPreferences() as never)
   const state = recording ? { ...stored, webcam: withFootage(stored.webcam, footageOf(recording)) } : stored
   const videoUrl = await resolveMediaUrl(sourcePath)
-  const keepProject = { preserveProjectPath: Boolean(projectPath) }
-  const { webcam } = state
-  const host = window.appApi!
-  if (!recording) {
-    if (webcam?.sourcePath) {
-      await host.setCurrentRecordingSession({ videoPath: sourcePath, webcamPath: webcam.sourcePath, timeOffsetMs: webcam.timeOffsetMs }, keepProject)
-    } else {
-      await host.setCurrentVideoPath(sourcePath, keepProject)
-    }
-  }
-  const current = recording ?? (await host.getCurrentRecordingSession().catch(() => null))?.session
-  session.open({
-    work: { sourcePath, projectPath, projectId: project.projectId ?? null },
-    videoUrl,
-    state,
-    saved: null,
-  })
+  if (!recording) await announceRecording(sourcePath, state.webcam, projectPath)
+  const current = recording ?? (await window.appApi!.getCurrentRecordingSession().catch(() => null))?.session
+  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, isStored: true }, videoUrl, state })
   session.applySessionFlags(current)
-  session.store.setState(({ document }) => ({ saved: storedStateOf(document) }))
   return true
 }
 

@@ -54,8 +54,8 @@ export class ProjectSaver {
   #schedule(): void {
     clearTimeout(this.#timer)
     this.#timer = undefined
-    const { work, loading } = this.#session.state
-    if (!work || loading) return
+    const { work } = this.#session.state
+    if (!work) return
     this.#timer = setTimeout(() => void this.flush(), work.projectPath ? PROJECT_QUIET_MS : RECORDING_QUIET_MS)
   }
 
@@ -66,19 +66,21 @@ export class ProjectSaver {
   async flush(): Promise<boolean> {
     clearTimeout(this.#timer)
     this.#timer = undefined
-    const { work, document, saved } = this.#session.state
+    const { work, document } = this.#session.state
     if (!work) return true
-    if (saved !== null && !this.#session.hasUnsavedChanges()) {
+    if (work.isStored && !this.#session.hasUnsavedChanges()) {
       await this.#queue
       return true
     }
     const editor = storedStateOf(document)
-    return this.#inTurn(async () => {
+    const written = this.#inTurn(async () => {
       if (work.projectPath) return (await this.#writeProject(work, editor, work.projectPath)).saved
       const answer = await window.appApi!.saveRecordingProject(work.sourcePath, buildProjectFile(work.sourcePath, editor, work.projectId))
       if (answer.success) this.#session.markSaved(work, editor)
       return answer.success
     })
+    // A host that can't answer has written nothing; the next change tries again.
+    return written.catch(() => false)
   }
 
   /** Saves as the user asked for it: into the project's file, or into one that the host asks for. */

@@ -1,0 +1,61 @@
+import { createContext, use } from 'react'
+import { useStore } from 'zustand'
+import { CursorTracking } from './session/cursor-tracking'
+import { EditorSession, type SessionState } from './session/editor-session'
+import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } from './session/open-content'
+import { ProjectLibrary } from './session/project-library'
+import { ProjectSaver } from './session/project-saver'
+import { takeProjectPicture } from './session/project-picture'
+import { Transport, type TransportState } from './transport/transport'
+
+/** Everything that lives as long as the editor's window. */
+export class Editor {
+  readonly session: EditorSession
+  readonly saver: ProjectSaver
+  readonly library: ProjectLibrary
+  readonly tracking: CursorTracking
+  readonly transport: Transport
+  readonly #request: OpeningRequest
+  #isLoaded = false
+
+  constructor(request: OpeningRequest) {
+    this.#request = request
+    this.session = new EditorSession({ keepsPreferences: !this.isUnattended })
+    this.transport = new Transport(this.session)
+    this.saver = new ProjectSaver(this.session, () => takeProjectPicture(this.session, this.transport))
+    this.library = new ProjectLibrary(this.session, this.saver)
+    // Written at once: a window closed a moment later would leave a recording that never gets its zooms.
+    this.tracking = new CursorTracking(this.session, () => void (this.isUnattended || this.saver.flush()))
+  }
+
+  /** Opened by a script or a developer's setting: nothing of the user's is written by itself. */
+  get isUnattended(): boolean {
+    return this.#request.automated || this.#request.videoPath !== null
+  }
+
+  /** Loads the window's content the first time. Answers how to end everything that it has started. */
+  start(): () => void {
+    const host = window.appApi
+    const ends = [
+      this.tracking.start(),
+      this.isUnattended ? () => {} : this.saver.start(),
+      host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
+    ]
+    void this.library.refresh()
+    if (!this.#isLoaded) void loadInitialEditorContent(this.session, this.#request)
+    this.#isLoaded = true
+    return () => ends.forEach((end) => end?.())
+  }
+}
+
+export const EditorContext = createContext<Editor | null>(null)
+
+export function useEditor(): Editor {
+  const editor = use(EditorContext)
+  if (!editor) throw new Error('useEditor must be used within the editor window')
+  return editor
+}
+
+export const useSession = <Value>(select: (state: SessionState) => Value): Value => useStore(useEditor().session.store, select)
+
+export const useTransport = <Value>(select: (state: TransportState) => Value): Value => useStore(useEditor().transport.store, select)

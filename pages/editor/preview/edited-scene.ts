@@ -1,0 +1,28 @@
+import { aspectRatioToNumber } from '../../model/framing'
+import type { CursorTelemetrySample } from '../../model/cursor'
+import type { EditorDocument } from '../../model/editor-document'
+import type { TrimRegion } from '../../model/region'
+import { sceneProjectOf } from '../../render/scene/project'
+import type { SceneProject } from '../../render/scene/scene'
+import type { SessionState, VideoSize } from '../session/editor-session'
+import { prepareTelemetry } from '../session/prepared-telemetry'
+
+const noTrims: readonly TrimRegion[] = []
+
+/** What the prepared telemetry is made of. An hour of samples takes a while, so it is made anew only when these change. */
+export const telemetryInputs = ({ cursorTelemetry, durationSec, document: { loopCursor, trimRegions } }: SessionState) =>
+  [cursorTelemetry, durationSec * 1000, loopCursor, loopCursor ? trimRegions : noTrims] as const
+
+export const telemetryOf = (inputs: ReturnType<typeof telemetryInputs>) => prepareTelemetry(...inputs)
+
+/** The whole scene of the edited recording. */
+export const editedScene = (
+  document: EditorDocument,
+  showCursorOverride: false | null,
+  cursorTelemetry: readonly CursorTelemetrySample[],
+): SceneProject => sceneProjectOf({ ...document, showCursor: showCursorOverride ?? document.showCursor }, { cursorTelemetry })
+
+/** Width by height of the finished picture. */
+export function frameRatio({ aspectRatio, cropRegion }: Pick<EditorDocument, 'aspectRatio' | 'cropRegion'>, video: VideoSize | null): number {
+  return aspectRatioToNumber(aspectRatio, video && video.height > 0 ? (video.width * cropRegion.width) / (video.height * cropRegion.height) : undefined)
+}

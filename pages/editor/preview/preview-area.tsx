@@ -1,0 +1,75 @@
+import { useMemo } from 'react'
+import { speedRegionsOfClips } from '../../model/clip-tracks'
+import { timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
+import { sourceMs } from '../../model/time'
+import { setZoomFocus } from '../../model/zoom-edits'
+import { VideoPlayback } from '../../render/preview/video-playback'
+import { useEditor, useSession, useTransport } from '../editor'
+import { selectZoom } from '../../model/selection'
+import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
+
+/** The edited video, as large as its place allows. */
+export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
+  const document = useSession((state) => state.document)
+  const videoSize = useSession((state) => state.videoSize)
+  const openings = useSession((state) => state.openings)
+  const ratio = frameRatio(document, videoSize)
+  return (
+    <div className="grid min-h-0 flex-1 place-items-center [container-type:size]">
+      <div
+        data-testid="editor-preview-frame"
+        className="rounded-xl shadow-[0_1px_2px_#0000001f,0_18px_48px_-18px_#00000059] ring-1 ring-foreground/8"
+        style={{ width: `min(100cqw, ${100 * ratio}cqh)` }}
+      >
+        <Preview key={openings} isSuspended={isSuspended} />
+      </div>
+    </div>
+  )
+}
+
+function Preview({ isSuspended }: { isSuspended: boolean }) {
+  const { session, transport } = useEditor()
+  const document = useSession((state) => state.document)
+  const videoUrl = useSession((state) => state.videoUrl)
+  const durationSec = useSession((state) => state.durationSec)
+  const showCursorOverride = useSession((state) => state.showCursorOverride)
+  const isReady = useSession((state) => state.isPreviewReady)
+  const volume = useTransport((state) => state.volume)
+
+  const inputs = telemetryInputs(session.state)
+  // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values
+  const telemetry = useMemo(() => telemetryOf(inputs), inputs)
+  const scene = useMemo(() => editedScene(document, showCursorOverride, telemetry), [document, showCursorOverride, telemetry])
+  const { clipRegions } = document
+  const speedRegions = useMemo(() => speedRegionsOfClips(clipRegions), [clipRegions])
+  const endMs = timelineToSourceMs(timelineEndMs(clipRegions, durationSec * 1000), clipRegions)
+
+  return (
+    <VideoPlayback
+      ref={transport.attach}
+      videoPath={videoUrl ?? ''}
+      project={scene}
+      aspectRatio={document.aspectRatio}
+      speedRegions={speedRegions}
+      playbackEndSourceMs={durationSec > 0 ? endMs : null}
+      volume={volume}
+      suspendRendering={isSuspended}
+      selectedZoomId={document.selectedZoomId}
+      onSelectZoom={(id) => session.commit((current) => selectZoom(current, id))}
+      onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
+      onDurationChange={(seconds) => session.setDuration(seconds)}
+      onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}
+      onTimeUpdate={(seconds) => transport.store.setState({ sourceMs: sourceMs(seconds * 1000) })}
+      onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
+      onError={(message) => session.store.setState({ loadError: message })}
+    >
+      <div
+        aria-hidden
+        data-ready={isReady}
+        className="pointer-events-none absolute inset-0 z-10 grid place-items-center bg-muted transition-opacity duration-300 data-[ready=true]:opacity-0"
+      >
+        <span className="size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />
+      </div>
+    </VideoPlayback>
+  )
+}

@@ -1,0 +1,10 @@
+import { pathBaseName } from '../../shell/report-text'
+import { recordingDateFromName, shortDateTimeLabel } from '../../recorder/labels'
+
+/** The file's name as the user gave it; empty when there is none. */
+export const projectDisplayName = (projectPath: string | null, sourcePath: string | null) =>
+  pathBaseName(projectPath ?? sourcePath ?? '').replace(/\.(tavrix|kestova)$/i, '').replace(/(?<=.)\.[^.]*$/, '')
+
+/** A recording that nobody has named yet is better known by its date. */
+export const headerName = (displayName: string) =>
+  /^recording-\d{13}$/.test(displayName) ? shortDateTimeLabel(recordingDateFromName(displayName, 0)) : displayName

@@ -1,0 +1,76 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { ProjectListEntry } from '../../../bridge/records'
+import type { EditorSession } from './editor-session'
+import { announceRecording, applyProjectFile } from './open-content'
+import type { ProjectSaver } from './project-saver'
+
+export interface ProjectLibraryState {
+  entries: readonly ProjectListEntry[]
+  isOpen: boolean
+}
+
+/** Why a project did not open; nothing to say when the user has changed their mind. */
+export type OpeningOutcome = { opened: true; path: string } | { opened: false; message?: string }
+
+/** The user's saved projects, and the way from one to another. */
+export class ProjectLibrary {
+  readonly store: StoreApi<ProjectLibraryState> = createStore<ProjectLibraryState>(() => ({ entries: [], isOpen: false }))
+  readonly #session: EditorSession
+  readonly #saver: ProjectSaver
+
+  constructor(session: EditorSession, saver: ProjectSaver) {
+    this.#session = session
+    this.#saver = saver
+  }
+
+  /** Keeps the old list when the host can't give one. */
+  async refresh(): Promise<void> {
+    const answer = await window.appApi?.listProjectFiles().catch(() => null)
+    if (answer?.success) this.store.setState({ entries: answer.entries })
+  }
+
+  show(isOpen: boolean): void {
+    if (isOpen) void this.refresh().then(() => this.store.setState({ isOpen: true }))
+    else this.store.setState({ isOpen: false })
+  }
+
+  toggle(): void {
+    this.show(!this.store.getState().isOpen)
+  }
+
+  /** Shows another project, once everything of the open one is on disk. */
+  async open(path: string): Promise<OpeningOutcome> {
+    const { store } = this.#session
+    if (store.getState().isSwitching) return { opened: false }
+    // From here on nothing can be edited that would come too late for its file.
+    store.setState({ isSwitching: true })
+    try {
+      if (!(await this.#saver.flush())) {
+        return { opened: false, message: 'The open project could not be saved, so it stays open.' }
+      }
+      return await this.#replaceBy(path)
+    } finally {
+      store.setState({ isSwitching: false })
+    }
+  }
+
+  async #replaceBy(path: string): Promise<OpeningOutcome> {
+    const answer = await window.appApi!.openProjectFileAtPath(path)
+    if (answer.canceled) return { opened: false }
+    if (!answer.success) return { opened: false, message: answer.message ?? 'Failed to load project' }
+    if (!(await applyProjectFile(this.#session, answer.project, answer.path ?? null))) {
+      await this.#putBack()
+      return { opened: false, message: 'Invalid project file format' }
+    }
+    this.store.setState({ isOpen: false })
+    await this.refresh()
+    return { opened: true, path: answer.path ?? path }
+  }
+
+  /** The host has made the refused file its current one; saves would then ask where to go. */
+  async #putBack(): Promise<void> {
+    const { work, document } = this.#session.state
+    if (work?.projectPath) await window.appApi!.openProjectFileAtPath(work.projectPath)
+    else if (work) await announceRecording(work.sourcePath, document.webcam, null)
+  }
+}

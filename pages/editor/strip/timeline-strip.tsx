@@ -1,0 +1,146 @@
+import { MagnifyingGlassPlusIcon, SpeakerXIcon } from '@phosphor-icons/react'
+import { memo, useLayoutEffect, useRef, useState } from 'react'
+import type { ClipRegion } from '../../model/clip'
+import { listClipBoundaries, mapClipSegments, timelineEndMs } from '../../model/clip-map'
+import type { Span } from '../../model/region'
+import { selectClip, selectZoom } from '../../model/selection'
+import type { TimelineMs } from '../../model/time'
+import { speedLabel } from '../../model/timeline-items'
+import type { ZoomRegion } from '../../model/zoom'
+import { classes } from '../../shell/ui/classes'
+import { useEditor, useSession } from '../editor'
+import { preciseTimeLabel, timeLabel } from '../transport/time-label'
+import { Playhead } from './playhead'
+import { rulerTicks } from './ticks'
+import { useScrubbing } from './use-scrubbing'
+
+/** The whole edit at a glance: its clips, cuts and zooms, and a playhead to drag. */
+export function TimelineStrip() {
+  const { session } = useEditor()
+  const trackRef = useRef<HTMLDivElement>(null)
+  const pointRef = useRef<HTMLDivElement>(null)
+  const pointLabelRef = useRef<HTMLSpanElement>(null)
+  const width = useWidth(trackRef)
+  const document = useSession((state) => state.document)
+  const durationSec = useSession((state) => state.durationSec)
+  const endMs = timelineEndMs(document.clipRegions, durationSec * 1000)
+
+  const scrubbing = useScrubbing({
+    trackRef,
+    onPoint(time, dragging) {
+      const point = pointRef.current!
+      point.dataset.state = time === null ? 'away' : dragging ? 'dragging' : 'hovering'
+      if (time === null) return
+      point.style.left = `${endMs > 0 ? (time / endMs) * 100 : 0}%`
+      pointLabelRef.current!.textContent = preciseTimeLabel(time)
+    },
+    onClick(target) {
+      const { zoom, clip } = (target.closest('[data-zoom],[data-clip]') as HTMLElement | null)?.dataset ?? {}
+      session.commit((current) => {
+        if (zoom) return selectZoom(current, zoom)
+        return clip ? selectClip(selectZoom(current, null), clip) : selectClip(selectZoom(current, null), null)
+      })
+    },
+  })
+
+  return (
+    <div
+      data-testid="timeline-strip"
+      data-editor-region
+      className="relative h-26 shrink-0 cursor-pointer touch-none border-t bg-surface px-5 pt-1 pb-3"
+      {...scrubbing}
+    >
+      <div ref={trackRef} className="relative flex h-full flex-col gap-1.5">
+        <Ruler endMs={endMs} width={width} />
+        <Clips clips={document.clipRegions} endMs={endMs} selectedId={document.selectedClipId} />
+        <Zooms zooms={document.zoomRegions} endMs={endMs} selectedIds={selectedZooms(document)} />
+        <div
+          ref={pointRef}
+          data-state="away"
+          className="group pointer-events-none absolute inset-y-0 z-10 w-px bg-foreground/25 opacity-0 transition-opacity duration-100 data-[state=dragging]:opacity-100 data-[state=hovering]:opacity-100"
+        >
+          <span
+            ref={pointLabelRef}
+            className="absolute bottom-full left-1/2 mb-2 -translate-x-1/2 rounded-md bg-foreground px-1.5 py-0.5 text-[11px] font-medium text-background tabular shadow-low group-data-[state=dragging]:bg-record group-data-[state=dragging]:text-white"
+          />
+        </div>
+        <Playhead />
+      </div>
+    </div>
+  )
+}
+
+const selectedZooms = ({ selectedZoomId, zoomSelection }: { selectedZoomId: string | null; zoomSelection: { ids: readonly string[] } }) =>
+  zoomSelection.ids.length > 1 ? zoomSelection.ids : [selectedZoomId]
+
+function useWidth(ref: React.RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(0)
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([entry]) => setWidth(entry!.contentRect.width))
+    observer.observe(ref.current!)
+    return () => observer.disconnect()
+  }, [ref])
+  return width
+}
+
+const placeOf = ({ startMs, endMs }: Span<number>, totalMs: TimelineMs) => ({
+  left: `${(startMs / totalMs) * 100}%`,
+  width: `${((endMs - startMs) / totalMs) * 100}%`,
+})
+
+const Ruler = memo(function Ruler({ endMs, width }: { endMs: number; width: number }) {
+  return (
+    <div aria-hidden className="relative h-5 text-[10px] text-faint-foreground tabular">
+      {rulerTicks(endMs, width).map((tick) => (
+        <span key={tick} className="absolute bottom-0 flex h-full items-end gap-1 pb-0.5" style={{ left: `${(tick / endMs) * 100}%` }}>
+          <span className="h-2 w-px bg-border-strong" />
+          {/* A label at the very end would hang over it. */}
+          {(1 - tick / endMs) * width > 30 && <span className="leading-none">{tick % 1000 ? preciseTimeLabel(tick) : timeLabel(tick)}</span>}
+        </span>
+      ))}
+    </div>
+  )
+})
+
+const Clips = memo(function Clips({ clips, endMs, selectedId }: { clips: readonly ClipRegion[]; endMs: TimelineMs; selectedId: string | null }) {
+  const cuts = listClipBoundaries(clips).filter(({ isCut }) => isCut)
+  return (
+    <div className="relative h-8">
+      {mapClipSegments(clips).map(({ clip, timelineStartMs, timelineEndMs: clipEndMs }) => (
+        <div key={clip.id} className="absolute inset-y-0 px-px" style={placeOf({ startMs: timelineStartMs, endMs: clipEndMs }, endMs)}>
+          <div
+            data-clip={clip.id}
+            data-selected={clip.id === selectedId}
+            className="flex size-full items-center gap-1.5 overflow-hidden rounded-md bg-muted px-2 text-[11px] font-medium text-muted-foreground ring-1 ring-border-strong/60 ring-inset transition-colors duration-100 hover:bg-border data-[selected=true]:bg-accent-soft data-[selected=true]:text-accent-text data-[selected=true]:ring-2 data-[selected=true]:ring-accent-text"
+          >
+            {speedLabel(clip.speed)}
+            {clip.muted && <SpeakerXIcon size={12} aria-label="Muted" />}
+          </div>
+        </div>
+      ))}
+      {cuts.map(({ clipId, timelineMs }) => (
+        <span key={clipId} title="Cut" className="absolute -top-1 size-1.5 -translate-x-1/2 rotate-45 rounded-[1px] bg-warning" style={{ left: `${(timelineMs / endMs) * 100}%` }} />
+      ))}
+    </div>
+  )
+})
+
+const Zooms = memo(function Zooms({ zooms, endMs, selectedIds }: { zooms: readonly ZoomRegion[]; endMs: TimelineMs; selectedIds: readonly (string | null)[] }) {
+  return (
+    <div className="relative h-5">
+      <div className={classes('absolute inset-x-0 top-1/2 h-px bg-border', zooms.length > 0 && 'opacity-60')} />
+      {zooms.map((zoom) => (
+        <div
+          key={zoom.id}
+          data-zoom={zoom.id}
+          data-selected={selectedIds.includes(zoom.id)}
+          title={`Zoom ${timeLabel(zoom.startMs)}–${timeLabel(zoom.endMs)}`}
+          className="absolute inset-y-0 flex min-w-1.5 items-center justify-center overflow-hidden rounded-full bg-accent text-accent-foreground transition-colors duration-100 hover:bg-accent-hover data-[selected=true]:outline-2 data-[selected=true]:outline-offset-1 data-[selected=true]:outline-accent-text"
+          style={placeOf(zoom, endMs)}
+        >
+          <MagnifyingGlassPlusIcon size={12} weight="bold" className="shrink-0" />
+        </div>
+      ))}
+    </div>
+  )
+})

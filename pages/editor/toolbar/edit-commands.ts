@@ -1,0 +1,72 @@
+// What the toolbar and its keys do to the recording at the playhead.
+
+import { toast } from 'sonner'
+import { deleteClip, restoreTrimmedTail, splitClip, trimToEnd } from '../../model/clip-edits'
+import { mapClipSegments, timelineEndMs } from '../../model/clip-map'
+import type { EditorDocument } from '../../model/editor-document'
+import { timelineMs, type TimelineMs } from '../../model/time'
+import { addZoom, deleteZooms } from '../../model/zoom-edits'
+import type { ShortcutAction } from '../../shell/shortcuts'
+import type { Editor } from '../editor'
+import type { SuggestionOutcome } from '../session/cursor-tracking'
+
+const NEW_ZOOM_MS = 1000
+
+/** Where a new zoom fits at a time: free of other zooms, within one clip. Null where it does not. */
+export function roomForZoom({ clipRegions, zoomRegions }: EditorDocument, atMs: TimelineMs, durationMs: number) {
+  const totalMs = timelineEndMs(clipRegions, durationMs)
+  const lengthMs = Math.min(NEW_ZOOM_MS, totalMs)
+  const clip = mapClipSegments(clipRegions).find(({ timelineStartMs, timelineEndMs: end }) => timelineStartMs <= atMs && atMs < end)
+  const clipEndMs = clipRegions.length === 0 ? totalMs : (clip?.timelineEndMs ?? 0)
+  const endMs = atMs + lengthMs
+  const isFree = zoomRegions.every((zoom) => zoom.endMs <= atMs || zoom.startMs >= endMs)
+  return lengthMs > 0 && endMs <= clipEndMs && isFree ? { startMs: atMs, endMs: timelineMs(endMs) } : null
+}
+
+function addZoomAtPlayhead({ session, transport }: Editor): void {
+  const span = roomForZoom(session.state.document, transport.timelineMs, session.state.durationSec * 1000)
+  if (span) return session.commit((document) => addZoom(document, span))
+  toast.error('Cannot place zoom here', {
+    description: 'Zoom already exists here or there is not enough room before the next zoom or clip end.',
+  })
+}
+
+const suggestionNotices: Readonly<Record<Exclude<SuggestionOutcome, 'ok'>, [title: string, description?: string]>> = {
+  looped: ['Suggested zooms are unavailable while cursor looping is enabled.'],
+  'no-telemetry': ['No usable cursor telemetry', 'The recording does not include enough cursor movement data.'],
+  'no-interactions': ['No clear interaction moments found', 'Try a recording with pauses or clicks around important actions.'],
+  'no-slots': ['No auto-zoom slots available', 'Detected dwell points overlap existing zoom regions.'],
+}
+
+async function suggestZooms({ session, tracking }: Editor): Promise<void> {
+  const before = session.state.document.zoomRegions.length
+  const outcome = await tracking.suggestZooms()
+  if (outcome === 'ok') {
+    const added = session.state.document.zoomRegions.length - before
+    toast.success(`Added ${added} interaction-based zoom suggestion${added === 1 ? '' : 's'}`)
+    return
+  }
+  const [title, description] = suggestionNotices[outcome]
+  toast.info(title, { description })
+}
+
+/** The selected zoom goes first; a clip is cut out and the rest moves up. */
+function deleteSelected({ session }: Editor): void {
+  session.commit((document) => {
+    const { selectedZoomId, selectedClipId, zoomSelection } = document
+    if (selectedZoomId) return deleteZooms(document, zoomSelection.ids.length > 1 ? zoomSelection.ids : [selectedZoomId])
+    return selectedClipId ? deleteClip(document, selectedClipId) : document
+  })
+}
+
+export const editCommands = {
+  addZoom: addZoomAtPlayhead,
+  suggestZooms: (editor: Editor) => void suggestZooms(editor),
+  splitClip: ({ session, transport }: Editor) => session.commit((document) => splitClip(document, transport.timelineMs)),
+  trimToEnd: ({ session, transport }: Editor) => session.commit((document) => trimToEnd(document, transport.timelineMs)),
+  restoreTail: ({ session }: Editor) => session.commit((document) => restoreTrimmedTail(document, session.state.durationSec * 1000)),
+  deleteSelected,
+}
+
+/** The commands that have keys of their own, which the user may change. */
+export const commandKeys = ['addZoom', 'splitClip', 'trimToEnd', 'deleteSelected'] as const satisfies readonly (ShortcutAction & keyof typeof editCommands)[]

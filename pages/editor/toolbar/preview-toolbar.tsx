@@ -1,0 +1,112 @@
+import {
+  ArrowCounterClockwiseIcon, MagicWandIcon, MagnifyingGlassPlusIcon, PauseIcon, PlayIcon, ScissorsIcon, SelectionSlashIcon, SkipBackIcon,
+  SkipForwardIcon, TrashIcon,
+} from '@phosphor-icons/react'
+import { Toolbar } from 'radix-ui'
+import { trimmedTailMs } from '../../model/clip-list'
+import { timelineEndMs } from '../../model/clip-map'
+import { useI18n } from '../../shell/i18n'
+import { formatShortcut, type ShortcutAction } from '../../shell/shortcuts'
+import { useShortcuts } from '../../shell/shortcuts-provider'
+import { useEditor, useSession, useTransport } from '../editor'
+import { timeLabel } from '../transport/time-label'
+import { editCommands } from './edit-commands'
+import { ToolButton } from './tool-button'
+import { VolumeControl } from './volume-control'
+
+/** Under the preview: what can be done at the playhead, the way to play and move it, and the sound's level. */
+export function PreviewToolbar() {
+  return (
+    <Toolbar.Root
+      aria-label="Playback and editing"
+      data-testid="editor-preview-toolbar"
+      data-editor-region
+      className="grid h-12 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-4"
+    >
+      <EditTools />
+      <PlaybackTools />
+      <VolumeControl />
+    </Toolbar.Root>
+  )
+}
+
+function EditTools() {
+  const editor = useEditor()
+  const { t } = useI18n()
+  const { shortcuts, isMac } = useShortcuts()
+  const trimmedMs = useSession(({ document, durationSec }) => (durationSec > 0 ? trimmedTailMs(document.clipRegions, durationSec * 1000) : 0))
+  const hasSelection = useSession(({ document }) => document.selectedClipId !== null || document.selectedZoomId !== null)
+  const tip = (name: string, action: ShortcutAction) => `${name} (${formatShortcut(shortcuts[action], isMac)})`
+  const canRestore = trimmedMs >= 1
+  return (
+    <div className="flex items-center gap-0.5">
+      <ToolButton
+        name={t('timeline.zoom.addZoom', 'Add Zoom')}
+        tip={tip('Add Zoom', 'addZoom')}
+        icon={<MagnifyingGlassPlusIcon size={17} />}
+        onClick={() => editCommands.addZoom(editor)}
+      />
+      <ToolButton
+        name="Auto-zoom"
+        tip={t('timeline.zoom.suggestZooms', 'Suggest Zooms from Cursor')}
+        icon={<MagicWandIcon size={17} />}
+        label="Auto-zoom"
+        onClick={() => editCommands.suggestZooms(editor)}
+      />
+      <Toolbar.Separator className="mx-1.5 h-5 w-px bg-border" />
+      <ToolButton name="Split Clip" tip={tip('Split Clip', 'splitClip')} icon={<ScissorsIcon size={17} />} onClick={() => editCommands.splitClip(editor)} />
+      <ToolButton
+        name="Trim to End"
+        tip={`Trim to End — delete everything after the playhead (${formatShortcut(shortcuts.trimToEnd, isMac)})`}
+        icon={<SelectionSlashIcon size={17} />}
+        onClick={() => editCommands.trimToEnd(editor)}
+      />
+      {canRestore && (
+        <ToolButton
+          name="Restore trimmed footage"
+          tip={`Restore trimmed footage — re-add the ${(trimmedMs / 1000).toFixed(1)}s cut from the end`}
+          icon={<ArrowCounterClockwiseIcon size={17} />}
+          onClick={() => editCommands.restoreTail(editor)}
+        />
+      )}
+      {hasSelection && (
+        <ToolButton name="Delete selected" tip={tip('Delete selected', 'deleteSelected')} icon={<TrashIcon size={17} />} onClick={() => editCommands.deleteSelected(editor)} />
+      )}
+    </div>
+  )
+}
+
+function PlaybackTools() {
+  const { transport } = useEditor()
+  const { t } = useI18n()
+  const isPlaying = useTransport((state) => state.isPlaying)
+  const isReady = useSession((state) => state.isPreviewReady)
+  return (
+    <div className="flex items-center gap-1">
+      <ToolButton name={t('editor.playback.skipBack', 'Skip Back')} icon={<SkipBackIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(-1)} />
+      <ToolButton
+        name={isPlaying ? t('editor.playback.pause', 'Pause') : t('editor.playback.play', 'Play')}
+        data-testid="editor-play"
+        icon={isPlaying ? <PauseIcon size={18} weight="fill" /> : <PlayIcon size={18} weight="fill" className="ml-0.5" />}
+        disabled={!isReady}
+        className="size-9 rounded-full bg-foreground text-background hover:bg-foreground/85 hover:text-background active:scale-95"
+        onClick={() => transport.toggle()}
+      />
+      <ToolButton name={t('editor.playback.skipForward', 'Skip Forward')} icon={<SkipForwardIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(1)} />
+      <TimeDisplay />
+    </div>
+  )
+}
+
+function TimeDisplay() {
+  const { transport } = useEditor()
+  const endMs = useSession(({ document, durationSec }) => timelineEndMs(document.clipRegions, durationSec * 1000))
+  // Only whole seconds are shown, so most presented frames leave it alone.
+  const now = useTransport(() => timeLabel(transport.timelineMs))
+  return (
+    <span data-testid="editor-playback-time" className="ml-2 min-w-24 text-[13px] tabular">
+      <span className="font-medium">{now}</span>
+      <span className="text-faint-foreground"> / {timeLabel(endMs)}</span>
+    </span>
+  )
+}

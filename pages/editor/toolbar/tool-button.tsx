@@ -1,0 +1,32 @@
+import { Toolbar } from 'radix-ui'
+import type { ComponentProps, ReactNode } from 'react'
+import { Button } from '../../shell/ui/button'
+import { classes } from '../../shell/ui/classes'
+
+export interface ToolButtonProps extends ComponentProps<'button'> {
+  /** Read out, and shown when the pointer rests on it. */
+  name: string
+  tip?: string
+  icon: ReactNode
+  /** Stands beside the icon where there is room. */
+  label?: string
+}
+
+/** A button of a bar. The arrow keys lead from one to the next. */
+export function ToolButton({ name, tip = name, icon, label, disabled, className, ...rest }: ToolButtonProps) {
+  return (
+    <Toolbar.Button asChild disabled={disabled}>
+      <Button
+        variant="ghost"
+        size={label ? 'default' : 'icon'}
+        title={tip}
+        aria-label={name}
+        className={classes(label && 'gap-1.5 px-2.5', 'disabled:opacity-35', className)}
+        {...rest}
+      >
+        {icon}
+        {label && <span className="max-lg:hidden">{label}</span>}
+      </Button>
+    </Toolbar.Button>
+  )
+}

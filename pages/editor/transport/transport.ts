@@ -1,0 +1,91 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { sourceToTimelineMs, timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
+import { sourceMs, timelineMs, type SourceMs, type TimelineMs } from '../../model/time'
+import { clampRange } from '../../model/values'
+import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
+import type { EditorSession } from '../session/editor-session'
+
+export interface TransportState {
+  /** Where the recording stands in the preview. */
+  sourceMs: SourceMs
+  isPlaying: boolean
+  /** 0 to 1. */
+  volume: number
+}
+
+const SKIP_MS = 5000
+/** Nearer marks count as the place where the playhead already is. */
+const SAME_PLACE_MS = 50
+
+/** Where a skip leads: to the next mark in its direction, else a few seconds on. */
+export function skipTarget(direction: -1 | 1, atMs: TimelineMs, endMs: TimelineMs, marks: readonly TimelineMs[]): TimelineMs {
+  const ahead = marks.filter((mark) => (mark - atMs) * direction > SAME_PLACE_MS)
+  if (ahead.length === 0) return timelineMs(clampRange(atMs + direction * SKIP_MS, 0, endMs))
+  return timelineMs(direction > 0 ? Math.min(...ahead) : Math.max(...ahead))
+}
+
+/** Plays and moves the preview by the timeline's clock. */
+export class Transport {
+  readonly store: StoreApi<TransportState> = createStore<TransportState>(() => ({ sourceMs: sourceMs(0), isPlaying: false, volume: 1 }))
+  /** Set by whoever shows marks to skip to. */
+  marks: () => readonly TimelineMs[] = () => []
+  readonly #session: EditorSession
+  #preview: VideoPlaybackHandle | null = null
+
+  constructor(session: EditorSession) {
+    this.#session = session
+  }
+
+  /** The preview comes and goes with its recording. */
+  readonly attach = (preview: VideoPlaybackHandle | null): void => {
+    this.#preview = preview
+  }
+
+  get preview(): VideoPlaybackHandle | null {
+    return this.#preview
+  }
+
+  get timelineMs(): TimelineMs {
+    return sourceToTimelineMs(this.store.getState().sourceMs, this.#session.state.document.clipRegions)
+  }
+
+  get endMs(): TimelineMs {
+    const { document, durationSec } = this.#session.state
+    return timelineEndMs(document.clipRegions, durationSec * 1000)
+  }
+
+  play(): void {
+    const preview = this.#preview
+    if (!preview || !this.#session.state.isPreviewReady) return
+    const { endMs } = this
+    if (endMs > SAME_PLACE_MS && this.timelineMs >= endMs - SAME_PLACE_MS) this.seek(timelineMs(0))
+    // An engine that refuses to start leaves the preview paused, which the button shows.
+    preview.play().catch(() => {})
+  }
+
+  pause(): void {
+    this.#preview?.pause()
+  }
+
+  toggle(): void {
+    if (this.store.getState().isPlaying) this.pause()
+    else this.play()
+  }
+
+  /** Moves the playhead. Whoever looks for a place wants the picture to stand still there. */
+  seek(time: TimelineMs): void {
+    if (this.store.getState().isPlaying) this.pause()
+    const target = timelineMs(clampRange(time, 0, this.endMs))
+    this.#preview?.seek(timelineToSourceMs(target, this.#session.state.document.clipRegions) / 1000)
+  }
+
+  /** The playhead moves on; what plays keeps playing. */
+  skip(direction: -1 | 1): void {
+    const target = skipTarget(direction, this.timelineMs, this.endMs, this.marks())
+    this.#preview?.seek(timelineToSourceMs(target, this.#session.state.document.clipRegions) / 1000)
+  }
+
+  setVolume(volume: number): void {
+    this.store.setState({ volume: clampRange(volume, 0, 1) })
+  }
+}

@@ -1,0 +1,65 @@
+import { useEffect } from 'react'
+import { matchesShortcut } from '../shell/shortcuts'
+import { useShortcuts } from '../shell/shortcuts-provider'
+import { useEditor } from './editor'
+import { commandKeys, editCommands } from './toolbar/edit-commands'
+
+const reporterLayer = '[data-wrenlow-layer],.wl-inline-report-backdrop'
+/** What lies over the editor has keys of its own. */
+const overlays = '[role=dialog],[role=alertdialog],[role=menu],[role=listbox]'
+const textFields = 'input:not([type=checkbox],[type=radio],[type=range],[type=button],[type=submit]),textarea,select'
+
+const isTyping = (target: Element) => target.matches(textFields) || (target as HTMLElement).isContentEditable
+
+/** The keys that work wherever the focus is. They come before any control, so that Space never presses a button. */
+export function useEditorKeys(): void {
+  const editor = useEditor()
+  const { shortcuts, isMac, isConfigOpen } = useShortcuts()
+
+  useEffect(() => {
+    if (isConfigOpen) return
+    const { session, transport } = editor
+
+    /** Answers whether the key was one of the editor's. */
+    const act = (event: KeyboardEvent): boolean => {
+      const key = event.key.toLowerCase()
+      const command = isMac ? event.metaKey : event.ctrlKey
+      if (key === 'z' && command && !event.altKey) {
+        if (event.shiftKey) session.redo()
+        else session.undo()
+        return true
+      }
+      if (key === 'y' && !isMac && event.ctrlKey && !event.metaKey && !event.altKey) {
+        session.redo()
+        return true
+      }
+      if (matchesShortcut(event, shortcuts.playPause, isMac)) {
+        if (!event.repeat) transport.toggle()
+        return true
+      }
+      const name = key === 'delete' || key === 'backspace' ? 'deleteSelected' : commandKeys.find((each) => matchesShortcut(event, shortcuts[each], isMac))
+      if (!name) return false
+      editCommands[name](editor)
+      return true
+    }
+
+    const listener = (event: KeyboardEvent) => {
+      const target = event.target instanceof Element ? event.target : document.body
+      if (target.closest(reporterLayer) || target.closest(overlays) || isTyping(target)) return
+      if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
+      // Tab is for going through what lies over the picture; F6 and the arrow keys lead to the controls.
+      else if (event.key !== 'Tab' && !act(event)) return
+      event.preventDefault()
+    }
+    window.addEventListener('keydown', listener, { capture: true })
+    return () => window.removeEventListener('keydown', listener, { capture: true })
+  }, [editor, shortcuts, isMac, isConfigOpen])
+}
+
+/** Leads the focus from one part of the window to the next. */
+function focusNextRegion(direction: -1 | 1): void {
+  const regions = [...document.querySelectorAll('[data-editor-region]')]
+  const current = regions.findIndex((region) => region.contains(document.activeElement))
+  const next = regions.at(current < 0 ? (direction > 0 ? 0 : -1) : (current + direction) % regions.length)
+  next?.querySelector<HTMLElement>('button:not(:disabled),[role=slider]')?.focus()
+}
