@@ -301,9 +301,9 @@ class ExportRun {
     if (encoder instanceof HostEncoder) {
       const options = await hostSound()
       report(99)
-      const answer = await this.#stage(
-        'nativeExportFinalizeMs', 'Devido export finalization', window.appApi!.nativeVideoExportFinish(encoder.sessionId, options), soundWork,
-      )
+      const finishing = window.appApi!.nativeVideoExportFinish(encoder.sessionId, options)
+      this.#whenLate(finishing, ({ tempPath }) => void discardTemp(tempPath))
+      const answer = await this.#stage('nativeExportFinalizeMs', 'Devido export finalization', finishing, soundWork)
       if (typeof answer.encoderName === 'string') encoder.encoderName = answer.encoderName
       return this.#fileOf(answer, 'Failed to finalize Devido export')
     }
@@ -322,9 +322,9 @@ class ExportRun {
     if (muxed.mode === 'buffer') throw new Error('FFmpeg audio fallback is unavailable in this environment.')
     try {
       const options = await hostSound()
-      const answer = await this.#stage(
-        'ffmpegAudioMuxMs', 'FFmpeg audio muxing', window.appApi!.muxExportedVideoAudioFromPath(muxed.tempFilePath, options), 'audio',
-      )
+      const muxing = window.appApi!.muxExportedVideoAudioFromPath(muxed.tempFilePath, options)
+      this.#whenLate(muxing, ({ tempPath }) => void discardTemp(tempPath))
+      const answer = await this.#stage('ffmpegAudioMuxMs', 'FFmpeg audio muxing', muxing, 'audio')
       return this.#fileOf(answer, 'Failed to mux exported audio with FFmpeg')
     } catch (error) {
       // Discarding the file also ends the mux that reads it.
