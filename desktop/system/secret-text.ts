@@ -39,7 +39,11 @@ export class SecretText {
     const tag = data.subarray(1 + NONCE_BYTES, 1 + NONCE_BYTES + TAG_BYTES)
     const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_BYTES })
     decipher.setAuthTag(tag)
-    return Buffer.concat([decipher.update(data.subarray(1 + NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8')
+    try {
+      return Buffer.concat([decipher.update(data.subarray(1 + NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString('utf8')
+    } catch (error) {
+      throw new Error('This text was changed, or encrypted with another key.', { cause: error })
+    }
   }
 
   /** Kept once read; a keyring that is closed now may be open at the next try. */

@@ -1,5 +1,5 @@
 import { interface as service, Variant, type MessageBus } from 'dbus-next'
-import type { MenuEntry } from '../desktop'
+import type { MenuEntry, Release } from '../desktop'
 import { readPng, scalePicture } from './png'
 import type { BusTarget, SessionBus } from './session-bus'
 import type { TrayContent, TrayEvents } from './tray'
@@ -130,6 +130,7 @@ export class StatusItem {
   private readonly name = `org.kde.StatusNotifierItem-${process.pid}-${++items}`
   private connection: MessageBus | null = null
   private removed = false
+  private stopWatching: Release = () => {}
 
   constructor(private readonly bus: SessionBus, id: string, events: TrayEvents, private readonly onShown: (shown: boolean) => void) {
     this.item = new ItemInterface(id, events)
@@ -142,7 +143,7 @@ export class StatusItem {
     bus.export(ITEM_PATH, this.item)
     bus.export(MENU_PATH, this.menu)
     await bus.requestName(this.name, 0)
-    await this.bus.onSignal({ service: 'org.freedesktop.DBus', interface: 'org.freedesktop.DBus' }, 'NameOwnerChanged', ([name, , owner]) => {
+    this.stopWatching = await this.bus.onSignal({ service: 'org.freedesktop.DBus', interface: 'org.freedesktop.DBus' }, 'NameOwnerChanged', ([name, , owner]) => {
       if (name !== WATCHER.service || this.removed) return
       if (owner) void this.register()
       else this.onShown(false)
@@ -164,6 +165,7 @@ export class StatusItem {
     this.removed = true
     const connection = this.connection
     this.connection = null
+    this.stopWatching()
     if (!connection) return
     connection.unexport(ITEM_PATH, this.item)
     connection.unexport(MENU_PATH, this.menu)
