@@ -1,7 +1,7 @@
 // One run of FFmpeg that films a drawable of the X server and hands over the encoded pictures.
 
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
-import { constants, setPriority } from 'node:os'
+import { constants, getPriority, setPriority } from 'node:os'
 import type { Readable, Writable } from 'node:stream'
 import { findBox, readBoxHeader } from './mp4-box'
 
@@ -47,7 +47,8 @@ export function grabberArguments(area: GrabbedArea, fps: number): string[] {
     '-map', '1:v', '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
     // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
     '-bf', '0', '-g', String(fps),
-    '-vsync', 'vfr',
+    // Pictures keep the moment at which they were taken; whoever reads them puts them on the grid of frames.
+    '-vsync', 'passthrough', '-enc_time_base', '-1',
     '-f', 'mp4', '-movflags', 'frag_every_frame+empty_moov+default_base_moof', '-flush_packets', '1', 'pipe:1',
   ]
 }
@@ -67,7 +68,7 @@ export class Grabber {
     this.ffmpeg = spawn(program, grabberArguments(area, fps), { stdio: ['pipe', 'pipe', 'pipe'] })
     try {
       // A picture that is taken late is lost, other work only waits a little. Not every user may ask for this.
-      setPriority(this.ffmpeg.pid!, constants.priority.PRIORITY_HIGH)
+      setPriority(this.ffmpeg.pid!, Math.min(getPriority(), constants.priority.PRIORITY_HIGH))
     } catch {
       // Then as everybody else.
     }

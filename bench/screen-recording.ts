@@ -1,0 +1,101 @@
+// What recording a full screen costs, against FFmpeg grabbing the same area by hand: both run in turn on the same moving
+// content, so that the ratios hold on a busy machine too. Needs a build.
+//   npx tsx bench/screen-recording.ts [seconds of each run, default 60] [rounds, default 1]
+
+import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { loadavg, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { BUILD_ROOT } from '../e2e/support/application'
+import { pause, TestScreen } from '../e2e/support/screen'
+
+const [seconds = 60, rounds = 1] = process.argv.slice(2).map(Number)
+const [WIDTH, HEIGHT, SQUARE, BITS] = [1920, 1080, 16, 16]
+const TICKS_PER_SECOND = 100
+
+interface Usage { cpuSeconds: number; memoryMb: number }
+
+const children = (pid: number): number[] =>
+  readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ').filter(Boolean).map(Number)
+
+/** Of a process and everything that it has started. */
+function usage(pid: number): Usage {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').replace(/^.*\) /, '').split(' ').map(Number)
+  const own = {
+    cpuSeconds: (fields[11] + fields[12] + fields[13] + fields[14]) / TICKS_PER_SECOND,
+    memoryMb: Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024,
+  }
+  return children(pid).map(usage).reduce((sum, child) => ({
+    cpuSeconds: sum.cpuSeconds + child.cpuSeconds, memoryMb: sum.memoryMb + child.memoryMb,
+  }), own)
+}
+
+/** Pictures that differ, for each whole second of the video but the first and last. */
+function distinctPictures(path: string): number[] {
+  const times = execFileSync('ffprobe', ['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0', path],
+    { encoding: 'utf8', maxBuffer: 1 << 28 }).split('\n').filter(Boolean).map(parseFloat).sort((one, other) => one - other)
+  const pixels = execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-vf', `crop=${BITS * SQUARE}:${SQUARE}:0:${HEIGHT - SQUARE},scale=${BITS}:1:flags=area`,
+    '-vsync', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'], { maxBuffer: 1 << 28 })
+  const counts = new Map<number, Set<string>>()
+  times.forEach((time, picture) => {
+    const second = Math.floor(time)
+    const shown = [...pixels.subarray(picture * BITS, (picture + 1) * BITS)].map((value) => (value > 128 ? 1 : 0)).join('')
+    counts.set(second, (counts.get(second) ?? new Set()).add(shown))
+  })
+  return [...counts].sort(([one], [other]) => one - other).slice(1, -1).map(([, pictures]) => pictures.size)
+}
+
+async function measure(server: number, recorder: ChildProcess, stop: () => void, path: string) {
+  const ended = new Promise((resolve) => recorder.once('close', resolve))
+  await pause(3000)
+  const first = usage(recorder.pid!)
+  const serverBefore = usage(server).cpuSeconds
+  const memory: number[] = []
+  let last = first
+  for (let second = 0; second < seconds; second++) {
+    await pause(1000)
+    last = usage(recorder.pid!)
+    memory.push(last.memoryMb)
+  }
+  const serverSeconds = usage(server).cpuSeconds - serverBefore
+  stop()
+  await ended
+  const pictures = distinctPictures(path)
+  return {
+    cpu: (last.cpuSeconds - first.cpuSeconds) / seconds,
+    serverCpu: serverSeconds / seconds,
+    fps: pictures.reduce((sum, count) => sum + count, 0) / pictures.length,
+    worstSecond: Math.min(...pictures),
+    memoryMb: [memory[0], memory[memory.length >> 1], memory.at(-1)!].map(Math.round),
+    megabytes: statSync(path).size / 1e6,
+  }
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'tavrix-bench-'))
+const screen = await TestScreen.open({ width: WIDTH, height: HEIGHT, windowManager: false })
+const content = spawn(process.execPath, ['--import', 'tsx', join(import.meta.dirname, 'moving-screen.ts'), String(WIDTH), String(HEIGHT)],
+  { env: screen.environment, stdio: ['ignore', 'ignore', 'inherit'] })
+try {
+  const server = children(process.pid).find((pid) => readFileSync(`/proc/${pid}/comm`, 'utf8').trim() === 'Xvfb')!
+  await pause(1500)
+  for (let round = 0; round < rounds; round++) {
+    const byHand = join(folder, 'by-hand.mp4')
+    const ffmpeg = spawn('ffmpeg', ['-v', 'error', '-y', '-f', 'x11grab', '-framerate', '60', '-draw_mouse', '0', '-video_size', `${WIDTH}x${HEIGHT}`,
+      '-i', screen.display, '-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p', byHand], { stdio: ['pipe', 'ignore', 'inherit'] })
+    const hand = await measure(server, ffmpeg, () => ffmpeg.stdin.write('q'), byHand)
+
+    const outputPath = join(folder, 'take.mp4')
+    const program = spawn(process.execPath, [join(BUILD_ROOT, 'dist-host', 'x11-capture.js'), JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath })],
+      { env: screen.environment, stdio: ['pipe', 'ignore', 'inherit'] })
+    const take = await measure(server, program, () => program.stdin.write('stop\n'), outputPath)
+
+    console.log(`load ${loadavg()[0].toFixed(1)}`)
+    console.table({ 'FFmpeg by hand': hand, 'capture program': take })
+    console.log(`processor time: ${(take.cpu / hand.cpu).toFixed(2)} of FFmpeg by hand, ` +
+      `with the X server's ${((take.cpu + take.serverCpu) / (hand.cpu + hand.serverCpu)).toFixed(2)}`)
+  }
+} finally {
+  content.kill()
+  await screen.close()
+  rmSync(folder, { recursive: true, force: true })
+}
