@@ -13,14 +13,20 @@ const application = spawn(process.execPath, ['--enable-source-maps', join(projec
   detached: true,
 })
 let asked = false
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-  process.on(signal, () => {
-    if (asked) killAll()
-    else application.kill('SIGTERM')
-    asked = true
-    setTimeout(killAll, 15_000).unref()
-  })
+function end() {
+  if (asked) return killAll()
+  asked = true
+  application.kill('SIGTERM')
+  // A recording is stored first, however long that takes.
+  setTimeout(() => console.log('Finishing. Ctrl+C once more ends it at once.'), 3000).unref()
 }
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
+
+// Somebody who ends npm reaches only npm and its shell; this process is then handed to another parent.
+const parent = process.ppid
+setInterval(() => {
+  if (process.ppid !== parent && !asked) end()
+}, 1000).unref()
 
 function killAll() {
   try {
