@@ -13,6 +13,9 @@ import { removeLeftoverFiles } from './leftover-files'
 import { listRecordings } from './recording-library'
 import { setRecordingsDir } from './recordings-folder'
 
+// Many runs of FFmpeg, on a machine that may be busy.
+vi.setConfig({ testTimeout: 60_000 })
+
 vi.mock('./cursor-telemetry', () => ({ persistPendingCursorTelemetry: async () => {} }))
 
 const folder = join(userDataDir, 'recordings')

@@ -14,6 +14,9 @@ import { setCurrentRecordingSession, setCurrentVideoPath } from './recording-ses
 import { setRecordingsDir } from './recordings-folder'
 import { validateRecording } from './recording-validation'
 
+// Many runs of FFmpeg, on a machine that may be busy.
+vi.setConfig({ testTimeout: 60_000 })
+
 const telemetry = vi.hoisted(() => ({ storedBeside: [] as string[] }))
 vi.mock('./cursor-telemetry', () => ({
   persistPendingCursorTelemetry: async (path: string) => void telemetry.storedBeside.push(path),

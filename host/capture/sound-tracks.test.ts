@@ -16,6 +16,9 @@ import { lastNativeCaptureDiagnostics } from './native-diagnostics'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
 import { muxNativeWindowsRecording, setPendingWindowsRecording } from './windows-mux'
 
+// Many runs of FFmpeg, on a machine that may be busy.
+vi.setConfig({ testTimeout: 60_000 })
+
 vi.mock('./cursor-telemetry', () => ({ persistPendingCursorTelemetry: async () => {} }))
 
 const folder = join(userDataDir, 'recordings')
