@@ -1,4 +1,4 @@
-import { Mesh, MeshGeometry, RenderTexture, Shader, type Container, type WebGLRenderer, GlProgram } from 'pixi.js'
+import { Container, GlProgram, Mesh, MeshGeometry, RenderTexture, Shader, type WebGLRenderer } from 'pixi.js'
 
 const vertex = `#version 300 es
 in vec2 aPosition;
@@ -50,7 +50,7 @@ export class PlanesReadback {
   readonly #stride: number
   readonly #picture: RenderTexture
   readonly #packed: RenderTexture
-  readonly #pack: Mesh<MeshGeometry, Shader>
+  readonly #pack = new Container()
   readonly #planes: Uint8Array<ArrayBuffer>
 
   constructor(renderer: WebGLRenderer, { width, height }: { width: number; height: number }) {
@@ -67,9 +67,10 @@ export class PlanesReadback {
       indices: new Uint32Array([0, 1, 2, 0, 2, 3]),
     })
     const glProgram = GlProgram.from({ vertex, fragment: fragment.replace('TEXELS', String(this.#stride / 4)) })
-    this.#pack = new Mesh({ geometry, shader: new Shader({ glProgram, resources: { uPicture: this.#picture.source } }) })
-    // The planes are numbers, not colours with an alpha.
-    this.#pack.blendMode = 'none'
+    const mesh = new Mesh({ geometry, shader: new Shader({ glProgram, resources: { uPicture: this.#picture.source } }) })
+    // The planes are numbers, not colours with an alpha. Only children have a blend mode of their own.
+    mesh.blendMode = 'none'
+    this.#pack.addChild(mesh)
   }
 
   render(scene: Container): void {
@@ -106,7 +107,7 @@ export class PlanesReadback {
   }
 
   destroy(): void {
-    this.#pack.destroy()
+    this.#pack.destroy({ children: true })
     this.#packed.destroy(true)
     this.#picture.destroy(true)
   }
