@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { PNG } from 'pngjs'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { PreviewRequest } from './support/scene/page'
 import type { ScenePictures } from './support/scene-pictures'
@@ -82,5 +83,109 @@ describe('playing the edited video', () => {
     await shown(2.5, 120)
     await shown(0.5, 15)
     await shown(9, 209)
+  })
+})
+
+const picture = (png: Buffer) => {
+  const { width, height, data } = PNG.sync.read(png)
+  return {
+    width,
+    height,
+    at: (x: number, y: number) => [...data.subarray((Math.round(y) * width + Math.round(x)) * 4, (Math.round(y) * width + Math.round(x)) * 4 + 3)],
+  }
+}
+const distance = (a: number[], b: number[]) => Math.max(...a.map((value, index) => Math.abs(value - b[index]!)))
+const red = [254, 0, 0]
+const grey = [126, 126, 126]
+const sky = [0x80, 0xc0, 0xff]
+
+/** A cursor that walks along the middle from left to right. */
+const walk = Array.from({ length: 300 }, (_, index) => ({ timeMs: index * 33, cx: 0.1 + index * 0.0027, cy: 0.5, interactionType: 'move', cursorType: 'closed-hand' }))
+const look = {
+  wallpaper: '#80c0ff',
+  borderRadius: 60,
+  shadowIntensity: 1,
+  showCursor: true,
+  cursorSmoothing: 0,
+  cursorSway: 0,
+  cursorMotionBlur: 0,
+  zoomMotionBlur: 0,
+  clipRegions: [clip('clip-1', 0, 10_000, 0)],
+  zoomRegions: [{ id: 'zoom-1', startMs: 3000, endMs: 7000, depth: 2, focus: { cx: 0.5, cy: 0.5 }, mode: 'manual' }],
+}
+const canvas = { width: 640, height: 360 }
+/** The video's rectangle with the default padding of 20 percent. */
+const mask = { x: 25.6, y: 14.4, width: 588.8, height: 331.2 }
+
+describe('pictures of a project', () => {
+  it('show background, corners, shadow, zoom and cursor where they belong', async () => {
+    const timesMs = [500, 2000, 5000, 6000, 9500]
+    const stills = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, fps: 60, timesMs })
+    for (const [index, still] of stills.entries()) {
+      const { at } = picture(still)
+      const timeMs = timesMs[index]!
+      const zoom = timeMs === 5000 || timeMs === 6000 ? 1.5 : 1
+      // Where the camera shows a place of the video, given as fractions of it.
+      const place = (x: number, y: number): [number, number] => [
+        320 + (mask.x + x * mask.width - 320) * zoom,
+        180 + (mask.y + y * mask.height - 180) * zoom,
+      ]
+      const cursorX = 0.1 + (timeMs / 33) * 0.0027
+      expect(distance(at(...place(cursorX, 0.5)), grey), `cursor at ${timeMs} ms`).toBeGreaterThan(60)
+      expect(distance(at(...place(cursorX + (cursorX < 0.5 ? 0.15 : -0.15), 0.5)), grey), `video beside the cursor at ${timeMs} ms`).toBeLessThan(4)
+      if (zoom > 1) continue
+      expect(distance(at(2, 2), sky)).toBeLessThan(12)
+      expect(distance(at(mask.x + 3, 180), red)).toBeLessThan(20)
+      // Cut off by the corner, darkened by the shadow.
+      expect(distance(at(mask.x + 1, mask.y + 1), red)).toBeGreaterThan(100)
+      expect(at(320, mask.y + mask.height + 3)[2]).toBeLessThan(200)
+    }
+  })
+
+  it('are what the preview shows', async () => {
+    const page = await open({ state: look, cursorTelemetry: walk as never, width: canvas.width, readNumbers: false })
+    await seek(2)
+    await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs === 2000)
+    await page.waitForTimeout(300)
+    const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
+    const [still] = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, fps: 60, timesMs: [2000] })
+    const drawn = picture(still!)
+    let different = 0
+    for (let y = 14; y < 346; y++) for (let x = 14; x < 626; x++) if (distance(live.at(x, y), drawn.at(x, y)) > 6) different++
+    expect(different).toBeLessThan(20)
+  })
+})
+
+describe('without WebGL', () => {
+  it('draws the same with WebGPU', async () => {
+    const request = { video, state: { ...look, showCursor: false }, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [2000, 5000] }
+    const expected = (await pictures.renderStills(request)).map(picture)
+    const other = await openScenePictures({
+      switches: ['--enable-unsafe-webgpu', '--use-webgpu-adapter=swiftshader', '--use-angle=vulkan', '--enable-features=Vulkan', '--use-vulkan=swiftshader'],
+    })
+    try {
+      expect(await other.page.evaluate(() => document.createElement('canvas').getContext('webgl2'))).toBeNull()
+      for (const [index, still] of (await other.renderStills(request)).entries()) {
+        const drawn = picture(still)
+        for (const [x, y] of [[2, 2], [320, 180], [30, 180], [100, 340], [320, 350], [60, 30]] as const) {
+          expect(distance(drawn.at(x, y), expected[index]!.at(x, y)), `pixel ${x}, ${y}`).toBeLessThan(12)
+        }
+      }
+    } finally {
+      await other.close()
+    }
+  })
+
+  it('says so plainly when WebGPU is missing too, and shows the recording itself', async () => {
+    const bare = await openScenePictures({ switches: ['--disable-gpu', '--disable-software-rasterizer', '--disable-3d-apis'] })
+    try {
+      await bare.page.evaluate((preview) => window.scenePictures.mountPreview(preview), { videoUrl: bare.urlOf(video), cursorTelemetry: [], width: 640, state: {} } as PreviewRequest)
+      await bare.page.getByText('Fallback to 2D native preview').waitFor()
+      const errors = await bare.page.evaluate(() => window.scenePictures.log!.errors)
+      expect(errors).toEqual([expect.stringMatching(/^No supported preview renderer was available\. Attempted: webgl: .+ \| webgpu: .+/)])
+      expect(distance(picture(await bare.page.screenshot()).at(3, 180), red)).toBeLessThan(20)
+    } finally {
+      await bare.close()
+    }
   })
 })

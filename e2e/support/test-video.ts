@@ -16,7 +16,7 @@ export async function makeNumberedVideo(file: string, { seconds = 10, fps = 30, 
     '-y', '-loglevel', 'error',
     '-f', 'lavfi', '-i', `color=0x808080:s=${width}x${height}:r=${fps}:d=${seconds}`,
     '-vf', [...squares, 'drawbox=color=red:t=8', 'scale=out_color_matrix=bt709:out_range=tv'].join(','),
-    '-c:v', 'libx264', '-preset', 'veryfast', '-g', '15', '-pix_fmt', 'yuv420p', '-colorspace', 'bt709', '-color_range', 'tv',
+    '-c:v', 'libx264', '-preset', 'veryfast', '-g', '15', '-pix_fmt', 'yuv420p', '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
     '-movflags', '+faststart', file,
   ])
 }

@@ -50,6 +50,9 @@ export async function startRenderer(
         },
         backend,
       )
+      if (backend === 'webgl' && !((renderer as WebGLRenderer).gl instanceof WebGL2RenderingContext)) {
+        throw new Error('WebGL 2 is unavailable')
+      }
       capBatchTextures(renderer)
       if (!paintsKnownPixel(renderer)) throw new Error('Renderer started but draws nothing')
       return { renderer, backend: backendOf(renderer), isSoftware: isSoftwareRenderer(renderer) }
