@@ -95,8 +95,6 @@ function engineArguments(options: EngineOptions): string[] {
     '--disable-sync', '--disable-pinch', '--disable-quic', '--disable-default-apps', '--disable-extensions', '--password-store=basic',
     '--disable-session-crashed-bubble', '--hide-crash-restore-bubble', '--noerrdialogs', '--disable-breakpad',
     '--block-new-web-contents',
-    // Otherwise a page that is busy for a second is closed without being asked.
-    '--disable-hang-monitor',
     // Hidden and covered windows go on recording and exporting at full speed.
     '--disable-backgrounding-occluded-windows', '--disable-renderer-backgrounding', '--disable-background-timer-throttling',
     '--autoplay-policy=no-user-gesture-required',

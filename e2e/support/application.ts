@@ -110,6 +110,8 @@ export class TestApplication {
       return pages.some(({ url }) => url.includes('windowType='))
     })
     this.browser = await chromium.connectOverCDP(engine, { timeout: 5000 })
+    // Without a listener the driver lets windows close that the host wants to ask about.
+    for (const context of this.browser.contexts()) context.on('dialog', () => {})
     return this.browser
   }
 
