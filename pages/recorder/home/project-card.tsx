@@ -19,7 +19,7 @@ export function ProjectCard({ project, onOpen, onDelete }: ProjectCardProps) {
       below={<p className="mt-2 truncate px-0.5 font-medium" title={project.name}>{project.name}</p>}
     >
       {preview
-        ? <img src={preview} alt="" className="size-full object-cover" />
+        ? <img src={preview} crossOrigin="anonymous" alt="" className="size-full object-cover" />
         : <span className="grid size-full place-items-center text-xs text-faint-foreground">No preview</span>}
     </Card>
   )

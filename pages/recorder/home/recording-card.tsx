@@ -30,7 +30,7 @@ export function RecordingCard({ recording, thumbnailPath, durationSec, onOpen, o
       onDelete={() => onDelete(title)}
     >
       {picture
-        ? <img src={picture} alt="" className="size-full object-cover" />
+        ? <img src={picture} crossOrigin="anonymous" alt="" className="size-full object-cover" />
         : <span className="grid size-full place-items-center pb-5 text-faint-foreground"><FilmStripIcon size={28} weight="light" /></span>}
       <span className="absolute inset-0 grid place-items-center opacity-0 transition-opacity duration-150 group-hover:opacity-100 group-has-focus-visible:opacity-100">
         <span className="rounded-full bg-black/65 px-3 py-1.5 text-xs font-medium text-white backdrop-blur-sm">Edit · trim</span>

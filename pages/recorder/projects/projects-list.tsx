@@ -47,7 +47,7 @@ function ProjectTile({ entry, onOpen }: { entry: ProjectListEntry; onOpen: () =>
   return (
     <button type="button" onClick={onOpen} title={entry.name} className="group rounded-xl p-1.5 text-left outline-offset-[-2px] transition-colors duration-100 hover:bg-muted">
       <span className="relative grid aspect-[16/10] place-items-center overflow-hidden rounded-lg bg-muted text-[11px] text-faint-foreground ring-1 ring-border group-hover:bg-surface">
-        {preview ? <img src={preview} alt="" className="size-full object-cover" /> : <><FilmSlateIcon size={18} className="mt-3" /><span className="-mt-3">No preview yet</span></>}
+        {preview ? <img src={preview} crossOrigin="anonymous" alt="" className="size-full object-cover" /> : <><FilmSlateIcon size={18} className="mt-3" /><span className="-mt-3">No preview yet</span></>}
         {entry.isCurrent && (
           <span className="absolute top-1.5 right-1.5 rounded-full bg-accent px-1.5 py-px text-[10px] font-medium text-accent-foreground">Current</span>
         )}
