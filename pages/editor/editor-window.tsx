@@ -9,6 +9,7 @@ import { runAutomatedExport } from './export/automated-export'
 import { parseSmokeExportConfig } from './export/smoke-export'
 import { EditorHeader } from './header/editor-header'
 import { NativeCaptureNotice } from './native-capture-notice'
+import { AspectMenu } from './preview/aspect-menu'
 import { PreviewArea } from './preview/preview-area'
 import { saveProject } from './projects/project-commands'
 import { ProjectsPopover } from './projects/projects-popover'
@@ -26,7 +27,8 @@ export function EditorWindow() {
         <EditorScreen />
         <NativeCaptureNotice />
         <ShortcutsConfigDialog />
-        <Toaster />
+        {/* Below the header, where they cover neither playback nor timeline. */}
+        <Toaster position="top-right" offset={{ top: 62, right: 14 }} />
       </ShortcutsProvider>
     </EditorContext>
   )
@@ -73,7 +75,10 @@ function Workspace() {
       <EditorHeader onExportingChange={setIsExporting} />
       <div id="wl-editor-row" className="flex min-h-0 flex-1">
         {/* The settings rail and its panel stand here, left of the preview. */}
-        <main className="flex min-w-0 flex-1 flex-col px-5 pt-5">
+        <main className="flex min-w-0 flex-1 flex-col px-5">
+          <div data-editor-region className="flex h-10 shrink-0 items-center justify-center">
+            <AspectMenu />
+          </div>
           <PreviewArea isSuspended={isExporting} />
           <PreviewToolbar />
         </main>

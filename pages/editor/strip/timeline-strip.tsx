@@ -10,6 +10,7 @@ import type { ZoomRegion } from '../../model/zoom'
 import { classes } from '../../shell/ui/classes'
 import { useEditor, useSession } from '../editor'
 import { preciseTimeLabel, timeLabel } from '../transport/time-label'
+import { Filmstrip } from './filmstrip'
 import { Playhead } from './playhead'
 import { rulerTicks } from './ticks'
 import { useScrubbing } from './use-scrubbing'
@@ -52,16 +53,16 @@ export function TimelineStrip() {
     >
       <div ref={trackRef} className="relative flex h-full flex-col gap-1.5">
         <Ruler endMs={endMs} width={width} />
-        <Clips clips={document.clipRegions} endMs={endMs} selectedId={document.selectedClipId} />
+        <Clips clips={document.clipRegions} endMs={endMs} width={width} selectedId={document.selectedClipId} />
         <Zooms zooms={document.zoomRegions} endMs={endMs} selectedIds={selectedZooms(document)} />
         <div
           ref={pointRef}
           data-state="away"
-          className="group pointer-events-none absolute inset-y-0 z-10 w-px bg-foreground/25 opacity-0 transition-opacity duration-100 data-[state=dragging]:opacity-100 data-[state=hovering]:opacity-100"
+          className="group pointer-events-none absolute inset-y-0 z-30 w-px bg-foreground/25 opacity-0 transition-opacity duration-100 data-[state=dragging]:opacity-100 data-[state=hovering]:opacity-100"
         >
           <span
             ref={pointLabelRef}
-            className="absolute bottom-full left-1/2 mb-2 -translate-x-1/2 rounded-md bg-foreground px-1.5 py-0.5 text-[11px] font-medium text-background tabular shadow-low group-data-[state=dragging]:bg-record group-data-[state=dragging]:text-white"
+            className="absolute top-0 left-1/2 -translate-x-1/2 rounded-md bg-foreground px-1.5 py-0.5 text-[11px] leading-none font-medium text-background tabular shadow-low group-data-[state=dragging]:bg-record group-data-[state=dragging]:text-white"
           />
         </div>
         <Playhead />
@@ -102,19 +103,24 @@ const Ruler = memo(function Ruler({ endMs, width }: { endMs: number; width: numb
   )
 })
 
-const Clips = memo(function Clips({ clips, endMs, selectedId }: { clips: readonly ClipRegion[]; endMs: TimelineMs; selectedId: string | null }) {
+const Clips = memo(function Clips({ clips, endMs, width, selectedId }: { clips: readonly ClipRegion[]; endMs: TimelineMs; width: number; selectedId: string | null }) {
   const cuts = listClipBoundaries(clips).filter(({ isCut }) => isCut)
   return (
     <div className="relative h-8">
+      <Filmstrip clips={clips} endMs={endMs} width={width} />
       {mapClipSegments(clips).map(({ clip, timelineStartMs, timelineEndMs: clipEndMs }) => (
         <div key={clip.id} className="absolute inset-y-0 px-px" style={placeOf({ startMs: timelineStartMs, endMs: clipEndMs }, endMs)}>
           <div
             data-clip={clip.id}
             data-selected={clip.id === selectedId}
-            className="flex size-full items-center gap-1.5 overflow-hidden rounded-md bg-muted px-2 text-[11px] font-medium text-muted-foreground ring-1 ring-border-strong/60 ring-inset transition-colors duration-100 hover:bg-border data-[selected=true]:bg-accent-soft data-[selected=true]:text-accent-text data-[selected=true]:ring-2 data-[selected=true]:ring-accent-text"
+            className="flex size-full items-center gap-1.5 overflow-hidden rounded-md bg-muted/40 px-2 text-[11px] font-medium ring-1 ring-foreground/15 ring-inset transition-colors duration-100 hover:ring-foreground/40 data-[selected=true]:bg-accent-soft data-[selected=true]:ring-2 data-[selected=true]:ring-accent-text"
           >
-            {speedLabel(clip.speed)}
-            {clip.muted && <SpeakerXIcon size={12} aria-label="Muted" />}
+            {(speedLabel(clip.speed) || clip.muted) && (
+              <span className="flex items-center gap-1 rounded bg-background/80 px-1">
+                {speedLabel(clip.speed)}
+                {clip.muted && <SpeakerXIcon size={12} aria-label="Muted" />}
+              </span>
+            )}
           </div>
         </div>
       ))}
