@@ -1,14 +1,20 @@
 import { resolve } from 'node:path'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
+
+/** Holds the first paint back until the page's script has run, or a dark window would open light. */
+const paintOnlyTheFinishedPage: Plugin = {
+  name: 'paint-only-the-finished-page',
+  transformIndexHtml: { order: 'post', handler: (html) => html.replace('<script type="module"', '<script type="module" blocking="render"') },
+}
 
 // The page bundle: one page for every window, served by the host from "dist".
 export default defineConfig({
   root: 'pages',
   base: './',
   publicDir: resolve(import.meta.dirname, 'public'),
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), paintOnlyTheFinishedPage],
   worker: { format: 'es' },
   build: {
     outDir: resolve(import.meta.dirname, 'dist'),

@@ -75,25 +75,16 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   async adoptWindow(systemId: number): Promise<void> {
     const { x, hasManager } = this.around
-    let appeared = () => {}
-    const appearing = new Promise<void>((resolve) => { appeared = resolve })
     const window: XWindow = new XWindow(x, systemId, hasManager, {
       moved: () => this.listening && this.emit('moved'),
       resized: () => this.listening && this.emit('resized'),
       focusChanged: (focused) => this.listening && this.emit(focused ? 'focus' : 'blur'),
       stateChanged: () => this.listening && this.reportStates(),
-      mapped: () => appeared(),
     })
     this.window = window
-    // The engine shows its windows by itself. Until it has done so this one is cut to nothing; then it is taken away.
-    x.cut(systemId, [])
+    await window.catch()
     this.applyLooks()
-    await appearing
-    await window.read()
-    window.hide()
-    await x.settled()
-    window.setOutline(null)
-    this.applyLooks()
+    await window.measureFrame()
     this.setBounds(this.options.bounds)
     this.listening = true
     if (this.wantsVisible) this.show()

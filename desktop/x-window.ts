@@ -8,7 +8,6 @@ export interface XWindowEvents {
   /** Also called when the focus has not changed. */
   focusChanged(focused: boolean): void
   stateChanged(): void
-  mapped(): void
 }
 
 interface Edges { left: number; right: number; top: number; bottom: number }
@@ -26,12 +25,14 @@ export class XWindow {
   focused = false
   states = new Set<AtomName>()
   /** Whether the window is meant to be seen; a minimised one still is. */
-  shown = true
+  shown = false
   private edges: Edges = none
   private framed = true
   private title = ''
   private icon: IconPicture[] | null = null
   private iconified = false
+  private appeared = () => {}
+  private frameMeasured: (() => void) | null = null
   private readonly release: Release
   private parent: number
   private outline: Rectangle[] | null = null
@@ -49,10 +50,35 @@ export class XWindow {
     x.watchOutline(id)
   }
 
-  async read(): Promise<void> {
+  /**
+   * The engine shows its windows by itself. This lets it do so where nobody sees it and the window manager does not
+   * look, and takes the window away again.
+   */
+  async catch(): Promise<void> {
+    this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 1 })
+    this.x.do('ConfigureWindow', this.id, { x: -30_000, y: -30_000 })
+    this.x.cut(this.id, [])
+    const appeared = new Promise<void>((resolve) => { this.appeared = resolve })
+    const { mapState } = await this.x.ask<{ mapState: number }>('GetWindowAttributes', this.id)
+    // A window manager that had just been asked to show it has dropped that request by now; so it is made once more.
+    const again = setTimeout(() => this.x.do('MapWindow', this.id), 1000)
+    if (mapState === 0) await appeared
+    clearTimeout(again)
+    this.hide()
+    this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 0 })
     const { width, height } = await this.x.ask<Size>('GetGeometry', this.id)
     this.inner = { ...this.inner, width, height }
-    await this.readFrame()
+    this.setOutline(null)
+  }
+
+  /** Asks the window manager how large the frame will be, so that the first size is right. */
+  async measureFrame(): Promise<void> {
+    if (!this.framed || !this.hasManager()) return
+    const measured = new Promise<void>((resolve) => { this.frameMeasured = resolve })
+    this.x.tellManager(this.id, '_NET_REQUEST_FRAME_EXTENTS', [])
+    // Some window managers have no answer; then the frame comes on top of the size.
+    await Promise.race([measured, new Promise((resolve) => setTimeout(resolve, 200))])
+    this.frameMeasured = null
   }
 
   forget(): void {
@@ -259,8 +285,10 @@ export class XWindow {
         if (this.outline) this.applyOutline()
         return
       case 'MapNotify':
-        this.readPlace()
-        return this.events.mapped()
+        this.appeared()
+        if (this.shown) this.readPlace()
+        else this.hide()
+        return
       case 'FocusIn':
       case 'FocusOut': {
         const [inferior, pointer] = [2, 5]
@@ -295,7 +323,9 @@ export class XWindow {
   private async readFrame(): Promise<void> {
     const [left, right, top, bottom] = await this.x.numbers(this.id, '_NET_FRAME_EXTENTS')
     // Hidden windows have no frame; they get the same one back.
-    if (this.shown && bottom !== undefined) this.edges = { left, right, top, bottom }
+    if (bottom === undefined || !(this.shown || this.frameMeasured)) return
+    this.edges = { left, right, top, bottom }
+    this.frameMeasured?.()
   }
 
   private async readStates(): Promise<void> {

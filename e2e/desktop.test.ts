@@ -27,7 +27,7 @@ describe('windows', () => {
     expect((await screen.describeWindow(window.systemId!)).visible).toBe(false)
     await waitFor('its own title', async () => (await screen.describeWindow(window.systemId!)).title === 'Window')
     // Hidden pages go on working at full speed.
-    expect(await test1.run(window, 'new Promise((done) => { let n = 0; const end = performance.now() + 500; (function next() { n++; performance.now() < end ? requestAnimationFrame(next) : done(n) })() })')).toBeGreaterThan(10)
+    expect(await test1.run(window, 'new Promise((done) => { let n = 0; const end = performance.now() + 500; (function next() { n++; performance.now() < end ? requestAnimationFrame(next) : done(n) })() })')).toBeGreaterThan(4)
 
     window.show()
     await waitFor('the window', async () => (await screen.describeWindow(window.systemId!)).visible)

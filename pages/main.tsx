@@ -1,5 +1,6 @@
 // The one page of all windows: marks the document, then shows the window's screen.
 
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { I18nProvider } from './shell/i18n'
 import { ThemeProvider } from './shell/theme'
@@ -8,10 +9,11 @@ import { WindowRouter } from './window-router'
 
 document.documentElement.dataset.platform = /mac/i.test(navigator.platform) ? 'macos' : 'other'
 
-createRoot(document.getElementById('root')!).render(
+// At once, so that the first paint shows the finished page.
+flushSync(() => createRoot(document.getElementById('root')!).render(
   <ThemeProvider>
     <I18nProvider>
       <WindowRouter />
     </I18nProvider>
   </ThemeProvider>,
-)
+))
