@@ -50,7 +50,11 @@ async function openEditor(): Promise<Page> {
   if (from && !(await application.findPage('editor'))) await from.evaluate(() => window.appApi!.switchToEditor())
   const editor = await application.page('editor')
   await waitFor('the editor', async () => (await editorWindow()).visible)
-  await editor.evaluate(() => window.appApi!.setHasUnsavedChanges(true))
+  await editor.evaluate(async () => {
+    window.appApi!.setHasUnsavedChanges(true)
+    // Answered after the message has arrived.
+    await window.appApi!.getPlatform()
+  })
   return editor
 }
 
