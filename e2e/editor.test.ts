@@ -1,0 +1,152 @@
+// The editor with a real recording, a real pointer and a real keyboard.
+
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { ClockWindow } from './support/clock-window'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let userDataDir: string
+let application: TestApplication
+let video: string
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  userDataDir = makeUserDataDir()
+  application = await TestApplication.start({ screen, userDataDir })
+  video = await recordClicks(await application.page('home'))
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+})
+
+/** Some seconds of the screen, with a click in a window of its own. */
+async function recordClicks(page: Page): Promise<string> {
+  const clock = await ClockWindow.open(screen, { x: 700, y: 300, width: 400, height: 300, title: 'Clock' })
+  try {
+    await page.evaluate(async () => {
+      const host = window.appApi!
+      const source = (await host.getSources()).find(({ sourceType }) => sourceType === 'screen')!
+      await host.selectSource(source)
+      await host.startNativeScreenRecording(source)
+      await host.setRecordingState(true)
+    })
+    await pause(2000)
+    await screen.click(900, 450)
+    await pause(3500)
+    const stored = await page.evaluate(async () => {
+      const answer = await window.appApi!.stopNativeScreenRecording()
+      await window.appApi!.setRecordingState(false)
+      return answer
+    })
+    expect(stored).toMatchObject({ success: true })
+    return (stored as { path: string }).path
+  } finally {
+    clock.close()
+  }
+}
+
+/** Opens the recording's editor from wherever the application is. */
+async function openEditor(): Promise<Page> {
+  const from = (await application.findPage('home')) ?? (await application.page('hud-overlay'))
+  await from.evaluate(async (path) => {
+    await window.appApi!.setCurrentVideoPath(path)
+    void window.appApi!.switchToEditor()
+  }, video)
+  const page = await application.page('editor')
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  return page
+}
+
+const countOf = (page: Page, selector: string) => page.locator(selector).count()
+const shownTime = async (page: Page) => (await page.getByTestId('editor-playback-time').textContent())!
+const isUnsaved = async (page: Page) => (await page.getByTestId('unsaved-dot').getAttribute('data-unsaved')) === 'true'
+
+/** Puts the playhead at a share of the timeline. */
+async function clickStrip(page: Page, share: number): Promise<void> {
+  const { x, y } = await application.placeOnScreen(page, '[data-testid=timeline-strip]')
+  const width = await page.getByTestId('timeline-strip').evaluate(({ clientWidth }) => clientWidth - 40)
+  await screen.click(x + (share - 0.5) * width, y)
+}
+
+const clipsIn = (path: string): unknown[] =>
+  existsSync(path) ? (JSON.parse(readFileSync(path, 'utf8')) as { editor: { clipRegions: unknown[] } }).editor.clipRegions : []
+
+test('a new recording gets its zooms and plays; edits undo and redo from the keyboard', async () => {
+  const page = await openEditor()
+  await waitFor('a zoom at the click', async () => (await countOf(page, '[data-zoom]')) === 1)
+  await screen.press('space')
+  await waitFor('the recording to play', async () => (await shownTime(page)).startsWith('0:02'))
+  await screen.press('space')
+  const stopped = await shownTime(page)
+  await pause(1200)
+  expect(await shownTime(page)).toBe(stopped)
+
+  await clickStrip(page, 0.5)
+  await screen.press('c')
+  await waitFor('two clips', async () => (await countOf(page, '[data-clip]')) === 2)
+  await screen.press('ctrl+z')
+  await waitFor('one clip again', async () => (await countOf(page, '[data-clip]')) === 1)
+  await screen.press('ctrl+y')
+  await waitFor('two clips again', async () => (await countOf(page, '[data-clip]')) === 2)
+})
+
+test('what was done two seconds before the application was killed is there again', async () => {
+  const page = await application.page('editor')
+  await clickStrip(page, 0.75)
+  await screen.press('c')
+  await pause(2000)
+  application.process.kill('SIGKILL')
+  await application.waitForExit()
+  expect(clipsIn(`${video}.project.json`)).toHaveLength(3)
+
+  application = await TestApplication.start({ screen, userDataDir })
+  const reopened = await openEditor()
+  await waitFor('three clips', async () => (await countOf(reopened, '[data-clip]')) === 3)
+  expect(await countOf(reopened, '[data-zoom]')).toBe(1)
+  expect(await isUnsaved(reopened)).toBe(false)
+})
+
+test('a named project is saved by the close guard, and by leaving for another one in the same second', async () => {
+  const page = await application.page('editor')
+  const fileOf = (name: string) => join(userDataDir, 'recordings', 'Projects', `${name}.tavrix`)
+  const rename = async (name: string) => {
+    await application.click(page, '[aria-label="Rename project"]')
+    await waitFor('the field', () => countOf(page, 'input[aria-label="Project name"]'))
+    await screen.press('ctrl+a')
+    await screen.type(`${name}\n`)
+    await waitFor(`the project ${name}`, () => existsSync(fileOf(name)))
+  }
+  await rename('First')
+  await waitFor('its picture', () => existsSync(`${fileOf('First')}.preview.png`))
+
+  // The same recording once more, as a second project.
+  await page.evaluate(async ([from, to]) => {
+    const project = (await window.appApi!.openProjectFileAtPath(from)).project as Record<string, unknown>
+    await window.appApi!.setCurrentVideoPath(project.videoPath as string)
+    await window.appApi!.saveProjectFileNamed({ ...project, projectId: undefined }, to)
+    await window.appApi!.openProjectFileAtPath(from)
+  }, [fileOf('First'), 'Second'] as const)
+
+  await clickStrip(page, 0.25)
+  await screen.press('c')
+  await waitFor('four clips', async () => (await countOf(page, '[data-clip]')) === 4)
+  await application.click(page, '[aria-label="Open projects"]')
+  await application.click(page, '[role=dialog] button[title=Second]')
+  await waitFor('the second project', async () => (await countOf(page, '[data-clip]')) === 3)
+  expect([clipsIn(fileOf('First')).length, clipsIn(fileOf('Second')).length]).toEqual([4, 3])
+
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  await screen.press('ctrl+z')
+  await clickStrip(page, 0.25)
+  await screen.press('c')
+  await page.evaluate(() => void window.appApi!.openHome())
+  await application.answerQuestion('Save & Close')
+  await application.page('home')
+  expect([clipsIn(fileOf('First')).length, clipsIn(fileOf('Second')).length]).toEqual([4, 4])
+})
