@@ -6,6 +6,7 @@ import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } f
 import { ProjectLibrary } from './session/project-library'
 import { ProjectSaver } from './session/project-saver'
 import { takeProjectPicture } from './session/project-picture'
+import { PreviewSound } from './sound/preview-sound'
 import { Transport, type TransportState } from './transport/transport'
 
 /** Everything that lives as long as the editor's window. */
@@ -15,6 +16,7 @@ export class Editor {
   readonly library: ProjectLibrary
   readonly tracking: CursorTracking
   readonly transport: Transport
+  readonly sound: PreviewSound
   readonly #request: OpeningRequest
   #isLoaded = false
 
@@ -22,6 +24,7 @@ export class Editor {
     this.#request = request
     this.session = new EditorSession({ keepsPreferences: !this.isUnattended })
     this.transport = new Transport(this.session)
+    this.sound = new PreviewSound(this.session, this.transport)
     this.saver = new ProjectSaver(this.session, () => takeProjectPicture(this.session, this.transport))
     this.library = new ProjectLibrary(this.session, this.saver)
     // Written at once: a window closed a moment later would leave a recording that never gets its zooms.
@@ -38,6 +41,7 @@ export class Editor {
     const host = window.appApi
     const ends = [
       this.tracking.start(),
+      this.sound.start(),
       this.isUnattended ? () => {} : this.saver.start(),
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
     ]

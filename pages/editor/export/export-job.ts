@@ -4,6 +4,7 @@ import type { CursorTelemetrySample } from '../../model/cursor'
 import { clipSpeed } from '../../model/clip'
 import type { EditorState } from '../../model/editor-state'
 import { packTimeline } from '../../model/packed-timeline'
+import { sourceAudioOfClip } from '../../model/source-audio-edits'
 import type { ExportProgress } from '../../export/export-progress'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
 import { computeAspectOutputSize, computeExportBitrate, qualityOutputSize, type Size } from '../../export/output-size'
@@ -86,7 +87,7 @@ export async function createMp4Export(
           startMs: clip.startMs,
           endMs: clip.endMs,
           muted: clip.muted,
-          tracks: { ...document.defaultSourceAudioTrackSettings, ...document.sourceAudioTrackSettingsByClip[clip.id] },
+          tracks: sourceAudioOfClip(document, clip.id),
         })),
         sounds: addedSounds(state, editedDurationSec(packed.clipRegions, durationSec)),
         companionPaths: content.companionPaths,

@@ -1,10 +1,11 @@
 import { useMemo } from 'react'
+import { useStore } from 'zustand'
 import { speedRegionsOfClips } from '../../model/clip-tracks'
 import { timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
 import { sourceMs } from '../../model/time'
 import { setZoomFocus } from '../../model/zoom-edits'
 import { VideoPlayback } from '../../render/preview/video-playback'
-import { useEditor, useSession, useTransport } from '../editor'
+import { useEditor, useSession } from '../editor'
 import { selectZoom } from '../../model/selection'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
 
@@ -28,13 +29,13 @@ export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
 }
 
 function Preview({ isSuspended }: { isSuspended: boolean }) {
-  const { session, transport } = useEditor()
+  const { session, transport, sound } = useEditor()
   const document = useSession((state) => state.document)
   const videoUrl = useSession((state) => state.videoUrl)
   const durationSec = useSession((state) => state.durationSec)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
   const isReady = useSession((state) => state.isPreviewReady)
-  const volume = useTransport((state) => state.volume)
+  const volume = useStore(sound.store, (state) => state.recordingVolume)
 
   const inputs = telemetryInputs(session.state)
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values

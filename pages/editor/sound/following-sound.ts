@@ -1,0 +1,106 @@
+import { keepPitchOnRateChange } from '../../media/media-time'
+import { resolvePlayableSource, type PlayableSource } from '../../media/media-address'
+
+/** Where a sound should be now. */
+export interface SoundPlace {
+  /** Seconds into the file; null when nothing of it is heard now. */
+  atSec: number | null
+  rate: number
+  volume: number
+  isPlaying: boolean
+  /** A playing file that is further off than this jumps; smaller lags are made up unheard. */
+  toleranceSec: number
+}
+
+export interface SoundEvents {
+  /** The file cannot be found or read. */
+  onMissing(error: unknown): void
+  onRefused?(error: unknown): void
+  onPlaying?(element: HTMLMediaElement): void
+}
+
+/** A playhead that moves further than this between two looks was moved by somebody. */
+const JUMP_SEC = 0.25
+const PAUSED_TOLERANCE_SEC = 0.01
+const UNHEARD_LAG_SEC = 0.04
+/** Voices stay natural when they play this much faster or slower for a moment. */
+const MOST_CATCHING_UP = 0.1
+
+/** How much faster or slower a file plays to come back into step. */
+export function catchingUp(lagSec: number): number {
+  return Math.abs(lagSec) <= UNHEARD_LAG_SEC ? 1 : 1 + Math.min(MOST_CATCHING_UP, Math.max(-MOST_CATCHING_UP, lagSec))
+}
+
+/** One sound file that follows the playhead. */
+export class FollowingSound {
+  readonly path: string
+  readonly #events: SoundEvents
+  readonly #element = new Audio()
+  #source: PlayableSource | null = null
+  #isOver = false
+  #last: { atSec: number; timeMs: number } | null = null
+
+  constructor(path: string, events: SoundEvents) {
+    this.path = path
+    this.#events = events
+    const element = this.#element
+    element.crossOrigin = 'anonymous'
+    element.preload = 'auto'
+    keepPitchOnRateChange(element)
+    element.onerror = () => element.getAttribute('src') && events.onMissing(new Error(element.error?.message || `code ${element.error?.code}`))
+    element.onplaying = () => events.onPlaying?.(element)
+    void this.#load()
+  }
+
+  async #load(): Promise<void> {
+    try {
+      const source = await resolvePlayableSource(this.path)
+      if (this.#isOver) return source.revoke()
+      this.#source = source
+      this.#element.src = source.src
+    } catch (error) {
+      if (!this.#isOver) this.#events.onMissing(error)
+    }
+  }
+
+  /** Seconds; NaN while unknown. */
+  get durationSec(): number {
+    return this.#element.duration
+  }
+
+  follow({ atSec, rate, volume, isPlaying, toleranceSec }: SoundPlace): void {
+    const element = this.#element
+    element.volume = Math.min(1, Math.max(0, volume))
+    if (!this.#source) return
+    if (atSec === null || atSec >= element.duration) {
+      this.#last = null
+      return element.pause()
+    }
+    const now = performance.now()
+    const expected = this.#last && this.#last.atSec + (isPlaying ? ((now - this.#last.timeMs) / 1000) * rate : 0)
+    const isJump = expected === null || Math.abs(atSec - expected) > JUMP_SEC
+    this.#last = { atSec, timeMs: now }
+    const lag = atSec - element.currentTime
+    // A seek under way would only begin again.
+    const isLost = !element.seeking && Math.abs(lag) > (isPlaying ? toleranceSec : PAUSED_TOLERANCE_SEC)
+    if (isLost || (isJump && Math.abs(lag) > PAUSED_TOLERANCE_SEC)) element.currentTime = atSec
+    const wanted = isPlaying && !isJump && !isLost ? rate * catchingUp(lag) : rate
+    if (Math.abs(element.playbackRate - wanted) > 0.001) element.playbackRate = wanted
+    if (!isPlaying) element.pause()
+    else if (element.paused) {
+      element.play().catch((error: unknown) => {
+        // Paused again before it began: nothing went wrong.
+        if (!(error instanceof DOMException && error.name === 'AbortError')) this.#events.onRefused?.(error)
+      })
+    }
+  }
+
+  end(): void {
+    this.#isOver = true
+    this.#element.pause()
+    this.#element.removeAttribute('src')
+    this.#element.load()
+    this.#source?.revoke()
+    this.#source = null
+  }
+}

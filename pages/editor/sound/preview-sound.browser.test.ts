@@ -1,0 +1,64 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { addAudio } from '../../model/audio-edits'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { sourceMs, timelineMs } from '../../model/time'
+import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
+import { EditorSession } from '../session/editor-session'
+import { Transport } from '../transport/transport'
+import { PreviewSound } from './preview-sound'
+
+const file = new URL('/.cache/media/numbered-6s.mp4', location.href).href
+let end = () => {}
+afterEach(() => end())
+
+/** An open recording with a sound from 1 s on, and the elements that play it. */
+async function openWithSound() {
+  const elements: HTMLAudioElement[] = []
+  const RealAudio = window.Audio
+  vi.stubGlobal('Audio', function create() {
+    elements.push(new RealAudio())
+    return elements.at(-1)
+  })
+  const session = new EditorSession({ keepsPreferences: false })
+  const transport = new Transport(session)
+  const video = Object.assign(document.createElement('video'), { src: file, muted: true })
+  transport.attach({ video } as unknown as VideoPlaybackHandle)
+  session.open({ work: { sourcePath: file, projectPath: null, projectId: null, isStored: false }, videoUrl: file, state: normalizeEditorState({}) })
+  session.setDuration(6)
+  session.commit((current) => addAudio(current, { startMs: timelineMs(1000), endMs: timelineMs(5000) }, file, 0))
+  const stop = new PreviewSound(session, transport).start()
+  end = () => {
+    stop()
+    video.pause()
+    vi.unstubAllGlobals()
+  }
+  const moveTo = (sec: number, isPlaying: boolean) => transport.store.setState({ sourceMs: sourceMs(sec * 1000), isPlaying })
+  await vi.waitFor(() => expect(elements[0]!.readyState).toBeGreaterThan(2))
+  return { session, video, moveTo, elements }
+}
+
+test('an added sound starts where the playhead reaches it, keeps in step through a jump, and stops with the preview', async () => {
+  const { video, moveTo, elements } = await openWithSound()
+  const [sound] = elements
+  moveTo(0.5, true)
+  expect(sound!.paused).toBe(true)
+
+  video.currentTime = 2
+  await video.play()
+  const timer = setInterval(() => moveTo(video.currentTime, true), 30)
+  const lag = () => Math.abs(video.currentTime - 1 - sound!.currentTime)
+  await vi.waitFor(() => expect(!sound!.paused && lag() < 0.1).toBe(true), { timeout: 5000 })
+  video.currentTime = 3
+  await vi.waitFor(() => expect(sound!.currentTime > 1.9 && lag() < 0.1).toBe(true), { timeout: 5000 })
+  clearInterval(timer)
+  moveTo(video.currentTime, false)
+  expect(sound!.paused).toBe(true)
+})
+
+test('a sound that is taken off the timeline falls silent and lets its file go', async () => {
+  const { session, video, moveTo, elements } = await openWithSound()
+  video.currentTime = 2
+  moveTo(2, true)
+  session.commit((current) => ({ ...current, audioRegions: [] }))
+  expect([elements[0]!.paused, elements[0]!.hasAttribute('src')]).toEqual([true, false])
+})

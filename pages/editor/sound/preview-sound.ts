@@ -1,0 +1,165 @@
+import { toast } from 'sonner'
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { clipSpeed, type ClipSegment } from '../../model/clip'
+import { mapClipSegments } from '../../model/clip-map'
+import { resolveCompanionStartDelaySec } from '../../media/media-time'
+import { recordEditorAction } from '../../shell/action-log'
+import { pathBaseName } from '../../shell/report-text'
+import type { EditorSession } from '../session/editor-session'
+import type { Transport } from '../transport/transport'
+import { FollowingSound } from './following-sound'
+import { mixPreview, type AddedVoice, type SideVoice } from './preview-mix'
+
+interface SideFiles {
+  paths: readonly string[]
+  startDelayMsByPath: Readonly<Record<string, number>>
+}
+
+const noSideFiles: SideFiles = { paths: [], startDelayMsByPath: {} }
+
+const NOTICE = { id: 'source-audio-fallback-error', duration: 10_000 }
+const ADDED_TOLERANCE_SEC = 0.2
+const SIDE_TOLERANCE_SEC = 0.9
+
+const shortError = (error: unknown) => (error instanceof Error ? error.message : String(error)).split('\n')[0]!.slice(0, 160)
+
+/** A delay that leaves nothing to be heard was noted wrongly. */
+export function sideStartDelaySec(recordingSec: number, fileSec: number, notedMs: number | undefined): number {
+  const delay = resolveCompanionStartDelaySec(recordingSec, fileSec, notedMs)
+  const isImpossible = recordingSec > 0 && (delay >= recordingSec - 0.01 || delay > Math.max(5, recordingSec * 0.9))
+  return isImpossible ? 0 : delay
+}
+
+/** Plays along with the preview what its video element doesn't: music, added sounds, and the files beside the recording. */
+export class PreviewSound {
+  /** The volume that the video element takes. */
+  readonly store: StoreApi<{ recordingVolume: number }> = createStore(() => ({ recordingVolume: 1 }))
+  readonly #session: EditorSession
+  readonly #transport: Transport
+  readonly #sounds = new Map<string, FollowingSound>()
+  #sideFiles = noSideFiles
+  /** Which opening of which recording the side files belong to. */
+  #sidesOf = ''
+
+  constructor(session: EditorSession, transport: Transport) {
+    this.#session = session
+    this.#transport = transport
+  }
+
+  /** Answers how to end it. */
+  start(): () => void {
+    const follow = () => this.#follow()
+    const stops = [this.#session.store.subscribe(follow), this.#transport.store.subscribe(follow)]
+    follow()
+    return () => {
+      for (const stop of stops) stop()
+      for (const sound of this.#sounds.values()) sound.end()
+      this.#sounds.clear()
+      this.#sidesOf = ''
+    }
+  }
+
+  async #findSideFiles(recordingPath: string | null): Promise<void> {
+    const key = `${this.#session.state.openings} ${recordingPath}`
+    if (key === this.#sidesOf) return
+    this.#sidesOf = key
+    this.#sideFiles = noSideFiles
+    if (!recordingPath) return
+    const answer = await window.appApi?.getVideoAudioFallbackPaths(recordingPath).catch((error: unknown) => ({ success: false, error: shortError(error) }) as const)
+    if (!answer || key !== this.#sidesOf) return
+    if (answer.success) {
+      toast.dismiss(NOTICE.id)
+      this.#sideFiles = { paths: answer.paths ?? [], startDelayMsByPath: answer.startDelayMsByPath ?? {} }
+      return this.#follow()
+    }
+    const reason = answer.error ? `: ${shortError(answer.error)}` : '. Playback and export may miss microphone audio.'
+    toast.warning(`Could not load companion audio sources${reason}`, NOTICE)
+  }
+
+  #follow(): void {
+    const { document, work, durationSec } = this.#session.state
+    const { sourceMs, isPlaying, volume } = this.#transport.store.getState()
+    const recordingPath = work?.sourcePath ?? null
+    void this.#findSideFiles(recordingPath)
+
+    // The element's own clock runs on between two pictures.
+    const video = this.#transport.preview?.video
+    const atMs = isPlaying && video ? video.currentTime * 1000 : sourceMs
+    const segments = mapClipSegments(document.clipRegions)
+    const segment = segments.find(({ sourceStartMs, sourceEndMs }) => sourceStartMs <= atMs && atMs < sourceEndMs) ?? null
+    const mix = mixPreview({
+      document,
+      clip: segment?.clip ?? null,
+      selectedClipId: document.selectedClipId,
+      recordingPath,
+      sidePaths: this.#sideFiles.paths,
+      timelineEndMs: this.#transport.endMs,
+      volume,
+    })
+    if (mix.recording !== this.store.getState().recordingVolume) this.store.setState({ recordingVolume: mix.recording })
+
+    const voices = new Set<string>()
+    for (const side of mix.sides) {
+      const id = `side:${side.path}`
+      voices.add(id)
+      this.#followSide(this.#sound(id, side.path, () => this.#newSide(side)), side, { atSec: atMs / 1000, rate: segment ? clipSpeed(segment.clip) : 1, isPlaying, durationSec })
+    }
+    const timelineMs = segment ? timelineTimeIn(segment, atMs) : this.#transport.timelineMs
+    for (const added of mix.added) {
+      const id = `added:${added.id}`
+      voices.add(id)
+      followAdded(this.#sound(id, added.path, () => this.#newAdded(added)), added, timelineMs, isPlaying)
+    }
+    for (const [id, sound] of this.#sounds) {
+      if (voices.has(id)) continue
+      sound.end()
+      this.#sounds.delete(id)
+    }
+  }
+
+  #sound(id: string, path: string, create: () => FollowingSound): FollowingSound {
+    const known = this.#sounds.get(id)
+    if (known?.path === path) return known
+    known?.end()
+    const sound = create()
+    this.#sounds.set(id, sound)
+    return sound
+  }
+
+  #followSide(sound: FollowingSound, { path, volume }: SideVoice, at: { atSec: number; rate: number; isPlaying: boolean; durationSec: number }): void {
+    const delaySec = sideStartDelaySec(at.durationSec, sound.durationSec, this.#sideFiles.startDelayMsByPath[path])
+    const atSec = at.atSec - delaySec
+    sound.follow({ atSec: atSec < -0.001 ? null : Math.max(0, atSec), rate: at.rate, volume, isPlaying: at.isPlaying, toleranceSec: SIDE_TOLERANCE_SEC })
+  }
+
+  #newSide({ path }: SideVoice): FollowingSound {
+    return new FollowingSound(path, {
+      onMissing: (error) => void toast.warning(`Could not load companion audio source: ${shortError(error)}`, { duration: NOTICE.duration }),
+    })
+  }
+
+  #newAdded({ id, path }: AddedVoice): FollowingSound {
+    const told = new Set<string>()
+    const tell = (action: string, details: Record<string, unknown>) => {
+      const key = `${action} ${details.error ?? ''}`
+      if (told.has(key)) return
+      told.add(key)
+      recordEditorAction(action, { id, file: pathBaseName(path) || 'audio', ...details })
+    }
+    return new FollowingSound(path, {
+      onMissing: (error) => tell('audio-track-load-failed', { error: shortError(error) }),
+      onRefused: (error) => tell('audio-track-play-rejected', { error: shortError(error) }),
+      onPlaying: (element) => tell('audio-track-playing', { volume: Number(element.volume.toFixed(2)), muted: element.muted, at: Number(element.currentTime.toFixed(2)) }),
+    })
+  }
+}
+
+const timelineTimeIn = ({ clip, timelineStartMs, sourceStartMs }: ClipSegment, atMs: number) => timelineStartMs + (atMs - sourceStartMs) / clipSpeed(clip)
+
+/** Added sounds keep their own speed, whatever the clip under them does. */
+function followAdded(sound: FollowingSound, { startMs, endMs, loop, volume }: AddedVoice, timelineMs: number, isPlaying: boolean): void {
+  const isHeard = isPlaying && startMs <= timelineMs && timelineMs < endMs
+  const sinceStartSec = (timelineMs - startMs) / 1000
+  const atSec = loop && sound.durationSec > 0 ? sinceStartSec % sound.durationSec : sinceStartSec
+  sound.follow({ atSec: isHeard ? atSec : null, rate: 1, volume, isPlaying, toleranceSec: ADDED_TOLERANCE_SEC })
+}
