@@ -47,6 +47,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private guard: (() => boolean | Promise<boolean>) | null = null
   private asking = false
   private closeAllowed = false
+  private reloading = false
   private answer: ((text: string) => void) | null = null
   private dragFrom: { x: number; y: number } | null = null
 
@@ -393,9 +394,17 @@ export class PageWindow implements DesktopWindow, PageWishes {
         return this.emit('loaded')
       case 'Page.javascriptDialogOpening':
         if (values.type === 'beforeunload') {
-          void this.call('Page.handleJavaScriptDialog', { accept: this.closeAllowed }).catch(() => {})
-          if (!this.closeAllowed) void this.askGuard()
+          // A page that loads itself anew knows what it does; only closing is the guard's matter.
+          const allowed = this.closeAllowed || this.loading || this.reloading
+          void this.call('Page.handleJavaScriptDialog', { accept: allowed }).catch(() => {})
+          if (!allowed) void this.askGuard()
         }
+        return
+      case 'Page.frameRequestedNavigation':
+        this.reloading ||= values.reason === 'reload'
+        return
+      case 'Page.frameClearedScheduledNavigation':
+        this.reloading = false
         return
       case 'Page.windowOpen':
         return this.leave(values.url as string)

@@ -188,6 +188,20 @@ describe('closing', () => {
     await waitFor('the end of the last window', () => lastClosed.mock.calls.length === 1)
   })
 
+  test('a guarded page may load itself anew, and is guarded again afterwards', async () => {
+    const window = await test1.open()
+    const guard = vi.fn(() => false)
+    window.guardClose(guard)
+    await test1.run(window, 'window.old = true; setTimeout(() => location.reload(), 50); 0')
+    await waitFor('the new page', async () => await Promise.race([test1.run(window, 'window.old === undefined'), pause(500)]))
+    expect(guard).not.toHaveBeenCalled()
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    await screen.closeWindow(window.systemId!)
+    await waitFor('the question', () => guard.mock.calls.length === 1)
+    expect(window.isGone()).toBe(false)
+  })
+
   test('a window without a guard just closes, and a destroyed one asks nobody', async () => {
     const [one, two] = await Promise.all([test1.open(), test1.open()])
     const guard = vi.fn(() => false)
@@ -411,5 +425,16 @@ describe('without a window manager', () => {
     await waitFor('it to come back', async () => (await bare.describeWindow(window.systemId!)).visible)
     window.close()
     await waitFor('it to close', () => window.isGone())
+  })
+
+  test('a screen that changes its size is reported', async () => {
+    const changed = vi.fn()
+    test2.desktop.displays.onChange(changed)
+    await bare.tell('xrandr', '--newmode', 'small', '10', '800', '800', '800', '800', '600', '600', '600', '600')
+    await bare.tell('xrandr', '--addmode', 'screen', 'small')
+    await bare.tell('xrandr', '--output', 'screen', '--mode', 'small')
+    await waitFor('the report', () => changed.mock.calls.length > 0)
+    expect(changed).toHaveBeenCalledWith('metrics')
+    expect(test2.desktop.displays.primary()).toMatchObject({ bounds: { width: 800, height: 600 }, workArea: { width: 800, height: 600 } })
   })
 })
