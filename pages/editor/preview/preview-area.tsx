@@ -62,7 +62,10 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
       onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}
       onTimeUpdate={(seconds) => transport.store.setState({ sourceMs: sourceMs(seconds * 1000) })}
       onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
-      onError={(message) => session.store.setState({ loadError: message })}
+      onError={(message) => {
+        // Without a renderer the recording still plays, and the preview says so itself.
+        if (transport.preview?.video?.error) session.store.setState({ loadError: message })
+      }}
     >
       <div
         aria-hidden

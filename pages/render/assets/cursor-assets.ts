@@ -20,7 +20,13 @@ export interface CursorAsset {
   anchorY: number
 }
 
-type CursorPack = Partial<Record<CursorShape, CursorAsset>>
+/** Trimming, the shadow and the textures take a few milliseconds for each picture, and few of them are ever shown. */
+function whenNeeded(make: () => CursorAsset): () => CursorAsset {
+  let asset: CursorAsset | null = null
+  return () => (asset ??= make())
+}
+
+type CursorPack = Partial<Record<CursorShape, () => CursorAsset>>
 
 interface Point {
   x: number
@@ -58,7 +64,7 @@ const figmaHotspotPx = { x: 40, y: 22 }
 const DEFAULT_CURSOR_HOTSPOT: Point = { x: 0.08, y: 0.08 }
 
 const packs = new Map<SystemCursorPack, CursorPack>()
-const generated = new Map<GeneratedCursorStyle, CursorAsset>()
+const generated = new Map<GeneratedCursorStyle, () => CursorAsset>()
 let contributed = new Map<string, { default: CursorAsset; pointer: CursorAsset }>()
 
 let shippedLoad: Promise<void> | null = null
@@ -75,11 +81,11 @@ async function loadShippedCursors(): Promise<void> {
   if (!tahoe.arrow) throw new Error('Failed to initialize the fallback arrow cursor asset')
   packs.set('macos', macos)
   packs.set('tahoe', tahoe)
-  const inverted = Object.entries(tahoe).map(([shape, asset]) => [shape, invertCursorAsset(asset)])
+  const inverted = Object.entries(tahoe).map(([shape, asset]) => [shape, whenNeeded(() => invertCursorAsset(asset()))])
   packs.set('tahoe-inverted', Object.fromEntries(inverted) as CursorPack)
-  generated.set('dot', createDot())
+  generated.set('dot', whenNeeded(createDot))
   const figma = await loadImageElement(await resolveAssetUrl(figmaCursorImagePath))
-  generated.set('figma', trimmedAsset(figma, figmaHotspotPx))
+  generated.set('figma', whenNeeded(() => trimmedAsset(figma, figmaHotspotPx)))
 }
 
 async function loadPack(pack: 'macos' | 'tahoe'): Promise<CursorPack> {
@@ -87,7 +93,7 @@ async function loadPack(pack: 'macos' | 'tahoe'): Promise<CursorPack> {
     CURSOR_TYPES.map(async (shape) => {
       const image = await loadImageElement(await resolveAssetUrl(cursorImagePath(pack, shape)))
       const { x, y } = hotspots[pack][shape]
-      return [shape, trimmedAsset(image, { x: x * image.naturalWidth, y: y * image.naturalHeight })] as const
+      return [shape, whenNeeded(() => trimmedAsset(image, { x: x * image.naturalWidth, y: y * image.naturalHeight }))] as const
     }),
   )
   // A shape that cannot be loaded is drawn as the arrow.
@@ -138,13 +144,13 @@ export function getPackAsset(pack: SystemCursorPack, shape: CursorShape): Cursor
   const assets = packs.get(pack) ?? packs.get('tahoe')
   const asset = assets?.[shape] ?? assets?.arrow
   if (!asset) throw new Error(`Missing ${pack} cursor asset for ${shape}`)
-  return asset
+  return asset()
 }
 
 export function getGeneratedStyleAsset(style: GeneratedCursorStyle): CursorAsset {
   const asset = generated.get(style)
   if (!asset) throw new Error(`Missing cursor style asset for ${style}`)
-  return asset
+  return asset()
 }
 
 export function getExtensionStyleAsset(id: string, shape: CursorShape): CursorAsset {
