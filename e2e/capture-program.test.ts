@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BUILD_ROOT } from './support/application'
+import { ClockWindow } from './support/clock-window'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -82,6 +83,18 @@ test('the take ends by itself when the host is gone, also during a pause', async
   expect(left).toEqual([])
 })
 
+test("a window is filmed without the shadow that its toolkit draws around it", async () => {
+  const window = await ClockWindow.open(screen, { x: 20, y: 20, width: 300, height: 200, title: 'Shadow' })
+  await screen.tell('xprop', '-id', String(window.id), '-f', '_GTK_FRAME_EXTENTS', '32c', '-set', '_GTK_FRAME_EXTENTS', '10, 20, 30, 40')
+  const take = await startCapture({ windowId: window.id })
+  await pause(300)
+  take.say('stop')
+  await take.ended
+  window.close()
+  const { stdout } = await run('ffprobe', ['-v', 'error', '-show_entries', 'stream=width,height', '-of', 'csv=p=0', take.outputPath])
+  expect(stdout.trim()).toBe('270,130')
+})
+
 test('a window that is gone is told as such', async () => {
   const program = start(process.execPath, [join(BUILD_ROOT, 'dist-host', 'x11-capture.js'),
     JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath: join(folder, 'none.mp4'), windowId: 0x7654321 })])
@@ -112,7 +125,7 @@ test("the system's sound lies beside the video, as long as it and without its pa
   const [video, audio] = [await duration(take.outputPath), await duration(systemAudioOutputPath)]
   expect(video).toBeGreaterThan(2.9)
   expect(video).toBeLessThan(4.5)
-  expect(Math.abs(video - audio)).toBeLessThan(0.1)
+  expect(Math.abs(video - audio), `video ${video} s, sound ${audio} s`).toBeLessThan(0.1)
   const { stderr } = await run('ffmpeg', ['-hide_banner', '-i', systemAudioOutputPath, '-af', 'volumedetect', '-f', 'null', '-'])
   expect(Number(/mean_volume: (-?[\d.]+)/.exec(stderr)![1])).toBeGreaterThan(-30)
 })

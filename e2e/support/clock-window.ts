@@ -36,7 +36,7 @@ export class ClockWindow {
     })
     client.on('error', () => {})
     const { x, y, width, height, title, colour = 0x306090, fps = 60 } = options
-    const [id, context] = [client.AllocID(), client.AllocID()]
+    const [id, context, sheet] = [client.AllocID(), client.AllocID(), client.AllocID()]
     const { ButtonPress, StructureNotify } = x11.eventMask
     client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, {
       backgroundPixel: colour, eventMask: ButtonPress | StructureNotify,
@@ -46,7 +46,9 @@ export class ClockWindow {
     const hints = Buffer.alloc(72)
     hints.writeUInt32LE(1 << 2 | 1 << 0, 0)
     client.ChangeProperty(0, id, client.atoms.WM_NORMAL_HINTS, client.atoms.WM_SIZE_HINTS, 32, hints)
-    client.CreateGC(context, id, {})
+    client.CreateGC(context, id, { graphicsExposures: 0 })
+    const [clockWidth, clockHeight] = [BITS * SQUARE, LAMP.y + LAMP.size]
+    client.CreatePixmap(sheet, id, 24, clockWidth, clockHeight)
     client.MapWindow(id)
 
     const window = new ClockWindow(client, id)
@@ -58,14 +60,16 @@ export class ClockWindow {
     const fill = (foreground: number, rectangles: number[]) => {
       if (rectangles.length === 0) return
       client.ChangeGC(context, { foreground })
-      client.PolyFillRectangle(id, context, rectangles)
+      client.PolyFillRectangle(sheet, context, rectangles)
     }
+    // Shown in one step: a picture taken in the middle of drawing would show no time at all.
     const draw = () => {
       const time = Date.now() % 2 ** BITS
-      fill(0x000000, [0, 0, BITS * SQUARE, SQUARE])
+      fill(0x000000, [0, 0, clockWidth, clockHeight])
       fill(0xffffff, Array.from({ length: BITS }, (_, bit) => bit)
         .filter((bit) => Math.floor(time / 2 ** bit) % 2 === 1).flatMap((bit) => [bit * SQUARE, 0, SQUARE, SQUARE]))
       fill(Date.now() - (window.pressedAt.at(-1) ?? 0) < LIT_MS ? 0xffffff : 0x000000, [LAMP.x, LAMP.y, LAMP.size, LAMP.size])
+      client.CopyArea(sheet, id, context, 0, 0, 0, 0, clockWidth, clockHeight)
     }
     window.timer = setInterval(draw, 1000 / fps)
     await new Promise<void>((resolve) => client.on('event', (event) => { if (event.name === 'MapNotify') resolve() }))

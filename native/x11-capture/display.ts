@@ -17,6 +17,9 @@ export interface DrawableGeometry {
   borderWidth: number
 }
 
+/** A part of a drawable, from its own top left. */
+export interface DrawableArea { x: number; y: number; width: number; height: number }
+
 export class CaptureDisplay {
   private readonly extensions = new Map<ExtensionName, Promise<Extension>>()
   private readonly atoms = new Map<string, Promise<number>>()
@@ -99,6 +102,14 @@ export class CaptureDisplay {
 
   geometry(drawable: number): Promise<DrawableGeometry> {
     return this.ask('GetGeometry', drawable)
+  }
+
+  /** The window without the shadow that some toolkits draw around it themselves. */
+  async visibleArea(window: number): Promise<DrawableArea> {
+    const [{ width, height }, [left = 0, right = 0, top = 0, bottom = 0]] =
+      await Promise.all([this.geometry(window), this.numbers(window, '_GTK_FRAME_EXTENTS')])
+    const isSensible = left + right < width && top + bottom < height
+    return isSensible ? { x: left, y: top, width: width - left - right, height: height - top - bottom } : { x: 0, y: 0, width, height }
   }
 
   onEvent(listener: (event: XEvent) => void): () => void {

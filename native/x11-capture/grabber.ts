@@ -47,8 +47,8 @@ export function grabberArguments(area: GrabbedArea, fps: number): string[] {
     '-map', '1:v', '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
     // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
     '-bf', '0', '-g', String(fps),
-    // Pictures keep the moment at which they were taken; whoever reads them puts them on the grid of frames.
-    '-vsync', 'passthrough', '-enc_time_base', '-1',
+    // One picture for each frame of the grid at most, and none made up where the grabber came late.
+    '-vsync', 'vfr',
     '-f', 'mp4', '-movflags', 'frag_every_frame+empty_moov+default_base_moof', '-flush_packets', '1', 'pipe:1',
   ]
 }

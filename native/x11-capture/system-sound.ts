@@ -10,7 +10,7 @@ const CHUNK_MS = 20
 /** How far sound and picture may drift apart before the sound is put right. */
 const DRIFT_LIMIT_MS = 40
 /** Sound that is late for a moment has only been delivered late; when all of it is late for so long, some is missing. */
-const GAP_JUDGEMENT_MS = 1000
+const GAP_JUDGEMENT_MS = 3000
 
 /** Tells when the sound of a stream was played, from when its pieces arrive: often late, never early. */
 export class SoundClock {

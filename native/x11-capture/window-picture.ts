@@ -3,7 +3,7 @@
 // this picture in place of the window. The picture is a window itself, kept from ever being shown.
 
 import x11 from 'x11'
-import type { CaptureDisplay, DrawableGeometry, Extension } from './display'
+import type { CaptureDisplay, DrawableArea, Extension } from './display'
 import { evenSize, placeWindow, type PictureSize } from './window-fit'
 
 const { StructureNotify } = x11.eventMask
@@ -13,7 +13,8 @@ const SHORTEST_COPY_INTERVAL_MS = 6
 const BLACK = 0
 
 export class WindowPicture {
-  private content: { pixmap: number; geometry: DrawableGeometry } | null = null
+  /** `area`: the part of the pixmap to show. `outer`: the window's whole size. */
+  private content: { pixmap: number; area: DrawableArea; outer: PictureSize } | null = null
   private renderPictures: { source: number; target: number } | null = null
   private copyTimer: NodeJS.Timeout | null = null
   private lastCopyAt = 0
@@ -40,9 +41,10 @@ export class WindowPicture {
       (['composite', 'damage', 'render', 'shape'] as const).map((name) => display.extension(name)))
     if (!composite || !damage || !render || !shape) throw new Error('The display cannot film a window that others cover')
     const { visual } = await display.ask<{ visual: number }>('GetWindowAttributes', window)
-    const geometry = await display.geometry(window)
+    const { depth } = await display.geometry(window)
+    const visible = await display.visibleArea(window)
     const size = evenSize({
-      width: Math.min(geometry.width, display.size.width), height: Math.min(geometry.height, display.size.height),
+      width: Math.min(visible.width, display.size.width), height: Math.min(visible.height, display.size.height),
     })
 
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
@@ -51,10 +53,10 @@ export class WindowPicture {
     const [outer, drawable, colours, context, watch] = Array.from({ length: 5 }, () => client.AllocID() as number)
     client.CreateColormap(colours, display.root, visual, 0)
     const look = { colormap: colours, borderPixel: BLACK, backgroundPixel: BLACK, overrideRedirect: 1 }
-    client.CreateWindow(outer, display.root, 0, 0, 1, 1, 0, geometry.depth, 1, visual, look)
+    client.CreateWindow(outer, display.root, 0, 0, 1, 1, 0, depth, 1, visual, look)
     shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, outer, 0, 0, [])
     shape.Rectangles(shape.Op.Set, shape.Kind.Input, outer, 0, 0, [])
-    client.CreateWindow(drawable, outer, 0, 0, size.width, size.height, 0, geometry.depth, 1, visual, look)
+    client.CreateWindow(drawable, outer, 0, 0, size.width, size.height, 0, depth, 1, visual, look)
     composite.RedirectWindow(drawable, composite.Redirect.Manual)
     client.MapWindow(drawable)
     client.MapWindow(outer)
@@ -83,8 +85,8 @@ export class WindowPicture {
       // Each size and each showing of the window has its content in a pixmap of its own.
       else if (event.name === 'MapNotify') this.renewContent()
       else if (event.name === 'ConfigureNotify') {
-        const { geometry } = this.content ?? {}
-        if (geometry && (event.width !== geometry.width || event.height !== geometry.height)) this.renewContent()
+        const { outer } = this.content ?? {}
+        if (outer && (event.width !== outer.width || event.height !== outer.height)) this.renewContent()
       }
     }))
   }
@@ -98,15 +100,16 @@ export class WindowPicture {
     const { client } = this.display
     const pixmap = client.AllocID()
     this.extensions.composite.NameWindowPixmap(this.window, pixmap)
-    const border = (await this.display.geometry(this.window)).borderWidth
-    const whole = await this.display.geometry(pixmap).catch(() => null)
+    const [{ borderWidth }, visible, whole] = await Promise.all([
+      this.display.geometry(this.window), this.display.visibleArea(this.window), this.display.geometry(pixmap).catch(() => null),
+    ])
     if (!whole) return
-    const geometry = { ...whole, width: whole.width - 2 * border, height: whole.height - 2 * border, borderWidth: border }
     this.letGoOfContent()
-    this.content = { pixmap, geometry }
-    const place = placeWindow(geometry, this.size)
+    const area = { ...visible, x: visible.x + borderWidth, y: visible.y + borderWidth }
+    this.content = { pixmap, area, outer: { width: whole.width - 2 * borderWidth, height: whole.height - 2 * borderWidth } }
+    const place = placeWindow(area, this.size)
     client.PolyFillRectangle(this.drawable, this.context, [0, 0, this.size.width, this.size.height])
-    if (place.width < geometry.width) this.prepareScaling(pixmap, geometry, place)
+    if (place.width < area.width) this.prepareScaling(pixmap, area, place)
     this.copy()
   }
 
@@ -120,7 +123,7 @@ export class WindowPicture {
     this.content = null
   }
 
-  private prepareScaling(pixmap: number, from: DrawableGeometry, to: PictureSize): void {
+  private prepareScaling(pixmap: number, from: DrawableArea, to: PictureSize): void {
     const { render } = this.extensions
     const { client } = this.display
     const [source, target] = [client.AllocID(), client.AllocID()]
@@ -128,7 +131,7 @@ export class WindowPicture {
     render.CreatePicture(source, pixmap, format)
     render.CreatePicture(target, this.drawable, format)
     render.SetPictureTransform(source, [
-      from.width / to.width, 0, from.borderWidth, 0, from.height / to.height, from.borderWidth, 0, 0, 1])
+      from.width / to.width, 0, from.x, 0, from.height / to.height, from.y, 0, 0, 1])
     render.SetPictureFilter(source, 'good', [])
     this.renderPictures = { source, target }
   }
@@ -144,8 +147,8 @@ export class WindowPicture {
     this.copyTimer = null
     if (!this.content || !this.display.isOpen) return
     this.lastCopyAt = performance.now()
-    const { pixmap, geometry } = this.content
-    const place = placeWindow(geometry, this.size)
+    const { pixmap, area } = this.content
+    const place = placeWindow(area, this.size)
     // First ask for the next change, then copy: nothing drawn in between is missed.
     this.extensions.damage.Subtract(this.damage, 0, 0)
     if (this.renderPictures) {
@@ -153,9 +156,8 @@ export class WindowPicture {
       const { source, target } = this.renderPictures
       render.Composite(render.PictOp.Src, source, 0, target, 0, 0, 0, 0, place.x, place.y, place.width, place.height)
     } else {
-      const { borderWidth } = geometry
       this.display.client.CopyArea(
-        pixmap, this.drawable, this.context, borderWidth, borderWidth, place.x, place.y, place.width, place.height)
+        pixmap, this.drawable, this.context, area.x, area.y, place.x, place.y, place.width, place.height)
     }
   }
 }

@@ -44,13 +44,13 @@ async function locatePointer(display: CaptureDisplay, window: number | null): Pr
   return area ? { x, y, window: area } : { x, y }
 }
 
-/** In physical pixels, without the frame that the window manager draws. */
+/** In physical pixels, without frame and shadow. */
 export async function windowArea(display: CaptureDisplay, window: number): Promise<Rectangle> {
-  const [{ destX, destY }, { width, height }] = await Promise.all([
+  const [{ destX, destY }, visible] = await Promise.all([
     display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0),
-    display.geometry(window),
+    display.visibleArea(window),
   ])
-  return { x: destX, y: destY, width, height }
+  return { ...visible, x: destX + visible.x, y: destY + visible.y }
 }
 
 async function watchButtons(

@@ -14,15 +14,16 @@ interface Source { drawable: number; format: number; area: Rectangle }
 export async function windowThumbnail(display: CaptureDisplay, window: number, largest: Size): Promise<string | null> {
   const [composite, render] = await Promise.all([display.extension('composite'), display.extension('render')])
   if (!composite || !render) return null
-  const [{ visual, mapState }, { borderWidth }] = await Promise.all([
-    display.ask<{ visual: number; mapState: number }>('GetWindowAttributes', window), display.geometry(window),
+  const [{ visual, mapState }, { borderWidth }, visible] = await Promise.all([
+    display.ask<{ visual: number; mapState: number }>('GetWindowAttributes', window), display.geometry(window), display.visibleArea(window),
   ])
   if (mapState !== 2) return null
   composite.RedirectWindow(window, composite.Redirect.Automatic)
   const pixmap = display.client.AllocID()
   composite.NameWindowPixmap(window, pixmap)
-  const { width, height } = await display.geometry(pixmap)
-  const area = { x: borderWidth, y: borderWidth, width: width - 2 * borderWidth, height: height - 2 * borderWidth }
+  // Rejects when the window has just been hidden.
+  await display.geometry(pixmap)
+  const area = { ...visible, x: visible.x + borderWidth, y: visible.y + borderWidth }
   return thumbnail(display, render, { drawable: pixmap, format: render.findVisualFormat(visual), area }, largest)
 }
 
