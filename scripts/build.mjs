@@ -64,6 +64,8 @@ function runVite(name, config, outDir) {
     const vite = join(projectDir, 'node_modules', 'vite', 'bin', 'vite.js')
     const child = spawn(process.execPath, [vite, 'build', '--config', config, '--outDir', outDir, '--emptyOutDir', '--logLevel', 'warn'], {
       cwd: projectDir,
+      // Its hint for authors of later configuration files says nothing to who starts the application.
+      env: { ...process.env, VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true' },
       stdio: ['ignore', 'inherit', 'inherit'],
       timeout: 10 * 60_000,
     })
