@@ -2,15 +2,20 @@ import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addAnnotation, deleteAnnotation } from '../../model/annotation-edits'
 import { splitClip, setClipSpeed, deleteClip } from '../../model/clip-edits'
+import type { EditorDocument } from '../../model/editor-document'
 import type { ProjectFile } from '../../model/project-file'
+import { selectClip, selectZoom } from '../../model/selection'
 import { timelineMs } from '../../model/time'
-import { EditorSession, storedStateOf, type Operation } from './editor-session'
-import { applyProjectFile, loadInitialEditorContent } from './open-content'
+import { addZoom } from '../../model/zoom-edits'
+import { EditorSession, type Operation } from './editor-session'
+import { loadInitialEditorContent, takeRecordingSession } from './open-content'
+import { ProjectLibrary } from './project-library'
 import { ProjectSaver } from './project-saver'
 
 /** The host's files, answering late and out of step as a busy disk does. */
 function slowHost(files: Record<string, ProjectFile>) {
   const later = <Answer>(answer: () => Answer) => new Promise<Answer>((resolve) => setTimeout(() => resolve(answer()), Math.random() * 4))
+  let openPath: string | null = null
   return {
     files,
     getAppSetting: () => null,
@@ -23,7 +28,20 @@ function slowHost(files: Record<string, ProjectFile>) {
     loadCurrentProjectFile: () => later(() => ({ success: false })),
     getCurrentVideoPath: () => later(() => ({ success: true, path: '/r/take.mp4' })),
     saveProjectFile: (project: ProjectFile, _name: string, path: string) =>
-      later(() => ((files[path] = structuredClone(project)), { success: true, path, projectId: 'given' })),
+      later(() => {
+        if (path !== openPath) return { success: false, canceled: true }
+        const projectId = project.projectId ?? `id of ${path}`
+        files[path] = structuredClone({ ...project, projectId })
+        return { success: true, path, projectId }
+      }),
+    /** As the host does it: saving over a file that is not the open one would ask the user where to. */
+    openProjectFileAtPath: (path: string) =>
+      later(() => {
+        const project = structuredClone(files[path])
+        if (project) openPath = path
+        return project ? { success: true, path, project } : { success: false, message: 'Not found' }
+      }),
+    listProjectFiles: () => later(() => ({ success: true, entries: [] })),
     saveRecordingProject: (video: string, project: ProjectFile) =>
       later(() => ((files[`${video}.project.json`] = structuredClone(project)), { success: true })),
   }
@@ -45,44 +63,59 @@ const opened = async () => {
   return session
 }
 
-test('a hundred mixed edits come back one by one, and go forward again, exactly', async () => {
+async function openedWithSaver() {
+  const session = await opened()
+  const saver = new ProjectSaver(session)
+  const library = new ProjectLibrary(session, saver)
+  return { session, saver, library, stop: saver.start() }
+}
+
+test('of 120 mixed edits the last hundred come back one by one, and go forward again, each document exactly', async () => {
   const session = await opened()
   const pick = (ids: readonly { id: string }[], at: number) => ids[at % Math.max(1, ids.length)]?.id ?? null
+  const span = (at: number, lengthMs: number) => ({ startMs: timelineMs((at * 531) % 50_000), endMs: timelineMs(((at * 531) % 50_000) + lengthMs) })
   const operations: ((at: number) => Operation)[] = [
     (at) => (document) => splitClip(document, timelineMs((at * 777) % 59_000)),
-    (at) => (document) => addAnnotation(document, { startMs: timelineMs((at * 531) % 50_000), endMs: timelineMs(((at * 531) % 50_000) + 1500) }),
+    (at) => (document) => addAnnotation(document, span(at, 1500)),
+    (at) => (document) => addZoom(document, span(at, 900)),
     (at) => (document) => setClipSpeed(document, pick(document.clipRegions, at), 1 + (at % 4) / 2),
     (at) => (document) => deleteAnnotation(document, pick(document.annotationRegions, at) ?? 'none'),
     (at) => (document) => (document.clipRegions.length > 3 ? deleteClip(document, pick(document.clipRegions, at)!) : document),
-    (at) => (document) => ({ ...document, selectedClipId: pick(document.clipRegions, at) }),
+    (at) => (document) => selectClip(document, pick(document.clipRegions, at)),
+    (at) => (document) => selectZoom(document, pick(document.zoomRegions, at)),
   ]
-  await fc.assert(
-    fc.asyncProperty(fc.array(fc.tuple(fc.nat(operations.length - 1), fc.nat(500)), { minLength: 20, maxLength: 90 }), async (edits) => {
-      const states = [session.state.document]
+  const withoutRange = ({ zoomSelection: _, ...document }: EditorDocument) => document
+  fc.assert(
+    fc.property(fc.array(fc.tuple(fc.nat(operations.length - 1), fc.nat(500)), { minLength: 120, maxLength: 120 }), (edits) => {
+      const documents = [session.state.document]
       for (const [operation, at] of edits) {
+        const { past } = session.state.history
         session.commit(operations[operation]!(at))
-        if (session.state.history.past.length > 0 && session.state.document !== states.at(-1)) states.push(session.state.document)
+        if (session.state.history.past !== past) documents.push(session.state.document)
       }
-      const steps = session.state.history.past.length
-      const last = storedStateOf(session.state.document)
-      for (let step = 0; step < steps; step += 1) session.undo()
-      for (let step = 0; step < steps; step += 1) session.redo()
-      expect(storedStateOf(session.state.document)).toEqual(last)
-      expect(session.state.history.past.length).toBe(steps)
+      const steps = Math.min(100, documents.length - 1)
+      for (let step = 1; step <= steps; step += 1) {
+        session.undo()
+        expect(withoutRange(session.state.document)).toEqual(withoutRange(documents.at(-1 - step)!))
+      }
+      for (let step = steps - 1; step >= 0; step -= 1) {
+        session.redo()
+        expect(withoutRange(session.state.document)).toEqual(withoutRange(documents.at(-1 - step)!))
+      }
     }),
-    { numRuns: 20 },
+    { numRuns: 10 },
   )
 })
 
-test('switching between projects against a slow host: each file holds its own edits only', async () => {
-  const session = await opened()
-  const saver = new ProjectSaver(session)
-  const stop = saver.start()
+test('switching 50 times between projects against a slow host: each file holds its own edits only', async () => {
+  const { session, saver, library, stop } = await openedWithSaver()
   const added = { a: 0, b: 0 }
   for (let round = 0; round < 50; round += 1) {
     const name = round % 2 === 0 ? 'a' : 'b'
-    expect(await saver.flush()).toBe(true)
-    expect(await applyProjectFile(session, host.files[name], name)).toBe(true)
+    const switching = library.open(name)
+    // Comes too late for the one that goes, and must not land in the one that comes.
+    session.commit((document) => addAnnotation(document, { startMs: timelineMs(55_000), endMs: timelineMs(56_000) }))
+    expect(await switching).toEqual({ opened: true, path: name })
     session.setDuration(60)
     session.commit((document) => addAnnotation(document, { startMs: timelineMs(round * 100), endMs: timelineMs(round * 100 + 50) }))
     added[name] += 1
@@ -90,18 +123,34 @@ test('switching between projects against a slow host: each file holds its own ed
   await saver.flush()
   stop()
   for (const name of ['a', 'b'] as const) {
-    const { annotationRegions = [] } = host.files[name]!.editor
-    expect(annotationRegions.length).toBe(added[name])
-    expect(annotationRegions.every(({ startMs }) => (startMs / 100) % 2 === (name === 'a' ? 0 : 1))).toBe(true)
-    expect(host.files[name]!.videoPath).toBe(`/r/${name}.mp4`)
+    const { projectId, videoPath, editor: { annotationRegions = [] } } = host.files[name]!
+    expect([projectId, videoPath, annotationRegions.length]).toEqual([`id of ${name}`, `/r/${name}.mp4`, added[name]])
+    expect(annotationRegions.every(({ startMs }) => startMs < 5000 && (startMs / 100) % 2 === (name === 'a' ? 0 : 1))).toBe(true)
   }
 })
 
+test('a project that cannot be saved stays open, and so does one whose successor is no project', async () => {
+  const { session, library, stop } = await openedWithSaver()
+  await library.open('a')
+  session.setDuration(60)
+  const edit = () => session.commit((document) => addAnnotation(document, { startMs: timelineMs(0), endMs: timelineMs(500) }))
+
+  edit()
+  const save = vi.spyOn(host, 'saveProjectFile').mockRejectedValueOnce(new Error('No space left'))
+  expect(await library.open('b')).toEqual({ opened: false, message: expect.stringContaining('could not be saved') })
+  expect(session.state.projectPath).toBe('a')
+
+  host.files.broken = { version: 1 } as ProjectFile
+  expect(await library.open('broken')).toEqual({ opened: false, message: 'Invalid project file format' })
+  edit()
+  expect(await library.open('b')).toMatchObject({ opened: true })
+  expect(host.files.a!.editor.annotationRegions).toHaveLength(2)
+  save.mockRestore()
+  stop()
+})
+
 test('an opened recording has nothing to lose; an edit has, until it is written beside the video', async () => {
-  const session = await opened()
-  const saver = new ProjectSaver(session)
-  const stop = saver.start()
-  await saver.flush()
+  const { session, saver, stop } = await openedWithSaver()
   expect(host.setHasUnsavedChanges).toHaveBeenLastCalledWith(false)
   session.commit((document) => splitClip(document, timelineMs(5000)))
   expect(host.setHasUnsavedChanges).toHaveBeenLastCalledWith(true)
@@ -109,4 +158,19 @@ test('an opened recording has nothing to lose; an edit has, until it is written 
   expect(host.setHasUnsavedChanges).toHaveBeenLastCalledWith(false)
   expect(host.files['/r/take.mp4.project.json']!.editor.clipRegions).toHaveLength(2)
   stop()
+})
+
+test('footage that newly appears is shown; footage that the user has hidden stays hidden', async () => {
+  const session = await opened()
+  const webcamOf = () => session.state.document.webcam
+  const link = (webcamPath: string | null, videoPath = '/r/take.mp4') => takeRecordingSession(session, { videoPath, webcamPath, timeOffsetMs: 80 })
+  link('/r/face.webm', '/r/another.mp4')
+  expect(webcamOf().enabled).toBe(false)
+  link('/r/face.webm')
+  expect(webcamOf()).toMatchObject({ enabled: true, sourcePath: '/r/face.webm', timeOffsetMs: 80 })
+  session.change({ webcam: { ...webcamOf(), enabled: false } })
+  link('/r/face.webm')
+  expect(webcamOf().enabled).toBe(false)
+  link(null)
+  expect(webcamOf()).toMatchObject({ enabled: false, sourcePath: null, timeOffsetMs: 0 })
 })

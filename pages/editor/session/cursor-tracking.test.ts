@@ -1,0 +1,72 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { sourceMs } from '../../model/time'
+import { CursorTracking } from './cursor-tracking'
+import { EditorSession } from './editor-session'
+import { keptWindow } from './prepared-telemetry'
+
+let samples: object[]
+beforeEach(() => {
+  vi.useFakeTimers()
+  samples = []
+  vi.stubGlobal('window', { appApi: { getAppSetting: () => null, getCursorTelemetry: async () => ({ success: true, samples: [...samples] }) }, addEventListener() {} })
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+/** A new recording whose preview is ready. */
+function openRecording({ width = 1600, height = 900, awaitsAutoZooms = true } = {}) {
+  const session = new EditorSession({ keepsPreferences: false })
+  const tracking = new CursorTracking(session)
+  tracking.start()
+  session.store.setState({ loading: false })
+  session.open({
+    work: { sourcePath: '/r/take.mp4', projectPath: null, projectId: null, isStored: false },
+    videoUrl: 'video', state: normalizeEditorState({}), awaitsAutoZooms,
+  })
+  session.setDuration(20)
+  session.setPreviewReady(true, { videoWidth: width, videoHeight: height })
+  return { session, tracking, zooms: () => session.state.document.zoomRegions }
+}
+
+const movesWithClickAt = (clickMs: number, count: number) =>
+  Array.from({ length: count }, (_, index) => ({ timeMs: index * 100, cx: 0.4, cy: 0.5, interactionType: index * 100 === clickMs ? 'click' : 'move' }))
+
+test('telemetry that is still being written is waited for, then the zooms come once, as one step', async () => {
+  const { session, zooms } = openRecording()
+  await vi.advanceTimersByTimeAsync(1000)
+  // Growing with each time that it is read.
+  for (let count = 10; count <= 100; count += 30) {
+    samples = movesWithClickAt(5000, count)
+    await vi.advanceTimersByTimeAsync(350)
+    expect(zooms()).toHaveLength(0)
+  }
+  await vi.advanceTimersByTimeAsync(600)
+  expect(zooms()).toMatchObject([{ startMs: 4500, endMs: 5500, mode: 'auto' }])
+  session.undo()
+  samples = movesWithClickAt(5000, 150)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(zooms()).toHaveLength(0)
+})
+
+test.each([
+  ['a narrow picture', { width: 900, height: 1600 }],
+  ['a recording that was edited before', { awaitsAutoZooms: false }],
+])('%s gets zooms only when asked for', async (_, options) => {
+  samples = movesWithClickAt(5000, 100)
+  const { zooms, tracking } = openRecording(options)
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(zooms()).toHaveLength(0)
+  expect(await tracking.suggestZooms()).toBe('ok')
+  expect(zooms()).toHaveLength(1)
+})
+
+test('a looped cursor runs over what the trims keep', () => {
+  const trim = (startMs: number, endMs: number) => ({ id: '', startMs: sourceMs(startMs), endMs: sourceMs(endMs) })
+  expect(keptWindow([trim(8000, 10_000), trim(0, 2000)], 10_000)).toEqual({ startMs: 2000, endMs: 8000 })
+  expect(keptWindow([trim(3000, 4000), trim(-5, 0)], 10_000)).toEqual({ startMs: 0, endMs: 10_000 })
+  expect(keptWindow([trim(0, 20_000)], 10_000)).toEqual({ startMs: 0, endMs: 10_000 })
+})
