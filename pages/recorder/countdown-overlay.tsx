@@ -23,7 +23,7 @@ export function CountdownOverlay() {
   if (seconds === null) return null
   return (
     <button type="button" aria-label="Cancel the countdown" onClick={cancel} className="grid h-full w-full cursor-pointer place-items-center outline-none">
-      <span className="grid size-[180px] place-items-center rounded-[40px] bg-black/85 backdrop-blur-[20px]">
+      <span data-window-outline className="grid size-[180px] place-items-center rounded-[40px] bg-black/85 backdrop-blur-[20px]">
         <span
           key={seconds}
           role="timer"

@@ -6,6 +6,7 @@ import { createStore, useStore } from 'zustand'
 import { Button } from '../../shell/ui/button'
 import { classes } from '../../shell/ui/classes'
 import { useHudPlace } from './hud-window'
+import { useKeyboard } from './use-keyboard'
 
 interface Notice { text: string; read: () => void }
 
@@ -34,11 +35,8 @@ function NoticeCard({ notice }: { notice: Notice }) {
   const { cut } = useHudPlace()
   const okay = useRef<HTMLButtonElement>(null)
 
-  useEffect(() => {
-    window.wrenlow?.setHudFocusable(true)
-    okay.current?.focus()
-    return () => window.wrenlow?.setHudFocusable(false)
-  }, [])
+  useKeyboard()
+  useEffect(() => okay.current?.focus(), [])
 
   return (
     <div

@@ -1,8 +1,9 @@
 import { Popover } from 'radix-ui'
-import { useEffect, type ComponentProps, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 'react'
 import { classes } from '../../shell/ui/classes'
 import { PopoverContent } from '../../shell/ui/popover'
 import { useHudPlace } from './hud-window'
+import { useKeyboard } from './use-keyboard'
 import { useLaunchPopoverCoordinator, type LaunchPopoverId } from './popover-coordinator'
 
 export interface HudPopoverProps {
@@ -23,6 +24,10 @@ export function HudPopover({ id, trigger, children, disabled, align = 'center', 
   const coordinator = useLaunchPopoverCoordinator()
   const { cut, opens } = useHudPlace()
   const open = coordinator.isOpen(id)
+  const openId = useRef(coordinator.openId)
+  useLayoutEffect(() => {
+    openId.current = coordinator.openId
+  })
   const changeOpen = (wanted: boolean) => {
     if (!wanted) return coordinator.requestClose(id)
     if (disabled) return
@@ -42,6 +47,8 @@ export function HudPopover({ id, trigger, children, disabled, align = 'center', 
         collisionPadding={cut ? 0 : 10}
         usePortal={false}
         animated={!cut}
+        // Else the next popover loses the keyboard to this one's button, and closes.
+        onCloseAutoFocus={(event) => openId.current && event.preventDefault()}
         className={classes('flex max-h-[400px] w-[300px] flex-col overflow-y-auto overscroll-contain rounded-2xl p-1.5', cut && 'shadow-none', className)}
       >
         <KeyboardWhileOpen />
@@ -51,12 +58,8 @@ export function HudPopover({ id, trigger, children, disabled, align = 'center', 
   )
 }
 
-/** The bar leaves the keyboard to the user's programs, but for as long as something in it is open. */
 function KeyboardWhileOpen() {
-  useEffect(() => {
-    window.wrenlow?.setHudFocusable(true)
-    return () => window.wrenlow?.setHudFocusable(false)
-  }, [])
+  useKeyboard()
   return null
 }
 

@@ -131,7 +131,7 @@ const orders: Order[] = [
   {
     name: 'an editor that does not open: the bar stays',
     steps: [record, settle, stop], answers: { switchToEditor: { ok: false } },
-    asked: [...begun, 'stop', 'setCurrentVideoPath', 'switchToEditor'], ends: 'idle',
+    asked: [...begun, 'stop', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession'], ends: 'idle',
     told: 'The recording was saved, but the editor could not be opened. You will find it on Home.',
   },
   {

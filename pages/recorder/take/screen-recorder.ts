@@ -310,9 +310,10 @@ export class ScreenRecorder {
       const videoPath = await end(take.capture)
       if (videoPath) {
         if (this.#trouble) await this.messages.alert(`${this.#trouble} The recording was stopped; what was recorded until then is kept.`)
-        await this.#openInEditor(videoPath, take.capture.cursor)
+        const opened = await this.#openInEditor(videoPath, take.capture.cursor)
         await this.#addSideRecordings(take, videoPath, webcamStored, activeMs)
-        this.host.hudOverlayClose()
+        if (opened) this.host.hudOverlayClose()
+        else this.messages.toast('error', 'The recording was saved, but the editor could not be opened. You will find it on Home.', longToast)
       } else if (this.#trouble) {
         this.messages.toast('error', this.#trouble, longToast)
       } else if (this.#interruption) {
@@ -324,10 +325,11 @@ export class ScreenRecorder {
     return 'done'
   }
 
-  async #openInEditor(videoPath: string, cursor: CursorInPicture): Promise<void> {
+  async #openInEditor(videoPath: string, cursor: CursorInPicture): Promise<boolean> {
     const announce = () => this.host.setCurrentVideoPath(videoPath, cursor).then((answer) => answer.success, () => false)
-    const opened = ((await announce()) || (await announce())) && (await this.host.switchToEditor().then((answer) => answer?.ok !== false, () => false))
-    if (!opened) throw new Error('The recording was saved, but the editor could not be opened. You will find it on Home.')
+    // Without it the editor would open on whatever it showed last.
+    const announced = (await announce()) || (await announce())
+    return announced && this.host.switchToEditor().then((answer) => answer?.ok !== false, () => false)
   }
 
   async #addSideRecordings(take: Take, videoPath: string, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {

@@ -1,0 +1,198 @@
+// The road of a take as a user walks it: Home, the recording bar, a chosen source, countdown, pause, Stop, the editor.
+
+import { execFile } from 'node:child_process'
+import { chmodSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import type { RecordingSession } from '../bridge/records'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { ClockWindow, readClock } from './support/clock-window'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+const run = promisify(execFile)
+
+let screen: TestScreen
+let clock: ClockWindow
+let userDataDir: string
+let application: TestApplication
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  clock = await ClockWindow.open(screen, { title: 'Clock', x: 40, y: 40, width: 640, height: 400 })
+})
+afterEach(async () => {
+  await application?.stop()
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+afterAll(async () => {
+  clock?.close()
+  await screen?.close()
+})
+
+const button = (name: string) => `button[title="${name}"]`
+const recordButton = 'button:text-is("Record")'
+
+async function openBar(environment?: NodeJS.ProcessEnv): Promise<Page> {
+  userDataDir = makeUserDataDir()
+  application = await TestApplication.start({ screen, userDataDir, environment })
+  const home = await application.page('home')
+  await home.waitForSelector('text=No recordings yet')
+  await application.click(home, 'text=New Recording')
+  const bar = await application.page('hud-overlay')
+  await bar.waitForSelector(recordButton)
+  return bar
+}
+
+async function chooseSource(bar: Page, name: string): Promise<void> {
+  await application.click(bar, button('Screen'))
+  await bar.waitForSelector(`text=${name}`)
+  await application.click(bar, `text=${name}`)
+  await bar.waitForSelector(button(name))
+}
+
+const editorShows = () => waitFor('the editor’s window', async () =>
+  (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width > 1000), { everyMs: 20 })
+
+async function durationOf(path: string): Promise<number> {
+  const { stdout } = await run('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path])
+  return Number(stdout)
+}
+
+test('a chosen window is recorded without the pause, and the editor opens on the take', async () => {
+  const bar = await openBar()
+  await chooseSource(bar, 'Clock')
+  await application.click(bar, recordButton)
+  await (await application.page('countdown')).waitForSelector('[role="timer"]')
+  await bar.waitForSelector(button('Pause'))
+  await pause(2000)
+  await application.click(bar, button('Pause'))
+  await bar.waitForSelector('text=PAUSED')
+  await pause(2000)
+  await application.click(bar, button('Resume'))
+  await bar.waitForSelector(button('Pause'))
+  await pause(2000)
+  const stoppedAt = Date.now()
+  await application.click(bar, button('Stop'))
+  await editorShows()
+  const untilEditorMs = Date.now() - stoppedAt
+
+  const editor = await application.page('editor')
+  const path = (await editor.evaluate(() => window.appApi!.getCurrentVideoPath())).path!
+  // The window's own clock tells what the take holds, and how long it was paused.
+  // A picture taken while the clock was being drawn shows any time.
+  const shown = (await readClock(path, stoppedAt)).map(({ clock: time }) => time).filter((time) => Math.abs(time - stoppedAt) < 30_000)
+  const pausedMs = Math.max(...shown.slice(1).map((time, place) => time - shown[place]))
+  expect(pausedMs).toBeGreaterThan(1900)
+  const recordedMs = shown.at(-1)! - shown[0] - pausedMs
+  expect(Math.abs((await durationOf(path)) * 1000 - recordedMs)).toBeLessThan(recordedMs / 10)
+  expect(existsSync(`${path}.cursor.json`)).toBe(true)
+  await waitFor('the bar to close', async () => !(await application.findPage('hud-overlay')))
+
+  // Deleting it from Home takes everything that belongs to it.
+  await editor.evaluate(() => void window.appApi!.openHome())
+  const home = await application.page('home')
+  const card = '[aria-label^="Edit or trim recording"]'
+  await home.waitForSelector(card)
+  const openedAt = Date.now()
+  await application.click(home, card)
+  await editorShows()
+  expect(untilEditorMs).toBeLessThan(2.5 * (Date.now() - openedAt))
+
+  await (await application.page('editor')).evaluate(() => void window.appApi!.openHome())
+  const homeAgain = await application.page('home')
+  await homeAgain.waitForSelector(card)
+  await homeAgain.locator(card).focus()
+  await screen.press('Delete')
+  await homeAgain.waitForSelector('text=Delete this recording?')
+  await application.click(homeAgain, 'button:text-is("Delete")')
+  await homeAgain.waitForSelector('text=No recordings yet')
+  expect(readdirSync(join(userDataDir, 'recordings')).filter((name) => name.startsWith('recording-'))).toEqual([])
+})
+
+/** An engine with a camera that flashes white every two seconds, and a microphone that beeps. */
+async function installFlashingCamera(): Promise<{ folder: string; environment: NodeJS.ProcessEnv }> {
+  const folder = mkdtempSync(join(tmpdir(), 'tavrix-camera-'))
+  const film = join(folder, 'flashes.mjpeg')
+  await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=black:s=640x360:r=30:d=8',
+    '-vf', "drawbox=c=white:t=fill:enable='lt(mod(t,2),0.3)'", '-c:v', 'mjpeg', '-q:v', '5', film])
+  const engine = join(folder, 'chromium')
+  writeFileSync(engine, `#!/bin/sh\nexec /usr/bin/chromium "$@" --use-fake-device-for-media-stream --use-file-for-fake-video-capture=${film}\n`)
+  chmodSync(engine, 0o755)
+  return { folder, environment: { PATH: `${folder}:${process.env.PATH}` } }
+}
+
+/** When the picture turns white, in milliseconds from the start of the film. */
+async function flashesIn(path: string): Promise<number[]> {
+  const fps = 100
+  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', path, '-vf', `fps=${fps},scale=1:1:flags=area,format=gray`, '-f', 'rawvideo', '-'], {
+    encoding: 'buffer', maxBuffer: 1 << 24,
+  })
+  return [...stdout].flatMap((light, frame) => (frame > 0 && light > 128 && stdout[frame - 1] <= 128 ? [(frame * 1000) / fps] : []))
+}
+
+/** Notes in the page when its camera turns white, by the wall clock. */
+async function watchFlashes(page: Page): Promise<() => Promise<number[]>> {
+  await page.evaluate(async () => {
+    const seen: number[] = []
+    Object.assign(window, { flashesSeen: seen })
+    const [track] = (await navigator.mediaDevices.getUserMedia({ video: true })).getVideoTracks()
+    const pictures = new MediaStreamTrackProcessor({ track }).readable.getReader() as ReadableStreamDefaultReader<VideoFrame>
+    const dot = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
+    const watch = async (wasLit: boolean): Promise<void> => {
+      const { value } = await pictures.read()
+      if (!value) return
+      dot.drawImage(value, 0, 0, 1, 1)
+      value.close()
+      const isLit = dot.getImageData(0, 0, 1, 1).data[0] > 128
+      if (isLit && !wasLit) seen.push(Date.now())
+      return watch(isLit)
+    }
+    void watch(true)
+  })
+  return () => page.evaluate(() => (window as unknown as { flashesSeen: number[] }).flashesSeen)
+}
+
+test('camera and microphone lie beside the screen, in step with it', async () => {
+  const camera = await installFlashingCamera()
+  try {
+    const bar = await openBar(camera.environment)
+    await chooseSource(bar, 'Screen 1 (Primary)')
+    await application.click(bar, button('Enable microphone'))
+    await application.click(bar, 'button:has-text("Fake Audio Input 1")')
+    await application.click(bar, button('Enable webcam overlay'))
+    await application.click(bar, '[data-slot="popover-content"] [aria-pressed]')
+    await bar.waitForSelector('[data-hud-piece] video')
+    await screen.press('Escape')
+
+    const flashesSeen = await watchFlashes(bar)
+    await application.click(bar, recordButton)
+    await bar.waitForSelector(button('Stop'))
+    await pause(6000)
+    const seen = await flashesSeen()
+    await application.click(bar, button('Stop'))
+
+    const editor = await application.page('editor')
+    const session = await waitFor('the session with the camera', async () => {
+      const answer = await editor.evaluate(() => window.appApi!.getCurrentRecordingSession())
+      return answer.session?.webcamPath ? (answer.session as Required<RecordingSession>) : null
+    })
+    // The clock on the recorded screen tells when the screen's film began. On a busy machine its pictures come late, some
+    // hardly, so the latest of these moments count; the very last may come from a picture that was half drawn.
+    const [{ x, y }] = await screen.findWindows('^Clock$')
+    const moments = (await readClock(session.videoPath, seen[0], { x, y })).map(({ clock: time, timeMs }) => time - timeMs)
+    const began = moments.filter((moment) => Math.abs(moment - seen[0]) < 30_000).sort((one, other) => one - other)
+    const cameraBegan = began[Math.floor(began.length * 0.97)] + session.timeOffsetMs
+    const late = (await flashesIn(session.webcamPath!)).map((flash) => cameraBegan + flash).map((flash) =>
+      seen.map((other) => flash - other).sort((one, other) => Math.abs(one) - Math.abs(other))[0])
+    expect(late.length).toBeGreaterThanOrEqual(2)
+    expect(Math.min(...late.map(Math.abs))).toBeLessThan(100)
+
+    const { paths } = await editor.evaluate((path) => window.appApi!.getVideoAudioFallbackPaths(path), session.videoPath)
+    expect(paths).toHaveLength(1)
+  } finally {
+    rmSync(camera.folder, { recursive: true, force: true })
+  }
+})
