@@ -123,8 +123,11 @@ test('an idle host uses no processor time', async () => {
     const fields = readFileSync(`/proc/${application.process.pid}/stat`, 'utf8').split(') ')[1].split(' ')
     return Number(fields[11]) + Number(fields[12])
   }
-  const before = ticks()
-  await pause(5000)
-  // A tick is a hundredth of a second.
-  expect(ticks() - before).toBeLessThanOrEqual(2)
+  // What follows a start may take a while on a busy machine; regular work would show in every stretch.
+  await waitFor('five seconds without work', async () => {
+    const before = ticks()
+    await pause(5000)
+    // A tick is a hundredth of a second.
+    return ticks() - before <= 1
+  }, { timeoutMs: 30_000 })
 })
