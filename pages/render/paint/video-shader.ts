@@ -5,7 +5,8 @@ import { cornerExponent } from '../scene/rounded-rect'
  * Draws the recording's picture inside its rounded outline: it samples, converts and grades the colours and softens the
  * rim in one pass, so that neither masks nor colour filters are needed.
  *
- * All lengths are canvas pixels before the camera. `uDetail` is the number of screen pixels for one of them.
+ * All lengths are canvas pixels before the camera. `uDetail` is the number of screen pixels for one of them. A corner's
+ * edge is where x^4.5 + y^4.5 = 1; the distance to it is estimated from the slope there, with roots, as powers are slow.
  */
 
 const glVertex = /* glsl */ `#version 300 es
@@ -48,8 +49,9 @@ float coverage() {
   vec2 corner = abs(vPoint - uOutline.xy - reach) - (reach - uRadius);
   float outside = max(corner.x, corner.y) - uRadius;
   if (corner.x > 0.0 && corner.y > 0.0 && uRadius > 0.0) {
-    vec2 share = pow(corner / uRadius, vec2(${cornerExponent}));
-    outside = (pow(share.x + share.y, ${1 / cornerExponent}) - 1.0) * uRadius;
+    vec2 share = corner / uRadius;
+    vec2 slope = share * share * share * sqrt(share);
+    outside = uRadius * (dot(slope, share) - 1.0) / (${cornerExponent} * length(slope));
   }
   return clamp(0.5 - outside * uDetail, 0.0, 1.0);
 }
@@ -129,8 +131,9 @@ fn coverage(point: vec2<f32>) -> f32 {
   let corner = abs(point - video.uOutline.xy - reach) - (reach - video.uRadius);
   var outside = max(corner.x, corner.y) - video.uRadius;
   if (corner.x > 0.0 && corner.y > 0.0 && video.uRadius > 0.0) {
-    let share = pow(corner / video.uRadius, vec2<f32>(${cornerExponent}));
-    outside = (pow(share.x + share.y, ${1 / cornerExponent}) - 1.0) * video.uRadius;
+    let share = corner / video.uRadius;
+    let slope = share * share * share * sqrt(share);
+    outside = video.uRadius * (dot(slope, share) - 1.0) / (${cornerExponent} * length(slope));
   }
   return clamp(0.5 - outside * video.uDetail, 0.0, 1.0);
 }

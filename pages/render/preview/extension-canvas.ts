@@ -50,6 +50,8 @@ export class ExtensionCanvas {
     if (!draws && !this.used) return
     const context = this.canvas.getContext('2d')
     if (!context) return
+    // An empty layer over the picture still has to be blended with it.
+    this.canvas.hidden = !draws
     this.used = draws
     const { width, height } = frame.canvas
     if (this.canvas.width !== width || this.canvas.height !== height) Object.assign(this.canvas, { width, height })

@@ -242,7 +242,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         onVideo={takeWallpaperVideo}
       />
       <div ref={hostRef} className="absolute inset-0" />
-      <canvas ref={extensionCanvasRef} className="pointer-events-none absolute inset-0 size-full" />
+      <canvas ref={extensionCanvasRef} hidden className="pointer-events-none absolute inset-0 size-full" />
       {stage && !playing && selectedZoom?.mode === 'manual' && layout && (
         <ZoomFocusEditor
           zoom={selectedZoom}
@@ -273,7 +273,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       />
       {failure && <RendererNotice />}
       {props.children}
-      <div ref={dipRef} data-clip-dip-overlay className="pointer-events-none absolute inset-0 z-40 opacity-0" />
+      <div ref={dipRef} data-clip-dip-overlay hidden className="pointer-events-none absolute inset-0 z-40" />
     </div>
   )
 }
@@ -289,10 +289,11 @@ function RendererNotice() {
 
 function paintDip(element: HTMLElement | null, dip: SceneFrame['transition']['dip']): void {
   if (!element) return
-  const opacity = dip && dip.amount > 0.001 ? String(dip.amount) : '0'
-  if (element.style.opacity === opacity) return
-  element.style.opacity = opacity
-  if (dip) element.style.backgroundColor = dip.color === 'white' ? '#fff' : '#000'
+  const shows = dip !== null && dip.amount > 0.001
+  if (element.hidden === shows) element.hidden = !shows
+  if (!shows) return
+  element.style.opacity = String(dip.amount)
+  element.style.backgroundColor = dip.color === 'white' ? '#fff' : '#000'
 }
 
 function followWallpaper(
