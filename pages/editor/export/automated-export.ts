@@ -75,7 +75,7 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
     phase === 'exception'
       ? { success: false, phase, format: 'mp4', elapsedMs, error }
       : {
-          success: phase === 'saved', phase, format: 'mp4', pipelineModel: config.pipelineModel ?? 'modern', backendPreference, encodingMode,
+          success: phase === 'saved', phase, format: 'mp4', pipelineModel: 'modern', backendPreference, encodingMode,
           shadowIntensity: document.shadowIntensity, elapsedMs, error, outputPath: savedPath, progressSamples: sampler.samples, metrics,
         },
   )

@@ -2,8 +2,9 @@ import { useEffect, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
 import { useI18n } from '../../shell/i18n'
-import type { EditorSession } from '../session/editor-session'
+import { useEditor } from '../editor'
 import { takeExportContent } from './export-content'
+import { exportFrameSize } from './export-job'
 import { ExportPopover } from './export-popover'
 import { ExportRun, type ExportNotices } from './export-run'
 
@@ -30,12 +31,12 @@ const notices: ExportNotices = {
 }
 
 export interface ExportButtonProps {
-  session: EditorSession
   /** The preview stands still while frames are drawn for the file. */
   onRunningChange?: (running: boolean) => void
 }
 
-export function ExportButton({ session, onRunningChange }: ExportButtonProps) {
+export function ExportButton({ onRunningChange }: ExportButtonProps) {
+  const { session, transport } = useEditor()
   const { t } = useI18n()
   const [run] = useState(() => new ExportRun(notices))
   const document = useStore(session.store, (state) => state.document)
@@ -56,7 +57,10 @@ export function ExportButton({ session, onRunningChange }: ExportButtonProps) {
     const content = await takeExportContent(session)
     if (!content) return void toast.error(t('editor.export.notReady', 'No video loaded'))
     const { exportQuality: quality, exportEncodingMode: encodingMode, mp4FrameRate: frameRate } = content.document
+    const { isPlaying } = transport.store.getState()
+    transport.pause()
     await run.start(content, { quality, encodingMode, frameRate })
+    if (isPlaying) transport.play()
   }
 
   return (
@@ -64,8 +68,7 @@ export function ExportButton({ session, onRunningChange }: ExportButtonProps) {
       run={run}
       settings={document}
       onSettingsChange={(settings) => session.change(settings)}
-      videoSize={videoSize}
-      aspectRatio={document.aspectRatio}
+      frameSize={videoSize && exportFrameSize(videoSize, document)}
       onStart={() => void start()}
       onShowInFolder={(path) => void showInFolder(path)}
     />

@@ -1,7 +1,6 @@
 import type { ExportQuality, ExportEncodingMode, Mp4FrameRate, ExportBackendPreference } from '../../model/export-settings'
 import { speedRegionsOfClips, trimsFromClips } from '../../model/clip-tracks'
-import type { CursorTelemetrySample } from '../../model/cursor'
-import { clipSpeed } from '../../model/clip'
+import { timelineEndMs } from '../../model/clip-map'
 import type { EditorState } from '../../model/editor-state'
 import { packTimeline } from '../../model/packed-timeline'
 import { sourceAudioOfClip } from '../../model/source-audio-edits'
@@ -13,7 +12,7 @@ import type { AddedSound } from '../../export/sound/mixdown'
 import { findSupportedExportSize } from '../../export/supported-size'
 import { VideoExporter } from '../../export/video-exporter'
 import { clampVolume, normalizeAudioGain } from '../../media/source-audio'
-import { sceneProjectOf } from '../../render/scene/project'
+import type { SceneProject } from '../../render/scene/scene'
 
 export interface ExportChoice {
   quality: ExportQuality
@@ -29,16 +28,20 @@ export interface ExportChoice {
 /** What of the session goes into an export, taken when the user presses the button. */
 export interface ExportContent {
   document: EditorState
+  /** The same that the preview shows. */
+  scene: SceneProject
   videoUrl: string
   /** The recording's own size. */
   videoSize: Size
   durationSec: number
-  cursorTelemetry: readonly CursorTelemetrySample[]
-  showCursor: boolean
-  /** The zoom row is muted. */
-  hidesZooms?: boolean
   companionPaths: readonly string[]
   companionStartDelayMsByPath: Readonly<Record<string, number>>
+}
+
+/** The finished picture at the recording's own resolution. In its own shape, it is as large as what the crop leaves. */
+export function exportFrameSize({ width, height }: Size, { aspectRatio, cropRegion }: Pick<EditorState, 'aspectRatio' | 'cropRegion'>): Size {
+  const source = aspectRatio === 'native' ? { width: width * cropRegion.width, height: height * cropRegion.height } : { width, height }
+  return computeAspectOutputSize(source, aspectRatio)
 }
 
 /** An MP4 export of the edited recording, ready to run. Fails when nothing here encodes H.264. */
@@ -47,20 +50,13 @@ export async function createMp4Export(
   choice: ExportChoice,
   onProgress: (progress: ExportProgress) => void,
 ): Promise<VideoExporter> {
-  const { document, videoUrl, durationSec } = content
+  const { document, scene, videoUrl, durationSec } = content
   const { quality, encodingMode, frameRate } = choice
-  const supported = await findSupportedExportSize(computeAspectOutputSize(content.videoSize, document.aspectRatio), frameRate)
+  const supported = await findSupportedExportSize(exportFrameSize(content.videoSize, document), frameRate)
   const size = qualityOutputSize(supported, quality)
 
+  // What is heard lies on the exported timeline, which has no gaps; the picture goes by the recording's own time.
   const packed = packTimeline({ clipRegions: document.clipRegions, audioRegions: document.audioRegions, avatarRegions: [] })
-  const state: EditorState = {
-    ...document,
-    ...packed,
-    showCursor: content.showCursor,
-    ...(content.hidesZooms ? { zoomRegions: [] } : {}),
-  }
-  // Regions lie on the timeline as it is stored, gaps included; only what is heard needs the packed one.
-  const project = sceneProjectOf({ ...state, clipRegions: document.clipRegions }, { cursorTelemetry: content.cursorTelemetry })
   const trimRegions = trimsFromClips(document.clipRegions, durationSec * 1000)
   const speedRegions = speedRegionsOfClips(document.clipRegions)
 
@@ -77,7 +73,7 @@ export async function createMp4Export(
     maxPendingFrames: choice.maxPendingFrames,
     trimRegions,
     speedRegions,
-    createRenderer: () => new ModernFrameRenderer({ ...size, project, preferredRenderBackend: choice.renderBackend }),
+    createRenderer: () => new ModernFrameRenderer({ ...size, project: scene, preferredRenderBackend: choice.renderBackend }),
     createAudio: () =>
       new RecordingSound({
         videoUrl,
@@ -89,7 +85,7 @@ export async function createMp4Export(
           muted: clip.muted,
           tracks: sourceAudioOfClip(document, clip.id),
         })),
-        sounds: addedSounds(state, editedDurationSec(packed.clipRegions, durationSec)),
+        sounds: addedSounds({ ...document, ...packed }, timelineEndMs(packed.clipRegions, durationSec * 1000) / 1000),
         companionPaths: content.companionPaths,
         companionStartDelayMsByPath: content.companionStartDelayMsByPath,
       }),
@@ -97,10 +93,7 @@ export async function createMp4Export(
   })
 }
 
-const editedDurationSec = (clips: EditorState['clipRegions'], durationSec: number) =>
-  clips.length === 0 ? durationSec : Math.max(...clips.filter((clip) => clipSpeed(clip) > 0).map((clip) => clip.endMs)) / 1000
-
-function addedSounds({ audioRegions, backgroundMusic }: EditorState, endSec: number): AddedSound[] {
+function addedSounds({ audioRegions, backgroundMusic }: Pick<EditorState, 'audioRegions' | 'backgroundMusic'>, endSec: number): AddedSound[] {
   const sounds: AddedSound[] = audioRegions.map((audio) => ({
     path: audio.audioPath,
     startSec: audio.startMs / 1000,

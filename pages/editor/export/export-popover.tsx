@@ -2,7 +2,8 @@ import { CheckCircleIcon, ExportIcon, FilmSlateIcon, WarningCircleIcon } from '@
 import { Popover } from 'radix-ui'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
-import { computeAspectOutputSize, qualityOutputSize, type Size } from '../../export/output-size'
+import type { ExportProgress } from '../../export/export-progress'
+import { qualityOutputSize, type Size } from '../../export/output-size'
 import { findSupportedExportSize } from '../../export/supported-size'
 import type { ExportEncodingMode, ExportQuality, ExportSettings, Mp4FrameRate } from '../../model/export-settings'
 import { useI18n } from '../../shell/i18n'
@@ -16,9 +17,8 @@ export interface ExportPopoverProps {
   run: ExportRun
   settings: Pick<ExportSettings, 'exportQuality' | 'exportEncodingMode' | 'mp4FrameRate'>
   onSettingsChange: (settings: Partial<ExportSettings>) => void
-  /** The recording's own size; null while it is unknown. */
-  videoSize: Size | null
-  aspectRatio: string
+  /** The finished picture at full size; null while it is unknown. */
+  frameSize: Size | null
   onStart: () => void
   onShowInFolder: (path: string) => void
 }
@@ -26,29 +26,29 @@ export interface ExportPopoverProps {
 /** The header's export button and everything that it opens: settings, progress, result. */
 export function ExportPopover({ run, onStart, onShowInFolder, ...panel }: ExportPopoverProps) {
   const { t } = useI18n()
-  const { stage, isOpen } = useStore(run.store)
+  const { stage, progress, isOpen } = useStore(run.store)
   return (
     <Popover.Root open={isOpen} onOpenChange={(open) => (open ? run.open() : run.close())}>
       <Popover.Trigger asChild>
         <Button>
           <ExportIcon size={16} weight="bold" />
           {t('common.actions.export')}
-          {stage.kind === 'running' && <RunningBadge stage={stage} />}
+          {stage.kind === 'running' && <RunningBadge progress={progress} />}
         </Button>
       </Popover.Trigger>
       <PopoverContent align="end" sideOffset={8} className="w-84">
         {stage.kind === 'settings' && <SettingsPane {...panel} onStart={onStart} />}
-        {stage.kind === 'running' && <ProgressPane stage={stage} onCancel={() => run.cancel()} />}
-        {stage.kind === 'failed' && <IssuePane stage={stage} onSaveAgain={() => void run.saveAgain()} onClose={() => run.dismiss()} />}
-        {stage.kind === 'saved' && <SavedPane stage={stage} onShowInFolder={onShowInFolder} onDone={() => run.dismiss()} />}
+        {stage.kind === 'running' && <ProgressPane progress={progress} onCancel={() => run.cancel()} />}
+        {stage.kind === 'failed' && <IssuePane stage={stage} progress={progress} onSaveAgain={() => void run.saveAgain()} onClose={() => run.dismiss()} />}
+        {stage.kind === 'saved' && <SavedPane stage={stage} progress={progress} onShowInFolder={onShowInFolder} onDone={() => run.dismiss()} />}
       </PopoverContent>
     </Popover.Root>
   )
 }
 
 /** Keeps the progress in sight while the popover is closed. */
-function RunningBadge({ stage }: { stage: Extract<ExportStage, { kind: 'running' }> }) {
-  const { percent } = deriveExportStatus(stage.progress)
+function RunningBadge({ progress }: { progress: ExportProgress | null }) {
+  const { percent } = deriveExportStatus(progress)
   return <span className="tabular text-accent-foreground/80">{percent === null ? '…' : `${percent}%`}</span>
 }
 
@@ -65,10 +65,10 @@ const encodingModes: readonly { value: ExportEncodingMode; fallback: string }[] 
 ]
 const frameRates = ['24', '30', '60'] as const
 
-function SettingsPane({ settings, onSettingsChange, videoSize, aspectRatio, onStart }: Omit<ExportPopoverProps, 'run' | 'onShowInFolder'>) {
+function SettingsPane({ settings, onSettingsChange, frameSize, onStart }: Omit<ExportPopoverProps, 'run' | 'onShowInFolder'>) {
   const { t } = useI18n()
   const { exportQuality, exportEncodingMode, mp4FrameRate } = settings
-  const fullSize = useSupportedSize(videoSize, aspectRatio, mp4FrameRate)
+  const fullSize = useSupportedSize(frameSize, mp4FrameRate)
   return (
     <div className="grid gap-4">
       <Heading title={t('settings.export.title', 'Export')} />
@@ -102,30 +102,30 @@ function SettingsPane({ settings, onSettingsChange, videoSize, aspectRatio, onSt
 }
 
 /** The largest size that can be encoded here; until that is known, the one that is wanted. */
-function useSupportedSize(videoSize: Size | null, aspectRatio: string, frameRate: number): Size | null {
-  const width = videoSize?.width
-  const height = videoSize?.height
+function useSupportedSize(wanted: Size | null, frameRate: number): Size | null {
+  const { width = 0, height = 0 } = wanted ?? {}
+  const key = [width, height, frameRate].join(' ')
   const [found, setFound] = useState<{ key: string; size: Size } | null>(null)
-  const key = [width, height, aspectRatio, frameRate].join(' ')
   useEffect(() => {
     if (!width || !height) return
     let isCurrent = true
-    findSupportedExportSize(computeAspectOutputSize({ width, height }, aspectRatio), frameRate).then(
+    findSupportedExportSize({ width, height }, frameRate).then(
       (size) => isCurrent && setFound({ key, size }),
       () => {},
     )
     return () => {
       isCurrent = false
     }
-  }, [width, height, aspectRatio, frameRate, key])
-  if (!width || !height) return null
-  return found?.key === key ? found.size : computeAspectOutputSize({ width, height }, aspectRatio)
+  }, [width, height, frameRate, key])
+  return found?.key === key ? found.size : wanted
 }
 
-function ProgressPane({ stage, onCancel }: { stage: Extract<ExportStage, { kind: 'running' }>; onCancel: () => void }) {
+function ProgressPane({ progress, onCancel }: { progress: ExportProgress | null; onCancel: () => void }) {
   const { t } = useI18n()
-  const { percent, text, remainingSec, renderFps, runtimeLabel } = deriveExportStatus(stage.progress)
-  const speed = renderFps && t('editor.exportStatus.renderSpeed', 'Render speed {{fps}} FPS', { fps: renderFps })
+  const { percent, text, remainingSec, renderFps, runtimeLabel, isMixing } = deriveExportStatus(progress)
+  const speed = isMixing
+    ? t('editor.export.processingAudioEdits')
+    : renderFps && t('editor.exportStatus.renderSpeed', 'Render speed {{fps}} FPS', { fps: renderFps })
   return (
     <div className="grid gap-4">
       <Heading title={t('editor.exportStatus.exporting')} detail={t('editor.exportStatus.renderingFile')} />
@@ -164,12 +164,18 @@ function ProgressBar({ percent }: { percent: number | null }) {
   )
 }
 
-function IssuePane({ stage, onSaveAgain, onClose }: { stage: Extract<ExportStage, { kind: 'failed' }>; onSaveAgain: () => void; onClose: () => void }) {
+function IssuePane({ stage, progress, onSaveAgain, onClose }: {
+  stage: Extract<ExportStage, { kind: 'failed' }>
+  progress: ExportProgress | null
+  onSaveAgain: () => void
+  onClose: () => void
+}) {
   const { t } = useI18n()
   return (
     <div className="grid gap-4">
       <Heading icon={<WarningCircleIcon size={20} weight="fill" className="text-destructive" />} title={t('editor.exportStatus.issue')} />
       <p className="max-h-60 overflow-y-auto text-xs leading-relaxed break-words whitespace-pre-wrap text-muted-foreground select-text">{stage.error}</p>
+      <RoadLine progress={progress} />
       <div className="flex justify-end gap-2">
         <Button variant="secondary" onClick={onClose}>{t('common.actions.close')}</Button>
         {stage.canSaveAgain && <Button onClick={onSaveAgain}>{t('editor.actions.saveAgain', 'Save Again')}</Button>}
@@ -178,8 +184,9 @@ function IssuePane({ stage, onSaveAgain, onClose }: { stage: Extract<ExportStage
   )
 }
 
-function SavedPane({ stage, onShowInFolder, onDone }: {
+function SavedPane({ stage, progress, onShowInFolder, onDone }: {
   stage: Extract<ExportStage, { kind: 'saved' }>
+  progress: ExportProgress | null
   onShowInFolder: (path: string) => void
   onDone: () => void
 }) {
@@ -193,6 +200,7 @@ function SavedPane({ stage, onShowInFolder, onDone }: {
         detail={t('editor.exportStatus.savedSuccessfully')}
       />
       <p className="rounded-lg bg-muted px-3 py-2 text-xs break-all select-text">{path.split(/[\\/]/).pop()}</p>
+      <RoadLine progress={progress} />
       {missingMedia.length > 0 && (
         <p className="text-xs text-warning">
           {t('editor.exportStatus.missingMedia', 'Could not be loaded and is missing: {{names}}', { names: missingMedia.join(', ') })}
@@ -204,6 +212,12 @@ function SavedPane({ stage, onShowInFolder, onDone }: {
       </div>
     </div>
   )
+}
+
+/** What drew and encoded the video: for whoever compares or reports. */
+function RoadLine({ progress }: { progress: ExportProgress | null }) {
+  const { runtimeLabel } = deriveExportStatus(progress)
+  return runtimeLabel && <p className="text-xs text-faint-foreground">{`Path: ${runtimeLabel}`}</p>
 }
 
 function Heading({ icon, title, detail }: { icon?: ReactNode; title: string; detail?: string }) {

@@ -8,17 +8,20 @@ import { createMp4Export, type ExportChoice, type ExportContent } from './export
 interface PendingSave {
   tempPath: string
   fileName: string
+  missingMedia: readonly string[]
 }
 
 export type ExportStage =
   | { kind: 'settings' }
-  | { kind: 'running'; progress: ExportProgress | null }
+  | { kind: 'running' }
   /** `canSaveAgain`: the video is finished, only saving it failed or was put off. */
   | { kind: 'failed'; error: string; canSaveAgain: boolean }
   | { kind: 'saved'; path: string; missingMedia: readonly string[] }
 
 export interface ExportRunState {
   stage: ExportStage
+  /** The last report of the run, also after its end. */
+  progress: ExportProgress | null
   isOpen: boolean
 }
 
@@ -37,14 +40,18 @@ export interface ExportOutcome {
   elapsedMs: number
 }
 
-export const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
+const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
+
+const idle: ExportRunState = { stage: { kind: 'settings' }, progress: null, isOpen: false }
+
+const discardTemp = (tempPath: string) => void window.appApi?.discardExportedTemp(tempPath).catch(() => {})
 
 /** One export at a time: runs it, saves it, and keeps what could not be saved. */
 export class ExportRun {
-  readonly store: StoreApi<ExportRunState> = createStore<ExportRunState>(() => ({ stage: { kind: 'settings' }, isOpen: false }))
+  readonly store: StoreApi<ExportRunState> = createStore(() => idle)
   readonly #notices: ExportNotices
   #pending: PendingSave | null = null
-  #missingMedia: readonly string[] = []
+  #isSaving = false
   #exporter: VideoExporter | null = null
   /** The end of a cancelled run must not touch the one that was started after it. */
   #current: symbol | null = null
@@ -53,12 +60,11 @@ export class ExportRun {
     this.#notices = notices
   }
 
-  get isRunning(): boolean {
-    return this.#current !== null
-  }
-
+  /** A failure that was seen once is over; a video that waits to be saved still waits. */
   open(): void {
-    this.store.setState({ isOpen: true })
+    const { stage } = this.store.getState()
+    const isOver = stage.kind === 'failed' && !stage.canSaveAgain
+    this.store.setState({ ...(isOver ? idle : {}), isOpen: true })
   }
 
   close(): void {
@@ -79,39 +85,32 @@ export class ExportRun {
     const elapsed = () => Math.round(performance.now() - startedMs)
     recordEditorAction('export-start')
     this.#discardPending()
-    this.#show({ kind: 'running', progress: null })
+    this.store.setState({ stage: { kind: 'running' }, progress: null })
     try {
       const exporter = await createMp4Export(content, choice, (progress) => {
         if (!isCurrent()) return
         options.onProgress?.(progress)
-        this.#show({ kind: 'running', progress })
+        this.store.setState({ progress })
       })
       if (!isCurrent()) return null
       this.#exporter = exporter
-      const result = await exporter.export()
+      const { success, tempFilePath, error = 'Export failed', missingMedia = [], metrics } = await exporter.export()
       const elapsedMs = elapsed()
       if (!isCurrent()) {
         // Finished in the very moment of the cancel: nobody waits for the file any more.
-        if (result.tempFilePath) void window.appApi?.discardExportedTemp(result.tempFilePath)
+        if (tempFilePath) discardTemp(tempFilePath)
         return null
       }
-      const { metrics } = result
-      if (!result.success || !result.tempFilePath) {
-        const error = result.error ?? 'Export failed'
+      if (!success || !tempFilePath) {
         this.#fail(error)
         return { phase: 'export', error, metrics, elapsedMs }
       }
-      this.#missingMedia = result.missingMedia ?? []
-      this.#pending = { tempPath: result.tempFilePath, fileName: `export-${Date.now()}.mp4` }
-      const { stage } = this.store.getState()
-      if (stage.kind === 'running' && stage.progress) {
-        const frames = stage.progress.totalFrames
-        this.#show({ kind: 'running', progress: { ...stage.progress, phase: 'saving', currentFrame: frames, percentage: 100, estimatedTimeRemaining: 0 } })
-      }
+      this.#pending = { tempPath: tempFilePath, fileName: `export-${Date.now()}.mp4`, missingMedia }
+      const { progress } = this.store.getState()
+      if (progress) this.store.setState({ progress: { ...progress, phase: 'saving', currentFrame: progress.totalFrames, percentage: 100, estimatedTimeRemaining: 0 } })
       const saved = await this.#savePending(options.outputPath ?? null)
-      return saved.path
-        ? { phase: 'saved', outputPath: saved.path, metrics, elapsedMs }
-        : { phase: 'save', error: saved.error, metrics, elapsedMs }
+      if (!isCurrent()) return null
+      return saved.path ? { phase: 'saved', outputPath: saved.path, metrics, elapsedMs } : { phase: 'save', error: saved.error, metrics, elapsedMs }
     } catch (error) {
       const message = error instanceof Error ? error.message : 'Unknown error'
       if (isCurrent()) this.#fail(`Export failed: ${message}`)
@@ -126,64 +125,71 @@ export class ExportRun {
 
   cancel(): void {
     if (!this.#current) return
-    this.#current = null
-    this.#exporter?.cancel()
-    this.#exporter = null
-    this.#discardPending()
-    this.store.setState({ stage: { kind: 'settings' }, isOpen: false })
+    this.end()
+    this.store.setState(idle)
     this.#notices.info('Export canceled')
   }
 
   /** Saves the finished video without rendering it again. */
   async saveAgain(): Promise<void> {
-    if (this.#pending) await this.#savePending(null)
+    if (!this.#pending || this.#isSaving) return
+    const { path } = await this.#savePending(null)
+    if (path) this.store.setState({ isOpen: true })
   }
 
   /** Closes the result; a video that was never saved goes. */
   dismiss(): void {
     this.#discardPending()
-    this.store.setState({ stage: { kind: 'settings' }, isOpen: false })
+    this.store.setState(idle)
   }
 
-  /** The window closes. */
+  /** Ends a run and lets go of what waits to be saved, as when the window closes. */
   end(): void {
     this.#current = null
     this.#exporter?.cancel()
+    this.#exporter = null
     this.#discardPending()
   }
 
   async #savePending(outputPath: string | null): Promise<{ path?: string; error?: string }> {
     const pending = this.#pending!
-    const answer = await window.appApi!.finalizeExportedVideo({ ...pending, outputPath }).catch((error) => ({ success: false, error: String(error) }) as const)
+    const { tempPath, fileName, missingMedia } = pending
+    this.#isSaving = true
+    const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, outputPath }).catch((error) => ({ success: false, error: String(error) }) as const)
+    this.#isSaving = false
+    // Cancelled or put away while the dialog was open.
+    if (this.#pending !== pending) return {}
     if ('canceled' in answer && answer.canceled) {
-      this.#show({ kind: 'failed', error: saveCanceledText, canSaveAgain: true })
+      this.#waitForSave(saveCanceledText)
       this.#notices.info('Save canceled. You can save again without re-exporting.')
       return { error: 'Save canceled' }
     }
     if (!answer.success || !('path' in answer) || !answer.path) {
       const error = ('message' in answer && answer.message) || answer.error || 'Failed to save video'
-      this.#fail(error, true)
+      this.#waitForSave(error)
+      this.#notices.error(error)
       return { error }
     }
     this.#pending = null
     recordEditorAction('export-done')
-    this.#show({ kind: 'saved', path: answer.path, missingMedia: this.#missingMedia })
-    this.#notices.saved(answer.path, this.#missingMedia)
+    this.store.setState({ stage: { kind: 'saved', path: answer.path, missingMedia }, isOpen: false })
+    this.#notices.saved(answer.path, missingMedia)
     return { path: answer.path }
   }
 
-  #fail(error: string, canSaveAgain = false): void {
+  #waitForSave(error: string): void {
     recordEditorAction('export-failed', { error })
-    this.store.setState({ stage: { kind: 'failed', error, canSaveAgain }, isOpen: true })
+    this.store.setState({ stage: { kind: 'failed', error, canSaveAgain: true }, isOpen: true })
+  }
+
+  #fail(error: string): void {
+    recordEditorAction('export-failed', { error })
+    this.store.setState({ stage: { kind: 'failed', error, canSaveAgain: false }, isOpen: true })
     this.#notices.error(error)
   }
 
-  #show(stage: ExportStage): void {
-    this.store.setState({ stage })
-  }
-
   #discardPending(): void {
-    if (this.#pending) void window.appApi?.discardExportedTemp(this.#pending.tempPath).catch(() => {})
+    if (this.#pending) discardTemp(this.#pending.tempPath)
     this.#pending = null
   }
 }

@@ -8,6 +8,8 @@ export interface ExportStatus {
   /** Seconds, while frames are drawn. */
   remainingSec: number | null
   renderFps: string | null
+  /** The soundtrack is being mixed. */
+  isMixing: boolean
   /** What draws and encodes, such as "WebGL + WebCodecs". */
   runtimeLabel: string | null
 }
@@ -24,12 +26,12 @@ function runtimeLabelOf({ renderBackend, encodeBackend, encoderName }: ExportPro
 
 /** What the popover says about a running export. */
 export function deriveExportStatus(progress: ExportProgress | null): ExportStatus {
-  const quiet = { percent: null, remainingSec: null, renderFps: null, runtimeLabel: progress && runtimeLabelOf(progress) }
+  const quiet = { percent: null, remainingSec: null, renderFps: null, isMixing: false, runtimeLabel: progress && runtimeLabelOf(progress) }
   if (!progress || progress.phase === 'preparing') return { ...quiet, text: text('preparing', 'Preparing export...') }
   const { phase, renderProgress, percentage, audioProgress, renderFps, estimatedTimeRemaining } = progress
   if (phase === 'saving') return { ...quiet, text: text('saving', 'Opening save dialog...') }
   if (phase === 'finalizing' && audioProgress !== undefined && audioProgress < 1) {
-    return { ...quiet, percent: Math.round(audioProgress * 100), text: text('renderingAudio', 'Rendering audio {{percent}}%') }
+    return { ...quiet, isMixing: true, percent: Math.round(audioProgress * 100), text: text('renderingAudio', 'Rendering audio {{percent}}%') }
   }
   if (phase === 'finalizing') {
     const percent = Math.round(Math.min(100, Math.max(0, renderProgress ?? percentage)))

@@ -54,7 +54,7 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
       </div>
 
       <div data-no-window-drag className="flex items-center justify-end gap-1.5">
-        <ExportButton session={session} onRunningChange={onExportingChange} />
+        <ExportButton onRunningChange={onExportingChange} />
       </div>
     </header>
   )

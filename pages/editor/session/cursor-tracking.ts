@@ -97,7 +97,7 @@ const waitsFor = ({ awaitsAutoZooms, isPreviewReady, durationSec, videoSize, loa
   awaitsAutoZooms && isPreviewReady && !loading && durationSec > 0 && videoSize !== null
 
 /** Without readable samples the editor works on, without a cursor of its own. */
-async function readSamples({ sourcePath }: OpenedWork): Promise<readonly CursorTelemetrySample[]> {
+export async function readSamples({ sourcePath }: OpenedWork): Promise<readonly CursorTelemetrySample[]> {
   const answer = await window.appApi?.getCursorTelemetry(sourcePath).catch(() => null)
   // The host writes the same records; there the times are plain numbers.
   return ((answer?.success && answer.samples) || []) as unknown as readonly CursorTelemetrySample[]

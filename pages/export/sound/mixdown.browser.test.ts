@@ -60,6 +60,13 @@ test('a stretched beep stays where the picture has it', async () => {
   expect(Math.abs(first - 3.5)).toBeLessThan(0.03)
 })
 
+test('a stretched piece lets nothing through of what was cut away or muted beside it', async () => {
+  const path = soundFile(6, (sec) => (sec >= 1 && sec < 2 ? 0 : tone(1000)(sec)))
+  const pieces = [{ startSec: 1, endSec: 2, speed: 0.5 }, { startSec: 2, endSec: 3, speed: 1 }]
+  const samples = await mixed({ outputSec: 3, pieces, sources: recording(path, [{ startSec: 2, endSec: 3, gain: 0 }]) })
+  expect(samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0)).toBeLessThan(0.001)
+})
+
 test('other sample rates are converted without changing pitch or place', async () => {
   const path = soundFile(3, tone(1000), 44_100)
   const samples = await mixed({ outputSec: 3, pieces: [{ startSec: 0, endSec: 3, speed: 1 }], sources: recording(path) })

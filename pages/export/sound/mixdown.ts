@@ -91,14 +91,22 @@ export async function* mixSoundtrack(mix: Mix, onMissing: (path: string) => void
 /** A track of the recording: it follows the picture through every cut and speed. */
 function sourceVoice(reader: SoundReader, track: SourceTrack, pieces: readonly PacedSpan[]): Voice {
   const delay = toFrame(track.startDelaySec(reader.durationSec))
+  const meetsSilence = (outputSec: number) => track.gains.some(({ gain, startSec, endSec }) => gain === 0 && startSec <= outputSec + 0.001 && outputSec <= endSec + 0.001)
+  const goesOn = (before: PacedSpan | undefined, after: PacedSpan | undefined, outputSec: number) =>
+    before !== undefined && after !== undefined && Math.abs(after.startSec - before.endSec) < 0.001 && !meetsSilence(outputSec)
+
   let outputSec = 0
-  const parts = pieces.map((piece) => {
-    const from = toFrame(outputSec)
-    outputSec += (piece.endSec - piece.startSec) / piece.speed
-    const sourceFrame = toFrame(piece.startSec) - delay
-    const read = (frame: number, frames: number) => reader.read(frame, frames)
-    const stretcher = Math.abs(piece.speed - 1) < 0.001 ? null : new TimeStretcher(read, sourceFrame, piece.speed)
-    return { from, to: toFrame(outputSec), sourceFrame, stretcher }
+  const parts = pieces.map((piece, index) => {
+    const { startSec, endSec, speed } = piece
+    const startsAtSec = outputSec
+    outputSec += (endSec - startSec) / speed
+    const sourceFrame = toFrame(startSec) - delay
+    // Stretching looks a little beyond the piece; nothing of what was cut away or muted there may be heard.
+    const first = goesOn(pieces[index - 1], piece, startsAtSec) ? -Infinity : sourceFrame
+    const last = goesOn(piece, pieces[index + 1], outputSec) ? Infinity : toFrame(endSec) - delay
+    const read = async (frame: number, frames: number) => silenceOutside(await reader.read(frame, frames), first - frame, last - frame)
+    const stretcher = Math.abs(speed - 1) < 0.001 ? null : new TimeStretcher(read, sourceFrame, speed)
+    return { from: toFrame(startsAtSec), to: toFrame(outputSec), sourceFrame, stretcher }
   })
   let current = 0
 
@@ -123,6 +131,14 @@ function sourceVoice(reader: SoundReader, track: SourceTrack, pieces: readonly P
     }
     return block
   }
+}
+
+function silenceOutside(sound: Stereo, first: number, last: number): Stereo {
+  for (const channel of sound) {
+    if (first > 0) channel.fill(0, 0, first)
+    if (last < channel.length) channel.fill(0, Math.max(0, last))
+  }
+  return sound
 }
 
 function soundVoice(reader: SoundReader, sound: AddedSound): Voice {
