@@ -105,9 +105,20 @@ function engineArguments(options: EngineOptions): string[] {
     '--disable-gpu-memory-buffer-video-frames',
     ...joinFeatures([
       '--disable-features=VaapiVideoDecoder,VaapiVideoEncoder,CalculateNativeWinOcclusion,Translate,MediaRouter,GlobalMediaControls,HardwareMediaKeyHandling',
+      ...screenSharing(),
       ...(options.switches ?? []),
     ]),
   ]
+}
+
+/**
+ * A page may film the screen without a click and without the engine's picker, which would open inside the asking window.
+ * Under Wayland the system's own portal asks.
+ */
+function screenSharing(): string[] {
+  const isWayland = Boolean(process.env.WAYLAND_DISPLAY) || process.env.XDG_SESSION_TYPE === 'wayland'
+  const freely = '--disable-features=GetDisplayMediaRequiresUserActivation'
+  return isWayland ? [freely] : [`${freely},WebRTCPipeWireCapturer`, '--auto-select-desktop-capture-source=Entire screen']
 }
 
 /** The engine takes only the last of several lists of features, so they become one. */

@@ -68,6 +68,16 @@ describe('every kind of window opens once, where and how it should', () => {
     expect(await screen.describeWindow(opened.id)).toMatchObject({ x: 450, y: 490, width: 700, height: 400 })
   })
 
+  test('the bar may film the screen without a click and without a dialog', async () => {
+    const bar = await application.page('hud-overlay')
+    expect(await bar.evaluate(async () => {
+      const stream = await navigator.mediaDevices.getDisplayMedia({ video: true })
+      const { width, height, displaySurface } = stream.getVideoTracks()[0].getSettings()
+      for (const track of stream.getTracks()) track.stop()
+      return { width, height, displaySurface }
+    })).toEqual({ width: 1600, height: 900, displaySurface: 'monitor' })
+  })
+
   test('the source selector', async () => {
     const bar = await application.page('hud-overlay')
     const { opened, properties } = await openTwice('source-selector', () => bar.evaluate(() => window.appApi!.openSourceSelector()))

@@ -15,7 +15,7 @@ import { appendDebugLog, registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import { registerExportIpc } from './export/export-ipc'
 import {
-  APP_ROOT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_MODE, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
+  APP_ROOT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
 } from './folders'
 import { finishRecordings, isBarInUse, onRecorderLost, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
@@ -51,7 +51,7 @@ function surviveErrors(): void {
 }
 
 async function start(instance: SingleInstance): Promise<void> {
-  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'))
+  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL)
   const [pages, desktop] = await Promise.all([
     pageServer,
     timed('startDesktop', () => startDesktop({
@@ -64,7 +64,7 @@ async function start(instance: SingleInstance): Promise<void> {
     })),
   ])
   desktop.usePageServer(pages.server, pages.origin)
-  if (!DEV_SERVER_MODE) usePageOrigin(pages.origin)
+  usePageOrigin(pages.origin)
   useDesktop(desktop)
   useChannels(desktop.pages)
 
@@ -106,7 +106,7 @@ async function start(instance: SingleInstance): Promise<void> {
 
   await mkdir(DEFAULT_RECORDINGS_DIR, { recursive: true })
     .catch((error) => console.error('Failed to create recordings directory:', error))
-  await startMediaServer(DEV_SERVER_URL ?? pages.origin)
+  await startMediaServer(pages.origin)
     .catch((error) => console.error('[media-server] Failed to start media server:', error))
 
   if (SMOKE_EXPORT_MODE || process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT) await createEditorWindow()

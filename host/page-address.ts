@@ -1,7 +1,6 @@
 import type { WindowKind } from './window-registry'
-import { DEV_SERVER_URL } from './folders'
 
-let pageOrigin: string | null = DEV_SERVER_URL
+let pageOrigin: string | null = null
 
 /** Start-up tells where the pages are served. */
 export function usePageOrigin(origin: string): void {

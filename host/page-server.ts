@@ -1,7 +1,7 @@
 // Serves the built page bundle on the loopback address. Every window's page comes from here, and what pages keep
 // in their own storage belongs to this address, so the port is kept from one start to the next.
 
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { createServer, request as sendRequest, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { readFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { extname, posix, resolve, sep } from 'node:path'
@@ -55,6 +55,20 @@ async function serveRendererFile(root: string, request: IncomingMessage, respons
   }
 }
 
+/** Pages under development come from their own server, through this one: it alone has the channels to the host. */
+function forward(developmentServer: string, request: IncomingMessage, response: ServerResponse): void {
+  const { hostname, port, host } = new URL(developmentServer)
+  const onward = sendRequest({ hostname, port, path: request.url, method: request.method, headers: { ...request.headers, host } }, (answer) => {
+    response.writeHead(answer.statusCode ?? 502, answer.headers)
+    answer.pipe(response)
+  })
+  onward.on('error', () => {
+    if (!response.headersSent) response.writeHead(502, { 'Content-Type': 'text/plain; charset=utf-8' })
+    response.end(`No page server at ${developmentServer}`)
+  })
+  request.pipe(onward)
+}
+
 export interface PageServer {
   server: Server
   /** Scheme, host and port, without a path. */
@@ -88,8 +102,11 @@ const newPort = () => 20_000 + Math.floor(Math.random() * 12_000)
  * Starts the server on the first port of the earlier starts that is free. Ports that were taken stay in the list:
  * the next start returns to the address under which most is stored.
  */
-export async function startPageServer(root: string, portsPath: string): Promise<PageServer> {
-  const server = createServer((request, response) => void serveRendererFile(root, request, response))
+export async function startPageServer(root: string, portsPath: string, developmentServer: string | null = null): Promise<PageServer> {
+  const server = createServer((request, response) => {
+    if (developmentServer) forward(developmentServer, request, response)
+    else void serveRendererFile(root, request, response)
+  })
   const kept = await readKeptPorts(portsPath)
   const candidates = [...kept, newPort(), newPort(), newPort(), 0]
   for (const candidate of candidates) {
