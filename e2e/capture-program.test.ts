@@ -83,6 +83,30 @@ test('the take ends by itself when the host is gone, also during a pause', async
   expect(left).toEqual([])
 })
 
+test('our own bar is not in the film of a screen, but what lies behind it, wherever it is moved', async () => {
+  const behind = await ClockWindow.open(screen, { x: 50, y: 40, width: 400, height: 300, title: 'Behind', colour: 0x20a020 })
+  const bar = await ClockWindow.open(screen, { x: 300, y: 200, width: 201, height: 101, title: 'Bar', colour: 0xff0000, clock: false })
+  await pause(300)
+  const take = await startCapture({ hiddenWindow: bar.id })
+  await pause(1000)
+  await screen.tell('xdotool', 'windowmove', String(bar.id), '120', '150')
+  await pause(3000)
+  take.say('stop')
+  expect(await take.ended).toBe(0)
+  const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+    { encoding: 'buffer', maxBuffer: 1 << 28 })
+  const pictureSize = 640 * 480 * 3
+  const count = (pixels: Buffer, matches: (red: number, green: number) => boolean) =>
+    Array.from({ length: pixels.length / 3 }, (_, pixel) => matches(pixels[pixel * 3], pixels[pixel * 3 + 1])).filter(Boolean).length
+  for (const pixels of [film.subarray(0, pictureSize), film.subarray(-pictureSize)]) {
+    // The window manager's frame around the bar stays; the bar of the application has none.
+    expect(count(pixels, (red, green) => red > 180 && green < 80)).toBe(0)
+    expect(count(pixels, (red, green) => green > 130 && red < 80)).toBeGreaterThan(400 * 300 * 0.6)
+  }
+  behind.close()
+  bar.close()
+})
+
 test("a window is filmed without the shadow that its toolkit draws around it", async () => {
   const window = await ClockWindow.open(screen, { x: 20, y: 20, width: 300, height: 200, title: 'Shadow' })
   await screen.tell('xprop', '-id', String(window.id), '-f', '_GTK_FRAME_EXTENTS', '32c', '-set', '_GTK_FRAME_EXTENTS', '10, 20, 30, 40')

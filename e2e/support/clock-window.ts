@@ -21,6 +21,8 @@ export interface ClockWindowOptions {
   colour?: number
   /** Drawings in a second. */
   fps?: number
+  /** False: only the colour. */
+  clock?: boolean
 }
 
 export class ClockWindow {
@@ -35,7 +37,7 @@ export class ClockWindow {
       x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display))
     })
     client.on('error', () => {})
-    const { x, y, width, height, title, colour = 0x306090, fps = 60 } = options
+    const { x, y, width, height, title, colour = 0x306090, fps = 60, clock = true } = options
     const [id, context, sheet] = [client.AllocID(), client.AllocID(), client.AllocID()]
     const { ButtonPress, StructureNotify } = x11.eventMask
     client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, {
@@ -71,7 +73,7 @@ export class ClockWindow {
       fill(Date.now() - (window.pressedAt.at(-1) ?? 0) < LIT_MS ? 0xffffff : 0x000000, [LAMP.x, LAMP.y, LAMP.size, LAMP.size])
       client.CopyArea(sheet, id, context, 0, 0, 0, 0, clockWidth, clockHeight)
     }
-    window.timer = setInterval(draw, 1000 / fps)
+    if (clock) window.timer = setInterval(draw, 1000 / fps)
     await new Promise<void>((resolve) => client.on('event', (event) => { if (event.name === 'MapNotify') resolve() }))
     return window
   }

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { completeTake } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
 import { getDesktop } from '../running-desktop'
+import { getHudWindow } from '../window-registry'
 import { isWaylandSession } from './capture-sources'
 import { captureTarget, displayOfSource, physicalBounds } from './captured-source'
 import type { DirectSystem } from './direct-capture'
@@ -43,7 +44,7 @@ export const x11Capture: DirectSystem = {
       outputPath,
       ffmpegPath: getFfmpegPath(),
       ...(systemAudioPath && { systemAudioOutputPath: systemAudioPath }),
-      ...(windowId ? { windowId } : { area: physicalBounds(displayOfSource(source)) }),
+      ...(windowId ? { windowId } : { area: physicalBounds(displayOfSource(source)), hiddenWindow: getHudWindow()?.systemId ?? undefined }),
     }
     return {
       command: { program: process.execPath, args: [programPath(), JSON.stringify(order)], folder },

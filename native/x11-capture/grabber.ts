@@ -14,6 +14,8 @@ export interface GrabbedArea {
   y: number
   width: number
   height: number
+  /** Another window, filmed too and laid over the film at this place. */
+  cover?: { drawable: number; x: number; y: number; width: number; height: number }
 }
 
 export interface GrabbedPicture {
@@ -29,22 +31,35 @@ export interface GrabberEvents {
   onPicture(picture: GrabbedPicture): void
 }
 
+// Players take untagged video of this size for BT.709 whatever it is.
+const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=fast_bilinear,format=yuv420p'
+
+function grabberInput({ display, drawable, x, y, width, height }: GrabbedArea, fps: number): string[] {
+  return [
+    // A queue puts the grabbing on a thread of its own, so that encoding does not delay it.
+    '-thread_queue_size', '64',
+    '-f', 'x11grab', '-framerate', String(fps), '-draw_mouse', '0',
+    ...(drawable ? ['-window_id', String(drawable)] : []),
+    '-video_size', `${width}x${height}`, '-grab_x', String(x), '-grab_y', String(y), '-i', display,
+  ]
+}
+
 export function grabberArguments(area: GrabbedArea, fps: number): string[] {
+  const { cover, display } = area
   return [
     '-hide_banner', '-nostats', '-nostdin',
     // A gate: FFmpeg opens its inputs in turn and waits here, loaded and ready, until the four bytes of this tiny
     // picture arrive. Going on after a pause then takes no time worth mentioning.
     '-f', 'rawvideo', '-pixel_format', 'gray', '-video_size', '2x2', '-i', 'pipe:0',
-    // A queue puts the grabbing on a thread of its own, so that encoding does not delay it.
-    '-thread_queue_size', '64',
-    '-f', 'x11grab', '-framerate', String(fps), '-draw_mouse', '0',
-    ...(area.drawable ? ['-window_id', String(area.drawable)] : []),
-    '-video_size', `${area.width}x${area.height}`, '-grab_x', String(area.x), '-grab_y', String(area.y),
-    '-i', area.display,
-    // Players take untagged video of this size for BT.709 whatever it is.
-    '-vf', 'scale=out_color_matrix=bt709:out_range=tv:flags=fast_bilinear,format=yuv420p',
+    ...grabberInput(area, fps),
+    ...(cover
+      ? [
+          ...grabberInput({ ...cover, display, x: 0, y: 0 }, fps),
+          '-filter_complex', `[1:v]${TO_VIDEO}[film];[2:v]${TO_VIDEO}[cover];[film][cover]overlay=${cover.x}:${cover.y}[out]`, '-map', '[out]',
+        ]
+      : ['-vf', TO_VIDEO, '-map', '1:v']),
     '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
-    '-map', '1:v', '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
+    '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
     // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
     '-bf', '0', '-g', String(fps),
     // One picture for each frame of the grid at most, and none made up where the grabber came late.

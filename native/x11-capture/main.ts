@@ -6,6 +6,7 @@ import { CaptureDisplay } from './display'
 import type { GrabbedArea } from './grabber'
 import { ScreenTake } from './screen-take'
 import { SystemSound } from './system-sound'
+import { ViewBehind } from './view-behind'
 import { evenSize } from './window-fit'
 import { WindowPicture } from './window-picture'
 
@@ -18,6 +19,8 @@ interface Order {
   /** Either a window or an area of the screen, in the X server's pixels. */
   windowId?: number
   area?: { x: number; y: number; width: number; height: number }
+  /** A window to leave out of the film of a screen. */
+  hiddenWindow?: number
 }
 
 const say = (line: string) => process.stdout.write(`${line}\n`)
@@ -33,10 +36,13 @@ async function main(): Promise<void> {
   }
 
   const area = await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
+  const hide = async (onMoved: () => void) => order.hiddenWindow && !order.windowId
+    ? await coverWindow(display, order.hiddenWindow, area, onMoved) : area
   say(`Picture size: ${area.width}x${area.height}`)
-  const take = new ScreenTake({
+  const followHidden = async () => take.changeArea(await hide(followHidden))
+  const take: ScreenTake = new ScreenTake({
     ...order,
-    area,
+    area: await hide(() => followHidden()),
     onStart(firstPictureAtMs) {
       say(`First picture at: ${firstPictureAtMs.toFixed(3)}`)
       say('Recording started')
@@ -81,6 +87,20 @@ async function chooseArea(order: Order, display: CaptureDisplay, onWindowGone: (
   }
   const { x, y, width, height } = order.area ?? { x: 0, y: 0, ...display.size }
   return { display: display.name, x, y, ...evenSize({ width, height }) }
+}
+
+let behind: ViewBehind | null = null
+
+/** Lays what is behind the window over it. A film with the window in it is better than none. */
+async function coverWindow(display: CaptureDisplay, window: number, area: GrabbedArea, onMoved: () => void): Promise<GrabbedArea> {
+  behind?.close()
+  behind = await ViewBehind.open(display, window, area, onMoved).catch((error: Error) => {
+    say(`The window stays in the film: ${error.message}`)
+    return null
+  })
+  if (!behind) return area
+  const { drawable, area: { x, y, width, height } } = behind
+  return { ...area, cover: { drawable, x: x - area.x, y: y - area.y, width, height } }
 }
 
 // Nobody may be left to read.

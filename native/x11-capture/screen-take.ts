@@ -37,6 +37,7 @@ export class ScreenTake {
   private time: RecordedTime | null = null
   private file: Promise<TakeFile> | null = null
   private grabFps: number
+  private area: GrabbedArea
   private stretch: Stretch
   /** The first frame of the grid that has no picture yet. */
   private freeFrame = 0
@@ -46,6 +47,7 @@ export class ScreenTake {
 
   constructor(private readonly options: ScreenTakeOptions) {
     this.grabFps = options.fps
+    this.area = options.area
     this.stretch = this.prepareStretch(Promise.resolve())
     this.stretch.grabber.start()
   }
@@ -98,8 +100,8 @@ export class ScreenTake {
   }
 
   private prepareStretch(turn: Promise<unknown>): Stretch {
-    const { ffmpegPath, area, onBroken } = this.options
-    const grabber = new Grabber(ffmpegPath, area, this.grabFps, {
+    const { ffmpegPath, onBroken } = this.options
+    const grabber = new Grabber(ffmpegPath, this.area, this.grabFps, {
       onStart: (firstPictureAtMs, description) => {
         if (!this.time) this.startFile(firstPictureAtMs, description)
       },
@@ -142,11 +144,28 @@ export class ScreenTake {
     this.onTrial = false
     if (this.trialPictures > ((trialMs * this.grabFps) / 1000) * NEEDED_SHARE) return
     this.grabFps = this.options.fps / 2
-    const slow = this.stretch
-    const next = this.prepareStretch(slow.grabber.ended)
+    this.renewGrabber()
+  }
+
+  /** The same size, filmed otherwise from now on. */
+  changeArea(area: GrabbedArea): void {
+    this.area = area
+    this.renewGrabber()
+  }
+
+  /** Loads another grabber while the running one goes on, then hands over without a gap. */
+  private renewGrabber(): void {
+    if (this.ending || !this.time) return
+    const last = this.stretch
+    if (last.beganAt === null) {
+      // A pause; its grabber only waits.
+      this.stretch = this.prepareStretch(last.turn)
+      return last.grabber.kill()
+    }
+    const next = this.prepareStretch(last.grabber.ended)
     setTimeout(() => {
       // A pause has changed the grabber already.
-      if (this.stretch !== slow || this.ending) return next.grabber.kill()
+      if (this.stretch !== last || this.ending) return next.grabber.kill()
       const now = Date.now()
       this.changeStretch(now, next)
       this.beginStretch(now)

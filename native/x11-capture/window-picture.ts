@@ -4,6 +4,7 @@
 
 import x11 from 'x11'
 import type { CaptureDisplay, DrawableArea, Extension } from './display'
+import { openUnseenWindow } from './unseen-window'
 import { evenSize, placeWindow, type PictureSize } from './window-fit'
 
 const { StructureNotify } = x11.eventMask
@@ -37,9 +38,9 @@ export class WindowPicture {
   /** Rejects when the window is gone or the server cannot keep windows off the screen. */
   static async open(display: CaptureDisplay, window: number, onGone: () => void): Promise<WindowPicture> {
     const { client } = display
-    const [composite, damage, render, shape] = await Promise.all(
-      (['composite', 'damage', 'render', 'shape'] as const).map((name) => display.extension(name)))
-    if (!composite || !damage || !render || !shape) throw new Error('The display cannot film a window that others cover')
+    const [composite, damage, render] = await Promise.all(
+      (['composite', 'damage', 'render'] as const).map((name) => display.extension(name)))
+    if (!composite || !damage || !render) throw new Error('The display cannot film a window that others cover')
     const { visual } = await display.ask<{ visual: number }>('GetWindowAttributes', window)
     const { depth } = await display.geometry(window)
     const visible = await display.visibleArea(window)
@@ -49,17 +50,8 @@ export class WindowPicture {
 
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
     composite.RedirectWindow(window, composite.Redirect.Automatic)
-    // An outer window without any outline hides the inner one, whose content the server then keeps for us alone.
-    const [outer, drawable, colours, context, watch] = Array.from({ length: 5 }, () => client.AllocID() as number)
-    client.CreateColormap(colours, display.root, visual, 0)
-    const look = { colormap: colours, borderPixel: BLACK, backgroundPixel: BLACK, overrideRedirect: 1 }
-    client.CreateWindow(outer, display.root, 0, 0, 1, 1, 0, depth, 1, visual, look)
-    shape.Rectangles(shape.Op.Set, shape.Kind.Bounding, outer, 0, 0, [])
-    shape.Rectangles(shape.Op.Set, shape.Kind.Input, outer, 0, 0, [])
-    client.CreateWindow(drawable, outer, 0, 0, size.width, size.height, 0, depth, 1, visual, look)
-    composite.RedirectWindow(drawable, composite.Redirect.Manual)
-    client.MapWindow(drawable)
-    client.MapWindow(outer)
+    const drawable = await openUnseenWindow(display, { x: 0, y: 0, ...size, depth, visual })
+    const [context, watch] = [client.AllocID(), client.AllocID()]
     client.CreateGC(context, drawable, { foreground: BLACK, graphicsExposures: 0 })
     client.PolyFillRectangle(drawable, context, [0, 0, size.width, size.height])
     damage.Create(watch, window, damage.ReportLevel.NonEmpty)
