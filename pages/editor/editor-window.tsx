@@ -1,3 +1,4 @@
+import { FilmSlateIcon } from '@phosphor-icons/react'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useI18n } from '../shell/i18n'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
@@ -71,7 +72,7 @@ function Workspace() {
   }, [session])
 
   return (
-    <div className="flex h-full flex-col" inert={isSwitching}>
+    <div className="flex h-full flex-col transition-opacity delay-200 inert:opacity-60" inert={isSwitching}>
       <EditorHeader onExportingChange={setIsExporting} />
       <div id="wl-editor-row" className="flex min-h-0 flex-1">
         {/* The settings rail and its panel stand here, left of the preview. */}
@@ -102,13 +103,20 @@ function LoadingView() {
 }
 
 function ErrorView({ text }: { text: string }) {
+  const { t } = useI18n()
   return (
     <Centred>
-      <div role="alert" className="flex max-w-md flex-col items-center gap-5 text-center">
-        <p className="text-[15px] leading-relaxed break-words text-foreground select-text">{text}</p>
-        <ProjectsPopover>
-          <Button size="lg">Open Projects</Button>
-        </ProjectsPopover>
+      <div className="flex max-w-md flex-col items-center text-center">
+        <FilmSlateIcon size={40} weight="light" className="text-faint-foreground" />
+        <p role="alert" className="mt-4 mb-6 text-[15px] leading-relaxed text-pretty wrap-anywhere select-text">{text}</p>
+        <div className="flex gap-2">
+          <Button variant="outline" size="lg" onClick={() => void window.appApi?.openHome().catch(() => {})}>
+            {t('editor.backToHome', 'Back to Home')}
+          </Button>
+          <ProjectsPopover align="center">
+            <Button size="lg">Open Projects</Button>
+          </ProjectsPopover>
+        </div>
       </div>
     </Centred>
   )

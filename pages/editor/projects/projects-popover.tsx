@@ -7,7 +7,7 @@ import { useEditor } from '../editor'
 import { openProject } from './project-commands'
 
 /** The saved projects, beside the button that shows them. */
-export function ProjectsPopover({ children }: { children: ReactElement }) {
+export function ProjectsPopover({ align = 'start', children }: { align?: 'start' | 'center'; children: ReactElement }) {
   const editor = useEditor()
   const { entries, isOpen } = useStore(editor.library.store)
   return (
@@ -15,7 +15,7 @@ export function ProjectsPopover({ children }: { children: ReactElement }) {
       <Popover.Trigger asChild>{children}</Popover.Trigger>
       <PopoverContent
         aria-label="Projects"
-        align="start"
+        align={align}
         sideOffset={8}
         collisionPadding={12}
         className="flex max-h-[min(460px,var(--radix-popover-content-available-height))] w-[340px] flex-col p-1.5"

@@ -15,12 +15,16 @@ import { Playhead } from './playhead'
 import { rulerTicks } from './ticks'
 import { useScrubbing } from './use-scrubbing'
 
+/** A pointer that rests looks at the picture, not for a place. */
+const REST_MS = 1200
+
 /** The whole edit at a glance: its clips, cuts and zooms, and a playhead to drag. */
 export function TimelineStrip() {
   const { session } = useEditor()
   const trackRef = useRef<HTMLDivElement>(null)
   const pointRef = useRef<HTMLDivElement>(null)
   const pointLabelRef = useRef<HTMLSpanElement>(null)
+  const restTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const width = useWidth(trackRef)
   const document = useSession((state) => state.document)
   const durationSec = useSession((state) => state.durationSec)
@@ -30,7 +34,9 @@ export function TimelineStrip() {
     trackRef,
     onPoint(time, dragging) {
       const point = pointRef.current!
+      clearTimeout(restTimer.current)
       point.dataset.state = time === null ? 'away' : dragging ? 'dragging' : 'hovering'
+      if (!dragging) restTimer.current = setTimeout(() => (point.dataset.state = 'away'), REST_MS)
       if (time === null) return
       point.style.left = `${endMs > 0 ? (time / endMs) * 100 : 0}%`
       pointLabelRef.current!.textContent = preciseTimeLabel(time)
@@ -38,8 +44,9 @@ export function TimelineStrip() {
     onClick(target) {
       const { zoom, clip } = (target.closest('[data-zoom],[data-clip]') as HTMLElement | null)?.dataset ?? {}
       session.commit((current) => {
-        if (zoom) return selectZoom(current, zoom)
-        return clip ? selectClip(selectZoom(current, null), clip) : selectClip(selectZoom(current, null), null)
+        if (zoom) return selectZoom(selectClip(current, null), zoom)
+        // The only clip is the whole video, which nobody means to pick by looking for a place in it.
+        return selectClip(selectZoom(current, null), current.clipRegions.length > 1 && clip ? clip : null)
       })
     },
   })
