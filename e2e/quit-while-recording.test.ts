@@ -1,0 +1,42 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { pause, TestScreen } from './support/screen'
+
+let screen: TestScreen
+let application: TestApplication
+const userDataDir = makeUserDataDir()
+
+beforeAll(async () => { screen = await TestScreen.open({ width: 1280, height: 800 }) })
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+test('quitting in the middle of a recording stores the take first', async () => {
+  application = await TestApplication.start({ screen, userDataDir })
+  const home = await application.page('home')
+  await home.evaluate(async () => {
+    await window.appApi!.setCountdownDelay(0)
+    const [display] = await window.appApi!.getSources({ types: ['screen'] })
+    await window.appApi!.selectSource(display)
+    void window.appApi!.openRecorder()
+  })
+  const bar = await application.page('hud-overlay')
+  await bar.waitForSelector('button:text-is("Record")')
+  await application.click(bar, 'button:text-is("Record")')
+  await bar.waitForSelector('button[title="Pause"]')
+  await pause(3000)
+
+  application.process.kill('SIGTERM')
+  expect(await application.waitForExit(30_000)).toBe(0)
+  const files = readdirSync(join(userDataDir, 'recordings'))
+  const [video] = files.filter((name) => name.endsWith('.mp4'))
+  const seconds = Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(userDataDir, 'recordings', video)], { encoding: 'utf8' }))
+  expect(seconds).toBeGreaterThan(2)
+  expect(files).toContain(`${video}.cursor.json`)
+  expect(application.output).not.toContain('Opening editor window\n[PERF:MAIN] createEditorWindow')
+})
