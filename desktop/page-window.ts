@@ -354,7 +354,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (phase === 'start') this.dragFrom = { x: x - left, y: y - top }
     else if (this.dragFrom) {
       this.setBounds({ x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) })
-      if (phase === 'end') this.dragFrom = null
+      if (phase !== 'end') return
+      this.dragFrom = null
+      // The window system reports only moves that this side has not ordered.
+      this.emit('moved')
     }
   }
 

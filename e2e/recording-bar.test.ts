@@ -16,7 +16,7 @@ let application: TestApplication
 beforeAll(async () => {
   screen = await TestScreen.open()
   // Notes the stops that the host asks for.
-  root = makePlainBuild(`<!doctype html><title>Tavrix</title><body style="background: teal">
+  root = makePlainBuild(`<!doctype html><title>Tavrix</title><style>html, body { height: 100%; margin: 0 }</style><body style="background: teal" data-window-drag>
     <script>window.stops = 0; appApi.onStopRecordingFromTray(() => { window.stops += 1 }); appApi.hudOverlayRendererReady()
     wrenlow.logRecording('loaded ' + location.search)</script>`)
 })
@@ -125,6 +125,33 @@ test('a bar whose page has crashed does not hold the application', async () => {
   const session = await bar.context().newCDPSession(bar)
   void session.send('Page.crash').catch(() => {})
   expect(await application.waitForExit()).toBe(0)
+})
+
+test('a bar stays where it was dragged, and the next one comes there too', async () => {
+  const bar = await openBar()
+  const place = async () => {
+    const { x, y } = await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+    return { x, y }
+  }
+  const from = await place()
+  await screen.drag({ x: from.x + 300, y: from.y + 40 }, { x: from.x + 100, y: from.y - 260 })
+  const dragged = { x: from.x - 200, y: from.y - 300 }
+  await waitFor('the bar to follow', async () => JSON.stringify(await place()) === JSON.stringify(dragged))
+  await pause(500)
+
+  await openEditor(bar)
+  await application.page('editor')
+  await newRecording('editor')
+  expect(await place()).toEqual(dragged)
+
+  // A bar that is stored behind the editor makes way for a new one.
+  await setPhase(bar, 'finishing')
+  await openEditor(bar)
+  await application.page('editor')
+  await newRecording('editor')
+  await waitFor('a second bar', async () => (await bars()).length === 2)
+  expect(await place()).toEqual(dragged)
+  await setPhase(bar, 'idle')
 })
 
 test('the tray brings the bar back and stops a recording from anywhere', async () => {

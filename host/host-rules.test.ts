@@ -14,13 +14,19 @@ test.each([
   expect(homeSize(workArea)).toEqual(size)
 })
 
-test('the recording bar keeps its anchor while its content grows, and stays on the screen', () => {
+test('the recording bar keeps its anchor while its content grows, and what is seen of it stays on the screen', () => {
   const anchor = firstBarAnchor(screen)
-  const small = barPlace({ width: 600, height: 80, anchor: { x: 300, y: 72 } }, anchor, screen)
-  const large = barPlace({ width: 700, height: 500, anchor: { x: 350, y: 492 } }, anchor, screen)
+  const small = barPlace({ width: 600, height: 80, anchor: { x: 300, y: 72 }, outline: [] }, anchor, screen)
+  const large = barPlace({ width: 700, height: 500, anchor: { x: 350, y: 492 }, outline: [] }, anchor, screen)
   expect(small).toEqual({ x: 660, y: 988, width: 600, height: 80 })
   expect([large.x + 350, large.y + 492]).toEqual([small.x + 300, small.y + 72])
-  expect(barPlace({ width: 600, height: 500, anchor: { x: 300, y: 492 } }, { x: 40, y: 100 }, screen)).toMatchObject({ x: 0, y: 0 })
+
+  // A bar of 60 at the bottom of its window, dragged to the top left corner.
+  const bar = { x: 0, y: 440, width: 600, height: 60, radius: 20 }
+  const popover = { x: 100, y: 100, width: 200, height: 330, radius: 12 }
+  const shape = { width: 600, height: 500, anchor: { x: 300, y: 500 } }
+  expect(barPlace({ ...shape, outline: [bar] }, { x: 280, y: 70 }, screen)).toMatchObject({ x: 0, y: -430 })
+  expect(barPlace({ ...shape, outline: [bar, popover] }, { x: 280, y: 70 }, screen)).toMatchObject({ x: 0, y: -100 })
 })
 
 test.each([

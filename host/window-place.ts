@@ -1,5 +1,6 @@
 // Where windows stand and how large they are: plain rules over the displays' work areas.
 
+import type { HudShape } from '../bridge/records'
 import type { Point, Rectangle, Size } from '../desktop/desktop'
 
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
@@ -40,15 +41,29 @@ export function firstBarAnchor(workArea: Rectangle): Point {
   return { x: workArea.x + Math.round(workArea.width / 2), y: workArea.y + workArea.height - BAR_ABOVE_BOTTOM }
 }
 
-/** The recording bar's window for what its page shows, with the page's anchor at a point of the screen. */
-export function barPlace(shape: Size & { anchor: Point }, anchorOnScreen: Point, workArea: Rectangle): Rectangle {
+/**
+ * The recording bar's window for what its page shows, with the page's anchor at a point of the screen. What is seen of
+ * it stays inside the work area; the rest, which is cut away, may lie outside.
+ */
+export function barPlace(shape: HudShape, anchorOnScreen: Point, workArea: Rectangle): Rectangle {
   const place = {
     x: Math.round(anchorOnScreen.x - shape.anchor.x),
     y: Math.round(anchorOnScreen.y - shape.anchor.y),
     width: Math.ceil(shape.width),
     height: Math.ceil(shape.height),
   }
-  return moveInside(place, workArea)
+  const seen = around(shape.outline) ?? { x: 0, y: 0, width: place.width, height: place.height }
+  const inside = moveInside({ ...seen, x: place.x + seen.x, y: place.y + seen.y }, workArea)
+  return { ...place, x: inside.x - seen.x, y: inside.y - seen.y }
+}
+
+function around(pieces: Rectangle[]): Rectangle | null {
+  if (pieces.length === 0) return null
+  const x = Math.min(...pieces.map((piece) => piece.x))
+  const y = Math.min(...pieces.map((piece) => piece.y))
+  const right = Math.max(...pieces.map((piece) => piece.x + piece.width))
+  const bottom = Math.max(...pieces.map((piece) => piece.y + piece.height))
+  return { x, y, width: right - x, height: bottom - y }
 }
 
 const TOAST_SIZE = { width: 456, height: 252 }
