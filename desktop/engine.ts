@@ -100,7 +100,8 @@ function engineArguments(options: EngineOptions): string[] {
     '--autoplay-policy=no-user-gesture-required',
     '--enable-unsafe-webgpu',
     // Where there is no graphics card, pages are drawn faster by the processor itself than through its emulation.
-    ...(existsSync('/dev/dri') ? ['--ignore-gpu-blocklist', '--enable-gpu-rasterization'] : ['--enable-unsafe-swiftshader']),
+    ...(existsSync('/dev/dri') ? ['--ignore-gpu-blocklist', '--enable-gpu-rasterization']
+      : ['--enable-unsafe-swiftshader', '--disable-gpu-rasterization', '--disable-gpu-compositing']),
     // Played frames stay in ordinary memory, where the preview reads them 200 times as fast without a graphics card.
     '--disable-gpu-memory-buffer-video-frames',
     ...joinFeatures([

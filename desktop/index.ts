@@ -83,12 +83,14 @@ class X11Desktop implements Desktop, DocumentWindows {
       if (event.name === 'RRScreenChangeNotify' || event.atom === this.x.atom('_NET_WORKAREA')) void this.displays.refresh()
       if (event.atom === this.x.atom('_NET_SUPPORTING_WM_CHECK')) void this.lookForManager()
     })
-    await Promise.all([this.lookForManager(), this.runningEngine()])
+    // The engine starts while the host goes on; the first window waits for it, and reports what went wrong.
+    this.runningEngine().catch(() => {})
+    await this.lookForManager()
   }
 
   usePageServer(server: Server, origin: string): void {
     this.pages.useServer(server, origin)
-    void this.engine?.then((engine) => this.grantMedia(engine))
+    this.engine?.then((engine) => this.grantMedia(engine)).catch(() => {})
   }
 
   async openWindow(options: WindowOptions): Promise<DesktopWindow> {
