@@ -54,6 +54,7 @@ test('trims and clips cover the recording together, once', () => {
       }, 0)
       expect(spans(trimsFromClips(clipsFromTrims(trims, durationMs), durationMs))).toEqual(spans(trims))
     }),
+    { numRuns: 300 },
   )
 })
 

@@ -13,11 +13,11 @@ import { clampAudioRegionSpan, clampRegionSpan, minItemDurationMs } from './span
 import type { SourceMs, TimelineMs } from './time'
 import { patched } from './values'
 
-/** The stretches from 0 to the duration that no span covers. */
+/** The stretches from 0 to the duration that no span covers. A span too short for a millisecond covers nothing. */
 function uncovered(spans: readonly Span<SourceMs>[], durationMs: number): Span<SourceMs>[] {
   const free: Span<SourceMs>[] = []
   let covered = 0
-  for (const { startMs, endMs } of [...sortByStart(spans), { startMs: durationMs, endMs: durationMs }]) {
+  for (const { startMs, endMs } of [...sortByStart(spans.filter((span) => span.endMs > span.startMs)), { startMs: durationMs, endMs: durationMs }]) {
     const end = Math.min(startMs, durationMs)
     if (end > covered) free.push({ startMs: covered as SourceMs, endMs: end as SourceMs })
     covered = Math.max(covered, endMs)
