@@ -2,6 +2,7 @@ import type { SceneFrame, SceneMoment, SceneProject, SceneSizes } from '../scene
 import { composeScene, createSceneState, layoutScene } from '../scene/scene'
 import type { RenderLayout, Size } from '../scene/layout'
 import { loadCursorAssets } from '../assets/cursor-assets'
+import { loadDeviceFrame } from '../assets/device-frame'
 import type { BackgroundPicture } from './background'
 import { loadBackground, paintBackground } from './background'
 import type { RenderBackend, StartedRenderer } from './renderer-start'
@@ -40,7 +41,8 @@ export class FrameCompositor {
   }
 
   static async create({ project, canvas, video, backends = ['webgl', 'webgpu'] }: FrameCompositorOptions): Promise<FrameCompositor> {
-    const sizes: SceneSizes = { canvas, video }
+    const deviceFrame = await loadDeviceFrame(project.frame)
+    const sizes: SceneSizes = { canvas, video, frameInsets: deviceFrame?.insets }
     const layout = layoutScene(project, sizes)
     if (!layout) throw new Error('A frame needs a canvas and a video with a size')
     const withCursor = await loadCursorAssets().then(
@@ -52,7 +54,9 @@ export class FrameCompositor {
     const picture = await loadStillBackground(project.wallpaper)
     const { blurPx } = composeScene(project, sizes, layout, createSceneState(), { timeMs: 0 }).background
     paintBackground(background.context, canvas, picture, blurPx)
-    return new FrameCompositor(project, sizes, layout, started, new ScenePainter(started, withCursor), background.canvas)
+    const painter = new ScenePainter(started, withCursor)
+    painter.setDeviceFrame(deviceFrame?.picture ?? null)
+    return new FrameCompositor(project, sizes, layout, started, painter, background.canvas)
   }
 
   /** Moves the scene on to a moment without drawing it. */

@@ -1,5 +1,5 @@
 import type { Filter } from 'pixi.js'
-import { BlurFilter, Container, Rectangle } from 'pixi.js'
+import { BlurFilter, Container, Rectangle, Sprite, Texture } from 'pixi.js'
 import { MotionBlurFilter } from 'pixi-filters/motion-blur'
 import { ZoomBlurFilter } from 'pixi-filters/zoom-blur'
 import type { CameraBlur } from '../scene/camera-blur'
@@ -20,8 +20,7 @@ export class ScenePainter {
   /** Moved and blurred by transitions. */
   readonly stage = new Container({ label: 'scene' })
   readonly camera = new Container({ label: 'camera' })
-  /** Holds the device frame's picture. */
-  readonly deviceFrame = new Container({ label: 'device-frame' })
+  private readonly deviceFrame = new Sprite({ label: 'device-frame', visible: false })
   readonly video: VideoPicture
   private readonly shadow = new ShadowPainter()
   private readonly cursor: CursorPainter | null
@@ -45,6 +44,13 @@ export class ScenePainter {
     this.stage.addChild(this.camera)
   }
 
+  /** The picture of the device frame around the video. */
+  setDeviceFrame(picture: HTMLImageElement | HTMLCanvasElement | null): void {
+    const before = this.deviceFrame.texture
+    this.deviceFrame.texture = picture ? Texture.from(picture, true) : Texture.EMPTY
+    if (before !== Texture.EMPTY) before.destroy(true)
+  }
+
   paint(frame: SceneFrame): void {
     const { camera, canvas, transition } = frame
     this.camera.scale.set(camera.scale)
@@ -53,6 +59,12 @@ export class ScenePainter {
     this.shadow.paint(frame.videoShadow)
     this.video.paint(frame.video, frame.layout.maskRect.sourceCrop, camera.scale * this.started.renderer.resolution)
     this.cursor?.paint(frame.cursor)
+    const box = frame.deviceFrame
+    this.deviceFrame.visible = box !== null && this.deviceFrame.texture !== Texture.EMPTY
+    if (box) {
+      this.deviceFrame.position.set(box.x, box.y)
+      this.deviceFrame.setSize(box.width, box.height)
+    }
 
     // Filters work on the whole canvas, here as the camera's children see it: a zoom blur counts from its corner.
     const { width, height } = canvas
@@ -68,6 +80,7 @@ export class ScenePainter {
   destroy(): void {
     setFilters(this.stage, [], null)
     setFilters(this.videoBlurs, [], null)
+    this.setDeviceFrame(null)
     this.cursor?.destroy()
     this.shadow.destroy()
     this.video.destroy()

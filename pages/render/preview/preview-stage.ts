@@ -1,4 +1,5 @@
 import { loadCursorAssets } from '../assets/cursor-assets'
+import type { DeviceFrame } from '../assets/device-frame'
 import type { StartedRenderer } from '../paint/renderer-start'
 import { startRenderer } from '../paint/renderer-start'
 import { ScenePainter } from '../paint/scene-painter'
@@ -75,9 +76,9 @@ export class PreviewStage {
     this.requestDraw()
   }
 
-  /** The device frame's insets as `SceneSizes` has them. */
-  setDeviceFrame(insets: FrameInsets | null | undefined): void {
-    this.frameInsets = insets
+  setDeviceFrame(frame: DeviceFrame | null): void {
+    this.frameInsets = frame?.insets
+    this.painter.setDeviceFrame(frame?.picture ?? null)
     this.arrange()
   }
 

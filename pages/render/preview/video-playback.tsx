@@ -3,6 +3,8 @@ import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useMemo, 
 import type { AspectRatio } from '../../model/framing'
 import { aspectRatioCssValue } from '../../model/framing'
 import type { ZoomFocus } from '../../model/zoom'
+import { loadExtensionCursorStyles } from '../assets/cursor-assets'
+import { loadDeviceFrame } from '../assets/device-frame'
 import { renderExtensions } from '../extension-port'
 import type { RenderLayout, Size } from '../scene/layout'
 import { lengthFactor } from '../scene/layout'
@@ -15,6 +17,7 @@ import type { PlaybackPlan } from './playback-controller'
 import { PreviewPlaybackController } from './playback-controller'
 import { PreviewBackground } from './preview-background'
 import { PreviewStage } from './preview-stage'
+import { WebcamBubble } from './webcam-bubble'
 import { ZoomFocusEditor } from './zoom-focus'
 
 export interface VideoPlaybackProps {
@@ -33,6 +36,8 @@ export interface VideoPlaybackProps {
   volume?: number
   /** Nothing is drawn, as while an export needs the machine. */
   suspendRendering?: boolean
+  /** An address that the page can play, while the project has a webcam recording. */
+  webcamVideoPath?: string | null
   selectedZoomId?: string | null
   onSelectZoom?: (id: string) => void
   onZoomFocusChange?: (id: string, focus: ZoomFocus) => void
@@ -84,6 +89,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   const videoRef = useRef<HTMLVideoElement>(null)
   const controllerRef = useRef<PreviewPlaybackController | null>(null)
   const wallpaperRef = useRef<CompanionMedia | null>(null)
+  const webcamRef = useRef<WebcamBubble | null>(null)
 
   const [stage, setStage] = useState<PreviewStage | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
@@ -143,7 +149,9 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       const durationMs = duration && Number.isFinite(duration) ? duration * 1000 : 0
       const isPlaying = controllerRef.current?.isPlaying ?? false
       extensions.paint(frame, latest.current.project, isPlaying, durationMs)
-      followWallpaper(wallpaperRef.current, frame.timeMs, latest.current.speedRegions, isPlaying)
+      const speed = spanIndex(latest.current.speedRegions ?? []).at(frame.timeMs)?.speed ?? 1
+      followWallpaper(wallpaperRef.current, frame.timeMs, speed, isPlaying)
+      webcamRef.current?.paint(frame.webcam, frame.timeMs, speed, isPlaying)
       latest.current.onFrame?.(frame)
     }
     return () => {
@@ -221,6 +229,30 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     wallpaperRef.current = video && new CompanionMedia(video, wallpaperStep)
   }, [])
 
+  // Extensions may bring frames and cursors only after the project has opened.
+  useEffect(() => {
+    if (!stage) return
+    let current = true
+    const loadFrame = () =>
+      loadDeviceFrame(project.frame)
+        .catch(() => null)
+        .then((frame) => current && stage.setDeviceFrame(frame))
+    void loadFrame()
+    const stop = renderExtensions().onChange(() => {
+      void loadFrame()
+      void loadExtensionCursorStyles().then(() => current && stage.requestDraw())
+    })
+    renderExtensions().setActiveFrame(project.frame)
+    return () => {
+      current = false
+      stop()
+    }
+  }, [stage, project.frame])
+
+  const takeWebcam = useCallback((root: HTMLElement | null) => {
+    webcamRef.current = root && new WebcamBubble(root)
+  }, [])
+
   const selectedZoom = useMemo(
     () => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null,
     [project.zoomRegions, selectedZoomId],
@@ -271,6 +303,21 @@ export function VideoPlayback(props: VideoPlaybackProps) {
           if (videoPath) latest.current.onError?.(`Failed to load video (${mediaErrorReason(currentTarget.error)})`)
         }}
       />
+      {props.webcamVideoPath && !failure && (
+        <div key={props.webcamVideoPath} ref={takeWebcam} hidden data-testid="webcam-bubble" className="pointer-events-none absolute">
+          <div className="absolute inset-0 overflow-hidden">
+            <video
+              src={props.webcamVideoPath}
+              crossOrigin="anonymous"
+              muted
+              playsInline
+              preload="auto"
+              className="absolute max-w-none"
+              onLoadedData={() => stage?.requestDraw()}
+            />
+          </div>
+        </div>
+      )}
       {failure && <RendererNotice />}
       {props.children}
       <div ref={dipRef} data-clip-dip-overlay hidden className="pointer-events-none absolute inset-0 z-40" />
@@ -296,15 +343,9 @@ function paintDip(element: HTMLElement | null, dip: SceneFrame['transition']['di
   element.style.backgroundColor = dip.color === 'white' ? '#fff' : '#000'
 }
 
-function followWallpaper(
-  wallpaper: CompanionMedia | null,
-  timeMs: number,
-  speedRegions: PlaybackPlan['speedRegions'] = [],
-  playing: boolean,
-): void {
+function followWallpaper(wallpaper: CompanionMedia | null, timeMs: number, speed: number, playing: boolean): void {
   if (!wallpaper) return
   const timeSec = timeMs / 1000
-  const speed = spanIndex(speedRegions).at(timeMs)?.speed ?? 1
   wallpaper.follow(timeSec, wallpaperTime(timeSec, wallpaper.video.duration), speed, playing)
 }
 

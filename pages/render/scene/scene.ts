@@ -25,7 +25,7 @@ import { spanIndex } from './span-index'
  * Everything of a project that decides what its frames show. Times are source times; the names are those of the
  * editor's state, so a state whose regions have been mapped to source time fits as it is.
  */
-export interface SceneProject extends CameraProject, CursorProject, Omit<LookSettings, 'aspectRatio' | 'frame'> {
+export interface SceneProject extends CameraProject, CursorProject, Omit<LookSettings, 'aspectRatio'> {
   clipLooks: ClipLookResolver
   webcam: WebcamSettings | null
   avatar: AvatarOverlay | null
