@@ -1,5 +1,6 @@
 import { FilmSlateIcon } from '@phosphor-icons/react'
 import { useEffect, useState, type ReactNode } from 'react'
+import { SettingsPanel } from '../panels/settings-panel'
 import { useI18n } from '../shell/i18n'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
@@ -14,6 +15,7 @@ import { AspectMenu } from './preview/aspect-menu'
 import { PreviewArea } from './preview/preview-area'
 import { saveProject } from './projects/project-commands'
 import { ProjectsPopover } from './projects/projects-popover'
+import { SettingsRail } from './rail/settings-rail'
 import { readOpeningRequest } from './session/opening-request'
 import { TimelineStrip } from './strip/timeline-strip'
 import { PreviewToolbar } from './toolbar/preview-toolbar'
@@ -75,7 +77,8 @@ function Workspace() {
     <div className="flex h-full flex-col transition-opacity delay-200 inert:opacity-60" inert={isSwitching}>
       <EditorHeader onExportingChange={setIsExporting} />
       <div id="wl-editor-row" className="flex min-h-0 flex-1">
-        {/* The settings rail and its panel stand here, left of the preview. */}
+        <SettingsRail />
+        <SidePanel />
         <main className="flex min-w-0 flex-1 flex-col px-5">
           <div data-editor-region className="flex h-10 shrink-0 items-center justify-center">
             <AspectMenu />
@@ -86,6 +89,17 @@ function Workspace() {
       </div>
       <TimelineStrip />
     </div>
+  )
+}
+
+/** The chosen settings; they scroll without moving sideways. */
+function SidePanel() {
+  const { session } = useEditor()
+  const document = useSession((state) => state.document)
+  return (
+    <aside data-editor-region className="w-[332px] min-w-[280px] overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
+      <SettingsPanel state={document} onChange={(settings) => session.change(settings)} />
+    </aside>
   )
 }
 

@@ -59,6 +59,8 @@ export interface SessionState {
   /** The recorder could not tell where the pointer was. */
   nativeCaptureUnavailable: boolean
   isNativeCaptureNoticeOpen: boolean
+  /** The settings that stand beside the preview. */
+  activeSection: string
   autoApplyFreshRecordingAutoZooms: boolean
 }
 
@@ -97,6 +99,7 @@ export class EditorSession {
       showCursorOverride: null,
       nativeCaptureUnavailable: false,
       isNativeCaptureNoticeOpen: false,
+      activeSection: 'scene',
       autoApplyFreshRecordingAutoZooms: preferences.autoApplyFreshRecordingAutoZooms,
     }))
   }

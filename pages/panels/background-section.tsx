@@ -1,0 +1,280 @@
+import { PlusIcon, XIcon } from '@phosphor-icons/react'
+import { Tabs } from 'radix-ui'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { toast } from 'sonner'
+import { isAppAssetPath, isVideoPath } from '../render/assets/asset-sources'
+import { saveEditorPreferencesSoon } from '../shell/editor-preferences'
+import { useI18n, useScopedTranslator } from '../shell/i18n'
+import { pathBaseName } from '../shell/report-text'
+import { Button } from '../shell/ui/button'
+import { classes } from '../shell/ui/classes'
+import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, type BackgroundKind } from './backgrounds'
+import { HoverPlayVideo } from './hover-play-video'
+import { SectionBlock } from './section-block'
+import { useBuiltinWallpapers } from './use-builtin-wallpapers'
+import { ValueSlider } from './value-slider'
+
+export interface BackgroundSectionProps {
+  /** The current wallpaper. */
+  selected: string
+  onWallpaperChange: (wallpaper: string) => void
+  backgroundBlur: number
+  onBackgroundBlurChange: (blur: number) => void
+  /** What Reset goes back to, and the user's own pictures. */
+  preferences: { wallpaper: string; backgroundBlur: number; customWallpapers: readonly string[] }
+}
+
+interface Choice {
+  value: string
+  label: string
+  preview: string
+  isOwn?: boolean
+}
+
+const blurText = (value: number) => `${value.toFixed(1)}px`
+
+/** What fills the picture behind the recording. */
+export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur, onBackgroundBlurChange, preferences }: BackgroundSectionProps) {
+  const t = useScopedTranslator('settings')
+  const builtin = useBuiltinWallpapers()
+  const kind = backgroundKindOf(selected)
+  const [tab, setTab] = useState<BackgroundKind>(kind)
+  const [shownFor, setShownFor] = useState(selected)
+  const [gradient, setGradient] = useState(kind === 'gradient' ? selected : backgroundGradients[0]!)
+  const [color, setColor] = useState(kind === 'color' ? selected : '#ADADAD')
+  const [custom, setCustom] = useCustomWallpapers(preferences.customWallpapers, selected)
+
+  if (shownFor !== selected) {
+    setShownFor(selected)
+    setTab(kind)
+    if (kind === 'gradient') setGradient(selected)
+    if (kind === 'color') setColor(selected)
+  }
+
+  const fallback = builtin[0]?.value ?? ''
+  const own = custom.map((value): Choice => ({ value, preview: value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
+  const reset = () => {
+    onBackgroundBlurChange(preferences.backgroundBlur)
+    const { wallpaper } = preferences
+    const isKnown = builtin.some(({ value }) => value === wallpaper) || custom.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
+    onWallpaperChange(wallpaper && isKnown ? wallpaper : fallback)
+  }
+  const remove = (value: string) => {
+    if (value === selected) onWallpaperChange(fallback)
+    setCustom(custom.filter((each) => each !== value))
+  }
+  const tiles = (choices: Choice[]) => (
+    <TileGrid>
+      {choices.map((choice, place) => (
+        <WallpaperTile
+          key={`${place} ${choice.value.slice(0, 200)}`}
+          choice={choice}
+          isSelected={choice.value === selected}
+          onSelect={() => onWallpaperChange(choice.value)}
+          onRemove={choice.isOwn ? () => remove(choice.value) : undefined}
+        />
+      ))}
+    </TileGrid>
+  )
+
+  return (
+    <SectionBlock title={t('background.title', 'Background')} onReset={reset}>
+      <ValueSlider label={t('effects.backgroundBlur', 'Background Blur')} value={backgroundBlur} min={0} max={8} step={0.25} formatValue={blurText} onChange={onBackgroundBlurChange} />
+      <Tabs.Root value={tab} onValueChange={(value) => setTab(value as BackgroundKind)} className="flex flex-col gap-2.5">
+        <Tabs.List className="grid auto-cols-fr grid-flow-col gap-0.5 rounded-[10px] bg-muted p-[3px]">
+          {backgroundKinds.map((each) => (
+            <Tabs.Trigger
+              key={each}
+              value={each}
+              className="h-7 rounded-lg text-xs font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=active]:bg-surface data-[state=active]:text-foreground data-[state=active]:shadow-low dark:data-[state=active]:bg-border-strong/60"
+            >
+              {t(`background.${each}`, { image: 'Image', video: 'Video', color: 'Color', gradient: 'Gradient' }[each])}
+            </Tabs.Trigger>
+          ))}
+        </Tabs.List>
+        <Panel kind="image">
+          {tiles([...own, ...builtin.filter(({ value }) => !isVideoPath(value))])}
+          <UploadImage
+            onUpload={(image) => {
+              setCustom([...custom, image])
+              onWallpaperChange(image)
+            }}
+          />
+        </Panel>
+        <Panel kind="video">
+          {tiles([...own.filter(({ value }) => isVideoPath(value)), ...builtin.filter(({ value }) => isVideoPath(value))])}
+          <PickVideo
+            onPick={(path) => {
+              setCustom([path, ...custom])
+              onWallpaperChange(path)
+            }}
+          />
+        </Panel>
+        <Panel kind="color">
+          <TileGrid>
+            {backgroundColors.map((hex) => (
+              <Tile key={hex} label={`Color ${hex}`} isSelected={selected.toUpperCase() === hex} style={{ background: hex }} onClick={() => onWallpaperChange(hex)} />
+            ))}
+            <ColorPicker
+              color={color}
+              isSelected={isHexColor(selected) && !backgroundColors.includes(selected.toUpperCase())}
+              onPick={(hex) => {
+                setColor(hex)
+                onWallpaperChange(hex)
+              }}
+            />
+          </TileGrid>
+        </Panel>
+        <Panel kind="gradient">
+          <TileGrid>
+            {backgroundGradients.map((value, place) => (
+              <Tile
+                key={value}
+                label={`Gradient ${place + 1}`}
+                isSelected={value === gradient}
+                style={{ background: value }}
+                onClick={() => {
+                  setGradient(value)
+                  onWallpaperChange(value)
+                }}
+              />
+            ))}
+          </TileGrid>
+        </Panel>
+      </Tabs.Root>
+    </SectionBlock>
+  )
+}
+
+/** The user's own backgrounds. One that a project brings along joins them. */
+function useCustomWallpapers(stored: readonly string[], selected: string) {
+  const [custom, setCustom] = useState(stored)
+  const isOwn = selected.startsWith('data:image') || (isVideoPath(selected) && !isAppAssetPath(selected))
+  if (isOwn && !custom.includes(selected)) setCustom([selected, ...custom])
+  useEffect(() => saveEditorPreferencesSoon({ customWallpapers: custom }), [custom])
+  return [custom, setCustom] as const
+}
+
+const Panel = ({ kind, children }: { kind: BackgroundKind; children: ReactNode }) => (
+  <Tabs.Content value={kind} className="flex animate-fade-in flex-col gap-2.5 outline-offset-4">
+    {children}
+  </Tabs.Content>
+)
+
+const TileGrid = ({ children }: { children: ReactNode }) => <div className="grid grid-cols-8 gap-1.5">{children}</div>
+
+const tileLook = (isSelected: boolean) =>
+  classes(
+    'relative aspect-square w-full overflow-hidden rounded-lg ring-1 ring-foreground/10 transition-transform duration-100 ring-inset hover:scale-106',
+    isSelected && 'outline-2 outline-offset-2 outline-accent-text',
+  )
+
+interface TileProps {
+  label: string
+  isSelected: boolean
+  style?: React.CSSProperties
+  children?: ReactNode
+  onClick: () => void
+}
+
+const Tile = ({ label, isSelected, ...rest }: TileProps) => (
+  <button type="button" title={label} aria-label={label} aria-pressed={isSelected} className={tileLook(isSelected)} {...rest} />
+)
+
+function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Choice; isSelected: boolean; onSelect: () => void; onRemove?: () => void }) {
+  const t = useScopedTranslator('settings')
+  const label = choice.label || t('background.wallpaperPreview', 'Wallpaper preview')
+  return (
+    <div className="group relative">
+      <Tile label={label} isSelected={isSelected} onClick={onSelect}>
+        {isVideoPath(choice.value) ? (
+          <HoverPlayVideo src={choice.value} />
+        ) : (
+          <img src={choice.preview} crossOrigin="anonymous" alt={label} draggable={false} loading="lazy" decoding="async" className="size-full object-cover" />
+        )}
+      </Tile>
+      {onRemove && (
+        <button
+          type="button"
+          aria-label={`Remove ${label}`}
+          className="absolute -top-1 -right-1 hidden size-4 place-items-center rounded-full bg-foreground text-background group-hover:grid focus-visible:grid"
+          onClick={onRemove}
+        >
+          <XIcon size={9} weight="bold" />
+        </button>
+      )}
+    </div>
+  )
+}
+
+function ColorPicker({ color, isSelected, onPick }: { color: string; isSelected: boolean; onPick: (hex: string) => void }) {
+  return (
+    <label
+      title="Pick"
+      className={classes(tileLook(isSelected), 'has-focus-visible:outline-2 has-focus-visible:outline-ring')}
+      style={{ background: `linear-gradient(135deg, ${color} 58%, #ffffff 58%)` }}
+    >
+      <input type="color" aria-label="Custom color picker" value={color.toLowerCase()} className="absolute inset-0 size-full opacity-0" onChange={(event) => onPick(event.target.value)} />
+    </label>
+  )
+}
+
+function UploadImage({ onUpload }: { onUpload: (dataUrl: string) => void }) {
+  const { t } = useI18n()
+  const fieldRef = useRef<HTMLInputElement>(null)
+  const take = (field: HTMLInputElement) => {
+    const file = field.files?.[0]
+    field.value = ''
+    if (!file) return
+    if (file.type !== 'image/jpeg' && file.type !== 'image/jpg') {
+      toast.error(t('settings.background.uploadError', 'Please upload a JPG or JPEG image file.'), {
+        description: t('settings.background.uploadErrorDescription', 'Only JPG and JPEG images are supported.'),
+      })
+      return
+    }
+    const reader = new FileReader()
+    reader.onload = () => {
+      if (typeof reader.result !== 'string' || !reader.result) return
+      onUpload(reader.result)
+      toast.success(t('settings.background.uploadSuccess', 'Custom image uploaded successfully!'))
+    }
+    reader.onerror = () => {
+      toast.error(t('common.errors.failedToUploadImage', 'Failed to upload image'), {
+        description: t('common.errors.fileReadError', 'There was an error reading the file.'),
+      })
+    }
+    reader.readAsDataURL(file)
+  }
+  return (
+    <>
+      <input ref={fieldRef} type="file" hidden accept=".jpg,.jpeg,image/jpeg" onChange={(event) => take(event.target)} />
+      <AddButton onClick={() => fieldRef.current!.click()}>{t('settings.background.uploadCustom', 'Upload Custom')}</AddButton>
+    </>
+  )
+}
+
+function PickVideo({ onPick }: { onPick: (path: string) => void }) {
+  const t = useScopedTranslator('settings')
+  const pick = async () => {
+    try {
+      const picked = await window.appApi?.openVideoFilePicker()
+      if (!picked?.success || !picked.path) return
+      if (!isVideoPath(picked.path)) {
+        toast.error('Unsupported format', { description: 'Please select a video file (mp4, webm, mov, etc.)' })
+        return
+      }
+      onPick(picked.path)
+      toast.success('Video background added')
+    } catch {
+      toast.error('Failed to import video background')
+    }
+  }
+  return <AddButton onClick={() => void pick()}>{t('background.uploadCustomVideo', 'Upload Video')}</AddButton>
+}
+
+const AddButton = ({ children, onClick }: { children: ReactNode; onClick: () => void }) => (
+  <Button variant="outline" size="sm" className="h-8 w-full border-dashed shadow-none" onClick={onClick}>
+    <PlusIcon size={13} weight="bold" />
+    {children}
+  </Button>
+)

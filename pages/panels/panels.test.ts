@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { backgroundGradients, backgroundKindOf } from './backgrounds'
+import { cropInsets, cropSide, togglePaddingLink } from './frame-section'
+import { snapToStep, valueAtPointer } from './value-slider'
+
+test('a slider takes the step under the pointer, within its range', () => {
+  const box = { left: 10, width: 106 }
+  const at = (share: number, range: { min: number; max: number; step: number }) => valueAtPointer(13 + share * 100, box, range)
+  expect(at(0.426, { min: 0, max: 1, step: 0.05 })).toBe(0.45)
+  expect(at(0.426, { min: 0, max: 1, step: 0 })).toBe(0.426)
+  expect([at(-1, { min: -1, max: 1, step: 0.05 }), at(2, { min: -1, max: 1, step: 0.05 })]).toEqual([-1, 1])
+  expect(at(0.7, { min: 4, max: 4, step: 1 })).toBe(4)
+  expect(valueAtPointer(5, { left: 0, width: 6 }, { min: 0, max: 1, step: 0.1 })).toBeNull()
+  expect(snapToStep(0.62, 0.5, 0.25)).toBe(0.5)
+})
+
+test('padding is linked by its middle, and unlinked without moving anything', () => {
+  expect(togglePaddingLink({ top: 10, bottom: 20, left: 30, right: 41, linked: false })).toEqual({ top: 25, bottom: 25, left: 25, right: 25, linked: true })
+  expect(togglePaddingLink({ top: 20, bottom: 20, left: 20, right: 20, linked: true })).toEqual({ top: 20, bottom: 20, left: 20, right: 20, linked: false })
+})
+
+test('cropping one side leaves the opposite one, down to the least that may remain', () => {
+  const full = { x: 0, y: 0, width: 1, height: 1 }
+  const narrow = cropSide(cropSide(full, 'top', 50), 'bottom', 50)
+  expect(narrow).toMatchObject({ y: 0.5, height: 0.05 })
+  expect(cropInsets(narrow).bottom).toBe(45)
+  const sides = cropSide(cropSide(full, 'right', 30), 'left', 10)
+  expect(cropInsets(sides)).toEqual({ top: 0, bottom: 0, left: 10, right: 30 })
+})
+
+test.each([
+  [backgroundGradients[0]!, 'gradient'],
+  ['#00ff00', 'color'],
+  ['/home/me/clouds.MOV', 'video'],
+  ['/wallpapers/tahoe-light.jpg', 'image'],
+  ['#abcd', 'image'],
+])('the background %s is a %s', (wallpaper, kind) => expect(backgroundKindOf(wallpaper)).toBe(kind))
