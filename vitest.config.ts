@@ -12,13 +12,15 @@ export default defineConfig({
           name: 'unit',
           include: ['{desktop,bridge,host,pages,workers,locales,native,scripts}/**/*.test.{ts,tsx}'],
           exclude: [...everywhere, '**/*.browser.test.{ts,tsx}'],
-          testTimeout: 20_000,
+          // Wide enough for a busy machine: a limit is there for what hangs, not for what is slow.
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
         // Parts of the pages that need a real page: codecs, canvases, media elements.
         publicDir: 'public',
-        optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder'] },
+        optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder', 'pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur'] },
         test: {
           name: 'browser',
           globalSetup: './testing/browser-media.setup.ts',

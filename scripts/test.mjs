@@ -63,9 +63,9 @@ await setUp({ forTests: true }).catch(stopWith)
 const results = await Promise.all([
   check('types', ['node_modules/typescript/bin/tsc']),
   check('lint', ['node_modules/eslint/bin/eslint.js', '.']),
-  tests('unit tests', ['unit']),
 ])
-// Real windows and media keep time, so they have the machine to themselves.
+// Recordings, media and real windows keep time, so each group has the machine to itself.
+results.push(await tests('unit tests', ['unit']))
 results.push(await tests('browser tests', ['browser'], { shown: true }))
 results.push(await tests('application tests', ['e2e'], { shown: true }))
 
