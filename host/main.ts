@@ -6,6 +6,7 @@ import { appApiOperations } from '../bridge/operations'
 import { startDesktop, takeSingleInstance, type SingleInstance } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
+import { approveMediaPathAndRealPath } from './capture/approved-media'
 import { registerAssetIpc, registerMediaPickerIpc, registerProjectIpc, registerRecordingFileIpc } from './capture/library-ipc'
 import { startMediaServer } from './capture/media-server'
 import { registerRecordingIpc } from './capture/recording-ipc'
@@ -109,6 +110,9 @@ async function start(instance: SingleInstance): Promise<void> {
   await startMediaServer(pages.origin)
     .catch((error) => console.error('[media-server] Failed to start media server:', error))
 
+  // What the start itself names is the user's word, wherever it lies.
+  const named = ['SMOKE_EXPORT_INPUT', 'SMOKE_EXPORT_WEBCAM_INPUT', 'DEV_OPEN_RECORDING_INPUT', 'DEV_OPEN_RECORDING_WEBCAM']
+  await Promise.all(named.map((name) => approveMediaPathAndRealPath(process.env[`TAVRIX_${name}`])))
   if (SMOKE_EXPORT_MODE || process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT) await createEditorWindow()
   else await timed('openHomeWindow', openHomeWindow)
 

@@ -1,0 +1,200 @@
+// An edited recording becomes a file: the application renders it by itself, and a user does it with the pointer.
+
+import { execFile } from 'node:child_process'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { readFrameNumber } from '../testing/frame-number'
+import { makeNumberedVideo } from '../testing/numbered-video'
+import { TestApplication } from './support/application'
+import { TestScreen, waitFor } from './support/screen'
+
+const run = promisify(execFile)
+const FPS = 30
+const RATE = 48_000
+
+let screen: TestScreen
+let folder: string
+let video: string
+/** With its microphone in a file beside it, so that the sound has to be mixed. */
+let shortVideo: string
+let application: TestApplication | null = null
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1440, height: 900 })
+  folder = mkdtempSync(join(tmpdir(), 'tavrix-export-test-'))
+  mkdirSync(join(folder, 'temp'))
+  video = join(folder, 'recording.mp4')
+  copyFileSync(await makeNumberedVideo('numbered-14s.mp4', { seconds: 14 }), video)
+  shortVideo = join(folder, 'short.mp4')
+  copyFileSync(await makeNumberedVideo('numbered-3s.mp4', { seconds: 3 }), shortVideo)
+  await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=frequency=300:duration=3', join(folder, 'short.mic.m4a')])
+})
+afterEach(async () => {
+  await application?.stop()
+  application = null
+})
+afterAll(async () => {
+  await screen?.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** Everything that exports write on their way, apart from what other programs leave in the system's folder. */
+const environment = () => ({ TMPDIR: join(folder, 'temp') })
+
+interface Piece {
+  fromMs: number
+  toMs: number
+  speed?: number
+  muted?: boolean
+}
+
+/** Thirty cuts, a fast second, a slow one, a muted clip, and footage as it is to the end. */
+const pieces: Piece[] = [
+  ...Array.from({ length: 30 }, (_, index) => ({ fromMs: index * 300, toMs: index * 300 + 200 })),
+  { fromMs: 9000, toMs: 10_000, speed: 2 },
+  { fromMs: 10_000, toMs: 11_000, speed: 0.5 },
+  { fromMs: 11_000, toMs: 12_000, muted: true },
+  { fromMs: 12_000, toMs: 13_500 },
+]
+
+/** Each piece with its place in the finished video. */
+const placed = pieces.map((piece, index) => {
+  const lengthOf = ({ fromMs, toMs, speed = 1 }: Piece) => (toMs - fromMs) / speed
+  const startMs = pieces.slice(0, index).reduce((sum, earlier) => sum + lengthOf(earlier), 0)
+  return { speed: 1, muted: false, ...piece, startMs, endMs: startMs + lengthOf(piece) }
+})
+const lengthMs = placed.at(-1)!.endMs
+
+/** A project whose picture is the recording and nothing else, so that frames can be read. */
+function writeProject(): string {
+  const path = join(folder, 'edited.wrenlow')
+  const clipRegions = placed.map(({ startMs, endMs, fromMs, speed, muted }, index) => ({
+    id: `clip-${index + 1}`, startMs, endMs, sourceStartMs: fromMs, speed, muted, showSourceAudio: false,
+  }))
+  const editor = { clipRegions, padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', zoomRegions: [] }
+  writeFileSync(path, JSON.stringify({ version: 1, projectId: 'export-test', videoPath: video, editor }))
+  return path
+}
+
+async function frameNumbers(file: string): Promise<number[]> {
+  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', file, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
+  const size = 320 * 180 * 4
+  return Array.from({ length: stdout.length / size }, (_, frame) => readFrameNumber(stdout.subarray(frame * size, (frame + 1) * size), 320, 180))
+}
+
+/** When sounds begin after silence, in seconds of the file. */
+async function beeps(file: string): Promise<number[]> {
+  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', file, '-af', 'aresample=async=1:first_pts=0', '-ac', '1', '-ar', String(RATE), '-f', 'f32le', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
+  const samples = new Float32Array(stdout.buffer.slice(stdout.byteOffset, stdout.byteOffset + stdout.length))
+  const found: number[] = []
+  let lastLoud = -RATE
+  samples.forEach((sample, at) => {
+    if (Math.abs(sample) < 0.15) return
+    if (at - lastLoud > 0.03 * RATE) found.push(at / RATE)
+    lastLoud = at
+  })
+  return found
+}
+
+test.each(['webcodecs', 'devido'])('the edited project becomes a file without a user, by way of %s', async (road) => {
+  const output = join(folder, `${road}.mp4`)
+  writeFileSync(output, 'an older file')
+  application = await TestApplication.launch({
+    screen,
+    environment: {
+      ...environment(), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeProject(), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
+      TAVRIX_SMOKE_EXPORT_BACKEND: road, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: String(FPS),
+    },
+  })
+  expect(await application.waitForExit(100_000)).toBe(0)
+  const report = JSON.parse(readFileSync(`${output}.report.json`, 'utf8')) as Record<string, unknown>
+  expect(report).toMatchObject({ success: true, phase: 'saved', backendPreference: road, metrics: { encodeBackend: road === 'devido' ? 'ffmpeg' : 'webcodecs' } })
+
+  const numbers = await frameNumbers(output)
+  const expected = Array.from({ length: Math.ceil((lengthMs / 1000) * FPS - 1e-6) }, (_, frame) => {
+    const atMs = (frame * 1000) / FPS
+    const piece = placed.find(({ endMs }) => atMs < endMs - 1e-6)!
+    return ((piece.fromMs + (atMs - piece.startMs) * piece.speed) * FPS) / 1000
+  })
+  expect(numbers.length).toBe(expected.length)
+  // Between two frames of the recording, either is right.
+  const wrong = expected.flatMap((number, frame) => (Math.abs(numbers[frame]! - number) < 0.51 ? [] : [`frame ${frame} shows ${numbers[frame]}, not ${number.toFixed(2)}`]))
+  expect(wrong).toEqual([])
+
+  const sounding = placed.flatMap(({ fromMs, toMs, startMs, speed, muted }) => {
+    const seconds = Array.from({ length: 14 }, (_, second) => second * 1000).filter((ms) => fromMs <= ms && ms + 50 < toMs)
+    return muted ? [] : seconds.map((ms) => (startMs + (ms - fromMs) / speed) / 1000)
+  })
+  const heard = await beeps(output)
+  expect(heard.length, `heard at ${heard}, expected at ${sounding}`).toBe(sounding.length)
+  sounding.forEach((at, index) => expect(Math.abs(heard[index]! - at)).toBeLessThan(0.04))
+  expect(readdirSync(environment().TMPDIR).filter((name) => name.startsWith('tavrix-export'))).toEqual([])
+})
+
+const buttonNamed = (name: string) => `button:text-is("${name}")`
+
+async function openEditor(): Promise<Page> {
+  application = await TestApplication.start({ screen, environment: { ...environment(), TAVRIX_DEV_OPEN_RECORDING_INPUT: shortVideo } }, 'editor')
+  const page = await application.page('editor')
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count())
+  return page
+}
+
+const startExport = async (page: Page) => {
+  await application!.click(page, 'header button:has-text("Export")')
+  await page.locator(buttonNamed('Export Video')).waitFor()
+  await application!.click(page, buttonNamed('Export Video'))
+}
+
+/** FFmpeg processes that the application has started. */
+async function encodersAtWork(): Promise<string[]> {
+  const { stdout } = await run('ps', ['-o', 'comm=', '--ppid', String(application!.process.pid)])
+  return stdout.split('\n').filter((name) => name.includes('ffmpeg'))
+}
+
+const unfinishedFiles = () => readdirSync(environment().TMPDIR, { recursive: true, encoding: 'utf8' }).filter((name) => /\.(mp4|h264|wav)$/.test(name))
+
+test('a cancel at each stage ends within two seconds, leaves nothing, and the next export starts at once', async () => {
+  const page = await openEditor()
+  for (const stage of ['Preparing', 'complete', 'Muxing and saving', 'Rendering audio', 'Muxing audio']) {
+    await page.evaluate((text) => {
+      const watch = new MutationObserver(() => {
+        if (!document.querySelector('[role=status]')?.textContent?.includes(text)) return
+        watch.disconnect()
+        const cancel = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Cancel')
+        Object.assign(window, { cancelledAt: text })
+        cancel!.click()
+      })
+      watch.observe(document.body, { subtree: true, childList: true, characterData: true })
+    }, stage)
+    await startExport(page)
+    await page.waitForFunction((text) => (window as unknown as { cancelledAt?: string }).cancelledAt === text, stage, { timeout: 60_000 })
+    const since = Date.now()
+    await waitFor(`an end after "${stage}"`, async () => (await encodersAtWork()).length === 0 && unfinishedFiles().length === 0, { timeoutMs: 5000 })
+    expect(Date.now() - since, stage).toBeLessThan(2000)
+    expect(await page.getByText('Export issue').count()).toBe(0)
+  }
+})
+
+test('a video that is not saved at first is saved again without a new render', async () => {
+  const page = await openEditor()
+  await startExport(page)
+  const dialog = () => waitFor('the save dialog', async () => (await screen.findWindows('Save'))[0], { timeoutMs: 60_000 })
+  await dialog()
+  await screen.press('Escape')
+  await page.locator(buttonNamed('Save Again')).waitFor()
+  await application!.click(page, buttonNamed('Save Again'))
+  await dialog()
+  const target = join(folder, 'by-hand.mp4')
+  await screen.press('ctrl+a')
+  await screen.type(target)
+  await screen.press('Return')
+  await page.getByText('Export complete').waitFor({ timeout: 10_000 })
+  expect((await frameNumbers(target).catch(() => [])).length).toBe(3 * FPS)
+  await application!.click(page, buttonNamed('Done'))
+  expect(unfinishedFiles()).toEqual([])
+})
