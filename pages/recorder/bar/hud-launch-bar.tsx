@@ -6,7 +6,7 @@ import {
 } from '@phosphor-icons/react'
 import { domAnimation, LazyMotion, AnimatePresence } from 'motion/react'
 import * as m from 'motion/react-m'
-import { useEffect, useState, type Ref } from 'react'
+import { useEffect, useState, type RefObject } from 'react'
 import { toast } from 'sonner'
 import { useScopedTranslator } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
@@ -21,16 +21,18 @@ import type { RecorderMessages, ScreenRecorder, ScreenRecorderState } from '../t
 import { BarButton } from './bar-button'
 import { BarSeparator } from './bar-separator'
 import { CountdownDelayPopover } from './countdown-delay-popover'
-import { showNotice } from './hud-notice'
+import { FloatingCamera } from './floating-camera'
 import { HudHeading, HudPopover } from './hud-popover'
 import { useHudPlace } from './hud-window'
 import { MicrophonePopover } from './microphone-popover'
 import { HudMoreMenu } from './more-menu'
+import { showNotice } from './notice'
 import { useLaunchPopoverCoordinator } from './popover-coordinator'
 import { formatTime, RecordingControls } from './recording-controls'
 import { HudSourcesPopover } from './sources-popover'
 import { useBrowserSession } from './use-browser-session'
 import { useCameraPreview } from './use-camera-preview'
+import { useDragWithinWindow } from './use-drag-within-window'
 import { useElapsedSeconds } from './use-elapsed-seconds'
 import { useHudEnvironment } from './use-hud-environment'
 import { useHudLibrary } from './use-hud-library'
@@ -45,9 +47,11 @@ const messages: RecorderMessages = {
 
 export type BarLayout = 'idle' | 'recording' | 'finalizing'
 
-export function HudLaunchBar({ barRef, onLayout }: { barRef: Ref<HTMLDivElement>; onLayout: (layout: BarLayout) => void }) {
+export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivElement | null>; onLayout: (layout: BarLayout) => void }) {
   const [recorder, state] = useScreenRecorder(messages)
   const { cut } = useHudPlace()
+  const startDrag = useDragWithinWindow(barRef)
+  const [floatingCamera, setFloatingCamera] = useState(true)
   const recording = isRunning(state.phase)
   const layout: BarLayout = isFinishing(state.phase) ? 'finalizing' : recording ? 'recording' : 'idle'
 
@@ -61,9 +65,13 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: Ref<HTMLDivElement>
 
   // A window cut to its outline shows no more than the outline: nothing may move beyond it.
   const away = (distance: number) => ({ opacity: 0, y: cut ? 0 : distance, scale: cut ? 1 : 0.985, filter: cut ? 'blur(0px)' : 'blur(7px)' })
-  return (
+  const bar = (
     <div ref={barRef} data-hud-piece className={classes('relative flex h-[54px] w-max items-center rounded-[18px] border bg-popover px-2', !cut && 'shadow-high')}>
-      <span data-window-drag className="-ml-1 grid h-9 w-5 cursor-grab place-items-center text-faint-foreground active:cursor-grabbing">
+      <span
+        data-window-drag={cut || undefined}
+        onPointerDown={cut ? undefined : startDrag}
+        className="-ml-1 grid h-9 w-5 cursor-grab place-items-center text-faint-foreground active:cursor-grabbing"
+      >
         <DotsSixVerticalIcon size={18} weight="bold" />
       </span>
       <LazyMotion features={domAnimation} strict>
@@ -76,7 +84,7 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: Ref<HTMLDivElement>
             exit={away(-10)}
             transition={{ duration: cut ? 0.12 : 0.24, ease: [0.22, 1, 0.36, 1] }}
           >
-            {layout === 'idle' && <IdleControls recorder={recorder} state={state} />}
+            {layout === 'idle' && <IdleControls recorder={recorder} state={state} floatingCamera={floatingCamera} onFloatingCamera={setFloatingCamera} />}
             {layout === 'recording' && <TakeControls recorder={recorder} state={state} />}
             {layout === 'finalizing' && <Preparing />}
           </m.div>
@@ -84,11 +92,22 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: Ref<HTMLDivElement>
       </LazyMotion>
     </div>
   )
+  return (
+    <>
+      {bar}
+      {!cut && state.webcamEnabled && floatingCamera && <FloatingCamera deviceId={state.webcamDeviceId} />}
+    </>
+  )
 }
 
 interface ControlsProps { recorder: ScreenRecorder | null; state: ScreenRecorderState }
+interface CameraProps {
+  /** The wish for the camera's picture beside the bar. */
+  floatingCamera: boolean
+  onFloatingCamera: (wanted: boolean) => void
+}
 
-function IdleControls({ recorder, state }: ControlsProps) {
+function IdleControls({ recorder, state, ...camera }: ControlsProps & CameraProps) {
   const t = useScopedTranslator('launch')
   const coordinator = useLaunchPopoverCoordinator()
   const environment = useHudEnvironment()
@@ -118,7 +137,7 @@ function IdleControls({ recorder, state }: ControlsProps) {
         </>
       )}
       <MicrophoneButton recorder={recorder} state={state} />
-      <WebcamButton recorder={recorder} state={state} />
+      <WebcamButton recorder={recorder} state={state} {...camera} />
       <CountdownDelayPopover
         countdownDelay={state.countdownDelay}
         onSelectDelay={(seconds) => recorder?.setCountdownDelay(seconds)}
@@ -207,8 +226,9 @@ function MicrophoneButton({ recorder, state }: ControlsProps) {
   )
 }
 
-function WebcamButton({ recorder, state }: ControlsProps) {
+function WebcamButton({ recorder, state, floatingCamera, onFloatingCamera }: ControlsProps & CameraProps) {
   const t = useScopedTranslator('launch')
+  const { cut } = useHudPlace()
   const { isOpen } = useLaunchPopoverCoordinator()
   const { webcamEnabled, webcamDeviceId } = state
   const { devices } = useInputDevices('camera', webcamEnabled || isOpen('webcam'))
@@ -218,10 +238,13 @@ function WebcamButton({ recorder, state }: ControlsProps) {
     <WebcamPopover
       disabled={state.phase !== 'idle'}
       webcamEnabled={webcamEnabled}
-      onDisableWebcam={() => recorder?.setWebcam({ webcamEnabled: false })}
-      canToggleFloatingPreview={false}
-      showFloatingWebcamPreview={false}
-      onToggleFloatingPreview={() => {}}
+      onDisableWebcam={() => {
+        recorder?.setWebcam({ webcamEnabled: false })
+        onFloatingCamera(true)
+      }}
+      canToggleFloatingPreview={!cut}
+      showFloatingWebcamPreview={floatingCamera}
+      onToggleFloatingPreview={() => onFloatingCamera(!floatingCamera)}
       previewRef={previewRef}
       videoDevices={devices}
       selectedVideoDeviceId={selectedDeviceId}

@@ -4,7 +4,6 @@ import { useRef, useState } from 'react'
 import { Toaster } from '../../shell/ui/toaster'
 import { classes } from '../../shell/ui/classes'
 import { HudLaunchBar, type BarLayout } from './hud-launch-bar'
-import { HudNotice } from './hud-notice'
 import { HudPlaceContext, useHudWindow, type HudPlace } from './hud-window'
 import { LiveEventsPanel } from './live-events-panel'
 import { LaunchPopoverCoordinatorProvider } from './popover-coordinator'
@@ -27,11 +26,11 @@ export function HudOverlay() {
           className={classes('flex items-center gap-2', opens === 'up' ? 'flex-col-reverse' : 'flex-col', cut ? 'h-[480px] w-[720px]' : 'h-full w-full pb-5')}
         >
           <HudLaunchBar barRef={bar} onLayout={setLayout} />
-          <HudNotice />
           {layout === 'recording' && <LiveEventsPanel />}
         </div>
         <Toaster
           className="pointer-events-auto"
+          expand
           position={opens === 'up' ? 'bottom-center' : 'top-center'}
           offset={opens === 'up' ? { bottom: toastOffset } : { top: toastOffset }}
         />

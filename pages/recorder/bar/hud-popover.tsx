@@ -3,7 +3,6 @@ import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 're
 import { classes } from '../../shell/ui/classes'
 import { PopoverContent } from '../../shell/ui/popover'
 import { useHudPlace } from './hud-window'
-import { useKeyboard } from './use-keyboard'
 import { useLaunchPopoverCoordinator, type LaunchPopoverId } from './popover-coordinator'
 
 export interface HudPopoverProps {
@@ -14,13 +13,12 @@ export interface HudPopoverProps {
   disabled?: boolean
   align?: 'start' | 'center' | 'end'
   alignOffset?: number
-  onOpen?: () => void
   label: string
   className?: string
 }
 
 /** A popover of the bar; opened and closed by the coordinator. */
-export function HudPopover({ id, trigger, children, disabled, align = 'center', alignOffset, onOpen, label, className }: HudPopoverProps) {
+export function HudPopover({ id, trigger, children, disabled, align = 'center', alignOffset, label, className }: HudPopoverProps) {
   const coordinator = useLaunchPopoverCoordinator()
   const { cut, opens } = useHudPlace()
   const open = coordinator.isOpen(id)
@@ -30,9 +28,7 @@ export function HudPopover({ id, trigger, children, disabled, align = 'center', 
   })
   const changeOpen = (wanted: boolean) => {
     if (!wanted) return coordinator.requestClose(id)
-    if (disabled) return
-    onOpen?.()
-    coordinator.requestOpen(id)
+    if (!disabled) coordinator.requestOpen(id)
   }
   return (
     <Popover.Root open={open} onOpenChange={changeOpen}>
@@ -51,16 +47,10 @@ export function HudPopover({ id, trigger, children, disabled, align = 'center', 
         onCloseAutoFocus={(event) => openId.current && event.preventDefault()}
         className={classes('flex max-h-[400px] w-[300px] flex-col overflow-y-auto overscroll-contain rounded-2xl p-1.5', cut && 'shadow-none', className)}
       >
-        <KeyboardWhileOpen />
         {children}
       </PopoverContent>
     </Popover.Root>
   )
-}
-
-function KeyboardWhileOpen() {
-  useKeyboard()
-  return null
 }
 
 export function HudHeading({ children, aside }: { children: ReactNode; aside?: ReactNode }) {

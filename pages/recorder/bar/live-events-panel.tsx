@@ -82,7 +82,7 @@ export function LiveEventsPanel() {
           return (
             <li key={`${event.t}-${place}`} className="flex items-center gap-2 px-2.5 py-1">
               <KindIcon size={14} weight={note ? 'fill' : 'regular'} className={note ? 'shrink-0 text-warning' : 'shrink-0 opacity-70'} />
-              <span className="w-[52px] shrink-0 truncate text-[10px] font-semibold tracking-wide text-faint-foreground uppercase">{label}</span>
+              <span className="w-[52px] shrink-0 truncate text-[9px] font-semibold text-faint-foreground uppercase">{label}</span>
               <span className="min-w-0 flex-1 truncate">{detail}</span>
               <time className="text-[11px] text-faint-foreground tabular">{formatElapsedClock(event.t)}</time>
             </li>

@@ -12,6 +12,9 @@ interface LaunchPopoverCoordinator {
   isOpen: (id: LaunchPopoverId) => boolean
 }
 
+/** From one popover to the next the keyboard stays: losing it would close what has just opened. */
+const handBackAfterMs = 300
+
 const CoordinatorContext = createContext<LaunchPopoverCoordinator | null>(null)
 
 export function LaunchPopoverCoordinatorProvider({ children }: { children: ReactNode }) {
@@ -22,6 +25,14 @@ export function LaunchPopoverCoordinatorProvider({ children }: { children: React
     window.addEventListener('blur', closeAll)
     return () => window.removeEventListener('blur', closeAll)
   }, [])
+
+  // The bar leaves the keyboard to the user's programs, but for as long as a popover is open.
+  const wantsKeyboard = openId !== null
+  useEffect(() => {
+    const tell = () => window.wrenlow?.setHudFocusable(wantsKeyboard)
+    const timer = setTimeout(tell, wantsKeyboard ? 0 : handBackAfterMs)
+    return () => clearTimeout(timer)
+  }, [wantsKeyboard])
 
   const coordinator = useMemo<LaunchPopoverCoordinator>(() => ({
     openId,

@@ -1,5 +1,5 @@
 import { CaretUpIcon, MonitorIcon } from '@phosphor-icons/react'
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { useScopedTranslator } from '../../shell/i18n'
 import type { SelectorSource } from '../source/capture-source'
 import { MarqueeText } from '../source/marquee-text'
@@ -16,9 +16,14 @@ export interface HudSourcesPopoverProps {
 
 export function HudSourcesPopover({ selectedSource, onSourceSelect }: HudSourcesPopoverProps) {
   const t = useScopedTranslator('launch')
-  const { requestClose } = useLaunchPopoverCoordinator()
+  const { isOpen, requestClose } = useLaunchPopoverCoordinator()
   const { sources, loading, refresh } = useCaptureSources()
   const prefetched = useRef(false)
+  const open = isOpen('sources')
+
+  useEffect(() => {
+    if (open) void refresh()
+  }, [open, refresh])
 
   // The list is ready when the button is pressed, if the pointer gave notice.
   const prefetch = () => {
@@ -41,7 +46,7 @@ export function HudSourcesPopover({ selectedSource, onSourceSelect }: HudSources
     </button>
   )
   return (
-    <HudPopover id="sources" trigger={trigger} align="start" alignOffset={-8} className="w-80" label={t('recording.screens')} onOpen={() => void refresh()}>
+    <HudPopover id="sources" trigger={trigger} align="start" alignOffset={-8} className="w-80" label={t('recording.screens')}>
       <SourceList sources={sources} loading={loading} selectedSource={selectedSource} onSourceSelect={select} />
     </HudPopover>
   )

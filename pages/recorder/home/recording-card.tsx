@@ -3,6 +3,7 @@ import type { RecordingListEntry } from '../../../bridge/records'
 import {
   durationLabel, fileSizeLabel, isAutomaticName, recordingDateFromName, recordingTitle, relativeDateLabel, shortDateTimeLabel, timeAgoLabel,
 } from '../labels'
+import { classes } from '../../shell/ui/classes'
 import { useMediaUrl } from '../use-media-url'
 import { Card } from './card'
 
@@ -35,10 +36,15 @@ export function RecordingCard({ recording, thumbnailPath, durationSec, onOpen, o
       <span className="absolute inset-0 grid place-items-center opacity-0 transition-opacity duration-150 group-hover:opacity-100 group-has-focus-visible:opacity-100">
         <span className="rounded-full bg-black/65 px-3 py-1.5 text-xs font-medium text-white backdrop-blur-sm">Edit · trim</span>
       </span>
-      <span className="absolute inset-x-0 bottom-0 flex items-end justify-between gap-2 bg-linear-to-t from-black/75 to-transparent px-2.5 pt-7 pb-2 text-left text-[11px] leading-tight text-white">
+      <span
+        className={classes(
+          'absolute inset-x-0 bottom-0 flex items-end justify-between gap-2 px-2.5 pt-7 pb-2 text-left text-[11px] leading-tight',
+          picture ? 'bg-linear-to-t from-black/80 via-black/50 to-transparent text-white' : 'text-muted-foreground',
+        )}
+      >
         <span className="min-w-0">
           {ownName && <span className="block truncate text-xs font-medium">{name}</span>}
-          <span className={ownName ? 'block truncate text-white/75' : 'block truncate text-xs font-medium'}>{relativeDateLabel(date)}</span>
+          <span className={classes('block truncate', ownName ? 'opacity-75' : 'text-xs font-medium')}>{relativeDateLabel(date)}</span>
         </span>
         {duration && <span className="shrink-0 font-medium tabular">{duration}</span>}
       </span>

@@ -6,7 +6,8 @@ import { isScreenSource, isWindowSource, type SelectorSource } from './capture-s
 import { MarqueeText } from './marquee-text'
 
 export interface SourceListProps {
-  sources: SelectorSource[]
+  /** Null until they have been listed. */
+  sources: SelectorSource[] | null
   /** The chosen source's name. */
   selectedSource: string
   loading: boolean
@@ -15,10 +16,10 @@ export interface SourceListProps {
 
 export function SourceList({ sources, selectedSource, loading, onSourceSelect }: SourceListProps) {
   const t = useScopedTranslator('launch')
-  if (!sources.length) {
+  if (!sources?.length) {
     return (
       <div className="grid h-28 place-items-center text-muted-foreground">
-        {loading ? <CircleNotchIcon size={22} className="animate-spin text-accent-text" /> : t('recording.noSourcesFound')}
+        {loading || !sources ? <CircleNotchIcon size={22} className="animate-spin text-accent-text" /> : t('recording.noSourcesFound')}
       </div>
     )
   }

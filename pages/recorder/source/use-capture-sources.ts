@@ -4,9 +4,11 @@ import { normalizeCaptureSource, type SelectorSource } from './capture-source'
 /** Listing draws a picture of every window, so a list this young is used again. */
 const freshMs = 750
 
-/** The screens and windows that can be recorded; one listing at a time. */
-export function useCaptureSources() {
-  const [sources, setSources] = useState<SelectorSource[]>([])
+const smallThumbnail = { width: 160, height: 90 }
+
+/** The screens and windows that can be recorded, null until the first listing; one listing at a time. */
+export function useCaptureSources(thumbnailSize = smallThumbnail) {
+  const [sources, setSources] = useState<SelectorSource[] | null>(null)
   const [loading, setLoading] = useState(false)
   const state = useRef({ running: false, finishedAt: -Infinity })
 
@@ -17,16 +19,16 @@ export function useCaptureSources() {
     state.current.running = true
     setLoading(true)
     try {
-      const listed = await host.getSources({ types: ['screen', 'window'], thumbnailSize: { width: 160, height: 90 }, fetchWindowIcons: true })
+      const listed = await host.getSources({ types: ['screen', 'window'], thumbnailSize, fetchWindowIcons: true })
       setSources(listed.map(normalizeCaptureSource))
       state.current.finishedAt = performance.now()
     } catch {
-      // The old list is better than none.
+      setSources((listed) => listed ?? [])
     } finally {
       state.current.running = false
       setLoading(false)
     }
-  }, [])
+  }, [thumbnailSize])
 
   return { sources, loading, refresh }
 }
