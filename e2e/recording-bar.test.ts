@@ -188,9 +188,11 @@ test('the tray brings the bar back and stops a recording from anywhere', async (
 
 test('Home comes back when its page has crashed', async () => {
   application = await TestApplication.start({ screen, root })
+  const timesLoaded = () => application.debugLog().split('loaded ?windowType=home').length - 1
   const home = await application.page('home')
+  await waitFor('the first load', () => timesLoaded() === 1)
   const session = await home.context().newCDPSession(home)
   void session.send('Page.crash').catch(() => {})
-  await waitFor('the page to load again', () => application.debugLog().split('loaded ?windowType=home').length === 3)
+  await waitFor('the page to load again', () => timesLoaded() === 2)
   expect(application.isRunning).toBe(true)
 })

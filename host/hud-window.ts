@@ -27,6 +27,8 @@ interface Bar {
   shown: boolean
   /** Hidden while the editor is open, ready to come back. */
   putAway: boolean
+  /** No longer the application's bar: it only finishes storing its take. */
+  letGo: boolean
   placedAtMs: number
 }
 
@@ -45,8 +47,7 @@ let passthroughRequested = true
 let sourceSelectionActive = false
 let recordingMode = false
 
-const isLetGo = (bar: Bar) => getHudWindow() !== bar.window
-export const isLetGoBar = (window: DesktopWindow) => bars.has(window) && getHudWindow() !== window
+export const isLetGoBar = (window: DesktopWindow) => bars.get(window)?.letGo ?? false
 
 function tellPhaseListeners(): void {
   for (const listener of [...phaseListeners]) listener()
@@ -93,8 +94,15 @@ function showFirst(bar: Bar): void {
   bar.window.raise()
 }
 
-function watchBar(window: DesktopWindow): void {
-  const bar: Bar = { window, phase: 'idle', shape: FIRST_SHAPE, shown: false, putAway: false, placedAtMs: performance.now() }
+/** A quick page speaks before whoever opened its window has it. */
+function barOf(page: DesktopWindow): Bar | null {
+  return bars.get(page) ?? (page.url.includes('windowType=hud-overlay') && !page.isGone() ? watchBar(page) : null)
+}
+
+function watchBar(window: DesktopWindow): Bar {
+  const bar: Bar = {
+    window, phase: 'idle', shape: FIRST_SHAPE, shown: false, putAway: false, letGo: false, placedAtMs: performance.now(),
+  }
   bars.set(window, bar)
   applyIgnoreMouse(bar)
   window.guardClose(() => bar.phase === 'idle')
@@ -119,6 +127,7 @@ function watchBar(window: DesktopWindow): void {
     window.destroy()
     if (wasRecording) void whileSwitching(saveTakeOfLostBar)
   })
+  return bar
 }
 
 async function createHudWindow(): Promise<DesktopWindow> {
@@ -136,7 +145,10 @@ async function createHudWindow(): Promise<DesktopWindow> {
       inTaskbar: false,
       focusable: false,
     },
-    watchBar,
+    (opened) => {
+      const bar = barOf(opened)
+      if (bar && bar.shape !== FIRST_SHAPE) place(bar)
+    },
   )
   if (getDesktop().abilities.hideFromCapture) window.setHiddenFromCapture(hiddenFromCapture !== false)
   return window
@@ -164,6 +176,7 @@ export function putHudAway(): void {
   const bar = bars.get(getHudWindow()!)
   if (!bar) return
   if (bar.phase === 'finishing') {
+    bar.letGo = true
     forgetWindow('hud-overlay', bar.window)
     bar.window.hide()
   } else if (bar.phase === 'idle') {
@@ -237,7 +250,7 @@ function nextPhase(limitMs: number): Promise<boolean> {
 
 function setPhase(bar: Bar, phase: RecorderPhase): void {
   bar.phase = phase
-  if (phase === 'idle' && isLetGo(bar)) bar.window.destroy()
+  if (phase === 'idle' && bar.letGo) bar.window.destroy()
   tellPhaseListeners()
   considerEnding()
 }
@@ -245,7 +258,7 @@ function setPhase(bar: Bar, phase: RecorderPhase): void {
 /** Every message of a bar acts on the bar that sent it. */
 export function registerHudIpc(): void {
   const fromBar = (act: (bar: Bar) => void) => (page: DesktopWindow) => {
-    const bar = bars.get(page)
+    const bar = barOf(page)
     if (bar) act(bar)
   }
 
@@ -258,13 +271,13 @@ export function registerHudIpc(): void {
     bar.window.destroy()
   }))
   listen(appApiOperations.hudOverlaySetShape, (page, shape) => {
-    const bar = bars.get(page)
+    const bar = barOf(page)
     if (!bar || !(shape.width > 0 && shape.height > 0)) return
     bar.shape = shape
     place(bar)
   })
   listen(appApiOperations.hudOverlaySetRecorderPhase, (page, phase) => {
-    const bar = bars.get(page)
+    const bar = barOf(page)
     if (bar && bar.phase !== phase) setPhase(bar, phase)
   })
   listen(appApiOperations.hudOverlaySetIgnoreMouse, (page, ignore) => {
@@ -276,7 +289,7 @@ export function registerHudIpc(): void {
     fromBar(applyIgnoreMouse)(page)
   })
   listen(wrenlowOperations.setHudFocusable, (page, focusable) => {
-    const bar = bars.get(page)
+    const bar = barOf(page)
     if (!bar) return
     bar.window.setFocusable(focusable === true)
     if (focusable) bar.window.focus()

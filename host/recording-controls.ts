@@ -1,5 +1,6 @@
 import { stopCursorTelemetry } from './capture/cursor-telemetry'
 import { stopNativeRecording } from './capture/native-recorder'
+import { cancelCountdown } from './countdown'
 import { setHudRecordingMode, showHudWindow } from './hud-window'
 import { updateTray } from './tray'
 import { getHudWindow } from './window-registry'
@@ -13,6 +14,7 @@ export function handleRecordingStateChange(recording: boolean, sourceName: strin
 
 /** The capture program outlives the page that started it; its take is kept for the library. */
 export async function saveTakeOfLostBar(): Promise<void> {
+  cancelCountdown()
   stopCursorTelemetry()
   await stopNativeRecording()
   handleRecordingStateChange(false, '')
