@@ -7,6 +7,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { BUILD_ROOT } from '../e2e/support/application'
+import { ClockWindow } from '../e2e/support/clock-window'
 import { pause, TestScreen } from '../e2e/support/screen'
 
 const [seconds = 60, rounds = 1] = process.argv.slice(2).map(Number)
@@ -85,14 +86,21 @@ try {
     const hand = await measure(server, ffmpeg, () => ffmpeg.stdin.write('q'), byHand)
 
     const outputPath = join(folder, 'take.mp4')
-    const program = spawn(process.execPath, [join(BUILD_ROOT, 'dist-host', 'x11-capture.js'), JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath })],
-      { env: screen.environment, stdio: ['pipe', 'ignore', 'inherit'] })
-    const take = await measure(server, program, () => program.stdin.write('stop\n'), outputPath)
+    const film = async (order: object) => {
+      const program = spawn(process.execPath, [join(BUILD_ROOT, 'dist-host', 'x11-capture.js'), JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath, ...order })],
+        { env: screen.environment, stdio: ['pipe', 'ignore', 'inherit'] })
+      return measure(server, program, () => program.stdin.write('stop\n'), outputPath)
+    }
+    const take = await film({})
+    const bar = await ClockWindow.open(screen, { x: 640, y: 980, width: 640, height: 56, title: 'Bar', clock: false })
+    const withoutBar = await film({ hiddenWindow: bar.id })
+    bar.close()
 
     console.log(`load ${loadavg()[0].toFixed(1)}`)
-    console.table({ 'FFmpeg by hand': hand, 'capture program': take })
-    console.log(`processor time: ${(take.cpu / hand.cpu).toFixed(2)} of FFmpeg by hand, ` +
-      `with the X server's ${((take.cpu + take.serverCpu) / (hand.cpu + hand.serverCpu)).toFixed(2)}`)
+    console.table({ 'FFmpeg by hand': hand, 'capture program': take, 'leaving out the bar': withoutBar })
+    const ratio = ({ cpu, serverCpu }: typeof hand) =>
+      `${(cpu / hand.cpu).toFixed(2)} (with the X server's ${((cpu + serverCpu) / (hand.cpu + hand.serverCpu)).toFixed(2)})`
+    console.log(`processor time of FFmpeg by hand: ${ratio(take)}, leaving out the bar ${ratio(withoutBar)}`)
   }
 } finally {
   content.kill()

@@ -39,6 +39,8 @@ export class ScreenTake {
   private grabFps: number
   private area: GrabbedArea
   private stretch: Stretch
+  /** Being loaded to take over from the running one. */
+  private coming: Stretch | null = null
   /** The first frame of the grid that has no picture yet. */
   private freeFrame = 0
   private trialPictures = 0
@@ -72,6 +74,7 @@ export class ScreenTake {
   /** Ends the take and gives its length in ms; null when no picture was taken. */
   async finish(at: number): Promise<number | null> {
     this.ending = true
+    this.coming?.grabber.kill()
     this.time?.pause(at)
     if (this.stretch.beganAt === null) this.stretch.grabber.kill()
     else this.stretch.grabber.stop()
@@ -163,7 +166,12 @@ export class ScreenTake {
       return last.grabber.kill()
     }
     const next = this.prepareStretch(last.grabber.ended)
+    this.coming?.grabber.kill()
+    this.coming = next
     setTimeout(() => {
+      // One that was asked for later films as wanted now.
+      if (this.coming !== next) return
+      this.coming = null
       // A pause has changed the grabber already.
       if (this.stretch !== last || this.ending) return next.grabber.kill()
       const now = Date.now()

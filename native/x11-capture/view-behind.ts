@@ -15,7 +15,7 @@ const SETTLED_MS = 150
 interface LowerWindow { picture: number; pixmap: number; damage: number; x: number; y: number; width: number; height: number }
 
 const structureEvents = new Set([
-  'ConfigureNotify', 'MapNotify', 'UnmapNotify', 'DestroyNotify', 'CirculateNotify', 'ReparentNotify', 'CreateNotify',
+  'ConfigureNotify', 'MapNotify', 'UnmapNotify', 'DestroyNotify', 'CirculateNotify', 'ReparentNotify', 'CreateNotify', 'ShapeNotify',
 ])
 
 export class ViewBehind {
@@ -24,6 +24,7 @@ export class ViewBehind {
   private moveTimer: NodeJS.Timeout | null = null
   private looking: Promise<void> = Promise.resolve()
   private lookAgain = false
+  private lastShown = ''
   private readonly release: () => void
 
   private constructor(
@@ -63,6 +64,7 @@ export class ViewBehind {
     client.CreateGC(context, drawable, { graphicsExposures: 0 })
     client.ChangeWindowAttributes(root, { eventMask: SubstructureNotify })
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
+    ;(await display.extension('shape'))?.SelectInput(window, 1)
 
     const view = new ViewBehind(display, { composite, damage, render }, window, area, drawable, { window: sheet, picture, context }, onMoved)
     await view.readLowerWindows()
@@ -90,10 +92,9 @@ export class ViewBehind {
     const { display, area } = this
     const place = await ownPlace(display, this.window)
     if (!place) return
-    if (place.x !== this.lastPlace?.x || place.y !== this.lastPlace.y) {
-      if (this.lastPlace) this.tellMoved()
-      this.lastPlace = place
-    }
+    const shown = JSON.stringify(place.shown)
+    if (this.lastShown && shown !== this.lastShown) this.tellMoved()
+    this.lastShown = shown
     const { children } = await display.ask<{ children: number[] }>('QueryTree', display.root)
     const below = children.slice(0, Math.max(0, children.indexOf(place.top)))
     const found = await Promise.all(below.map((id) => this.describe(id).catch(() => null)))
@@ -107,8 +108,6 @@ export class ViewBehind {
     this.letGo(known)
     this.draw()
   }
-
-  private lastPlace: { x: number; y: number } | null = null
 
   private tellMoved(): void {
     if (this.moveTimer) clearTimeout(this.moveTimer)
@@ -163,13 +162,15 @@ export class ViewBehind {
   }
 }
 
-/** Where a window is on the screen, and the window right below the root in which it lies. */
-async function ownPlace(display: CaptureDisplay, window: number): Promise<{ x: number; y: number; top: number } | null> {
+/** Where on the screen a window's outline is, and the window right below the root in which it lies. */
+async function ownPlace(display: CaptureDisplay, window: number): Promise<{ shown: DrawableArea; top: number } | null> {
   try {
-    const { destX: x, destY: y } = await display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0)
+    const { destX, destY } = await display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0)
+    const { bounding } = await display.askExtension<{ bounding: DrawableArea }>(await display.extension('shape'), 'QueryExtents', window)
+    const shown = { ...bounding, x: destX + bounding.x, y: destY + bounding.y }
     for (let top = window; ;) {
       const { parent } = await display.ask<{ parent: number }>('QueryTree', top)
-      if (parent === display.root) return { x, y, top }
+      if (parent === display.root) return { shown, top }
       top = parent
     }
   } catch {
@@ -178,14 +179,13 @@ async function ownPlace(display: CaptureDisplay, window: number): Promise<{ x: n
 }
 
 async function shownArea(display: CaptureDisplay, window: number, screen: DrawableArea): Promise<DrawableArea | null> {
-  const place = await ownPlace(display, window)
-  const size = await display.geometry(window).catch(() => null)
-  if (!place || !size) return null
+  const shown = (await ownPlace(display, window))?.shown
+  if (!shown) return null
   // From the film's own corner on, an even place is one that the video can name.
   const start = (from: number, to: number) => Math.max(0, Math.floor((from - to) / 2) * 2)
   const end = (from: number, to: number, most: number) => Math.min(Math.floor(most / 2) * 2, Math.ceil((from - to) / 2) * 2)
-  const [left, top] = [start(place.x, screen.x), start(place.y, screen.y)]
-  const width = end(place.x + size.width, screen.x, screen.width) - left
-  const height = end(place.y + size.height, screen.y, screen.height) - top
+  const [left, top] = [start(shown.x, screen.x), start(shown.y, screen.y)]
+  const width = end(shown.x + shown.width, screen.x, screen.width) - left
+  const height = end(shown.y + shown.height, screen.y, screen.height) - top
   return width > 0 && height > 0 ? { x: screen.x + left, y: screen.y + top, width, height } : null
 }
