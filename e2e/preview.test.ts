@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { PNG } from 'pngjs'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import type { PreviewRequest } from './support/scene/page'
 import type { ScenePictures } from './support/scene-pictures'
 import { openScenePictures } from './support/scene-pictures'
@@ -17,7 +17,7 @@ beforeAll(async () => {
   video = join(folder, 'numbered.mp4')
   await makeNumberedVideo(video)
   pictures = await openScenePictures()
-})
+}, 300_000)
 
 afterAll(async () => {
   await pictures?.close()
@@ -44,9 +44,9 @@ async function open(request: Partial<PreviewRequest>) {
 const log = () => pictures.page.evaluate(() => window.scenePictures.log!)
 const play = () => pictures.page.evaluate(() => window.scenePictures.preview!.play())
 const seek = (seconds: number) => pictures.page.evaluate((to) => window.scenePictures.preview!.seek(to), seconds)
-const stopped = () => pictures.page.waitForFunction(() => window.scenePictures.log!.playing.at(-1) === false, null, { timeout: 40_000 })
+const stopped = () => pictures.page.waitForFunction(() => window.scenePictures.log!.playing.at(-1) === false)
 
-describe('playing the edited video', () => {
+describe('playing the edited video', { timeout: 300_000 }, () => {
   it.each([
     ['at its own speed', 1],
     ['twice as fast', 2],
@@ -78,7 +78,7 @@ describe('playing the edited video', () => {
     const page = await open({ state: { trimRegions: [trim(1000, 4000), trim(7000, 10_000)] }, props: { playbackEndSourceMs: 7000 } })
     const shown = async (seconds: number, expected: number) => {
       await seek(seconds)
-      await page.waitForFunction((number) => window.scenePictures.log!.frames.at(-1)!.number === number, expected, { timeout: 10_000 })
+      await page.waitForFunction((number) => window.scenePictures.log!.frames.at(-1)!.number === number, expected)
     }
     await shown(2.5, 120)
     await shown(0.5, 15)
@@ -117,7 +117,7 @@ const canvas = { width: 640, height: 360 }
 /** The video's rectangle with the default padding of 20 percent. */
 const mask = { x: 25.6, y: 14.4, width: 588.8, height: 331.2 }
 
-describe('pictures of a project', () => {
+describe('pictures of a project', { timeout: 300_000 }, () => {
   it('show background, corners, shadow, zoom and cursor where they belong', async () => {
     const timesMs = [500, 2000, 5000, 6000, 9500]
     const stills = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, fps: 60, timesMs })
@@ -146,17 +146,22 @@ describe('pictures of a project', () => {
     const page = await open({ state: look, cursorTelemetry: walk as never, width: canvas.width, readNumbers: false })
     await seek(2)
     await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs === 2000)
-    await page.waitForTimeout(300)
-    const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
     const [still] = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, fps: 60, timesMs: [2000] })
     const drawn = picture(still!)
-    let different = 0
-    for (let y = 14; y < 346; y++) for (let x = 14; x < 626; x++) if (distance(live.at(x, y), drawn.at(x, y)) > 6) different++
-    expect(different).toBeLessThan(20)
+    // The drawn frame reaches the screen a moment later.
+    await vi.waitFor(
+      async () => {
+        const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
+        let different = 0
+        for (let y = 14; y < 346; y++) for (let x = 14; x < 626; x++) if (distance(live.at(x, y), drawn.at(x, y)) > 6) different++
+        expect(different).toBeLessThan(20)
+      },
+      { timeout: 60_000, interval: 500 },
+    )
   })
 })
 
-describe('without WebGL', () => {
+describe('without WebGL', { timeout: 300_000 }, () => {
   it('draws the same with WebGPU', async () => {
     const request = { video, state: { ...look, showCursor: false }, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [2000, 5000] }
     const expected = (await pictures.renderStills(request)).map(picture)

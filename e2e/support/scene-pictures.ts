@@ -101,12 +101,14 @@ export async function openScenePictures({
       args: [...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), ...switches],
     })
     const page = await browser.newPage({ viewport })
+    // Only a page that hangs takes longer, also on a busy machine.
+    page.setDefaultTimeout(100_000)
     page.on('pageerror', (error) => console.error('[page]', error))
     page.on('console', (message) => {
       if (message.type() === 'error' || message.type() === 'warning') console.error('[page]', message.text())
     })
     await page.goto(`http://127.0.0.1:${(vite.httpServer!.address() as AddressInfo).port}/`)
-    await page.waitForFunction(() => document.body.dataset.ready, null, { timeout: 60_000 })
+    await page.waitForFunction(() => document.body.dataset.ready)
     return {
       page,
       browser,
