@@ -45,7 +45,7 @@ async function recordClicks(page: Page): Promise<string> {
       return answer
     })
     expect(stored).toMatchObject({ success: true })
-    return (stored as { path: string }).path
+    return (stored as unknown as { path: string }).path
   } finally {
     clock.close()
   }

@@ -7,8 +7,8 @@ import { saveEditorPreferencesSoon } from '../shell/editor-preferences'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../shell/report-text'
 import { Button } from '../shell/ui/button'
-import { classes } from '../shell/ui/classes'
 import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, type BackgroundKind } from './backgrounds'
+import { ColorSwatches, Tile, TileGrid } from './color-swatches'
 import { HoverPlayVideo } from './hover-play-video'
 import { SectionBlock } from './section-block'
 import { useBuiltinWallpapers } from './use-builtin-wallpapers'
@@ -111,19 +111,15 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
           />
         </Panel>
         <Panel kind="color">
-          <TileGrid>
-            {backgroundColors.map((hex) => (
-              <Tile key={hex} label={`Color ${hex}`} isSelected={selected.toUpperCase() === hex} style={{ background: hex }} onClick={() => onWallpaperChange(hex)} />
-            ))}
-            <ColorPicker
-              color={color}
-              isSelected={isHexColor(selected) && !backgroundColors.includes(selected.toUpperCase())}
-              onPick={(hex) => {
-                setColor(hex)
-                onWallpaperChange(hex)
-              }}
-            />
-          </TileGrid>
+          <ColorSwatches
+            colors={backgroundColors}
+            selected={selected}
+            name="Color"
+            pickerColor={color}
+            pickerLabel="Custom color picker"
+            isPicked={isHexColor(selected) && !backgroundColors.includes(selected.toUpperCase())}
+            onChange={onWallpaperChange}
+          />
         </Panel>
         <Panel kind="gradient">
           <TileGrid>
@@ -161,26 +157,6 @@ const Panel = ({ kind, children }: { kind: BackgroundKind; children: ReactNode }
   </Tabs.Content>
 )
 
-const TileGrid = ({ children }: { children: ReactNode }) => <div className="grid grid-cols-8 gap-1.5">{children}</div>
-
-const tileLook = (isSelected: boolean) =>
-  classes(
-    'relative aspect-square w-full overflow-hidden rounded-lg ring-1 ring-foreground/10 transition-transform duration-100 ring-inset hover:scale-106',
-    isSelected && 'outline-2 outline-offset-2 outline-accent-text',
-  )
-
-interface TileProps {
-  label: string
-  isSelected: boolean
-  style?: React.CSSProperties
-  children?: ReactNode
-  onClick: () => void
-}
-
-const Tile = ({ label, isSelected, ...rest }: TileProps) => (
-  <button type="button" title={label} aria-label={label} aria-pressed={isSelected} className={tileLook(isSelected)} {...rest} />
-)
-
 function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Choice; isSelected: boolean; onSelect: () => void; onRemove?: () => void }) {
   const t = useScopedTranslator('settings')
   const label = choice.label || t('background.wallpaperPreview', 'Wallpaper preview')
@@ -204,18 +180,6 @@ function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Cho
         </button>
       )}
     </div>
-  )
-}
-
-function ColorPicker({ color, isSelected, onPick }: { color: string; isSelected: boolean; onPick: (hex: string) => void }) {
-  return (
-    <label
-      title="Pick"
-      className={classes(tileLook(isSelected), 'has-focus-visible:outline-2 has-focus-visible:outline-ring')}
-      style={{ background: `linear-gradient(135deg, ${color} 58%, #ffffff 58%)` }}
-    >
-      <input type="color" aria-label="Custom color picker" value={color.toLowerCase()} className="absolute inset-0 size-full opacity-0" onChange={(event) => onPick(event.target.value)} />
-    </label>
   )
 }
 

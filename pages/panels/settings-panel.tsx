@@ -1,29 +1,74 @@
+import { AnimatePresence, motion } from 'motion/react'
 import { useState } from 'react'
+import type { Edit, EditorDocument } from '../model/editor-document'
 import type { EditorState } from '../model/editor-state'
-import { loadEditorPreferences } from '../shell/editor-preferences'
+import { loadEditorPreferences, type EditorPreferences } from '../shell/editor-preferences'
 import { BackgroundSection } from './background-section'
+import { CursorSection } from './cursor-section'
 import { CropSection, FrameSection } from './frame-section'
+import { GeneralSection } from './general-section'
+import { ZoomSection } from './zoom-section'
 
 export interface SettingsPanelProps {
-  state: EditorState
+  /** Which settings to show; the scene's for any that there is not. */
+  section: string
+  document: EditorDocument
+  /** Changes settings, which undo does not cover. */
   onChange: (settings: Partial<EditorState>) => void
+  /** Changes regions or what is selected. */
+  onEdit: (operation: (document: EditorDocument) => Edit) => void
+  /** The pointer as it is drawn in this recording, whose picture may hold one already. */
+  cursor: { isShown: boolean; isUnavailable: boolean; onShownChange: (isShown: boolean) => void }
+  autoZooms: { isOn: boolean; onChange: (isOn: boolean) => void }
 }
 
-/** The settings beside the preview: how the recording lies in its picture. */
-export function SettingsPanel({ state, onChange }: SettingsPanelProps) {
-  // As they were when the panel opened: what Reset goes back to, while every change becomes a preference at once.
+/** What every section works with. */
+export interface SectionProps extends Omit<SettingsPanelProps, 'section'> {
+  /** What Reset goes back to. */
+  preferences: EditorPreferences
+}
+
+const sections: Readonly<Record<string, (props: SectionProps) => React.ReactNode>> = {
+  scene: SceneSection,
+  zoom: ZoomSection,
+  cursor: CursorSection,
+  settings: GeneralSection,
+}
+
+/** The settings beside the preview, one section at a time. */
+export function SettingsPanel({ section, ...props }: SettingsPanelProps) {
+  // As they were when the panel opened: every change becomes a preference at once.
   const [preferences] = useState(loadEditorPreferences)
+  const shown = section in sections ? section : 'scene'
+  const Section = sections[shown]!
   return (
-    <div className="flex flex-col gap-6">
+    <AnimatePresence mode="wait" initial={false}>
+      <motion.div
+        key={shown}
+        initial={{ opacity: 0, y: 8 }}
+        animate={{ opacity: 1, y: 0 }}
+        exit={{ opacity: 0, y: -8 }}
+        transition={{ duration: 0.09 }}
+        className="flex flex-col gap-6"
+      >
+        <Section {...props} preferences={preferences} />
+      </motion.div>
+    </AnimatePresence>
+  )
+}
+
+function SceneSection({ document, onChange, preferences }: SectionProps) {
+  return (
+    <>
       <BackgroundSection
-        selected={state.wallpaper}
+        selected={document.wallpaper}
         onWallpaperChange={(wallpaper) => onChange({ wallpaper })}
-        backgroundBlur={state.backgroundBlur}
+        backgroundBlur={document.backgroundBlur}
         onBackgroundBlurChange={(backgroundBlur) => onChange({ backgroundBlur })}
         preferences={preferences}
       />
-      <FrameSection state={state} onChange={onChange} preferences={preferences} />
-      <CropSection cropRegion={state.cropRegion} onChange={(cropRegion) => onChange({ cropRegion })} />
-    </div>
+      <FrameSection state={document} onChange={onChange} preferences={preferences} />
+      <CropSection cropRegion={document.cropRegion} onChange={(cropRegion) => onChange({ cropRegion })} />
+    </>
   )
 }

@@ -9,7 +9,7 @@ import type { ExportEncodingMode, ExportQuality, ExportSettings, Mp4FrameRate } 
 import { useI18n } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
 import { PopoverContent } from '../../shell/ui/popover'
-import { Choice } from './choice'
+import { Choice } from '../../shell/ui/choice'
 import type { ExportRun, ExportStage } from './export-run'
 import { deriveExportStatus } from './export-status'
 

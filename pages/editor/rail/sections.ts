@@ -1,4 +1,4 @@
-import { MountainsIcon, type Icon } from '@phosphor-icons/react'
+import { CursorIcon, GearSixIcon, MountainsIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
   id: string
@@ -7,5 +7,9 @@ export interface EditorSection {
   label: [key: string, fallback: string]
 }
 
-/** The settings that there are, in the rail's order. */
-export const sections: readonly EditorSection[] = [{ id: 'scene', icon: MountainsIcon, label: ['settings.sections.scene', 'Scene'] }]
+/** The settings that there are, in the rail's order. Those of a selected zoom come with the selection. */
+export const sections: readonly EditorSection[] = [
+  { id: 'scene', icon: MountainsIcon, label: ['settings.sections.scene', 'Scene'] },
+  { id: 'cursor', icon: CursorIcon, label: ['settings.sections.cursor', 'Cursor'] },
+  { id: 'settings', icon: GearSixIcon, label: ['settings.sections.settings', 'Settings'] },
+]

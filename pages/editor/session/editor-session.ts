@@ -69,6 +69,13 @@ export type Operation = (document: EditorDocument) => Edit | EditorDocument
 
 const isEdit = (result: Edit | EditorDocument): result is Edit => 'document' in result
 
+/** A zoom's settings come and go with its selection. */
+function sectionAfter(section: string, before: EditorDocument, after: EditorDocument): string {
+  if (before.selectedZoomId === after.selectedZoomId) return section
+  if (after.selectedZoomId) return 'zoom'
+  return section === 'zoom' ? 'scene' : section
+}
+
 /** The editor's one store. Views subscribe to single values; every user action is one commit. */
 export class EditorSession {
   readonly store: StoreApi<SessionState>
@@ -110,7 +117,7 @@ export class EditorSession {
 
   /** Runs one user action: the operation, the repairs it makes necessary, one step of the history. */
   commit(operation: Operation): void {
-    const { document, history, tracking, durationSec, isSwitching, awaitsAutoZooms } = this.state
+    const { document, history, tracking, durationSec, isSwitching, awaitsAutoZooms, activeSection } = this.state
     if (isSwitching) return
     const result = operation(document)
     const changed = isEdit(result) ? result.document : result
@@ -121,6 +128,7 @@ export class EditorSession {
       history: recordEdit(history, document, fitted.document),
       // The first zoom ends the wait, whoever placed it.
       awaitsAutoZooms: awaitsAutoZooms && fitted.document.zoomRegions.length === 0,
+      activeSection: sectionAfter(activeSection, document, fitted.document),
     })
     if (isEdit(result) && result.logged) recordEditorAction(result.logged.action, result.logged.details)
   }

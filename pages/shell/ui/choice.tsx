@@ -1,5 +1,5 @@
 import { RadioGroup } from 'radix-ui'
-import { classes } from '../../shell/ui/classes'
+import { classes } from './classes'
 
 export interface ChoiceOption<Value extends string> {
   value: Value

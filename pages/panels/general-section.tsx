@@ -1,0 +1,94 @@
+import { LightningIcon, WavesIcon } from '@phosphor-icons/react'
+import { localeDisplayNames, supportedLocales, type UiLocale } from '../../locales/catalog'
+import type { EditorState } from '../model/editor-state'
+import { motionPresets, type MotionPreset } from '../model/motion'
+import { useI18n } from '../shell/i18n'
+import { useShortcuts } from '../shell/shortcuts-provider'
+import { themePreferences, useTheme } from '../shell/theme'
+import { Button } from '../shell/ui/button'
+import { Choice } from '../shell/ui/choice'
+import { SectionBlock } from './section-block'
+import type { SectionProps } from './settings-panel'
+import { SwitchRow } from './switch-row'
+
+const presetKeys = [
+  'zoomInDurationMs', 'zoomOutDurationMs', 'cursorSize', 'cursorSmoothing', 'cursorSpringStiffnessMultiplier', 'cursorSpringDampingMultiplier',
+  'cursorSpringMassMultiplier', 'cursorMotionBlur', 'cursorClickBounce', 'cursorClickBounceDuration',
+] as const
+
+export const presetSettings = (id: MotionPreset['id']) =>
+  Object.fromEntries(presetKeys.map((key) => [key, motionPresets[id][key]])) as Pick<EditorState, (typeof presetKeys)[number]>
+
+/** The preset that all of its settings agree with; the first one when none does. */
+export const activeMotionPreset = (state: EditorState): MotionPreset['id'] =>
+  (['focused', 'smooth'] as const).find((id) => presetKeys.every((key) => state[key] === motionPresets[id][key])) ?? 'focused'
+
+/** How the application looks and behaves, whatever is open. */
+export function GeneralSection({ document, onChange, autoZooms }: SectionProps) {
+  const { t, locale, setLocale } = useI18n()
+  const { preference, setPreference } = useTheme()
+  const { openConfig } = useShortcuts()
+  const names = { light: 'Light', dark: 'Dark', system: 'System' }
+  return (
+    <>
+      <SectionBlock title={t('settings.sections.settings', 'Settings')}>
+        <Choice
+          label={t('editor.theme.appearance', 'Appearance')}
+          value={preference}
+          options={themePreferences.map((value) => ({ value, label: t(`editor.theme.${value}`, names[value]) }))}
+          onChange={setPreference}
+        />
+        <label className="mt-1 flex items-center justify-between gap-4">
+          {t('common.app.language', 'Language')}
+          <select value={locale} className="h-8 rounded-lg border bg-surface px-2" onChange={(event) => setLocale(event.target.value as UiLocale)}>
+            {supportedLocales.map((each) => (
+              <option key={each} value={each}>{localeDisplayNames[each]}</option>
+            ))}
+          </select>
+        </label>
+        <div className="mt-1 flex items-center justify-between gap-4">
+          {t('editor.keyboardShortcuts.title', 'Keyboard Shortcuts')}
+          <Button variant="outline" size="sm" onClick={openConfig}>{t('editor.keyboardShortcuts.customize', 'Customize')}</Button>
+        </div>
+      </SectionBlock>
+      <SectionBlock title={t('settings.sections.zoom', 'Zoom')}>
+        <SwitchRow
+          label={t('settings.effects.autoApplyFreshRecordingZooms')}
+          description={t('settings.effects.autoApplyFreshRecordingZoomsDescription')}
+          checked={autoZooms.isOn}
+          onChange={autoZooms.onChange}
+        />
+        <SwitchRow
+          label={t('settings.effects.connectZooms')}
+          description={t('settings.effects.connectZoomsDescription')}
+          checked={document.connectZooms}
+          onChange={(connectZooms) => onChange({ connectZooms })}
+        />
+      </SectionBlock>
+      <SectionBlock title={t('settings.effects.motionPresetsTitle', 'Motion Presets')}>
+        <MotionPresetCards active={activeMotionPreset(document)} onApply={(id) => onChange(presetSettings(id))} />
+      </SectionBlock>
+    </>
+  )
+}
+
+function MotionPresetCards({ active, onApply }: { active: MotionPreset['id']; onApply: (id: MotionPreset['id']) => void }) {
+  const { t } = useI18n()
+  return (
+    <div className="grid grid-cols-2 gap-2">
+      {([['focused', LightningIcon], ['smooth', WavesIcon]] as const).map(([id, Icon]) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === active}
+          className="flex flex-col items-start gap-1 rounded-xl border p-3 text-left transition-colors hover:bg-surface-hover aria-pressed:border-accent-text aria-pressed:bg-accent-soft"
+          onClick={() => onApply(id)}
+        >
+          <Icon size={18} weight="fill" className="text-accent-text" />
+          <span className="font-medium">{t(`settings.effects.motionPresets.${id}.label`)}</span>
+          <span className="text-xs leading-snug text-muted-foreground">{t(`settings.effects.motionPresets.${id}.description`)}</span>
+        </button>
+      ))}
+    </div>
+  )
+}

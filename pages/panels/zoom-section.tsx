@@ -1,0 +1,93 @@
+import { TrashIcon } from '@phosphor-icons/react'
+import { defaultZoomMotionBlurTuning } from '../model/motion'
+import type { ZoomDepth } from '../model/zoom'
+import { deleteZooms, setDepthOfAllZooms, setZoomDepth, setZoomMode } from '../model/zoom-edits'
+import { useScopedTranslator } from '../shell/i18n'
+import { Button } from '../shell/ui/button'
+import { Choice } from '../shell/ui/choice'
+import { classes } from '../shell/ui/classes'
+import { SectionBlock } from './section-block'
+import type { SectionProps } from './settings-panel'
+import { SwitchRow } from './switch-row'
+
+const depths: readonly (readonly [ZoomDepth, string])[] = [[1, '1.25×'], [2, '1.5×'], [3, '1.8×'], [4, '2.2×'], [5, '3.5×'], [6, '5×']]
+
+/** The selected zooms, and how the camera moves in all of them. */
+export function ZoomSection(props: SectionProps) {
+  return (
+    <>
+      <SelectedZoom {...props} />
+      <ZoomAnimation {...props} />
+    </>
+  )
+}
+
+function SelectedZoom({ document, onEdit }: SectionProps) {
+  const t = useScopedTranslator('settings')
+  const { zoomRegions, selectedZoomId, zoomSelection } = document
+  const zoom = zoomRegions.find(({ id }) => id === selectedZoomId)
+  if (!zoom) return null
+  const { depth, mode = 'auto' } = zoom
+  const count = Math.max(1, zoomSelection.ids.length)
+  const hint =
+    count > 1 ? t('zoom.multiSelected', '{{count}} zooms selected — depth and mode apply to all of them', { count })
+    : mode === 'manual' ? t('zoom.modeManualDescription')
+    : t('zoom.modeAutoDescription')
+
+  return (
+    <SectionBlock title={t('sections.zoom', 'Zoom')}>
+      <Choice
+        label={t('zoom.focusMode', 'Focus')}
+        value={mode}
+        options={[{ value: 'auto', label: t('zoom.modeAuto', 'Auto') }, { value: 'manual', label: t('zoom.modeManual', 'Manual') }]}
+        onChange={(next) => onEdit((current) => setZoomMode(current, next))}
+      />
+      <p className={classes('text-xs leading-snug text-muted-foreground', count > 1 && 'text-accent-text')}>{hint}</p>
+      <div role="group" aria-label={t('zoom.level', 'Zoom Level')} className="grid grid-cols-6 gap-1.5">
+        {depths.map(([each, label]) => (
+          <button
+            key={each}
+            type="button"
+            aria-pressed={each === depth}
+            className="h-9 rounded-lg bg-muted text-xs font-medium text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-accent aria-pressed:text-accent-foreground"
+            onClick={() => onEdit((current) => setZoomDepth(current, each))}
+          >
+            {label}
+          </button>
+        ))}
+      </div>
+      {zoomRegions.length > 1 && (
+        <Button variant="outline" size="sm" className="h-8 shadow-none" onClick={() => onEdit((current) => setDepthOfAllZooms(current, depth))}>
+          {t('zoom.applyDepthToAll', 'Apply this depth to all {{count}} zooms', { count: zoomRegions.length })}
+        </Button>
+      )}
+      <Button
+        variant="ghost"
+        size="sm"
+        className="h-8 text-destructive hover:bg-destructive/10 hover:text-destructive"
+        onClick={() => onEdit((current) => deleteZooms(current, [zoom.id]))}
+      >
+        <TrashIcon size={14} />
+        {t('zoom.deleteZoom', 'Delete Zoom')}
+      </Button>
+    </SectionBlock>
+  )
+}
+
+function ZoomAnimation({ document, onChange, preferences }: SectionProps) {
+  const t = useScopedTranslator('settings')
+  const reset = () => {
+    const { cameraSpringStiffnessMultiplier, cameraSpringDampingMultiplier, cameraSpringMassMultiplier, zoomInDurationMs, zoomOutDurationMs } = preferences
+    onChange({
+      cameraSpringStiffnessMultiplier, cameraSpringDampingMultiplier, cameraSpringMassMultiplier, zoomInDurationMs, zoomOutDurationMs,
+      zoomMotionBlurTuning: defaultZoomMotionBlurTuning,
+      zoomClassicMode: false,
+    })
+  }
+  return (
+    <SectionBlock title={t('zoom.globalSettings', 'Animation')} onReset={reset}>
+      <SwitchRow label={t('effects.classicZoom', 'Classic Animation')} checked={document.zoomClassicMode} onChange={(zoomClassicMode) => onChange({ zoomClassicMode })} />
+      {!document.zoomClassicMode && <p className="text-xs leading-snug text-muted-foreground">{t('effects.motionPresetsZoomHint')}</p>}
+    </SectionBlock>
+  )
+}
