@@ -12,6 +12,9 @@ import { waitFor, type TestScreen } from './screen'
 /** Where `dist` and `dist-host` lie. Another build is tried with `TAVRIX_TEST_ROOT`. */
 export const BUILD_ROOT = resolve(process.env.TAVRIX_TEST_ROOT ?? join(import.meta.dirname, '..', '..'))
 
+/** On a machine that is busy with other tests. */
+const SLOWEST_START_MS = 60_000
+
 export type PageKind = 'home' | 'editor' | 'hud-overlay' | 'source-selector' | 'countdown' | 'update-toast'
 
 export interface ApplicationOptions {
@@ -108,7 +111,7 @@ export class TestApplication {
     await waitFor('a first page', async () => {
       const pages = await (await fetch(`${engine}/json/list`)).json() as { url: string }[]
       return pages.some(({ url }) => url.includes('windowType='))
-    })
+    }, { timeoutMs: SLOWEST_START_MS })
     this.browser = await chromium.connectOverCDP(engine, { timeout: 5000 })
     // Without a listener the driver lets windows close that the host wants to ask about.
     for (const context of this.browser.contexts()) context.on('dialog', () => {})
@@ -125,7 +128,7 @@ export class TestApplication {
 
   /** The page of a window that is open or will soon be. */
   async page(kind: PageKind): Promise<Page> {
-    const page = await waitFor(`the ${kind} window`, () => this.findPage(kind))
+    const page = await waitFor(`the ${kind} window`, () => this.findPage(kind), { timeoutMs: SLOWEST_START_MS })
     await page.waitForLoadState('domcontentloaded')
     return page
   }
