@@ -98,10 +98,14 @@ export class HostEncoder implements ExportEncoder {
     this.#batchBytes = 0
     this.#writesInFlight += 1
     this.stats.peakWritesInFlight = Math.max(this.stats.peakWritesInFlight, this.#writesInFlight)
-    const answer = await window.appApi!.nativeVideoExportWriteFrames(this.sessionId, batch)
+    try {
+      const answer = await window.appApi!.nativeVideoExportWriteFrames(this.sessionId, batch)
+      if (!answer.success) throw new Error(answer.error ?? 'Failed to write H.264 chunks to native encoder')
+    } catch (error) {
+      this.#failure.set(error)
+    }
     this.#writesInFlight -= 1
-    if (answer.success) this.#failure.notify()
-    else this.#failure.set(new Error(answer.error ?? 'Failed to write H.264 chunks to native encoder'))
+    this.#failure.notify()
   }
 
   async flush(): Promise<void> {

@@ -51,6 +51,7 @@ export class PlanesReadback {
   readonly #picture: RenderTexture
   readonly #packed: RenderTexture
   readonly #pack = new Container()
+  readonly #shader: Shader
   readonly #planes: Uint8Array<ArrayBuffer>
 
   constructor(renderer: WebGLRenderer, { width, height }: { width: number; height: number }) {
@@ -67,7 +68,8 @@ export class PlanesReadback {
       indices: new Uint32Array([0, 1, 2, 0, 2, 3]),
     })
     const glProgram = GlProgram.from({ vertex, fragment: fragment.replace('TEXELS', String(this.#stride / 4)) })
-    const mesh = new Mesh({ geometry, shader: new Shader({ glProgram, resources: { uPicture: this.#picture.source } }) })
+    this.#shader = new Shader({ glProgram, resources: { uPicture: this.#picture.source } })
+    const mesh = new Mesh({ geometry, shader: this.#shader })
     // The planes are numbers, not colours with an alpha. Only children have a blend mode of their own.
     mesh.blendMode = 'none'
     this.#pack.addChild(mesh)
@@ -108,6 +110,7 @@ export class PlanesReadback {
 
   destroy(): void {
     this.#pack.destroy({ children: true })
+    this.#shader.destroy()
     this.#packed.destroy(true)
     this.#picture.destroy(true)
   }

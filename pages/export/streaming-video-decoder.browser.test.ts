@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
+import { WorkerVideoDecoder } from '../media/worker-video-decoder'
 import { StreamingVideoDecoder } from './streaming-video-decoder'
 import type { SpeedRange, TimeRange } from './output-grid'
 
@@ -43,14 +44,40 @@ test('a recording that is cut away whole, and one without pictures, say so', asy
   await expect(shownFrames('numbered-6s.mp4', 30, [{ startMs: 0, endMs: 9000 }])).rejects.toThrow('cut away')
 })
 
-test('a cancel ends decoding and leaves no frame behind', async () => {
+/** Every frame that a decoder hands out from now on, and how often each has been closed. */
+function watchFrames(): Map<VideoFrame, number> {
+  const frames = new Map<VideoFrame, number>()
+  const { deliver } = WorkerVideoDecoder.prototype as unknown as { deliver(output: { frame: VideoFrame }, closed: boolean): void }
+  vi.spyOn(WorkerVideoDecoder.prototype as unknown as { deliver: typeof deliver }, 'deliver').mockImplementation(function (this: unknown, output, closed) {
+    frames.set(output.frame, 0)
+    deliver.call(this, output, closed)
+  })
+  const { close } = VideoFrame.prototype
+  vi.spyOn(VideoFrame.prototype, 'close').mockImplementation(function (this: VideoFrame) {
+    if (frames.has(this)) frames.set(this, frames.get(this)! + 1)
+    close.call(this)
+  })
+  return frames
+}
+
+test.each(['to the end', 'until a cancel', 'until a failure', 'until it is destroyed'])('decoding %s closes each frame exactly once', async (end) => {
+  const frames = watchFrames()
   const decoder = new StreamingVideoDecoder()
   await decoder.loadMetadata(new URL('/.cache/media/numbered-6s.mp4', location.href).href)
-  let frames = 0
-  await decoder.decodeAll(30, undefined, undefined, async () => {
-    frames += 1
-    if (frames === 5) decoder.cancel()
+  let shown = 0
+  const decoding = decoder.decodeAll(30, [{ startMs: 2000, endMs: 3000 }], undefined, async () => {
+    shown += 1
+    if (shown !== 5) return
+    if (end === 'until a cancel') decoder.cancel()
+    if (end === 'until a failure') throw new Error('no more')
+    if (end === 'until it is destroyed') decoder.destroy()
   })
-  expect(frames).toBe(5)
+  await decoding.catch((error: Error) => expect(error.message).toBe('no more'))
+  expect(shown).toBe(end === 'to the end' ? 150 : 5)
   decoder.destroy()
+  // Frames that were on their way when the decoder closed.
+  await new Promise((done) => setTimeout(done, 400))
+  vi.restoreAllMocks()
+  expect(frames.size).toBeGreaterThanOrEqual(shown)
+  expect([...frames.values()].filter((closes) => closes !== 1)).toEqual([])
 })

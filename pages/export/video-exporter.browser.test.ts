@@ -1,7 +1,8 @@
 import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
-import { expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
 import type { ExportAudio } from './export-audio'
+import { ExportMuxer } from './export-muxer'
 import type { ExportRenderer } from './export-renderer'
 import { RecordingSound } from './sound/recording-sound'
 import { MIX_RATE, SoundReader } from './sound/sound-reader'
@@ -123,4 +124,46 @@ test('a failure in the middle becomes an answer that names the reason', async ()
   const result = await new VideoExporter(config({ createRenderer })).export()
   expect(result.success).toBe(false)
   expect(result.error).toContain('Reason: The graphics card has gone')
+})
+
+describe('a failure between two frames', () => {
+  const second = { trimRegions: [{ startMs: 1000, endMs: 6000 }] }
+  afterEach(() => {
+    vi.restoreAllMocks()
+    vi.unstubAllGlobals()
+  })
+
+  /** Does the work until its turn to fail has come. */
+  const failingAt = <Work extends (...input: never[]) => unknown>(turn: number, work: Work, fail: () => ReturnType<Work>) => {
+    let turns = 0
+    return function (this: unknown, ...input: Parameters<Work>) {
+      turns += 1
+      return turns === turn ? fail() : work.apply(this, input)
+    } as Work
+  }
+
+  test.each([1, 15, 30])('of the muxer at chunk %i ends the export with its reason', async (turn) => {
+    const { addVideoChunk } = ExportMuxer.prototype
+    vi.spyOn(ExportMuxer.prototype, 'addVideoChunk').mockImplementation(failingAt(turn, addVideoChunk, () => Promise.reject(new Error('No room in the film'))))
+    const result = await new VideoExporter(config(second)).export()
+    expect(result).toMatchObject({ success: false })
+    expect(result.error).toContain('Reason: No room in the film')
+  })
+
+  test.each([1, 2, 3])("of the host's write %i ends the export, and its session", async (turn) => {
+    const write = failingAt(turn, async () => ({ success: true }) as object, async () => ({ success: false, error: 'FFmpeg has ended' }))
+    const nativeVideoExportCancel = vi.fn(async () => ({ success: true }))
+    const host = {
+      nativeVideoExportStart: async () => ({ success: true, sessionId: 'session-1' }),
+      nativeVideoExportWriteFrames: write,
+      nativeVideoExportFinish: async () => ({ success: true, tempPath: '/never.mp4' }),
+      nativeVideoExportCancel,
+    }
+    vi.stubGlobal('appApi', host)
+    const preferredEncoderPath = { codec: 'avc1.640033', hardwareAcceleration: 'prefer-software' } as const
+    const result = await new VideoExporter(config({ ...second, backendPreference: 'devido', preferredEncoderPath })).export()
+    expect(result.success, JSON.stringify(result)).toBe(false)
+    expect(result.error).toContain('Reason: FFmpeg has ended')
+    expect(nativeVideoExportCancel).toHaveBeenCalledWith('session-1')
+  })
 })
