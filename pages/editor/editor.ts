@@ -1,5 +1,6 @@
 import { createContext, use } from 'react'
 import { useStore } from 'zustand'
+import { PresetShelf } from './presets/preset-shelf'
 import { CursorTracking } from './session/cursor-tracking'
 import { EditorSession, type SessionState } from './session/editor-session'
 import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } from './session/open-content'
@@ -17,12 +18,14 @@ export class Editor {
   readonly tracking: CursorTracking
   readonly transport: Transport
   readonly sound: PreviewSound
+  readonly presets: PresetShelf
   readonly #request: OpeningRequest
   #isLoaded = false
 
   constructor(request: OpeningRequest) {
     this.#request = request
     this.session = new EditorSession({ keepsPreferences: !this.isUnattended })
+    this.presets = new PresetShelf(this.session)
     this.transport = new Transport(this.session)
     this.sound = new PreviewSound(this.session, this.transport)
     this.saver = new ProjectSaver(this.session, () => takeProjectPicture(this.session, this.transport))

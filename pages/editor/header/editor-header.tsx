@@ -4,6 +4,7 @@ import { useI18n } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
 import { useEditor, useSession } from '../editor'
 import { ExportButton } from '../export/export-button'
+import { PresetsPopover } from '../presets/presets-popover'
 import { ProjectsPopover } from '../projects/projects-popover'
 import { ToolButton } from '../toolbar/tool-button'
 import { useFullScreen } from './use-full-screen'
@@ -54,6 +55,7 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
       </div>
 
       <div data-no-window-drag className="flex items-center justify-end gap-1.5">
+        <PresetsPopover />
         <ExportButton onRunningChange={onExportingChange} />
       </div>
     </header>

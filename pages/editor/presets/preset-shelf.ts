@@ -1,0 +1,62 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { EditorState } from '../../model/editor-state'
+import {
+  applyPresetSnapshot, loadEditorPresets, normalizePresetSnapshot, presetFingerprint, presetName, saveEditorPresets, type EditorPreset,
+} from '../../shell/editor-presets'
+import type { EditorSession } from '../session/editor-session'
+
+export interface PresetShelfState {
+  /** Newest first. */
+  presets: readonly EditorPreset[]
+  /** The one used last; others may hold the same settings. */
+  chosenId: string | null
+}
+
+export type SavingOutcome = 'saved' | 'no-name' | 'name-taken' | 'failed'
+
+/** The looks that the user has given a name, the same in every editor window. */
+export class PresetShelf {
+  readonly store: StoreApi<PresetShelfState> = createStore<PresetShelfState>(() => ({ presets: loadEditorPresets(), chosenId: null }))
+  readonly #session: EditorSession
+
+  constructor(session: EditorSession) {
+    this.#session = session
+  }
+
+  save(typed: string): SavingOutcome {
+    const name = presetName(typed)
+    if (!name) return 'no-name'
+    const { presets } = this.store.getState()
+    if (presets.some((preset) => preset.name.toLocaleLowerCase() === name.toLocaleLowerCase())) return 'name-taken'
+    const now = new Date().toISOString()
+    const preset = { id: crypto.randomUUID(), name, createdAt: now, updatedAt: now, snapshot: normalizePresetSnapshot(this.#session.state.document) }
+    const changed = [preset, ...presets]
+    if (!saveEditorPresets(changed)) return 'failed'
+    this.store.setState({ presets: changed, chosenId: preset.id })
+    return 'saved'
+  }
+
+  apply({ id, snapshot }: EditorPreset): void {
+    const { document } = this.#session.state
+    const applied = applyPresetSnapshot(document, snapshot)
+    const keys = (Object.keys(snapshot) as (keyof EditorState)[]).filter((key) => key in document)
+    this.#session.change(Object.fromEntries(keys.map((key) => [key, applied[key]])))
+    this.store.setState({ chosenId: id })
+  }
+
+  /** Whether the shorter list has been kept. */
+  delete(id: string): boolean {
+    const presets = this.store.getState().presets.filter((preset) => preset.id !== id)
+    if (!saveEditorPresets(presets)) return false
+    this.store.setState({ presets })
+    return true
+  }
+}
+
+/** The preset whose settings are in force: the chosen one where several agree. */
+export function activePreset({ presets, chosenId }: PresetShelfState, state: EditorState): EditorPreset | null {
+  if (presets.length === 0) return null
+  const current = presetFingerprint(state)
+  const agreeing = presets.filter(({ snapshot }) => presetFingerprint(snapshot) === current)
+  return agreeing.find(({ id }) => id === chosenId) ?? agreeing[0] ?? null
+}

@@ -1,0 +1,103 @@
+import { CaretDownIcon, CheckIcon, SwatchesIcon, TrashIcon } from '@phosphor-icons/react'
+import { Popover } from 'radix-ui'
+import { useMemo, useState } from 'react'
+import { toast } from 'sonner'
+import { useStore } from 'zustand'
+import type { EditorPreset } from '../../shell/editor-presets'
+import { useI18n } from '../../shell/i18n'
+import { Button } from '../../shell/ui/button'
+import { Input } from '../../shell/ui/fields'
+import { PopoverContent } from '../../shell/ui/popover'
+import { useEditor, useSession } from '../editor'
+import { activePreset } from './preset-shelf'
+
+/** The named looks: to keep the current one, and to take another. */
+export function PresetsPopover() {
+  const { presets: shelf } = useEditor()
+  const { t } = useI18n()
+  const document = useSession((state) => state.document)
+  const shelfState = useStore(shelf.store)
+  const active = useMemo(() => activePreset(shelfState, document), [shelfState, document])
+  const [name, setName] = useState('')
+
+  const save = () => {
+    const outcome = shelf.save(name)
+    if (outcome === 'no-name') toast.error(t('editor.presets.errors.nameRequired', 'Enter a preset name.'))
+    if (outcome === 'name-taken') toast.error(t('editor.presets.errors.duplicateName', 'A preset with that name already exists.'))
+    if (outcome === 'failed') toast.error(t('editor.presets.errors.saveFailed', 'Could not save that preset. Check your browser storage settings and try again.'))
+    if (outcome !== 'saved') return
+    const saved = shelf.store.getState().presets[0]!
+    toast.success(t('editor.presets.toasts.saved', 'Saved preset "{{name}}"', { name: saved.name }))
+    setName('')
+  }
+
+  return (
+    <Popover.Root onOpenChange={(isOpen) => isOpen || setName('')}>
+      <Popover.Trigger asChild>
+        <Button variant="ghost" title={t('editor.presets.open', 'Open presets')} aria-label={t('editor.presets.open', 'Open presets')} className="max-w-44 data-[state=open]:bg-muted">
+          <SwatchesIcon size={17} className="shrink-0" />
+          <span className="truncate max-lg:hidden">{active?.name ?? t('editor.presets.label', 'Presets')}</span>
+          <CaretDownIcon size={11} weight="bold" className="shrink-0 text-faint-foreground" />
+        </Button>
+      </Popover.Trigger>
+      <PopoverContent align="end" sideOffset={8} className="w-[300px] p-3">
+        <form
+          className="flex flex-col gap-1.5"
+          onSubmit={(event) => {
+            event.preventDefault()
+            save()
+          }}
+        >
+          <span className="text-xs font-medium text-muted-foreground">{t('editor.presets.saveCurrentAs', 'Save current preset as')}</span>
+          <div className="flex gap-2">
+            <Input
+              value={name}
+              placeholder={t('editor.presets.namePlaceholder', 'Preset name')}
+              aria-label={t('editor.presets.namePlaceholder', 'Preset name')}
+              onChange={(event) => setName(event.target.value)}
+            />
+            <Button type="submit">{t('common.actions.save', 'Save')}</Button>
+          </div>
+        </form>
+        <h3 className="mt-4 mb-1 text-xs font-medium text-muted-foreground">{t('editor.presets.savedList', 'Saved presets')}</h3>
+        <div className="-mx-1.5 max-h-56 overflow-y-auto">
+          {shelfState.presets.map((preset) => (
+            <PresetRow key={preset.id} preset={preset} isActive={preset === active} />
+          ))}
+          {shelfState.presets.length === 0 && <p className="px-1.5 py-3 text-muted-foreground">{t('editor.presets.empty', 'No presets yet.')}</p>}
+        </div>
+      </PopoverContent>
+    </Popover.Root>
+  )
+}
+
+function PresetRow({ preset, isActive }: { preset: EditorPreset; isActive: boolean }) {
+  const { presets: shelf } = useEditor()
+  const { t } = useI18n()
+  const { id, name } = preset
+  const apply = () => {
+    shelf.apply(preset)
+    toast.success(t('editor.presets.toasts.applied', 'Applied preset "{{name}}"', { name }))
+  }
+  const remove = () => {
+    if (shelf.delete(id)) toast.success(t('editor.presets.toasts.deleted', 'Deleted preset "{{name}}"', { name }))
+    else toast.error(t('editor.presets.errors.deleteFailed', 'Could not delete that preset. Check your browser storage settings and try again.'))
+  }
+  return (
+    <div data-active={isActive} className="group flex items-center rounded-lg transition-colors hover:bg-muted data-[active=true]:bg-accent-soft">
+      <button type="button" aria-pressed={isActive} className="flex h-8 min-w-0 flex-1 items-center gap-2 px-1.5 text-left" onClick={apply}>
+        <CheckIcon size={14} weight="bold" className={isActive ? 'text-accent-text' : 'invisible'} />
+        <span className="truncate">{name}</span>
+      </button>
+      <button
+        type="button"
+        title={t('editor.presets.deleteAriaLabel', 'Delete preset {{name}}', { name })}
+        aria-label={t('editor.presets.deleteAriaLabel', 'Delete preset {{name}}', { name })}
+        className="mr-1 grid size-6 place-items-center rounded-md text-muted-foreground opacity-0 transition-opacity group-hover:opacity-100 hover:text-destructive focus-visible:opacity-100"
+        onClick={remove}
+      >
+        <TrashIcon size={14} />
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,28 @@
+import { SettingsPanel } from '../../panels/settings-panel'
+import { useEditor, useSession } from '../editor'
+
+/** The chosen settings; they scroll without moving sideways. */
+export function SidePanel() {
+  const { session } = useEditor()
+  const document = useSession((state) => state.document)
+  const section = useSession((state) => state.activeSection)
+  const showCursorOverride = useSession((state) => state.showCursorOverride)
+  const isCursorUnavailable = useSession((state) => state.nativeCaptureUnavailable)
+  const autoApply = useSession((state) => state.autoApplyFreshRecordingAutoZooms)
+  return (
+    <aside data-editor-region className="w-[332px] min-w-[280px] overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
+      <SettingsPanel
+        section={section}
+        document={document}
+        onChange={(settings) => session.change(settings)}
+        onEdit={(operation) => session.commit(operation)}
+        cursor={{
+          isShown: showCursorOverride ?? document.showCursor,
+          isUnavailable: isCursorUnavailable,
+          onShownChange: (isShown) => session.setShowCursor(isShown),
+        }}
+        autoZooms={{ isOn: autoApply, onChange: (isOn) => session.setAutoApplyFreshRecordingAutoZooms(isOn) }}
+      />
+    </aside>
+  )
+}
