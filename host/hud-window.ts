@@ -4,14 +4,14 @@
 
 import { appApiOperations, wrenlowOperations } from '../bridge/operations'
 import type { HudShape, RecorderPhase } from '../bridge/records'
-import type { DesktopWindow, Point, Rectangle } from '../desktop/desktop'
+import type { DesktopWindow, Point, Rectangle, Release } from '../desktop/desktop'
 import { considerEnding, whileSwitching } from './application-life'
 import { handle, listen, send } from './bridge'
 import { getDesktop, getScreen } from './running-desktop'
 import { hudOverlaySettings } from './settings-files'
-import { barPlace, contains, firstBarAnchor } from './window-place'
+import { barPlace, contains, firstBarAnchor, seenOf } from './window-place'
 import { forgetWindow, getHudWindow } from './window-registry'
-import { openPageWindow, placeUpdateToastWindow } from './windows'
+import { openPageWindow } from './windows'
 
 /** Until the page has measured itself. */
 const FIRST_SHAPE: HudShape = { width: 720, height: 96, anchor: { x: 360, y: 88 }, outline: [] }
@@ -34,6 +34,7 @@ interface Bar {
 
 const bars = new Map<DesktopWindow, Bar>()
 const phaseListeners = new Set<() => void>()
+const placeListeners = new Set<() => void>()
 let saveTakeOfLostBar: () => Promise<unknown> = async () => {}
 
 /** What is left to do for a recording whose bar has crashed. */
@@ -72,7 +73,23 @@ function place(bar: Bar): void {
   bar.placedAtMs = performance.now()
   window.setBounds(barPlace(shape, anchor, display.workArea))
   window.setOutline(shape.outline.length > 0 ? shape.outline : null)
-  placeUpdateToastWindow()
+  for (const listener of [...placeListeners]) listener()
+}
+
+/** What is seen of the bar, on the screen; null while it is not shown. */
+export function barOnScreen(): Rectangle | null {
+  const window = getHudWindow()
+  const bar = window && bars.get(window)
+  if (!bar || bar.putAway) return null
+  const { x, y } = bar.window.bounds()
+  const seen = seenOf(bar.shape)
+  return { ...seen, x: x + seen.x, y: y + seen.y }
+}
+
+/** Called whenever the bar's window gets a new place or shape. */
+export function onBarPlaced(listener: () => void): Release {
+  placeListeners.add(listener)
+  return () => { placeListeners.delete(listener) }
 }
 
 function rememberMove(bar: Bar): void {

@@ -52,13 +52,14 @@ export function barPlace(shape: HudShape, anchorOnScreen: Point, workArea: Recta
     width: Math.ceil(shape.width),
     height: Math.ceil(shape.height),
   }
-  const seen = around(shape.outline) ?? { x: 0, y: 0, width: place.width, height: place.height }
+  const seen = seenOf(shape)
   const inside = moveInside({ ...seen, x: place.x + seen.x, y: place.y + seen.y }, workArea)
   return { ...place, x: inside.x - seen.x, y: inside.y - seen.y }
 }
 
-function around(pieces: Rectangle[]): Rectangle | null {
-  if (pieces.length === 0) return null
+/** The part of the bar's window that is not cut away. */
+export function seenOf({ width, height, outline: pieces }: HudShape): Rectangle {
+  if (pieces.length === 0) return { x: 0, y: 0, width: Math.ceil(width), height: Math.ceil(height) }
   const x = Math.min(...pieces.map((piece) => piece.x))
   const y = Math.min(...pieces.map((piece) => piece.y))
   const right = Math.max(...pieces.map((piece) => piece.x + piece.width))

@@ -8,9 +8,9 @@ import { pageAddress } from './page-address'
 import { getDesktop, getScreen } from './running-desktop'
 import { windowBackground } from './theme'
 import {
-  getCountdownWindow, getEditorWindow, getHomeWindow, getHudWindow, getUpdateToastWindow, getWindow, keepWindow, type WindowKind,
+  getCountdownWindow, getEditorWindow, getHomeWindow, getHudWindow, keepWindow, type WindowKind,
 } from './window-registry'
-import { centred, homeSize, toastPlace } from './window-place'
+import { centred, homeSize } from './window-place'
 
 export const APP_ICON = join(PUBLIC_DIR, 'app-icons', 'tavrix-512.png')
 const SELECTOR_SHOW_DELAY_MS = 100
@@ -142,44 +142,8 @@ export function closeCountdownWindow(): void {
   getCountdownWindow()?.destroy()
 }
 
-const updateToastBounds = () => {
-  const bar = getHudWindow()?.bounds() ?? null
-  return toastPlace(bar, (bar ? getScreen().matching(bar) : getScreen().primary()).workArea)
-}
-
-export async function createUpdateToastWindow(): Promise<DesktopWindow> {
-  return getUpdateToastWindow() ?? openPageWindow('update-toast', {
-    bounds: updateToastBounds(),
-    frame: false,
-    transparent: true,
-    background: '#00000000',
-    resizable: false,
-    alwaysOnTop: true,
-    inTaskbar: false,
-    onAllWorkspaces: true,
-  })
-}
-
-/** Keeps the notice beside the recording bar when that moves. */
-export function placeUpdateToastWindow(): void {
-  const toast = getUpdateToastWindow()
-  if (!toast) return
-  toast.setBounds(updateToastBounds())
-  if (toast.isVisible()) toast.raise()
-}
-
-export async function showUpdateToastWindow(): Promise<void> {
-  const toast = await createUpdateToastWindow()
-  placeUpdateToastWindow()
-  if (toast.isVisible()) toast.raise()
-  else toast.show({ focus: false })
-}
-
-export const hideUpdateToastWindow = () => getUpdateToastWindow()?.hide()
-
 /** The window that a dialog belongs to. */
 export function getDialogParentWindow(): DesktopWindow | null {
   return getDesktop().focusedWindow() ?? getEditorWindow() ?? getHudWindow()
 }
 
-export const isOpening = (kind: WindowKind) => opening.has(kind) || getWindow(kind) !== null
