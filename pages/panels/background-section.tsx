@@ -2,7 +2,7 @@ import { PlusIcon, XIcon } from '@phosphor-icons/react'
 import { Tabs } from 'radix-ui'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
-import { isAppAssetPath, isVideoPath } from '../render/assets/asset-sources'
+import { getWallpaperThumbnail, isAppAssetPath, isVideoPath } from '../render/assets/asset-sources'
 import { saveEditorPreferencesSoon } from '../shell/editor-preferences'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../shell/report-text'
@@ -27,7 +27,6 @@ export interface BackgroundSectionProps {
 interface Choice {
   value: string
   label: string
-  preview: string
   isOwn?: boolean
 }
 
@@ -52,7 +51,7 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
   }
 
   const fallback = builtin[0]?.value ?? ''
-  const own = custom.map((value): Choice => ({ value, preview: value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
+  const own = custom.map((value): Choice => ({ value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
   const reset = () => {
     onBackgroundBlurChange(preferences.backgroundBlur)
     const { wallpaper } = preferences
@@ -147,7 +146,9 @@ function useCustomWallpapers(stored: readonly string[], selected: string) {
   const [custom, setCustom] = useState(stored)
   const isOwn = selected.startsWith('data:image') || (isVideoPath(selected) && !isAppAssetPath(selected))
   if (isOwn && !custom.includes(selected)) setCustom([selected, ...custom])
-  useEffect(() => saveEditorPreferencesSoon({ customWallpapers: custom }), [custom])
+  useEffect(() => {
+    if (custom !== stored) saveEditorPreferencesSoon({ customWallpapers: custom })
+  }, [custom, stored])
   return [custom, setCustom] as const
 }
 
@@ -166,7 +167,7 @@ function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Cho
         {isVideoPath(choice.value) ? (
           <HoverPlayVideo src={choice.value} />
         ) : (
-          <img src={choice.preview} crossOrigin="anonymous" alt={label} draggable={false} loading="lazy" decoding="async" className="size-full object-cover" />
+          <WallpaperPicture wallpaper={choice.value} />
         )}
       </Tile>
       {onRemove && (
@@ -180,6 +181,23 @@ function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Cho
         </button>
       )}
     </div>
+  )
+}
+
+/** Its small copy, which the host draws when it is first asked for. */
+function WallpaperPicture({ wallpaper }: { wallpaper: string }) {
+  const [thumbnail, setThumbnail] = useState<string | null>(null)
+  useEffect(() => {
+    let isCurrent = true
+    void getWallpaperThumbnail(wallpaper).then((url) => isCurrent && setThumbnail(url))
+    return () => {
+      isCurrent = false
+    }
+  }, [wallpaper])
+  return thumbnail ? (
+    <img src={thumbnail} crossOrigin="anonymous" alt="" draggable={false} className="size-full animate-fade-in object-cover" />
+  ) : (
+    <span className="block size-full bg-muted" />
   )
 }
 

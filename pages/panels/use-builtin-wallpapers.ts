@@ -1,36 +1,25 @@
 import { useEffect, useState } from 'react'
-import { getWallpaperThumbnail, isVideoPath } from '../render/assets/asset-sources'
-import { BUILTIN_WALLPAPERS, type WallpaperEntry } from '../render/assets/wallpapers'
+import { BUILTIN_WALLPAPERS } from '../render/assets/wallpapers'
 
 export interface BuiltinWallpaper {
   /** What a project stores. */
   value: string
   label: string
-  preview: string
 }
 
-const plain = ({ publicPath, label }: WallpaperEntry): BuiltinWallpaper => ({ value: publicPath, label, preview: publicPath })
+const all: readonly BuiltinWallpaper[] = BUILTIN_WALLPAPERS.map(({ publicPath, label }) => ({ value: publicPath, label }))
 
 /** The wallpapers that this package really holds; all of the table when the folder can't be read. */
-async function availableWallpapers(): Promise<readonly WallpaperEntry[]> {
-  const listed = await window.appApi?.listAssetDirectory('wallpapers').catch(() => null)
-  const files = new Set(listed?.success ? listed.files : [])
-  const held = BUILTIN_WALLPAPERS.filter(({ relativePath }) => files.has(relativePath.replace(/^wallpapers\//, '')))
-  return held.length > 0 ? held : BUILTIN_WALLPAPERS
-}
-
 export function useBuiltinWallpapers(): readonly BuiltinWallpaper[] {
-  const [wallpapers, setWallpapers] = useState<readonly BuiltinWallpaper[]>([])
+  const [wallpapers, setWallpapers] = useState(all)
   useEffect(() => {
     let isCurrent = true
-    const load = async () => {
-      const entries = await availableWallpapers()
-      const previews = await Promise.all(entries.map(({ publicPath }) => (isVideoPath(publicPath) ? publicPath : getWallpaperThumbnail(publicPath))))
-      return entries.map((entry, place) => ({ ...plain(entry), preview: previews[place]! }))
+    const look = async () => {
+      const listed = await window.appApi?.listAssetDirectory('wallpapers')
+      const held = all.filter(({ value }) => listed?.files?.includes(decodeURIComponent(value.replace(/^\/wallpapers\//, ''))))
+      if (isCurrent && held.length > 0) setWallpapers(held)
     }
-    load()
-      .catch(() => BUILTIN_WALLPAPERS.map(plain))
-      .then((loaded) => isCurrent && setWallpapers(loaded))
+    look().catch(() => {})
     return () => {
       isCurrent = false
     }

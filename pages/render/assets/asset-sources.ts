@@ -103,7 +103,7 @@ export async function getWallpaperThumbnail(value: string): Promise<string> {
   if (isDrawnAsItIs(value) || /^http/.test(value)) return value
   const known = thumbnails.get(value)
   if (known) return known
-  const path = isAppAssetPath(value) ? packagedFilePath(await resolveAssetUrl(decoded(value))) : toLocalMediaPath(value)
+  const path = isAppAssetPath(value) ? await packagedFilePath(value) : toLocalMediaPath(value)
   if (!path || !window.appApi?.generateWallpaperThumbnail) return resolveImageSource(value)
 
   if (busy >= thumbnailsAtOnce) await new Promise<void>((resolve) => waiting.push(resolve))
@@ -124,4 +124,8 @@ export async function getWallpaperThumbnail(value: string): Promise<string> {
   }
 }
 
-const packagedFilePath = (url: string) => (url.startsWith('file://') ? fileUrlToPath(url) : null)
+/** Where the host finds what the page has from its own server. */
+async function packagedFilePath(value: string): Promise<string | null> {
+  const folder = await window.appApi?.getAssetBasePath?.().catch(() => null)
+  return folder ? fileUrlToPath(new URL(value.slice(1), folder).href) : null
+}
