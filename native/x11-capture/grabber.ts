@@ -34,10 +34,18 @@ export interface GrabberEvents {
 // Players take untagged video of this size for BT.709 whatever it is.
 const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=fast_bilinear,format=yuv420p'
 
+/**
+ * One picture for each frame of the grid at most, and none made up where the grabber came late. After a delay the grabber
+ * takes several at once; those too far ahead of their frames are dropped before they cost anything.
+ */
+const onGrid = (fps: number) => `select='if(gt(ld(0)-t*${fps},1.1),0,st(0,max(ld(0),round(t*${fps}))+1))'`
+
 function grabberInput({ display, drawable, x, y, width, height }: GrabbedArea, fps: number): string[] {
   return [
     // A queue puts the grabbing on a thread of its own, so that encoding does not delay it.
     '-thread_queue_size', '64',
+    // The rate is known; finding it out would take a third of a second.
+    '-fpsprobesize', '0',
     '-f', 'x11grab', '-framerate', String(fps), '-draw_mouse', '0',
     ...(drawable ? ['-window_id', String(drawable)] : []),
     '-video_size', `${width}x${height}`, '-grab_x', String(x), '-grab_y', String(y), '-i', display,
@@ -51,19 +59,19 @@ export function grabberArguments(area: GrabbedArea, fps: number): string[] {
     // A gate: FFmpeg opens its inputs in turn and waits here, loaded and ready, until the four bytes of this tiny
     // picture arrive. Going on after a pause then takes no time worth mentioning.
     '-f', 'rawvideo', '-pixel_format', 'gray', '-video_size', '2x2', '-i', 'pipe:0',
-    ...grabberInput(area, fps),
+    // The film comes last: nothing that has to be opened after it can delay its pictures.
     ...(cover
       ? [
           ...grabberInput({ ...cover, display, x: 0, y: 0 }, fps),
-          '-filter_complex', `[1:v]${TO_VIDEO}[film];[2:v]${TO_VIDEO}[cover];[film][cover]overlay=${cover.x}:${cover.y}[out]`, '-map', '[out]',
+          ...grabberInput(area, fps),
+          '-filter_complex', `[2:v]${onGrid(fps)},${TO_VIDEO}[film];[1:v]${TO_VIDEO}[cover];[film][cover]overlay=${cover.x}:${cover.y}[out]`, '-map', '[out]',
         ]
-      : ['-vf', TO_VIDEO, '-map', '1:v']),
+      : [...grabberInput(area, fps), '-vf', `${onGrid(fps)},${TO_VIDEO}`, '-map', '1:v']),
     '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
     '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
     // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
     '-bf', '0', '-g', String(fps),
-    // One picture for each frame of the grid at most, and none made up where the grabber came late.
-    '-vsync', 'vfr',
+    '-vsync', 'passthrough', '-enc_time_base', '-1',
     '-f', 'mp4', '-movflags', 'frag_every_frame+empty_moov+default_base_moof', '-flush_packets', '1', 'pipe:1',
   ]
 }
@@ -75,11 +83,13 @@ export class Grabber {
   private unread: Buffer = Buffer.alloc(0)
   private ticksPerSecond = 1
   private fragment: Buffer | null = null
+  private readonly filmStart: RegExp
   /** Settles when all pictures have been handed over. */
   readonly ended: Promise<{ output: string }>
 
   /** Loads FFmpeg and lets it wait for `start`. */
   constructor(program: string, area: GrabbedArea, fps: number, private readonly events: GrabberEvents) {
+    this.filmStart = new RegExp(`Input #${area.cover ? 2 : 1}, x11grab.*?start: (\\d+\\.\\d+)`, 's')
     this.ffmpeg = spawn(program, grabberArguments(area, fps), { stdio: ['pipe', 'pipe', 'pipe'] })
     try {
       // A picture that is taken late is lost, other work only waits a little. Not every user may ask for this.
@@ -117,7 +127,7 @@ export class Grabber {
     this.output = this.output.length > 20_000 ? this.output.slice(0, 8_000) + this.output.slice(-8_000) + text : this.output + text
     if (this.firstPictureAtMs !== null) return
     // The grabber stamps its pictures with the wall clock, and only here does it tell the first stamp.
-    const start = /Input #1, x11grab.*?start: (\d+\.\d+)/s.exec(this.output)
+    const start = this.filmStart.exec(this.output)
     if (!start) return
     this.firstPictureAtMs = Number(start[1]) * 1000
     this.readBoxes()

@@ -4,8 +4,8 @@ import { Grabber, type GrabbedArea, type GrabbedPicture } from './grabber'
 import { RecordedTime } from './recorded-time'
 import { TakeFile } from './take-file'
 
-/** After this time a machine that does not keep up gets fewer frames to take. */
-const TRIAL_MS = 2000
+/** A machine that does not keep up in this part of the take gets fewer frames to take; everything is slow at the very start. */
+const TRIAL_MS = { from: 1000, until: 3000 }
 const NEEDED_SHARE = 0.9
 /** By then a prepared grabber can begin at once. */
 const LOADING_MS = 500
@@ -141,11 +141,13 @@ export class ScreenTake {
 
   /** Fewer frames that are all there look better than many with holes. */
   private judgeSpeed({ takenAtMs }: GrabbedPicture): void {
+    const recordedMs = this.time!.at(takenAtMs)
+    if (recordedMs < TRIAL_MS.from) return
     this.trialPictures++
-    const trialMs = this.time!.at(takenAtMs)
-    if (trialMs < TRIAL_MS || this.ending) return
+    if (recordedMs < TRIAL_MS.until || this.ending) return
     this.onTrial = false
-    if (this.trialPictures > ((trialMs * this.grabFps) / 1000) * NEEDED_SHARE) return
+    const needed = ((recordedMs - TRIAL_MS.from) * this.grabFps * NEEDED_SHARE) / 1000
+    if (this.trialPictures >= needed) return
     this.grabFps = this.options.fps / 2
     this.renewGrabber()
   }
