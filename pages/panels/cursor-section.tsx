@@ -4,7 +4,7 @@ import { cursorClickEffects, type CursorClickEffect } from '../model/cursor'
 import { useScopedTranslator } from '../shell/i18n'
 import { ColorSwatches } from './color-swatches'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
-import type { SectionProps } from './settings-panel'
+import type { SectionProps } from './section-props'
 import { SwitchRow } from './switch-row'
 import { ValueSlider } from './value-slider'
 

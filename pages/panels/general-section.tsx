@@ -8,7 +8,7 @@ import { themePreferences, useTheme } from '../shell/theme'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
 import { SectionBlock } from './section-block'
-import type { SectionProps } from './settings-panel'
+import type { SectionProps } from './section-props'
 import { SwitchRow } from './switch-row'
 
 const presetKeys = [

@@ -1,31 +1,16 @@
 import { AnimatePresence, motion } from 'motion/react'
 import { useState } from 'react'
-import type { Edit, EditorDocument } from '../model/editor-document'
-import type { EditorState } from '../model/editor-state'
-import { loadEditorPreferences, type EditorPreferences } from '../shell/editor-preferences'
+import { loadEditorPreferences } from '../shell/editor-preferences'
 import { BackgroundSection } from './background-section'
 import { CursorSection } from './cursor-section'
 import { CropSection, FrameSection } from './frame-section'
 import { GeneralSection } from './general-section'
+import type { SectionProps } from './section-props'
 import { ZoomSection } from './zoom-section'
 
-export interface SettingsPanelProps {
+export interface SettingsPanelProps extends Omit<SectionProps, 'preferences'> {
   /** Which settings to show; the scene's for any that there is not. */
   section: string
-  document: EditorDocument
-  /** Changes settings, which undo does not cover. */
-  onChange: (settings: Partial<EditorState>) => void
-  /** Changes regions or what is selected. */
-  onEdit: (operation: (document: EditorDocument) => Edit) => void
-  /** The pointer as it is drawn in this recording, whose picture may hold one already. */
-  cursor: { isShown: boolean; isUnavailable: boolean; onShownChange: (isShown: boolean) => void }
-  autoZooms: { isOn: boolean; onChange: (isOn: boolean) => void }
-}
-
-/** What every section works with. */
-export interface SectionProps extends Omit<SettingsPanelProps, 'section'> {
-  /** What Reset goes back to. */
-  preferences: EditorPreferences
 }
 
 const sections: Readonly<Record<string, (props: SectionProps) => React.ReactNode>> = {

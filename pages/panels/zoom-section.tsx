@@ -7,7 +7,7 @@ import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
 import { classes } from '../shell/ui/classes'
 import { SectionBlock } from './section-block'
-import type { SectionProps } from './settings-panel'
+import type { SectionProps } from './section-props'
 import { SwitchRow } from './switch-row'
 
 const depths: readonly (readonly [ZoomDepth, string])[] = [[1, '1.25×'], [2, '1.5×'], [3, '1.8×'], [4, '2.2×'], [5, '3.5×'], [6, '5×']]
