@@ -20,6 +20,9 @@ const SHOW_AFTER_PAINT_MS = 500
 /** Moves reported this soon after the host placed the window are the host's own. */
 const OWN_MOVE_MS = 300
 
+/** The engine announces a page that films the screen in a panel of its own, right over the bar and in its own time. */
+const RAISE_AFTER_MS = [500, 2000]
+
 interface Bar {
   window: DesktopWindow
   phase: RecorderPhase
@@ -102,6 +105,10 @@ function rememberMove(bar: Bar): void {
 function applyIgnoreMouse(bar: Bar): void {
   if (!getDesktop().abilities.mousePassThrough) return
   bar.window.setIgnoreMouse(passthroughRequested && !recordingMode && !sourceSelectionActive)
+}
+
+function raiseIfShown({ window }: Bar): void {
+  if (!window.isGone() && window.isVisible()) window.raise()
 }
 
 function showFirst(bar: Bar): void {
@@ -295,7 +302,9 @@ export function registerHudIpc(): void {
   })
   listen(appApiOperations.hudOverlaySetRecorderPhase, (page, phase) => {
     const bar = barOf(page)
-    if (bar && bar.phase !== phase) setPhase(bar, phase)
+    if (!bar || bar.phase === phase) return
+    setPhase(bar, phase)
+    if (phase === 'recording') for (const delayMs of RAISE_AFTER_MS) setTimeout(() => raiseIfShown(bar), delayMs)
   })
   listen(appApiOperations.hudOverlaySetIgnoreMouse, (page, ignore) => {
     passthroughRequested = ignore === true

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import { i18nNamespaces, lookupKeyPath, normalizeLocaleTag, type TextTree } from './catalog'
+import { lookupKeyPath, normalizeLocaleTag } from './catalog'
 import { en } from './en'
+import { i18nNamespaces, type TextTree } from './texts'
 
 function leaves(tree: TextTree, path = ''): [path: string, text: string][] {
   return Object.entries(tree).flatMap(([name, node]) =>

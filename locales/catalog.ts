@@ -1,6 +1,7 @@
 // The interface texts of all locales, and the rules by which a language tag and a key find theirs.
 
 import { en } from './en'
+import type { LocaleTables, TextTree } from './texts'
 
 export const supportedLocales = ['en', 'es', 'fr', 'it', 'nl', 'ko', 'pt-BR', 'zh-CN', 'zh-TW'] as const
 export type UiLocale = (typeof supportedLocales)[number]
@@ -18,14 +19,6 @@ export const localeDisplayNames: Record<UiLocale, string> = {
   'zh-CN': '簡體中文',
   'zh-TW': '繁體中文',
 }
-
-export const i18nNamespaces = ['common', 'launch', 'editor', 'timeline', 'settings', 'dialogs', 'shortcuts', 'extensions'] as const
-export type I18nNamespace = (typeof i18nNamespaces)[number]
-
-export interface TextTree {
-  readonly [name: string]: string | TextTree
-}
-export type LocaleTables = Record<I18nNamespace, TextTree>
 
 /** A locale that lacks a text shows the English one. */
 export const uiStringCatalog: Record<UiLocale, Partial<LocaleTables>> = {

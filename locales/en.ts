@@ -1,6 +1,6 @@
 // The English texts. Every key that the pages look up stands here; the other locales may hold fewer.
 
-import type { LocaleTables } from './catalog'
+import type { LocaleTables } from './texts'
 
 export const en = {
   common: {

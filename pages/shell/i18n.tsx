@@ -1,7 +1,8 @@
 // The current locale of a window, and the lookup bound to it.
 
 import { createContext, use, useCallback, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
-import type { I18nNamespace, UiLocale } from '../../locales/catalog'
+import type { UiLocale } from '../../locales/catalog'
+import type { I18nNamespace } from '../../locales/texts'
 import { writeAppSetting, writePageSetting } from './app-setting'
 import { detectInitialLocale, localeSettingKey, translate, type TextValues } from './translate'
 

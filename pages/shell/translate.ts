@@ -1,8 +1,7 @@
 // Finds the text for a key in a locale, and the locale in which a page starts.
 
-import {
-  defaultLocale, i18nNamespaces, lookupKeyPath, normalizeLocaleTag, uiStringCatalog, type I18nNamespace, type UiLocale,
-} from '../../locales/catalog'
+import { defaultLocale, lookupKeyPath, normalizeLocaleTag, uiStringCatalog, type UiLocale } from '../../locales/catalog'
+import { i18nNamespaces, type I18nNamespace } from '../../locales/texts'
 import { readAppSetting, readPageSetting } from './app-setting'
 
 export const localeSettingKey = 'tavrix.locale'
