@@ -81,7 +81,7 @@ function Workspace() {
       <div id="wl-editor-row" className="flex min-h-0 flex-1">
         <SettingsRail />
         <SidePanel />
-        <main className="flex min-w-0 flex-1 flex-col px-5">
+        <main className="@container/main flex min-w-0 flex-1 flex-col px-5">
           <div data-editor-region className="flex h-10 shrink-0 items-center justify-center">
             <AspectMenu />
           </div>

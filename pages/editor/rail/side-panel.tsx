@@ -10,7 +10,7 @@ export function SidePanel() {
   const isCursorUnavailable = useSession((state) => state.nativeCaptureUnavailable)
   const autoApply = useSession((state) => state.autoApplyFreshRecordingAutoZooms)
   return (
-    <aside data-editor-region className="w-[332px] min-w-[280px] overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
+    <aside data-editor-region className="w-[clamp(280px,26vw,332px)] shrink-0 overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
       <SettingsPanel
         section={section}
         document={document}

@@ -21,7 +21,7 @@ export function PreviewToolbar() {
       aria-label="Playback and editing"
       data-testid="editor-preview-toolbar"
       data-editor-region
-      className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-4"
+      className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-2"
     >
       <EditTools />
       <PlaybackTools />

@@ -25,7 +25,7 @@ export function ToolButton({ name, tip = name, icon, label, disabled, className,
         {...rest}
       >
         {icon}
-        {label && <span className="max-lg:hidden">{label}</span>}
+        {label && <span className="max-lg:hidden @max-[720px]/main:hidden">{label}</span>}
       </Button>
     </Toolbar.Button>
   )
