@@ -27,6 +27,10 @@ afterAll(async () => {
 const clip = (id: string, startMs: number, endMs: number, sourceStartMs: number, speed = 1) => ({ id, startMs, endMs, sourceStartMs, speed })
 const trim = (startMs: number, endMs: number) => ({ id: `trim-gap-${startMs}`, startMs, endMs })
 
+const canvas = { width: 640, height: 360 }
+/** The video's rectangle with the default padding of 20 percent. */
+const mask = { x: 25.6, y: 14.4, width: 588.8, height: 331.2 }
+
 async function open(request: Partial<PreviewRequest>) {
   const { page } = pictures
   await page.evaluate((preview) => window.scenePictures.mountPreview(preview), {
@@ -113,9 +117,36 @@ const look = {
   clipRegions: [clip('clip-1', 0, 10_000, 0)],
   zoomRegions: [{ id: 'zoom-1', startMs: 3000, endMs: 7000, depth: 2, focus: { cx: 0.5, cy: 0.5 }, mode: 'manual' }],
 }
-const canvas = { width: 640, height: 360 }
-/** The video's rectangle with the default padding of 20 percent. */
-const mask = { x: 25.6, y: 14.4, width: 588.8, height: 331.2 }
+describe('over the picture', { timeout: 300_000 }, () => {
+  it('a manual zoom is moved to where the user points, its window never leaving the video', async () => {
+    const zoomRegions = [{ id: 'zoom-1', startMs: 2000, endMs: 6000, depth: 6, focus: { cx: 0.5, cy: 0.5 }, mode: 'manual' }]
+    const page = await open({ state: { zoomRegions }, width: canvas.width, props: { selectedZoomId: 'zoom-1' } })
+    await seek(4)
+    await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs === 4000)
+    // While a zoom is edited the whole frame shows.
+    expect((await log()).frames.at(-1)!.scale).toBe(1)
+    const indicator = await page.getByTestId('zoom-focus-indicator').boundingBox()
+    expect(indicator!.width).toBeCloseTo(mask.width / 5, 0)
+
+    await page.mouse.move(mask.x + mask.width * 0.7, mask.y + mask.height * 0.5)
+    await page.mouse.down()
+    expect((await log()).focus).toEqual({ id: 'zoom-1', cx: expect.closeTo(0.7, 2), cy: expect.closeTo(0.5, 2) })
+    await page.mouse.move(1, 1, { steps: 3 })
+    await page.mouse.up()
+    expect((await log()).focus).toEqual({ id: 'zoom-1', cx: 0.1, cy: 0.1 })
+  })
+
+  it('the webcam sits in its corner, in time with the recording', async () => {
+    const webcam = { enabled: true, sourcePath: video, size: 40, margin: 24, timeOffsetMs: 500 }
+    const page = await open({ state: { webcam }, width: canvas.width, props: { webcamVideoPath: pictures.urlOf(video) } })
+    await seek(3)
+    const bubble = page.getByTestId('webcam-bubble')
+    await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('[data-testid=webcam-bubble] video')!.currentTime === 2.5)
+    await bubble.waitFor()
+    const box = await bubble.boundingBox()
+    expect([box!.x, box!.y, box!.width].map(Math.round)).toEqual([488, 208, 144])
+  })
+})
 
 describe('pictures of a project', { timeout: 300_000 }, () => {
   it('show background, corners, shadow, zoom and cursor where they belong', async () => {

@@ -56,6 +56,10 @@ export class CompanionMedia {
     private readonly rule: (input: CompanionInput) => CompanionStep,
   ) {}
 
+  rest(): void {
+    this.video.pause()
+  }
+
   follow(timeSec: number, target: number, speed: number, playing: boolean): void {
     const { video } = this
     const moved = this.lastTimeSec === null ? null : timeSec - this.lastTimeSec

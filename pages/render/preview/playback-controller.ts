@@ -122,8 +122,8 @@ export class PreviewPlaybackController {
     this.reportStill()
   }
 
-  /** An element that is not seen does not always present the picture it stands at. */
-  private reportStill(): void {
+  /** Reports the picture at which the element rests: one that is not seen does not always present it. */
+  reportStill(): void {
     const { video, onPicture } = this.options
     if (video.paused && !this.trimAt(video.currentTime)) onPicture(video.currentTime * 1000)
   }

@@ -139,6 +139,13 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     [stage, playing, selectedZoomId, suspendRendering],
   )
 
+  // What was sought meanwhile is shown when drawing goes on.
+  useEffect(() => {
+    if (!suspendRendering) return controllerRef.current?.reportStill()
+    wallpaperRef.current?.rest()
+    webcamRef.current?.rest()
+  }, [suspendRendering])
+
   useEffect(() => {
     if (!stage) return
     const extensions = new ExtensionCanvas(extensionCanvasRef.current!)
@@ -220,7 +227,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       play: async () => controllerRef.current?.play(),
       pause: () => controllerRef.current?.pause(),
       seek: (seconds) => controllerRef.current?.seek(seconds),
-      refreshFrame: () => stage?.requestDraw(),
+      refreshFrame: () => controllerRef.current?.reportStill(),
     }),
     [stage],
   )
@@ -285,7 +292,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       )}
       <video
         ref={videoRef}
-        key={videoPath}
+        key={`recording ${videoPath}`}
         src={videoPath || undefined}
         crossOrigin="anonymous"
         preload="auto"
@@ -304,7 +311,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         }}
       />
       {props.webcamVideoPath && !failure && (
-        <div key={props.webcamVideoPath} ref={takeWebcam} hidden data-testid="webcam-bubble" className="pointer-events-none absolute">
+        <div key={`webcam ${props.webcamVideoPath}`} ref={takeWebcam} hidden data-testid="webcam-bubble" className="pointer-events-none absolute">
           <div className="absolute inset-0 overflow-hidden">
             <video
               src={props.webcamVideoPath}

@@ -18,6 +18,10 @@ export class WebcamBubble {
     this.companion = new CompanionMedia(this.video, webcamStep)
   }
 
+  rest(): void {
+    this.companion.rest()
+  }
+
   paint(layer: WebcamLayer | null, timeMs: number, speed: number, playing: boolean): void {
     const { videoWidth, videoHeight, duration } = this.video
     const shows = layer !== null && videoWidth > 0 && videoHeight > 0
