@@ -2,7 +2,6 @@ import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import { speedRegionsOfClips } from '../../model/clip-tracks'
 import { timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
-import { sourceMs } from '../../model/time'
 import { setZoomFocus } from '../../model/zoom-edits'
 import { VideoPlayback } from '../../render/preview/video-playback'
 import { useEditor, useSession } from '../editor'
@@ -60,7 +59,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
       onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
       onDurationChange={(seconds) => session.setDuration(seconds)}
       onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}
-      onTimeUpdate={(seconds) => transport.store.setState({ sourceMs: sourceMs(seconds * 1000) })}
+      onTimeUpdate={transport.report}
       onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
       onError={(message) => {
         // Without a renderer the recording still plays, and the preview says so itself.

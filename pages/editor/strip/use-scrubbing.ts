@@ -1,4 +1,4 @@
-import { useEffect, useRef, type PointerEvent, type RefObject } from 'react'
+import { useRef, type PointerEvent, type RefObject } from 'react'
 import { timelineMs, type TimelineMs } from '../../model/time'
 import { clampRange } from '../../model/values'
 import { useEditor } from '../editor'
@@ -14,13 +14,10 @@ export interface ScrubbingOptions {
   onClick: (target: Element) => void
 }
 
-/** Lets the pointer take the playhead along. The picture follows as fast as it can be decoded, once a frame at most. */
+/** Lets the pointer take the playhead along. */
 export function useScrubbing({ trackRef, onPoint, onClick }: ScrubbingOptions) {
   const { transport } = useEditor()
   const press = useRef<{ x: number; target: Element; hasMoved: boolean } | null>(null)
-  const frame = useRef(0)
-
-  useEffect(() => () => cancelAnimationFrame(frame.current), [])
 
   const timeAt = (event: PointerEvent): TimelineMs => {
     const { left, width } = trackRef.current!.getBoundingClientRect()
@@ -29,13 +26,11 @@ export function useScrubbing({ trackRef, onPoint, onClick }: ScrubbingOptions) {
   const follow = (event: PointerEvent) => {
     const time = timeAt(event)
     onPoint(time, press.current !== null)
-    if (!press.current) return
-    cancelAnimationFrame(frame.current)
-    frame.current = requestAnimationFrame(() => transport.seek(time))
+    if (press.current) transport.drag(time)
   }
   const release = () => {
     press.current = null
-    onPoint(null, false)
+    transport.drop()
   }
 
   return {
@@ -51,10 +46,10 @@ export function useScrubbing({ trackRef, onPoint, onClick }: ScrubbingOptions) {
     },
     onPointerUp(event: PointerEvent) {
       if (press.current && !press.current.hasMoved) onClick(press.current.target)
-      press.current = null
+      release()
       follow(event)
     },
     onPointerCancel: release,
-    onPointerLeave: () => press.current || release(),
+    onPointerLeave: () => press.current || onPoint(null, false),
   }
 }

@@ -31,6 +31,9 @@ export class Transport {
   marks: () => readonly TimelineMs[] = () => []
   readonly #session: EditorSession
   #preview: VideoPlaybackHandle | null = null
+  /** Where the user holds the playhead, and the place whose picture was last asked for. */
+  #dragged: SourceMs | null = null
+  #shown: SourceMs | null = null
 
   constructor(session: EditorSession) {
     this.#session = session
@@ -75,14 +78,48 @@ export class Transport {
   /** Moves the playhead. Whoever looks for a place wants the picture to stand still there. */
   seek(time: TimelineMs): void {
     if (this.store.getState().isPlaying) this.pause()
-    const target = timelineMs(clampRange(time, 0, this.endMs))
-    this.#preview?.seek(timelineToSourceMs(target, this.#session.state.document.clipRegions) / 1000)
+    this.#preview?.seek(this.#sourceAt(time) / 1000)
   }
 
   /** The playhead moves on; what plays keeps playing. */
   skip(direction: -1 | 1): void {
-    const target = skipTarget(direction, this.timelineMs, this.endMs, this.marks())
-    this.#preview?.seek(timelineToSourceMs(target, this.#session.state.document.clipRegions) / 1000)
+    this.#preview?.seek(this.#sourceAt(skipTarget(direction, this.timelineMs, this.endMs, this.marks())) / 1000)
+  }
+
+  /**
+   * The playhead is in the user's hand and goes with it at once. The picture follows as it can: each is let come before
+   * the next one is asked for, or a quick hand would see none.
+   */
+  drag(time: TimelineMs): void {
+    if (this.store.getState().isPlaying) this.pause()
+    this.#dragged = this.#sourceAt(time)
+    this.store.setState({ sourceMs: this.#dragged })
+    this.#showDragged()
+  }
+
+  drop(): void {
+    const dropped = this.#dragged
+    this.#dragged = null
+    this.#shown = null
+    if (dropped !== null) this.#preview?.seek(dropped / 1000)
+  }
+
+  #showDragged(): void {
+    const video = this.#preview?.video
+    const target = this.#dragged
+    if (!video || video.seeking || target === null || target === this.#shown) return
+    this.#shown = target
+    video.addEventListener('seeked', () => this.#showDragged(), { once: true })
+    this.#preview!.seek(target / 1000)
+  }
+
+  /** Where the preview stands, in source seconds. */
+  readonly report = (seconds: number): void => {
+    if (this.#dragged === null) this.store.setState({ sourceMs: sourceMs(seconds * 1000) })
+  }
+
+  #sourceAt(time: TimelineMs): SourceMs {
+    return timelineToSourceMs(timelineMs(clampRange(time, 0, this.endMs)), this.#session.state.document.clipRegions)
   }
 
   setVolume(volume: number): void {
