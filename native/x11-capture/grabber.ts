@@ -34,11 +34,17 @@ export interface GrabberEvents {
 // Players take untagged video of this size for BT.709 whatever it is.
 const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=fast_bilinear,format=yuv420p'
 
+/** A picture that comes up to this share of a frame late still belongs to that frame. */
+export const LATE_SHARE = 0.9
+/** One that would have to wait longer than this share of a frame for its turn is one too many. */
+const WAITING_SHARE = 0.6
+
 /**
  * One picture for each frame of the grid at most, and none made up where the grabber came late. After a delay the grabber
- * takes several at once; those too far ahead of their frames are dropped before they cost anything.
+ * takes several at once; those too many are dropped before they cost anything.
  */
-const onGrid = (fps: number) => `select='if(gt(ld(0)-t*${fps},1.1),0,st(0,max(ld(0),round(t*${fps}))+1))'`
+const onGrid = (fps: number) =>
+  `select='if(gt(ld(0)-t*${fps},${WAITING_SHARE}),0,st(0,max(ld(0),ceil(t*${fps}-${LATE_SHARE}))+1))'`
 
 function grabberInput({ display, drawable, x, y, width, height }: GrabbedArea, fps: number): string[] {
   return [

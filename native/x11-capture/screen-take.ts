@@ -1,6 +1,6 @@
 // One take of a screen or window: the stretches between its pauses, each filmed by a run of its own, in one file.
 
-import { Grabber, type GrabbedArea, type GrabbedPicture } from './grabber'
+import { Grabber, LATE_SHARE, type GrabbedArea, type GrabbedPicture } from './grabber'
 import { RecordedTime } from './recorded-time'
 import { TakeFile } from './take-file'
 
@@ -134,7 +134,7 @@ export class ScreenTake {
     if (takenAtMs >= stretch.endedAt) return
     // Its first picture also stands for the moment that it needed to begin.
     const passed = isFirst(stretch, this.freeFrame) ? 0 : ((takenAtMs - stretch.beganAt!) * this.options.fps) / 1000
-    const frame = Math.max(this.freeFrame, stretch.firstFrame + Math.round(passed))
+    const frame = Math.max(this.freeFrame, stretch.firstFrame + Math.ceil(passed - LATE_SHARE))
     this.freeFrame = frame + 1
     void this.file!.then((file) => file.add({ frame, isKey, data }))
   }
