@@ -1,14 +1,14 @@
 // The road of a take as a user walks it: Home, the recording bar, a chosen source, countdown, pause, Stop, the editor.
 
 import { execFile } from 'node:child_process'
-import { chmodSync, existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import type { RecordingSession } from '../bridge/records'
-import { makeUserDataDir, TestApplication } from './support/application'
+import { BUILD_ROOT, makeUserDataDir, TestApplication, type ApplicationOptions } from './support/application'
 import { ClockWindow, readClock } from './support/clock-window'
 import { pause, TestScreen, waitFor } from './support/screen'
 
@@ -35,9 +35,9 @@ afterAll(async () => {
 const button = (name: string) => `button[title="${name}"]`
 const recordButton = 'button:text-is("Record")'
 
-async function openBar(environment?: NodeJS.ProcessEnv): Promise<Page> {
+async function openBar(options: Partial<ApplicationOptions> = {}): Promise<Page> {
   userDataDir = makeUserDataDir()
-  application = await TestApplication.start({ screen, userDataDir, environment })
+  application = await TestApplication.start({ screen, userDataDir, ...options })
   const home = await application.page('home')
   await home.waitForSelector('text=No recordings yet')
   await application.click(home, 'text=New Recording')
@@ -53,6 +53,13 @@ async function chooseSource(bar: Page, name: string): Promise<void> {
   await bar.waitForSelector(button(name))
 }
 
+async function recordAtOnce(bar: Page): Promise<void> {
+  await application.click(bar, button('Countdown delay'))
+  await application.click(bar, 'text=No delay')
+  await application.click(bar, recordButton)
+  await bar.waitForSelector(button('Stop'))
+}
+
 const editorShows = () => waitFor('the editor’s window', async () =>
   (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width > 1000), { everyMs: 20 })
 
@@ -61,8 +68,18 @@ async function durationOf(path: string): Promise<number> {
   return Number(stdout)
 }
 
-test('a chosen window is recorded without the pause, and the editor opens on the take', async () => {
+test('the bar stays out of the way; a chosen window is recorded without the pause, and the editor opens on the take', async () => {
   const bar = await openBar()
+  const grip = await application.placeOnScreen(bar, '[data-window-drag]')
+  const pressed = clock.pressedAt.length
+  // Inside the bar's window, above the bar.
+  await screen.click(grip.x + 100, grip.y - 350)
+  await waitFor('the click beside the bar', () => clock.pressedAt.length > pressed)
+
+  // At the top of the screen its popovers open downwards.
+  await screen.drag({ x: Math.round(grip.x), y: Math.round(grip.y) }, { x: Math.round(grip.x), y: 40 })
+  await screen.movePointer(grip.x + 30, 40)
+  await waitFor('the bar to turn over', () => bar.evaluate(() => document.querySelector('[data-hud-piece]')!.getBoundingClientRect().top === 0))
   await chooseSource(bar, 'Clock')
   await application.click(bar, recordButton)
   await (await application.page('countdown')).waitForSelector('[role="timer"]')
@@ -91,8 +108,11 @@ test('a chosen window is recorded without the pause, and the editor opens on the
   expect(existsSync(`${path}.cursor.json`)).toBe(true)
   await waitFor('the bar to close', async () => !(await application.findPage('hud-overlay')))
 
-  // Deleting it from Home takes everything that belongs to it.
-  await editor.evaluate(() => void window.appApi!.openHome())
+  await editor.evaluate(() => {
+    // No question about the zooms that the editor has suggested meanwhile.
+    window.appApi!.setHasUnsavedChanges(false)
+    void window.appApi!.openHome()
+  })
   const home = await application.page('home')
   const card = '[aria-label^="Edit or trim recording"]'
   await home.waitForSelector(card)
@@ -100,16 +120,6 @@ test('a chosen window is recorded without the pause, and the editor opens on the
   await application.click(home, card)
   await editorShows()
   expect(untilEditorMs).toBeLessThan(2.5 * (Date.now() - openedAt))
-
-  await (await application.page('editor')).evaluate(() => void window.appApi!.openHome())
-  const homeAgain = await application.page('home')
-  await homeAgain.waitForSelector(card)
-  await homeAgain.locator(card).focus()
-  await screen.press('Delete')
-  await homeAgain.waitForSelector('text=Delete this recording?')
-  await application.click(homeAgain, 'button:text-is("Delete")')
-  await homeAgain.waitForSelector('text=No recordings yet')
-  expect(readdirSync(join(userDataDir, 'recordings')).filter((name) => name.startsWith('recording-'))).toEqual([])
 })
 
 /** An engine with a camera that flashes white every two seconds, and a microphone that beeps. */
@@ -158,7 +168,7 @@ async function watchFlashes(page: Page): Promise<() => Promise<number[]>> {
 test('camera and microphone lie beside the screen, in step with it', async () => {
   const camera = await installFlashingCamera()
   try {
-    const bar = await openBar(camera.environment)
+    const bar = await openBar({ environment: camera.environment })
     await chooseSource(bar, 'Screen 1 (Primary)')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
@@ -195,4 +205,53 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
   } finally {
     rmSync(camera.folder, { recursive: true, force: true })
   }
+})
+
+test('without its capture program the page films the screen itself', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'tavrix-plain-'))
+  cpSync(join(BUILD_ROOT, 'dist-host'), join(root, 'dist-host'), { recursive: true })
+  rmSync(join(root, 'dist-host', 'x11-capture.js'))
+  for (const name of ['dist', 'node_modules', 'package.json']) symlinkSync(join(BUILD_ROOT, name), join(root, name))
+  try {
+    const bar = await openBar({ root })
+    await chooseSource(bar, 'Screen 1 (Primary)')
+    await recordAtOnce(bar)
+    await pause(3000)
+    await application.click(bar, button('Stop'))
+    const editor = await application.page('editor')
+    const { path } = await editor.evaluate(() => window.appApi!.getCurrentVideoPath())
+    expect(path).toMatch(/recording-\d{13}\.webm$/)
+    expect(await durationOf(path!)).toBeGreaterThan(2.5)
+  } finally {
+    rmSync(root, { recursive: true, force: true })
+  }
+})
+
+test('Home deletes a recording with all that belongs to it; a quit in the middle of the next one stores that first', async () => {
+  userDataDir = makeUserDataDir()
+  const recordings = join(userDataDir, 'recordings')
+  mkdirSync(recordings)
+  const kept = ['recording-1700000000001.mp4', 'recording-1700000000001.mp4.cursor.json']
+  const gone = ['.mp4', '.mp4.cursor.json', '.thumb.jpg', '.mp4.project.json'].map((ending) => `recording-1700000000000${ending}`)
+  for (const name of [...kept, ...gone]) writeFileSync(join(recordings, name), '{}')
+  application = await TestApplication.start({ screen, userDataDir })
+  const home = await application.page('home')
+  await home.locator('[aria-label^="Edit or trim recording"]').nth(1).focus()
+  await screen.press('Delete')
+  await home.waitForSelector('text=Delete this recording?')
+  await application.click(home, 'button:text-is("Delete")')
+  await waitFor('one card', async () => (await home.locator('[aria-label^="Edit or trim recording"]').count()) === 1)
+  expect(readdirSync(recordings).filter((name) => gone.includes(name))).toEqual([])
+  expect(readdirSync(recordings)).toEqual(expect.arrayContaining(kept))
+
+  await application.click(home, 'text=New Recording')
+  const bar = await application.page('hud-overlay')
+  await bar.waitForSelector(recordButton)
+  await chooseSource(bar, 'Clock')
+  await recordAtOnce(bar)
+  await pause(2000)
+  application.process.kill('SIGTERM')
+  expect(await application.waitForExit(60_000)).toBe(0)
+  const [take] = readdirSync(recordings).filter((name) => name.endsWith('.mp4') && !kept.includes(name))
+  expect(await durationOf(join(recordings, take))).toBeGreaterThan(1.5)
 })
