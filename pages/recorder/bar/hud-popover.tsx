@@ -1,5 +1,5 @@
 import { Popover } from 'radix-ui'
-import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
 import { classes } from '../../shell/ui/classes'
 import { PopoverContent } from '../../shell/ui/popover'
 import { useHudPlace } from './hud-window'
@@ -43,6 +43,7 @@ export function HudPopover({ id, trigger, children, disabled, align = 'center', 
         collisionPadding={cut ? 0 : 10}
         usePortal={false}
         animated={!cut}
+        onKeyDown={moveBetweenItems}
         // Else the next popover loses the keyboard to this one's button, and closes.
         onCloseAutoFocus={(event) => openId.current && event.preventDefault()}
         className={classes('flex max-h-[400px] w-[300px] flex-col overflow-y-auto overscroll-contain rounded-2xl p-1.5', cut && 'shadow-none', className)}
@@ -51,6 +52,16 @@ export function HudPopover({ id, trigger, children, disabled, align = 'center', 
       </PopoverContent>
     </Popover.Root>
   )
+}
+
+/** The arrow keys go through the items, round and round. */
+function moveBetweenItems(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+  if (!step) return
+  event.preventDefault()
+  const items = [...event.currentTarget.querySelectorAll('button')]
+  const next = items.indexOf(document.activeElement as HTMLButtonElement) + step
+  items.at(next % items.length)?.focus()
 }
 
 export function HudHeading({ children, aside }: { children: ReactNode; aside?: ReactNode }) {

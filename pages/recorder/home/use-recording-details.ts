@@ -9,6 +9,8 @@ async function probeDuration(path: string): Promise<number> {
   const video = document.createElement('video')
   video.preload = 'metadata'
   video.muted = true
+  // The media server is another origin, whose files the engine gives only to who asks in its own name.
+  video.crossOrigin = 'anonymous'
   try {
     video.src = await resolveLocalMediaUrl(path)
     return await new Promise<number>((resolve) => {
