@@ -39,20 +39,21 @@ export class PreviewStage {
   private constructor(
     readonly started: StartedRenderer,
     readonly painter: ScenePainter,
-    readonly hasCursor: boolean,
   ) {}
 
   static async start(): Promise<PreviewStage> {
-    const hasCursor = await loadCursorAssets().then(
-      () => true,
-      () => false,
-    )
-    const started = await startRenderer(
-      ['webgl', 'webgpu'],
-      { width: 16, height: 16, resolution: window.devicePixelRatio || 1 },
-      'No supported preview renderer was available.',
-    )
-    return new PreviewStage(started, new ScenePainter(started, hasCursor), hasCursor)
+    const [hasCursor, started] = await Promise.all([
+      loadCursorAssets().then(
+        () => true,
+        () => false,
+      ),
+      startRenderer(
+        ['webgl', 'webgpu'],
+        { width: 16, height: 16, resolution: window.devicePixelRatio || 1 },
+        'No supported preview renderer was available.',
+      ),
+    ])
+    return new PreviewStage(started, new ScenePainter(started, hasCursor))
   }
 
   get canvas(): HTMLCanvasElement {
