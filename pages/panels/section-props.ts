@@ -12,6 +12,8 @@ export interface SectionProps {
   /** The pointer as it is drawn in this recording, whose picture may hold one already. */
   cursor: { isShown: boolean; isUnavailable: boolean; onShownChange: (isShown: boolean) => void }
   autoZooms: { isOn: boolean; onChange: (isOn: boolean) => void }
+  /** The webcam's recording beside this one. */
+  footage: { onLink: () => void; onRemove: () => void }
   /** What Reset goes back to. */
   preferences: EditorPreferences
 }

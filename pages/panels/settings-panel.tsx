@@ -6,6 +6,7 @@ import { CursorSection } from './cursor-section'
 import { CropSection, FrameSection } from './frame-section'
 import { GeneralSection } from './general-section'
 import type { SectionProps } from './section-props'
+import { WebcamSection } from './webcam-section'
 import { ZoomSection } from './zoom-section'
 
 export interface SettingsPanelProps extends Omit<SectionProps, 'preferences'> {
@@ -17,6 +18,7 @@ const sections: Readonly<Record<string, (props: SectionProps) => React.ReactNode
   scene: SceneSection,
   zoom: ZoomSection,
   cursor: CursorSection,
+  webcam: WebcamSection,
   settings: GeneralSection,
 }
 

@@ -4,6 +4,7 @@ import { speedRegionsOfClips } from '../../model/clip-tracks'
 import { timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
 import { setZoomFocus } from '../../model/zoom-edits'
 import { VideoPlayback } from '../../render/preview/video-playback'
+import { useMediaUrl } from '../../recorder/use-media-url'
 import { useEditor, useSession } from '../editor'
 import { selectZoom } from '../../model/selection'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
@@ -36,6 +37,8 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
 
+  const webcamUrl = useMediaUrl(document.webcam.sourcePath)
+
   const inputs = telemetryInputs(session.state)
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values
   const telemetry = useMemo(() => telemetryOf(inputs), inputs)
@@ -54,6 +57,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
       playbackEndSourceMs={durationSec > 0 ? endMs : null}
       volume={volume}
       suspendRendering={isSuspended}
+      webcamVideoPath={webcamUrl}
       selectedZoomId={document.selectedZoomId}
       onSelectZoom={(id) => session.commit((current) => selectZoom(current, id))}
       onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}

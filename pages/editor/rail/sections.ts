@@ -1,4 +1,4 @@
-import { CursorIcon, GearSixIcon, MountainsIcon, type Icon } from '@phosphor-icons/react'
+import { CursorIcon, GearSixIcon, MountainsIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
   id: string
@@ -11,5 +11,6 @@ export interface EditorSection {
 export const sections: readonly EditorSection[] = [
   { id: 'scene', icon: MountainsIcon, label: ['settings.sections.scene', 'Scene'] },
   { id: 'cursor', icon: CursorIcon, label: ['settings.sections.cursor', 'Cursor'] },
+  { id: 'webcam', icon: UserFocusIcon, label: ['settings.sections.webcam', 'Webcam'] },
   { id: 'settings', icon: GearSixIcon, label: ['settings.sections.settings', 'Settings'] },
 ]

@@ -1,9 +1,13 @@
+import { toast } from 'sonner'
 import { SettingsPanel } from '../../panels/settings-panel'
+import { useI18n } from '../../shell/i18n'
 import { useEditor, useSession } from '../editor'
+import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
 
 /** The chosen settings; they scroll without moving sideways. */
 export function SidePanel() {
   const { session } = useEditor()
+  const { t } = useI18n()
   const document = useSession((state) => state.document)
   const section = useSession((state) => state.activeSection)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
@@ -22,6 +26,15 @@ export function SidePanel() {
           onShownChange: (isShown) => session.setShowCursor(isShown),
         }}
         autoZooms={{ isOn: autoApply, onChange: (isOn) => session.setAutoApplyFreshRecordingAutoZooms(isOn) }}
+        footage={{
+          onLink: async () => {
+            if (await linkWebcamFootage(session)) toast.success(t('settings.effects.webcamFootageAdded'))
+          },
+          onRemove: async () => {
+            await removeWebcamFootage(session)
+            toast.success(t('settings.effects.webcamFootageRemoved'))
+          },
+        }}
       />
     </aside>
   )

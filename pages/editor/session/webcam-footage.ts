@@ -1,0 +1,22 @@
+import type { EditorSession } from './editor-session'
+
+/** Tells the host too, whose other windows and next openings then find the same footage. */
+async function setFootage(session: EditorSession, sourcePath: string | null): Promise<void> {
+  const { work, document } = session.state
+  session.change({ webcam: { ...document.webcam, enabled: sourcePath !== null, sourcePath, timeOffsetMs: 0 } })
+  if (!work) return
+  await window.appApi?.setCurrentRecordingSession(
+    { videoPath: work.sourcePath, webcamPath: sourcePath, timeOffsetMs: 0 },
+    { preserveProjectPath: Boolean(work.projectPath) },
+  )
+}
+
+/** Lets the user choose the webcam's recording. Answers whether one was chosen. */
+export async function linkWebcamFootage(session: EditorSession): Promise<boolean> {
+  const picked = await window.appApi?.openVideoFilePicker().catch(() => null)
+  if (!picked?.success || !picked.path) return false
+  await setFootage(session, picked.path)
+  return true
+}
+
+export const removeWebcamFootage = (session: EditorSession) => setFootage(session, null)
