@@ -173,6 +173,27 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
     }
   })
 
+  it('keep the direction of a gradient, and its colours up to the border when blurred', async () => {
+    const state = { ...look, wallpaper: 'linear-gradient(to right, #ff8080 0%, #8080ff 100%)', backgroundBlur: 8, shadowIntensity: 0 }
+    const [still] = await pictures.renderStills({ video, state, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [1000] })
+    const { at } = picture(still!)
+    for (const y of [1, 180, 358]) {
+      expect(distance(at(1, y), [0xff, 0x80, 0x80])).toBeLessThan(12)
+      expect(distance(at(638, y), [0x80, 0x80, 0xff])).toBeLessThan(12)
+    }
+  })
+
+  it('fit the video into the device frame of an extension', async () => {
+    await pictures.page.evaluate(() => window.scenePictures.contributeFrame('phones/plain', '#00a000'))
+    const state = { ...look, padding: 0, borderRadius: 0, shadowIntensity: 0, frame: 'phones/plain' }
+    const [still] = await pictures.renderStills({ video, state, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [1000] })
+    const { at } = picture(still!)
+    expect(distance(at(32, 180), [0, 0xa0, 0])).toBeLessThan(6)
+    expect(distance(at(320, 18), [0, 0xa0, 0])).toBeLessThan(6)
+    expect(distance(at(67, 180), red)).toBeLessThan(20)
+    expect(distance(at(320, 300), grey)).toBeLessThan(4)
+  })
+
   it('are what the preview shows', async () => {
     const page = await open({ state: look, cursorTelemetry: walk as never, width: canvas.width, readNumbers: false })
     await seek(2)

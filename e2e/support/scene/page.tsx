@@ -4,6 +4,7 @@ import './page.css'
 import type { CursorTelemetrySample } from '../../../pages/model/cursor'
 import { normalizeEditorState } from '../../../pages/model/normalize-editor-state'
 import { ForwardFrameSource } from '../../../pages/media/forward-frame-source'
+import { renderExtensions, setRenderExtensions } from '../../../pages/render/extension-port'
 import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from '../../../pages/render/preview/video-playback'
 import { FrameCompositor } from '../../../pages/render/paint/frame-compositor'
 import type { RenderBackend } from '../../../pages/render/paint/renderer-start'
@@ -128,9 +129,30 @@ function mountPreview(request: PreviewRequest): void {
   )
 }
 
+/** Lets an extension bring a frame of one colour, its screen a tenth smaller on every side. */
+function contributeFrame(id: string, color: string): void {
+  setRenderExtensions({
+    ...renderExtensions(),
+    getFrames: () => [
+      {
+        id,
+        filePath: '',
+        thumbnailPath: '',
+        screenInsets: { top: 0.1, right: 0.1, bottom: 0.1, left: 0.1 },
+        draw(context, width, height) {
+          context.fillStyle = color
+          context.fillRect(0, 0, width, height)
+          context.clearRect(width * 0.1, height * 0.1, width * 0.8, height * 0.8)
+        },
+      },
+    ],
+  })
+}
+
 declare global {
   interface Window {
     scenePictures: {
+      contributeFrame: typeof contributeFrame
       renderStills: typeof renderStills
       mountPreview: typeof mountPreview
       preview?: VideoPlaybackHandle | null
@@ -139,5 +161,5 @@ declare global {
   }
 }
 
-window.scenePictures = { renderStills, mountPreview }
+window.scenePictures = { renderStills, mountPreview, contributeFrame }
 document.body.dataset.ready = 'true'
