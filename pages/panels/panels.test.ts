@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
+import { defaultWebcamSettings } from '../model/bubble'
+import { normalizeEditorState } from '../model/normalize-editor-state'
 import { backgroundGradients, backgroundKindOf } from './backgrounds'
 import { cropInsets, cropSide, togglePaddingLink } from './frame-section'
+import { activeMotionPreset, presetSettings } from './general-section'
 import { snapToStep, valueAtPointer } from './value-slider'
+import { placeWebcam } from './webcam-section'
 
 test('a slider takes the step under the pointer, within its range', () => {
   const box = { left: 10, width: 106 }
@@ -35,3 +39,16 @@ test.each([
   ['/wallpapers/tahoe-light.jpg', 'image'],
   ['#abcd', 'image'],
 ])('the background %s is a %s', (wallpaper, kind) => expect(backgroundKindOf(wallpaper)).toBe(kind))
+
+test('a webcam goes to a fixed place, and from there anywhere', () => {
+  const centred = placeWebcam(defaultWebcamSettings, 'center')
+  expect(centred).toMatchObject({ positionX: 0.5, positionY: 0.5, corner: 'bottom-right' })
+  expect(placeWebcam(centred, 'custom')).toEqual({ ...centred, positionPreset: 'custom' })
+  expect(placeWebcam(centred, 'top-left')).toMatchObject({ positionX: 0, positionY: 0, corner: 'top-left' })
+})
+
+test('a motion preset is marked while all of its settings hold', () => {
+  const fresh = normalizeEditorState({})
+  const smooth = { ...fresh, ...presetSettings('smooth') }
+  expect([fresh, smooth, { ...smooth, cursorSize: 3 }].map(activeMotionPreset)).toEqual(['focused', 'smooth', 'focused'])
+})

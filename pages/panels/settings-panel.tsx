@@ -2,7 +2,9 @@ import { AnimatePresence, motion } from 'motion/react'
 import { useState } from 'react'
 import { loadEditorPreferences } from '../shell/editor-preferences'
 import { BackgroundSection } from './background-section'
+import { ClipSection } from './clip-section'
 import { CursorSection } from './cursor-section'
+import { EffectsSection } from './effects-section'
 import { CropSection, FrameSection } from './frame-section'
 import { GeneralSection } from './general-section'
 import type { SectionProps } from './section-props'
@@ -19,6 +21,8 @@ const sections: Readonly<Record<string, (props: SectionProps) => React.ReactNode
   zoom: ZoomSection,
   cursor: CursorSection,
   webcam: WebcamSection,
+  clip: ClipSection,
+  effects: EffectsSection,
   settings: GeneralSection,
 }
 

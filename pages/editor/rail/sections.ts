@@ -1,4 +1,4 @@
-import { CursorIcon, GearSixIcon, MountainsIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
+import { CursorIcon, GearSixIcon, MountainsIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
   id: string
@@ -7,10 +7,11 @@ export interface EditorSection {
   label: [key: string, fallback: string]
 }
 
-/** The settings that there are, in the rail's order. Those of a selected zoom come with the selection. */
+/** The settings that there are, in the rail's order. Those of a zoom or a clip come with its selection. */
 export const sections: readonly EditorSection[] = [
   { id: 'scene', icon: MountainsIcon, label: ['settings.sections.scene', 'Scene'] },
   { id: 'cursor', icon: CursorIcon, label: ['settings.sections.cursor', 'Cursor'] },
   { id: 'webcam', icon: UserFocusIcon, label: ['settings.sections.webcam', 'Webcam'] },
+  { id: 'effects', icon: SparkleIcon, label: ['settings.sections.effects', 'Effects'] },
   { id: 'settings', icon: GearSixIcon, label: ['settings.sections.settings', 'Settings'] },
 ]

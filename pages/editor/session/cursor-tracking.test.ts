@@ -46,6 +46,7 @@ test('telemetry that is still being written is waited for, then the zooms come o
   }
   await vi.advanceTimersByTimeAsync(600)
   expect(zooms()).toMatchObject([{ startMs: 4500, endMs: 5500, mode: 'auto' }])
+  expect(session.hasUnsavedChanges()).toBe(false)
   session.undo()
   samples = movesWithClickAt(5000, 150)
   await vi.advanceTimersByTimeAsync(10_000)

@@ -1,7 +1,7 @@
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { addSuggestedZooms } from '../../model/zoom-edits'
 import type { ZoomSuggestions } from '../../model/zoom-suggestions'
-import type { EditorSession, OpenedWork, SessionState, VideoSize } from './editor-session'
+import type { EditorSession, OpenedWork, Operation, SessionState, VideoSize } from './editor-session'
 
 /** The recorder may still be writing the last samples while the editor opens. */
 const REREAD_MS = 350
@@ -51,7 +51,7 @@ export class CursorTracking {
       const samples = await readSamples(work)
       if (samples.length >= 2 && this.#session.state.work === work) this.#session.store.setState({ cursorTelemetry: samples })
     }
-    return this.#placeZooms()
+    return this.#placeZooms({ unasked: false })
   }
 
   #follow(work: OpenedWork | null): void {
@@ -76,18 +76,20 @@ export class CursorTracking {
     if (isNarrow(state.videoSize!)) return this.#session.store.setState({ awaitsAutoZooms: false })
     if (state.cursorTelemetry.length < 2) return
     this.#quietTimer = setTimeout(() => {
-      if (waitsFor(this.#session.state) && !this.#session.state.document.loopCursor && this.#placeZooms() === 'ok') this.#onZoomsPlaced()
+      if (waitsFor(this.#session.state) && !this.#session.state.document.loopCursor && this.#placeZooms({ unasked: true }) === 'ok') this.#onZoomsPlaced()
     }, QUIET_MS)
   }
 
-  #placeZooms(): SuggestionOutcome {
+  #placeZooms({ unasked }: { unasked: boolean }): SuggestionOutcome {
     const { cursorTelemetry, durationSec } = this.#session.state
     let outcome: SuggestionOutcome = 'no-slots'
-    this.#session.commit((document) => {
+    const place: Operation = (document) => {
       const suggested = addSuggestedZooms(document, cursorTelemetry, durationSec * 1000)
       outcome = suggested.status
       return suggested
-    })
+    }
+    if (unasked) this.#session.commitUnasked(place)
+    else this.#session.commit(place)
     return outcome
   }
 }

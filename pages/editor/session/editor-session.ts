@@ -69,11 +69,12 @@ export type Operation = (document: EditorDocument) => Edit | EditorDocument
 
 const isEdit = (result: Edit | EditorDocument): result is Edit => 'document' in result
 
-/** A zoom's settings come and go with its selection. */
+/** The settings of a zoom or clip come and go with its selection. Looks are chosen clip by clip, so they stay. */
 function sectionAfter(section: string, before: EditorDocument, after: EditorDocument): string {
-  if (before.selectedZoomId === after.selectedZoomId) return section
-  if (after.selectedZoomId) return 'zoom'
-  return section === 'zoom' ? 'scene' : section
+  if (after.selectedZoomId && after.selectedZoomId !== before.selectedZoomId) return 'zoom'
+  if (after.selectedClipId && after.selectedClipId !== before.selectedClipId) return section === 'effects' ? section : 'clip'
+  const isGone = (section === 'zoom' && !after.selectedZoomId) || (section === 'clip' && !after.selectedClipId)
+  return isGone ? 'scene' : section
 }
 
 /** The editor's one store. Views subscribe to single values; every user action is one commit. */
@@ -133,6 +134,16 @@ export class EditorSession {
     if (isEdit(result) && result.logged) recordEditorAction(result.logged.action, result.logged.details)
   }
 
+  /** Runs an edit that the application makes by itself. It can be undone, but nobody is asked whether to save it. */
+  commitUnasked(operation: Operation): void {
+    const hadChanges = this.hasUnsavedChanges()
+    this.commit(operation)
+    const { work, document } = this.state
+    if (hadChanges || !work) return
+    work.isStored = false
+    this.store.setState({ saved: storedStateOf(document) })
+  }
+
   /** Changes settings, which undo does not cover; the lasting ones become the user's preferences. */
   change(settings: Partial<EditorState>): void {
     if (this.state.isSwitching) return
@@ -161,12 +172,13 @@ export class EditorSession {
   }
 
   #step(move: typeof undoEdit): void {
-    const { history, document, tracking, durationSec, isSwitching } = this.state
+    const { history, document, tracking, durationSec, isSwitching, activeSection } = this.state
     if (isSwitching) return
     const moved = move(history, document)
     if (moved.history === history) return
     // The trims follow the clips; nothing of this is a step of its own.
-    this.store.setState({ history: moved.history, ...fitToRecording(moved.document, tracking, durationSec * 1000) })
+    const fitted = fitToRecording(moved.document, tracking, durationSec * 1000)
+    this.store.setState({ history: moved.history, ...fitted, activeSection: sectionAfter(activeSection, document, fitted.document) })
   }
 
   /** Shows another recording or project, as a whole and with an empty history. */

@@ -1,0 +1,56 @@
+import { TrashIcon } from '@phosphor-icons/react'
+import { clipSpeed } from '../model/clip'
+import { deleteClip, setClipSound, setClipSpeed } from '../model/clip-edits'
+import { useScopedTranslator } from '../shell/i18n'
+import { Button } from '../shell/ui/button'
+import { SectionBlock } from './section-block'
+import type { SectionProps } from './section-props'
+import { SwitchRow } from './switch-row'
+
+const speeds = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3, 4, 5, 8, 10, 15, 20, 30]
+
+/** How the selected clip plays. */
+export function ClipSection({ document, onEdit }: SectionProps) {
+  const t = useScopedTranslator('settings')
+  const clip = document.clipRegions.find(({ id }) => id === document.selectedClipId)
+  if (!clip) return null
+  const speed = clipSpeed(clip)
+
+  return (
+    <>
+      <SectionBlock title={speed === 1 ? t('clip.title', 'Clip') : `${t('clip.title', 'Clip')} · ${speed}×`}>
+        <span className="text-xs font-medium text-muted-foreground">{t('speed.label', 'Speed')}</span>
+        <div role="group" aria-label={t('speed.label', 'Speed')} className="grid grid-cols-4 gap-1.5">
+          {speeds.map((each) => (
+            <button
+              key={each}
+              type="button"
+              aria-pressed={each === speed}
+              className="h-8 rounded-lg bg-muted text-xs font-medium text-muted-foreground tabular transition-colors hover:text-foreground aria-pressed:bg-accent aria-pressed:text-accent-foreground"
+              onClick={() => onEdit((current) => setClipSpeed(current, clip.id, each))}
+            >
+              {each}×
+            </button>
+          ))}
+        </div>
+      </SectionBlock>
+      <SectionBlock title={t('audio.title', 'Audio')}>
+        <SwitchRow
+          label={t('clip.mute', 'Mute')}
+          description={clip.muted ? t('clip.mutedState', 'Audio is muted') : t('clip.unmutedState', 'Audio is playing')}
+          checked={clip.muted === true}
+          onChange={(muted) => onEdit((current) => setClipSound(current, clip.id, { muted }))}
+        />
+      </SectionBlock>
+      <Button
+        variant="ghost"
+        size="sm"
+        className="h-8 text-destructive hover:bg-destructive/10 hover:text-destructive"
+        onClick={() => onEdit((current) => deleteClip(current, clip.id))}
+      >
+        <TrashIcon size={14} />
+        {t('clip.delete', 'Delete Clip')}
+      </Button>
+    </>
+  )
+}

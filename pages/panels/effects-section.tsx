@@ -1,0 +1,165 @@
+import { toast } from 'sonner'
+import { clipEffectPresetLabels, clipEffectPresets, isClipEffectActive, neutralClipEffect, type ClipEffect, type ClipEffectPreset } from '../model/clip-look'
+import {
+  buildClipLookModel, setClipEffect, setClipTransition, setEffectOfWholeVideo, setTransitionAtAllCuts, setTransitionOfWholeVideo,
+  type ClipLookModel, type TransitionChoice,
+} from '../model/clip-look-edits'
+import { clipTransitionKinds, clipTransitionLabels } from '../model/clip-transition'
+import { selectClip } from '../model/selection'
+import { useI18n, useScopedTranslator } from '../shell/i18n'
+import { Button } from '../shell/ui/button'
+import { Choice } from '../shell/ui/choice'
+import { BlockHeading, SectionBlock, TextButton } from './section-block'
+import type { SectionProps } from './section-props'
+import { ValueSlider } from './value-slider'
+
+/** How a preset tints the stripe on its tile. The video's own looks are colour matrices. */
+const swatchFilters: Readonly<Record<ClipEffectPreset, string>> = {
+  none: 'none',
+  bw: 'grayscale(1) contrast(1.1)',
+  sepia: 'sepia(1)',
+  vivid: 'saturate(1.45) contrast(1.08)',
+  warm: 'sepia(0.25) saturate(1.2) hue-rotate(-8deg)',
+  cool: 'saturate(1.1) hue-rotate(12deg) brightness(1.02)',
+  faded: 'saturate(0.75) contrast(0.82) brightness(1.08)',
+  dramatic: 'saturate(0.8) contrast(1.35)',
+  vintage: 'sepia(0.55) contrast(0.88) brightness(1.04)',
+}
+const swatch = 'linear-gradient(120deg, #fb923c, #facc15, #4ade80, #38bdf8, #818cf8)'
+
+export const formatSignedPercent = (value: number) => {
+  const percent = Math.round(value * 100) + 0
+  return `${percent > 0 ? '+' : ''}${percent}%`
+}
+const plainPercent = (value: number) => `${Math.round(value * 100)}%`
+const seconds = (value: number) => `${value.toFixed(1)}s`
+
+const newTransitionId = () => `transition-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`
+
+/** The colours of the clips, and how one leads into the next. */
+export function EffectsSection({ document, onEdit }: SectionProps) {
+  const t = useScopedTranslator('settings')
+  const { t: translate } = useI18n()
+  const model = buildClipLookModel(document)
+  if (!model) return <p className="text-muted-foreground">{t('clipLook.noVideo', 'Load or record a video to give it a look or a transition.')}</p>
+
+  const { selectedClipId } = document
+  const setEffect = (effect: ClipEffect | null) =>
+    onEdit((current) => (model.scope === 'clip' ? setClipEffect(current, selectedClipId, effect) : setEffectOfWholeVideo(current, effect)))
+  const setTransition = (choice: TransitionChoice | null) =>
+    onEdit((current) =>
+      model.scope === 'clip' ? setClipTransition(current, selectedClipId!, choice, newTransitionId) : setTransitionOfWholeVideo(current, choice, newTransitionId),
+    )
+  const useOnAllCuts = (choice: TransitionChoice) => {
+    onEdit((current) => setTransitionAtAllCuts(current, choice, newTransitionId))
+    toast.success(translate('editor.clipLook.appliedToCuts', 'Transition added to {{count}} cuts', { count: model.cutCount }))
+  }
+
+  return (
+    <>
+      <Choice
+        label={t('clipLook.applyingTo', 'Applying to')}
+        value={model.scope}
+        options={[
+          { value: 'video', label: t('clipLook.targetWholeVideo', 'Whole video') },
+          { value: 'clip', label: model.selectedClipLabel ?? t('clipLook.targetOneClip', 'One clip') },
+        ]}
+        onChange={(scope) => {
+          if (scope === 'video') onEdit((current) => ({ document: selectClip(current, null) }))
+          else toast.info(t('clipLook.targetClipHint', 'Click a clip on the timeline'))
+        }}
+      />
+      <LookSettings model={model} onChange={setEffect} />
+      <TransitionSettings model={model} onChange={setTransition} onUseOnAllCuts={useOnAllCuts} />
+    </>
+  )
+}
+
+function LookSettings({ model: { effect, effectMixed }, onChange }: { model: ClipLookModel; onChange: (effect: ClipEffect | null) => void }) {
+  const t = useScopedTranslator('settings')
+  const look = effect ?? neutralClipEffect
+  const change = (settings: Partial<ClipEffect>) => {
+    const changed = { ...look, ...settings }
+    onChange(isClipEffectActive(changed) ? changed : null)
+  }
+  const adjustments = [['brightness', 'Brightness'], ['contrast', 'Contrast'], ['saturation', 'Saturation']] as const
+  return (
+    <section aria-label={t('clipLook.look', 'Look')} className="flex flex-col gap-2">
+      <BlockHeading title={t('clipLook.look', 'Look')}>
+        <span className="flex items-center gap-1">
+          {effectMixed && <MixedBadge />}
+          {(effectMixed || isClipEffectActive(effect)) && <TextButton onClick={() => onChange(null)}>{t('clipLook.reset', 'Reset')}</TextButton>}
+        </span>
+      </BlockHeading>
+      <div className="grid grid-cols-3 gap-1.5">
+        {clipEffectPresets.map((preset) => (
+          <ChoiceTile key={preset} isSelected={!effectMixed && look.preset === preset} onClick={() => change({ preset })}>
+            <span className="h-7 w-full rounded-md" style={{ background: swatch, filter: swatchFilters[preset] }} />
+            {t(`clipLook.preset.${preset}`, clipEffectPresetLabels[preset])}
+          </ChoiceTile>
+        ))}
+      </div>
+      {adjustments.map(([field, label]) => (
+        <ValueSlider key={field} label={t(`clipLook.${field}`, label)} value={look[field]} min={-1} max={1} step={0.05} formatValue={formatSignedPercent} onChange={(value) => change({ [field]: value })} />
+      ))}
+      <ValueSlider label={t('clipLook.blur', 'Blur')} value={look.blur} min={0} max={1} step={0.05} formatValue={plainPercent} onChange={(blur) => change({ blur })} />
+    </section>
+  )
+}
+
+interface TransitionSettingsProps {
+  model: ClipLookModel
+  onChange: (choice: TransitionChoice | null) => void
+  onUseOnAllCuts: (choice: TransitionChoice) => void
+}
+
+function TransitionSettings({ model, onChange, onUseOnAllCuts }: TransitionSettingsProps) {
+  const t = useScopedTranslator('settings')
+  const { scope, transitionMixed, cutCount, transition: { kind, durationMs } } = model
+  return (
+    <SectionBlock title={t('clipLook.transitionIn', 'Transition in')}>
+      <p className="flex items-center gap-2 text-xs text-muted-foreground">
+        {transitionMixed && <MixedBadge />}
+        {boundaryHint(model, t)}
+      </p>
+      <div className="grid grid-cols-3 gap-1.5">
+        <ChoiceTile isSelected={!kind && !transitionMixed} onClick={() => onChange(null)}>{t('clipLook.transitionNone', 'None')}</ChoiceTile>
+        {clipTransitionKinds.map((each) => (
+          <ChoiceTile key={each} isSelected={each === kind} onClick={() => onChange({ kind: each, durationMs })}>
+            {t(`clipLook.transition.${each}`, clipTransitionLabels[each])}
+          </ChoiceTile>
+        ))}
+      </div>
+      {kind && (
+        <ValueSlider label={t('clipLook.duration', 'Duration')} value={durationMs / 1000} min={0.2} max={2} step={0.1} formatValue={seconds} onChange={(value) => onChange({ kind, durationMs: Math.round(value * 1000) })} />
+      )}
+      {kind && scope === 'clip' && cutCount > 0 && (
+        <Button variant="outline" size="sm" className="h-8 shadow-none" onClick={() => onUseOnAllCuts({ kind, durationMs })}>
+          {t('clipLook.applyToCuts', 'Use on all {{count}} cuts', { count: cutCount })}
+        </Button>
+      )}
+    </SectionBlock>
+  )
+}
+
+function boundaryHint({ scope, cutCount, isFirstClip, boundaryIsCut }: ClipLookModel, t: ReturnType<typeof useScopedTranslator>): string {
+  if (scope === 'video' && cutCount > 0) return t('clipLook.boundaryWholeVideo', 'Opens the video and every one of its {{count}} cuts', { count: cutCount })
+  if (scope === 'video') return t('clipLook.boundaryWholeVideoStart', 'Plays as the video starts')
+  if (isFirstClip) return t('clipLook.boundaryStart', 'Plays as the video starts')
+  if (boundaryIsCut) return t('clipLook.boundaryCut', 'From the previous clip · a cut')
+  return t('clipLook.boundarySpeed', 'From the previous clip · same footage, new speed')
+}
+
+function MixedBadge() {
+  const t = useScopedTranslator('settings')
+  return <span className="rounded-full bg-muted px-2 py-0.5 text-[11px] font-medium text-muted-foreground">{t('clipLook.mixed', 'Mixed')}</span>
+}
+
+const ChoiceTile = ({ isSelected, ...rest }: { isSelected: boolean; children: React.ReactNode; onClick: () => void }) => (
+  <button
+    type="button"
+    aria-pressed={isSelected}
+    className="flex min-h-9 flex-col items-center justify-center gap-1 rounded-lg bg-muted p-1 text-[11px] font-medium text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-accent-soft aria-pressed:text-accent-text aria-pressed:ring-2 aria-pressed:ring-accent-text aria-pressed:ring-inset"
+    {...rest}
+  />
+)
