@@ -5,7 +5,7 @@ import type { ContributedCursorStyle } from '../extension-port'
 import { renderExtensions } from '../extension-port'
 import { withHighQualitySmoothing } from '../paint/renderer-start'
 import type { GeneratedCursorStyle, SystemCursorPack } from '../scene/cursor-styles'
-import { generatedCursorStyles, isGeneratedCursorStyle, isSystemCursorPack } from '../scene/cursor-styles'
+import { isGeneratedCursorStyle, isSystemCursorPack } from '../scene/cursor-styles'
 import { CURSOR_TYPES } from '../scene/cursor-telemetry'
 import { resolveAssetUrl, resolveImageSource } from './asset-sources'
 
@@ -296,5 +296,3 @@ function createDot(): CursorAsset {
   context.stroke()
   return makeAsset(canvas, { x: 56, y: 56 })
 }
-
-export const cursorStyleIds = (): string[] => [...packs.keys(), ...generatedCursorStyles, ...contributed.keys()]

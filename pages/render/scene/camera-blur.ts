@@ -86,7 +86,7 @@ export function cameraMoveBlur({ stageSize, mask, from, to, elapsedMs, amount, t
   }
 }
 
-export function classifyCameraMotion(
+function classifyCameraMotion(
   before: Pick<CameraQuad, 'diagonal' | 'sides'>,
   now: Pick<CameraQuad, 'diagonal' | 'sides'>,
   shift: Point,

@@ -45,12 +45,6 @@ export const sepiaMatrix: ColorMatrix = Object.freeze([
   0, 0, 0, 1, 0,
 ])
 
-/** Lets every colour sink into black or white. */
-export function dipColorMatrix(color: 'black' | 'white', amount: number): ColorMatrix {
-  const share = Number.isFinite(amount) ? Math.min(1, Math.max(0, amount)) : 0
-  return scaleAndOffset(Array(3).fill(1 - share), Array(3).fill(color === 'white' ? share : 0))
-}
-
 export const blendColorMatrices = (a: ColorMatrix, b: ColorMatrix, share: number): ColorMatrix =>
   a.map((value, index) => value * (1 - share) + b[index]! * share)
 

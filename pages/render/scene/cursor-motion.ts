@@ -69,26 +69,20 @@ export class SmoothedCursorState {
     readonly trailLength = 0,
   ) {}
 
-  update(x: number, y: number, timeMs: number): void {
-    if (!this.initialized || this.smoothingFactor <= 0 || (this.lastTimeMs !== null && timeMs < this.lastTimeMs)) {
-      this.snapTo(x, y, timeMs)
-      return
-    }
-    this.remember()
-    this.glideTo(x, y, timeMs, getCursorSpringConfig(this.smoothingFactor, this.springTuning))
-  }
-
   /**
    * Follows a moving point to a frame's time. The frame is taken in short steps, so that the cursor runs the same way
    * at every frame rate.
    */
   follow(pointAt: (timeMs: number) => { cx: number; cy: number }, timeMs: number): void {
-    const from = this.lastTimeMs
-    if (!this.initialized || this.smoothingFactor <= 0 || from === null || timeMs < from) {
+    const last = this.lastTimeMs
+    if (!this.initialized || this.smoothingFactor <= 0 || last === null || timeMs < last) {
       const { cx, cy } = pointAt(timeMs)
       this.snapTo(cx, cy, timeMs)
       return
     }
+    // A cursor that was hidden for long sets out again from where it was last seen.
+    const from = Math.max(last, timeMs - jumpMs)
+    this.lastTimeMs = from
     this.remember()
     const config = getCursorSpringConfig(this.smoothingFactor, this.springTuning)
     const count = Math.max(1, Math.ceil((timeMs - from) / longestStepMs - 1e-6))

@@ -6,7 +6,6 @@ import type { ClipTransition } from '../../model/clip-transition'
 import { sourceMs, timelineMs } from '../../model/time'
 import { buildClipEffectMatrix, clipEffectBlurPx, clipTransitionLook, createClipLookResolver } from './clip-look'
 import type { ColorMatrix } from './color-matrix'
-import { colorMatrixIdentity, dipColorMatrix } from './color-matrix'
 import { planCssGradient } from './css-gradient'
 import { videoShadowLayers } from './shadow'
 
@@ -37,8 +36,6 @@ describe('clip looks', () => {
     const warm = apply(buildClipEffectMatrix(effect({ preset: 'warm' }))!, [0.5, 0.5, 0.5])
     expect(warm[0]).toBeGreaterThan(warm[2]! + 0.1)
     expect(apply(buildClipEffectMatrix(effect({ brightness: 1 }))!, [0.1, 0.1, 0.1])[0]).toBeCloseTo(0.35)
-    expect(apply(dipColorMatrix('white', 1), [0.3, 0, 0.9])).toEqual([1, 1, 1])
-    expect(dipColorMatrix('black', 0)).toEqual(colorMatrixIdentity)
   })
 
   it('need no matrix for a blur alone', () => {

@@ -11,19 +11,14 @@ export interface RoundedRect {
   radius: number
 }
 
-/** What an outline is drawn on: a 2D canvas context or a vector graphics object of the scene library. */
-export interface OutlineTarget {
-  moveTo(x: number, y: number): unknown
-  lineTo(x: number, y: number): unknown
-  closePath(): unknown
-}
+type OutlineTarget = Pick<CanvasRenderingContext2D, 'beginPath' | 'moveTo' | 'lineTo' | 'closePath'>
 
 const stepsPerCorner = 10
 /** Exponent of the corner's superellipse: flatter than a circle, so that the sides run on into the corner. */
 export const cornerExponent = 4.5
 
 /** The radius that a rectangle can take: opposite corners never overlap. */
-export function roundedRectRadius(width: number, height: number, radius: number): number {
+function roundedRectRadius(width: number, height: number, radius: number): number {
   return Math.min(Math.max(0, radius || 0), width / 2, height / 2)
 }
 
@@ -70,21 +65,11 @@ export function roundedRectPathData(rect: RoundedRect): string {
   return points.map((point, index) => `${index === 0 ? 'M' : 'L'} ${point.x} ${point.y}`).join(' ') + ' Z'
 }
 
-export function traceRoundedRectOnCanvas(context: OutlineTarget & { beginPath(): void }, rect: RoundedRect): void {
-  const points = roundedRectPoints(rect)
-  if (points.length === 0) return
+export function traceRoundedRectOnCanvas(context: OutlineTarget, rect: RoundedRect): void {
+  const [first, ...others] = roundedRectPoints(rect)
+  if (!first) return
   context.beginPath()
-  trace(context, points)
-}
-
-export function traceRoundedRectOnGraphics(graphics: OutlineTarget, rect: RoundedRect): void {
-  trace(graphics, roundedRectPoints(rect))
-}
-
-function trace(target: OutlineTarget, points: Point[]): void {
-  points.forEach((point, index) => {
-    if (index === 0) target.moveTo(point.x, point.y)
-    else target.lineTo(point.x, point.y)
-  })
-  if (points.length > 0) target.closePath()
+  context.moveTo(first.x, first.y)
+  for (const { x, y } of others) context.lineTo(x, y)
+  context.closePath()
 }

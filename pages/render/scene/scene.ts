@@ -66,12 +66,10 @@ export interface SceneMoment {
   snap?: boolean
 }
 
-/** Layers from back to front. The camera carries "video-shadow" to "cursor"; the later ones lie over its picture. */
-export const sceneStacking = [
-  'background', 'video-shadow', 'video', 'device-frame', 'cursor', 'webcam', 'avatar', 'annotations', 'captions',
-] as const
-
-/** One frame as plain data: lengths in canvas pixels, times in source time. A layer that is not shown is null. */
+/**
+ * One frame as plain data: lengths in canvas pixels, times in source time. The layers stand from back to front, null when
+ * not shown. The camera carries those from `videoShadow` to `cursor`; the later ones lie over its picture.
+ */
 export interface SceneFrame {
   timeMs: number
   canvas: Size
