@@ -12,7 +12,9 @@ const ERROR_NOTICE_MS = 20_000
 
 function showErrorToast(text: string): void {
   const title = text.split('\n').find((line) => line.trim()) ?? text
-  toast.error(title, { duration: ERROR_NOTICE_MS, ...(title === text ? {} : { description: text }) })
+  // The popover beside it has the whole text to read.
+  const details = { description: text, classNames: { description: 'line-clamp-3' } }
+  toast.error(title, { duration: ERROR_NOTICE_MS, ...(title === text ? {} : details) })
 }
 
 async function showInFolder(path: string): Promise<void> {

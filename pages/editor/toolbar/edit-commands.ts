@@ -1,7 +1,7 @@
 // What the toolbar and its keys do to the recording at the playhead.
 
 import { toast } from 'sonner'
-import { deleteClip, restoreTrimmedTail, splitClip, trimToEnd } from '../../model/clip-edits'
+import { deleteClip, restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
 import { mapClipSegments, timelineEndMs } from '../../model/clip-map'
 import type { EditorDocument } from '../../model/editor-document'
 import { timelineMs, type TimelineMs } from '../../model/time'
@@ -59,6 +59,13 @@ function deleteSelected({ session }: Editor): void {
   })
 }
 
+function toggleClipMute({ session }: Editor): void {
+  session.commit((document) => {
+    const clip = document.clipRegions.find(({ id }) => id === document.selectedClipId)
+    return clip ? setClipSound(document, clip.id, { muted: !clip.muted }) : document
+  })
+}
+
 export const editCommands = {
   addZoom: addZoomAtPlayhead,
   suggestZooms: (editor: Editor) => void suggestZooms(editor),
@@ -66,7 +73,8 @@ export const editCommands = {
   trimToEnd: ({ session, transport }: Editor) => session.commit((document) => trimToEnd(document, transport.timelineMs)),
   restoreTail: ({ session }: Editor) => session.commit((document) => restoreTrimmedTail(document, session.state.durationSec * 1000)),
   deleteSelected,
+  muteClip: toggleClipMute,
 }
 
 /** The commands that have keys of their own, which the user may change. */
-export const commandKeys = ['addZoom', 'splitClip', 'trimToEnd', 'deleteSelected'] as const satisfies readonly (ShortcutAction & keyof typeof editCommands)[]
+export const commandKeys = ['addZoom', 'splitClip', 'trimToEnd', 'deleteSelected', 'muteClip'] as const satisfies readonly (ShortcutAction & keyof typeof editCommands)[]
