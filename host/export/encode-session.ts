@@ -10,7 +10,7 @@ import { getFfmpegPath } from '../capture/ffmpeg'
 import { muxExportAudio } from './audio-mux'
 import { buildRawVideoEncodeArgs, selectNativeEncoder } from './encoder-selection'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
-import { describeExit, plainFailure } from './tracked-process'
+import { describeExit, endedWell, plainFailure } from './tracked-process'
 
 const MIB = 1024 * 1024
 const STREAM_QUEUE_BYTES = 32 * MIB
@@ -56,7 +56,7 @@ export class EncodeSession {
         reject(error)
       })
       ffmpeg.on('close', (code, signal) => {
-        if (code === 0 || this.isCancelled) return settle()
+        if (this.isCancelled || endedWell(code, this.stderr)) return settle()
         this.exit = describeExit(code, signal)
         reject(new Error(this.describeFailure(this.exit)))
       })

@@ -36,13 +36,16 @@ export function runTrackedProcess(
       settle({ ...result, elapsedMs: performance.now() - startedAt })
     }
     child.on('error', (error) => end({ success: false, stderr: error.message, code: null, signal: null }))
-    child.on('close', (code, signal) => end({ success: code === 0, stderr, code, signal }))
+    child.on('close', (code, signal) => end({ success: endedWell(code, stderr), stderr, code, signal }))
     abort?.addEventListener('abort', kill)
     if (abort?.aborted) kill()
   })
 }
 
 const FULL_DISK = /No space left on device|Disk quota exceeded|ENOSPC|EDQUOT/
+
+/** FFmpeg reports success also when the disk has no room for the end of the file. */
+export const endedWell = (code: number | null, stderr: string) => code === 0 && !FULL_DISK.test(stderr)
 
 /** What a user can act on stands before what a program says. */
 export const plainFailure = (text: string) =>

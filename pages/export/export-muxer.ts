@@ -2,6 +2,7 @@ import {
   AudioSampleSource, BufferTarget, canEncodeAudio, EncodedAudioPacketSource, EncodedPacket, EncodedVideoPacketSource,
   Mp4OutputFormat, Output, Quality, StreamTarget, type AudioSample, type StreamTargetChunk,
 } from 'mediabunny'
+import { FirstFailure } from './export-encoder'
 
 export type ExportMuxerResult =
   | { mode: 'stream'; tempFilePath: string; bytesWritten: number }
@@ -22,6 +23,9 @@ async function sampleSource(): Promise<AudioSampleSource> {
 
 const PIECE_BYTES = 16 * 1024 * 1024
 
+/** Sound and picture are written side by side. What runs ahead of the other waits, or it would pile up in memory. */
+const MOST_AHEAD_SEC = 5
+
 /** Absent in a page that was opened outside the application. */
 const hostStreams = () => (window.appApi && 'openExportStream' in window.appApi ? window.appApi : null)
 
@@ -37,6 +41,10 @@ export class ExportMuxer {
   #video: EncodedVideoPacketSource | null = null
   #audio: EncodedAudioPacketSource | AudioSampleSource | null = null
   #stream: { streamId: string; tempPath: string } | null = null
+  /** How far each has come in the finished video, in seconds. */
+  #pictureSec = 0
+  #soundSec = 0
+  readonly #failure = new FirstFailure()
 
   constructor(config: { frameRate: number }, audio: MuxedAudio = 'none', mode?: 'stream' | 'buffer') {
     this.#frameRate = config.frameRate
@@ -81,21 +89,50 @@ export class ExportMuxer {
   async addVideoChunk(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void> {
     if (!this.#video) throw new Error('Muxer not initialized')
     await this.#video.add(EncodedPacket.fromEncodedChunk(chunk), meta)
+    this.#pictureSec = chunk.timestamp / 1e6
+    this.#failure.notify()
+    if (this.#audio) await this.#failure.until(() => this.#pictureSec - this.#soundSec < MOST_AHEAD_SEC)
   }
 
   async addAudioPacket(packet: EncodedPacket, meta?: EncodedAudioChunkMetadata): Promise<void> {
     if (!(this.#audio instanceof EncodedAudioPacketSource)) throw new Error('Audio not configured for this muxer')
     await this.#audio.add(packet, meta)
+    await this.#soundReached(packet.timestamp)
   }
 
-  /** Settles when the encoder has room for more. */
   async addAudioSamples(sample: AudioSample): Promise<void> {
     if (!(this.#audio instanceof AudioSampleSource)) throw new Error('Audio not configured for this muxer')
     await this.#audio.add(sample)
+    await this.#soundReached(sample.timestamp)
+  }
+
+  async #soundReached(timeSec: number): Promise<void> {
+    this.#soundSec = timeSec
+    this.#failure.notify()
+    await this.#failure.until(() => this.#soundSec - this.#pictureSec < MOST_AHEAD_SEC)
+  }
+
+  /** All pictures are there: the sound need not wait for more. */
+  endPicture(): void {
+    this.#pictureSec = Infinity
+    this.#video?.close()
+    this.#failure.notify()
+  }
+
+  endSound(): void {
+    this.#soundSec = Infinity
+    this.#audio?.close()
+    this.#failure.notify()
+  }
+
+  /** The other half of the work has failed: whoever writes or waits here gets its error. */
+  fail(error: unknown): void {
+    this.#failure.set(error)
   }
 
   async finalize(): Promise<ExportMuxerResult> {
     if (!this.#output) throw new Error('Muxer not initialized')
+    this.#failure.throwIfSet()
     await this.#output.finalize()
     if (this.#mode === 'buffer') {
       const { buffer } = this.#output.target as BufferTarget
@@ -118,6 +155,7 @@ export class ExportMuxer {
   }
 
   destroy(): void {
+    this.#failure.set(new Error('The muxer was closed'))
     void this.abortStream()
     if (this.#output?.state === 'started') void this.#output.cancel().catch(() => {})
     this.#output = null

@@ -66,7 +66,7 @@ export class PageEncoder implements ExportEncoder {
   #muxer: ExportMuxer | null = null
   #muxing: Promise<void> = Promise.resolve()
   #firstChunk = true
-  /** Frames handed to the encoder and not yet returned as chunks. */
+  /** Frames handed to the encoder and not yet written into the file, so that a slow disk holds drawing back. */
   #inside = 0
 
   static async start(config: PageEncoderConfig): Promise<PageEncoder> {
@@ -112,12 +112,14 @@ export class PageEncoder implements ExportEncoder {
   }
 
   #write(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
-    this.#inside -= 1
-    this.#failure.notify()
     const described = this.#firstChunk ? this.#describe(meta) : meta
     this.#firstChunk = false
     this.#muxing = this.#muxing
       .then(() => this.#muxer!.addVideoChunk(chunk, described))
+      .then(() => {
+        this.#inside -= 1
+        this.#failure.notify()
+      })
       .catch((error) => this.#failure.set(error))
   }
 

@@ -1,4 +1,4 @@
-import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink, type InputTrack } from 'mediabunny'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
 import type { ExportAudio } from './export-audio'
@@ -107,6 +107,21 @@ test('thirty cuts, a fast and a slow stretch: each frame of the file is the pred
   for (const beep of [0, ...expectedBeeps]) {
     expect(Math.min(...beeps.map((at) => Math.abs(at - beep))), `a beep at ${beep} s among ${beeps}`).toBeLessThan(0.04)
   }
+})
+
+test('sound lies beside its pictures in the file, so that neither had to wait in memory for the other', async () => {
+  const { videoUrl } = config()
+  const result = await new VideoExporter(config({ createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()
+  const bytes = new Uint8Array(await result.blob!.arrayBuffer())
+  const input = new Input({ source: new BlobSource(result.blob!), formats: ALL_FORMATS })
+  const placeOf = async (track: InputTrack, sec: number) => {
+    const packet = (await new EncodedPacketSink(track).getPacket(sec))!
+    const text = new TextDecoder('latin1')
+    return text.decode(bytes).indexOf(text.decode(packet.data))
+  }
+  const [picture, sound] = [(await input.getPrimaryVideoTrack())!, (await input.getPrimaryAudioTrack())!]
+  expect(await placeOf(sound, 1.03)).toBeLessThan(await placeOf(picture, 5.5))
+  expect(await placeOf(picture, 1)).toBeLessThan(await placeOf(sound, 5.03))
 })
 
 test.each(['preparing', 'extracting', 'finalizing'] as const)('a cancel while %s ends soon, and the next run starts at once', async (phase) => {

@@ -152,6 +152,9 @@ class ExportRun {
   #encoder: ExportEncoder | null = null
   #muxer: ExportMuxer | null = null
   #audio: ExportAudio | null = null
+  /** Sound on its way into the page's own file. */
+  #sound: Promise<void> | null = null
+  #isFinishing = false
   #profile: BackpressureProfile | null = null
   #lastNativeExportError: string | undefined
   #frameCount = 0
@@ -254,12 +257,25 @@ class ExportRun {
       this.#muxer = new ExportMuxer(config, hostMixes ? 'none' : plan.muxing)
       await this.#step(this.#muxer.initialize())
       encoder.writeTo(this.#muxer)
+      if (plan.audioMode !== 'none' && !hostMixes) this.#sound = this.#writeSound(audio, plan, this.#muxer)
     }
 
     await this.#timed('decodeLoopMs', this.#drawFrames(decoder, renderer, encoder, totalFrames))
 
     const finishing = this.#finish(encoder, audio, plan, hostMixes)
     return this.#timed('finalizationMs', finishing)
+  }
+
+  /** Goes on while the pictures are drawn. A failure reaches whoever writes them. */
+  async #writeSound(audio: ExportAudio, plan: ExportAudioPlan, muxer: ExportMuxer): Promise<void> {
+    try {
+      await audio.writeInto(muxer, plan, this.#durationSec, (fraction) => {
+        if (this.#isFinishing) this.#progress.reportFinalizing(this.#frameCount, 99, fraction)
+      })
+      muxer.endSound()
+    } catch (error) {
+      muxer.fail(error)
+    }
   }
 
   async #drawFrames(decoder: StreamingVideoDecoder, renderer: ExportRenderer, encoder: ExportEncoder, totalFrames: number): Promise<void> {
@@ -287,6 +303,7 @@ class ExportRun {
 
   async #finish(encoder: ExportEncoder, audio: ExportAudio, plan: ExportAudioPlan, hostMixes: boolean): Promise<FinishedFile> {
     const frames = this.#frameCount
+    this.#isFinishing = true
     const report = (renderProgress: number, audioProgress?: number) => this.#progress.reportFinalizing(frames, renderProgress, audioProgress)
     const onSound = (fraction: number) => report(99, fraction)
     report(96)
@@ -309,9 +326,8 @@ class ExportRun {
     }
 
     const muxer = this.#muxer!
-    if (plan.audioMode !== 'none' && !hostMixes) {
-      await this.#stage('audioProcessingMs', 'audio processing', audio.writeInto(muxer, plan, this.#durationSec, onSound), 'audio', true)
-    }
+    muxer.endPicture()
+    if (this.#sound) await this.#stage('audioProcessingMs', 'audio processing', this.#sound, 'audio', true)
     report(99)
     const finalizing = muxer.finalize()
     this.#whenLate(finalizing, (late) => void (late.mode === 'stream' && discardTemp(late.tempFilePath)))

@@ -105,8 +105,11 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
       data.set(block[1], frames)
       const sample = new AudioSample({ data, format: 'f32-planar', numberOfChannels: 2, sampleRate: MIX_RATE, timestamp: frame / MIX_RATE })
       frame += frames
-      await muxer.addAudioSamples(sample)
-      sample.close()
+      try {
+        await muxer.addAudioSamples(sample)
+      } finally {
+        sample.close()
+      }
     })
   }
 
