@@ -1,19 +1,18 @@
-import { MagnifyingGlassPlusIcon, SpeakerXIcon } from '@phosphor-icons/react'
+import { SpeakerXIcon } from '@phosphor-icons/react'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
 import type { ClipRegion } from '../../model/clip'
 import { listClipBoundaries, mapClipSegments, timelineEndMs } from '../../model/clip-map'
-import type { Span } from '../../model/region'
 import { selectClip, selectZoom } from '../../model/selection'
 import type { TimelineMs } from '../../model/time'
 import { speedLabel } from '../../model/timeline-items'
-import type { ZoomRegion } from '../../model/zoom'
-import { classes } from '../../shell/ui/classes'
 import { useEditor, useSession } from '../editor'
 import { preciseTimeLabel, timeLabel } from '../transport/time-label'
 import { Filmstrip } from './filmstrip'
+import { placeOf } from './place'
 import { Playhead } from './playhead'
 import { rulerTicks } from './ticks'
 import { useScrubbing } from './use-scrubbing'
+import { ZoomLane } from './zoom-lane'
 
 /** A pointer that rests looks at the picture, not for a place. */
 const REST_MS = 1200
@@ -42,12 +41,9 @@ export function TimelineStrip() {
       pointLabelRef.current!.textContent = preciseTimeLabel(time)
     },
     onClick(target) {
-      const { zoom, clip } = (target.closest('[data-zoom],[data-clip]') as HTMLElement | null)?.dataset ?? {}
-      session.commit((current) => {
-        if (zoom) return selectZoom(selectClip(current, null), zoom)
-        // The only clip is the whole video, which nobody means to pick by looking for a place in it.
-        return selectClip(selectZoom(current, null), current.clipRegions.length > 1 && clip ? clip : null)
-      })
+      const clip = target.closest<HTMLElement>('[data-clip]')?.dataset.clip
+      // The only clip is the whole video, which nobody means to pick by looking for a place in it.
+      session.commit((current) => selectClip(selectZoom(current, null), current.clipRegions.length > 1 && clip ? clip : null))
     },
   })
 
@@ -61,7 +57,7 @@ export function TimelineStrip() {
       <div ref={trackRef} className="relative flex h-full flex-col gap-1.5">
         <Ruler endMs={endMs} width={width} />
         <Clips clips={document.clipRegions} endMs={endMs} width={width} selectedId={document.selectedClipId} />
-        <Zooms zooms={document.zoomRegions} endMs={endMs} selectedIds={selectedZooms(document)} />
+        <ZoomLane trackRef={trackRef} />
         <div
           ref={pointRef}
           data-state="away"
@@ -78,9 +74,6 @@ export function TimelineStrip() {
   )
 }
 
-const selectedZooms = ({ selectedZoomId, zoomSelection }: { selectedZoomId: string | null; zoomSelection: { ids: readonly string[] } }) =>
-  zoomSelection.ids.length > 1 ? zoomSelection.ids : [selectedZoomId]
-
 function useWidth(ref: React.RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(0)
   useLayoutEffect(() => {
@@ -90,11 +83,6 @@ function useWidth(ref: React.RefObject<HTMLElement | null>): number {
   }, [ref])
   return width
 }
-
-const placeOf = ({ startMs, endMs }: Span<number>, totalMs: TimelineMs) => ({
-  left: `${(startMs / totalMs) * 100}%`,
-  width: `${((endMs - startMs) / totalMs) * 100}%`,
-})
 
 const Ruler = memo(function Ruler({ endMs, width }: { endMs: number; width: number }) {
   return (
@@ -133,26 +121,6 @@ const Clips = memo(function Clips({ clips, endMs, width, selectedId }: { clips: 
       ))}
       {cuts.map(({ clipId, timelineMs }) => (
         <span key={clipId} title="Cut" className="absolute -top-1 size-1.5 -translate-x-1/2 rotate-45 rounded-[1px] bg-warning" style={{ left: `${(timelineMs / endMs) * 100}%` }} />
-      ))}
-    </div>
-  )
-})
-
-const Zooms = memo(function Zooms({ zooms, endMs, selectedIds }: { zooms: readonly ZoomRegion[]; endMs: TimelineMs; selectedIds: readonly (string | null)[] }) {
-  return (
-    <div className="relative h-5">
-      <div className={classes('absolute inset-x-0 top-1/2 h-px bg-border', zooms.length > 0 && 'opacity-60')} />
-      {zooms.map((zoom) => (
-        <div
-          key={zoom.id}
-          data-zoom={zoom.id}
-          data-selected={selectedIds.includes(zoom.id)}
-          title={`Zoom ${timeLabel(zoom.startMs)}–${timeLabel(zoom.endMs)}`}
-          className="absolute inset-y-0 flex min-w-1.5 items-center justify-center overflow-hidden rounded-full bg-accent text-accent-foreground transition-colors duration-100 hover:bg-accent-hover data-[selected=true]:outline-2 data-[selected=true]:outline-offset-1 data-[selected=true]:outline-accent-text"
-          style={placeOf(zoom, endMs)}
-        >
-          <MagnifyingGlassPlusIcon size={12} weight="bold" className="shrink-0" />
-        </div>
       ))}
     </div>
   )
