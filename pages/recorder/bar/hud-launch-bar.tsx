@@ -4,8 +4,6 @@ import {
   CircleNotchIcon, DotsSixVerticalIcon, DotsThreeIcon, HouseIcon, MicrophoneIcon, MicrophoneSlashIcon, MinusIcon, RecordIcon, TimerIcon, VideoCameraIcon,
   VideoCameraSlashIcon, XIcon,
 } from '@phosphor-icons/react'
-import { domAnimation, LazyMotion, AnimatePresence } from 'motion/react'
-import * as m from 'motion/react-m'
 import { useEffect, useState, type RefObject } from 'react'
 import { toast } from 'sonner'
 import { useScopedTranslator } from '../../shell/i18n'
@@ -45,6 +43,9 @@ const messages: RecorderMessages = {
   toast: (kind, text, options) => void toast[kind](text, options),
 }
 
+/** As long as the theme's animations of what leaves. */
+const leaveMs = 160
+
 export type BarLayout = 'idle' | 'recording' | 'finalizing'
 
 export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivElement | null>; onLayout: (layout: BarLayout) => void }) {
@@ -63,8 +64,7 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
     void host?.getPlatform().then((platform) => preparePermissions(host, platform, (text) => void showNotice(text), { startup: true })).catch(() => {})
   }, [])
 
-  // A window cut to its outline shows no more than the outline: nothing may move beyond it.
-  const away = (distance: number) => ({ opacity: 0, y: cut ? 0 : distance, scale: cut ? 1 : 0.985, filter: cut ? 'blur(0px)' : 'blur(7px)' })
+  const { shown, leaving } = useChange(layout)
   const bar = (
     <div ref={barRef} data-hud-piece className={classes('relative flex h-[54px] w-max items-center rounded-[18px] border bg-popover px-2', !cut && 'shadow-high')}>
       <span
@@ -74,22 +74,15 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
       >
         <DotsSixVerticalIcon size={18} weight="bold" />
       </span>
-      <LazyMotion features={domAnimation} strict>
-        <AnimatePresence mode="wait" initial={false}>
-          <m.div
-            key={layout}
-            className="flex items-center gap-0.5"
-            initial={away(10)}
-            animate={{ opacity: 1, y: 0, scale: 1, filter: 'blur(0px)', transitionEnd: { filter: 'none', transform: 'none' } }}
-            exit={away(-10)}
-            transition={{ duration: cut ? 0.12 : 0.24, ease: [0.22, 1, 0.36, 1] }}
-          >
-            {layout === 'idle' && <IdleControls recorder={recorder} state={state} floatingCamera={floatingCamera} onFloatingCamera={setFloatingCamera} />}
-            {layout === 'recording' && <TakeControls recorder={recorder} state={state} />}
-            {layout === 'finalizing' && <Preparing />}
-          </m.div>
-        </AnimatePresence>
-      </LazyMotion>
+      <div
+        key={shown}
+        // A window cut to its outline shows no more than that: nothing may move beyond it.
+        className={classes('flex items-center gap-0.5', cut ? (leaving ? 'animate-fade-out' : 'animate-fade-in') : leaving ? 'animate-leave' : 'animate-enter')}
+      >
+        {shown === 'idle' && <IdleControls recorder={recorder} state={state} floatingCamera={floatingCamera} onFloatingCamera={setFloatingCamera} />}
+        {shown === 'recording' && <TakeControls recorder={recorder} state={state} />}
+        {shown === 'finalizing' && <Preparing />}
+      </div>
     </div>
   )
   return (
@@ -98,6 +91,18 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
       {!cut && state.webcamEnabled && floatingCamera && <FloatingCamera deviceId={state.webcamDeviceId} />}
     </>
   )
+}
+
+/** Lets the old content leave before the new one comes. */
+function useChange(layout: BarLayout): { shown: BarLayout; leaving: boolean } {
+  const [shown, setShown] = useState(layout)
+  const leaving = shown !== layout
+  useEffect(() => {
+    if (!leaving) return
+    const timer = setTimeout(() => setShown(layout), leaveMs)
+    return () => clearTimeout(timer)
+  }, [leaving, layout])
+  return { shown, leaving }
 }
 
 interface ControlsProps { recorder: ScreenRecorder | null; state: ScreenRecorderState }
