@@ -1,5 +1,5 @@
 import { pathBaseName } from '../../shell/report-text'
-import { recordingDateFromName, shortDateTimeLabel } from '../../recorder/labels'
+import { recordingDateFromName, shortDateTimeLabel } from '../../library/labels'
 
 /** The file's name as the user gave it; empty when there is none. */
 export const projectDisplayName = (projectPath: string | null, sourcePath: string | null) =>

@@ -1,5 +1,5 @@
 import type { ProjectListEntry } from '../../../bridge/records'
-import { useMediaUrl } from '../use-media-url'
+import { useMediaUrl } from '../../media/use-media-url'
 import { Card } from './card'
 
 export interface ProjectCardProps {

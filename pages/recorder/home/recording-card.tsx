@@ -2,9 +2,9 @@ import { FilmStripIcon } from '@phosphor-icons/react'
 import type { RecordingListEntry } from '../../../bridge/records'
 import {
   durationLabel, fileSizeLabel, isAutomaticName, recordingDateFromName, recordingTitle, relativeDateLabel, shortDateTimeLabel, timeAgoLabel,
-} from '../labels'
+} from '../../library/labels'
 import { classes } from '../../shell/ui/classes'
-import { useMediaUrl } from '../use-media-url'
+import { useMediaUrl } from '../../media/use-media-url'
 import { Card } from './card'
 
 export interface RecordingCardProps {

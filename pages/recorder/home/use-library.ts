@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useState } from 'react'
 import type { ProjectListEntry, RecordingListEntry } from '../../../bridge/records'
-import { recordingDateFromName } from '../labels'
+import { recordingDateFromName } from '../../library/labels'
 
 interface Library {
   projects: ProjectListEntry[]

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { resolveLocalMediaUrl } from '../media/media-address'
+import { resolveLocalMediaUrl } from './media-address'
 
 /** The address at which the page can show a local file; null until it is known, or without a file. */
 export function useMediaUrl(path: string | null | undefined): string | null {

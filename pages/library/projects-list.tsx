@@ -1,9 +1,9 @@
 // Saved projects and earlier takes, to be opened in the editor.
 
 import { FilmSlateIcon, PlayIcon } from '@phosphor-icons/react'
-import type { ProjectListEntry, RecordingListEntry } from '../../../bridge/records'
-import { fileSizeLabel, recordingDateFromName, recordingTitle, relativeDateLabel } from '../labels'
-import { useMediaUrl } from '../use-media-url'
+import type { ProjectListEntry, RecordingListEntry } from '../../bridge/records'
+import { fileSizeLabel, recordingDateFromName, recordingTitle, relativeDateLabel } from './labels'
+import { useMediaUrl } from '../media/use-media-url'
 
 const shownProjects = 24
 const shownRecordings = 30
