@@ -1,5 +1,5 @@
 /** Renders projects to pictures in a real browser: for tests, and for comparing the preview with exports. */
-import { createReadStream } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import { mkdtemp, rm, stat } from 'node:fs/promises'
 import type { Server } from 'node:http'
 import { createServer } from 'node:http'
@@ -22,6 +22,7 @@ export const plainSwitches = [
   '--enable-gpu-rasterization',
   '--enable-unsafe-swiftshader',
   '--disable-gpu-memory-buffer-video-frames',
+  ...(existsSync('/dev/dri') ? [] : ['--disable-gpu-compositing']),
   '--autoplay-policy=no-user-gesture-required',
 ]
 

@@ -16,8 +16,8 @@ export interface PreviewPlaybackOptions {
   plan: () => PlaybackPlan
   onPlayStateChange: (playing: boolean) => void
   onTimeUpdate: (seconds: number) => void
-  /** A new picture stands in the element. Pictures of removed footage are not reported. */
-  onPicture: (timeMs: number) => void
+  /** A new picture to show, which the receiver closes. Pictures of removed footage are held back. */
+  onPicture: (picture: VideoFrame, timeMs: number) => void
 }
 
 /** The highest rate that a media element plays at. */
@@ -123,9 +123,10 @@ export class PreviewPlaybackController {
   }
 
   /** Reports the picture at which the element rests: one that is not seen does not always present it. */
-  reportStill(): void {
-    const { video, onPicture } = this.options
-    if (video.paused && !this.trimAt(video.currentTime)) onPicture(video.currentTime * 1000)
+  reportStill(attempts = 60): void {
+    const { video } = this.options
+    if (!video.paused || this.listeners.signal.aborted || this.handOver(video.currentTime) || attempts === 0) return
+    requestAnimationFrame(() => this.reportStill(attempts - 1))
   }
 
   private awaitFrame(): void {
@@ -136,8 +137,23 @@ export class PreviewPlaybackController {
       const justLanded = mediaTime < this.landedAtSec && mediaTime > this.landedAtSec - longestFrameSec
       const time = justLanded ? this.landedAtSec : mediaTime
       if (this.isPlaying && !video.seeking && !this.step(time)) return
-      if (this.trimAt(time) === null) this.options.onPicture(time * 1000)
+      this.handOver(time)
     })
+  }
+
+  /** False while the element has no picture to give, as right after a seek. */
+  private handOver(timeSec: number): boolean {
+    let picture: VideoFrame
+    try {
+      picture = new VideoFrame(this.options.video)
+    } catch {
+      return false
+    }
+    // The element may have moved on since it presented the picture that it tells of.
+    const takenSec = Math.max(timeSec, picture.timestamp / 1e6)
+    if (this.trimAt(takenSec) || takenSec >= this.endSec()) picture.close()
+    else this.options.onPicture(picture, takenSec * 1000)
+    return true
   }
 
   /** Carries the edit on to a moment; false when that led away from it. */

@@ -31,7 +31,7 @@ export class PreviewStage {
   private timeMs = 0
   private drawRequest: number | null = null
   private uploading = false
-  private waiting: { video: HTMLVideoElement; timeMs: number } | null = null
+  private waiting: { picture: VideoFrame; timeMs: number } | null = null
   private destroyed = false
   /** Told of every drawn frame. */
   onFrame: (frame: SceneFrame) => void = () => {}
@@ -95,20 +95,11 @@ export class PreviewStage {
     this.requestDraw()
   }
 
-  /** Takes the element's current picture. When pictures come faster than they can be drawn, the newest one counts. */
-  showPicture(video: HTMLVideoElement, timeMs: number): void {
-    if (this.mode.suspended) return
-    if (this.uploading) {
-      this.waiting = { video, timeMs }
-      return
-    }
-    this.uploading = true
-    void this.takePicture(video, timeMs).finally(() => {
-      this.uploading = false
-      const next = this.waiting
-      this.waiting = null
-      if (next && !this.destroyed) this.showPicture(next.video, next.timeMs)
-    })
+  /** Takes over a picture of the recording. When they come faster than they can be drawn, the newest one counts. */
+  showPicture(picture: VideoFrame, timeMs: number): void {
+    this.waiting?.picture.close()
+    this.waiting = { picture, timeMs }
+    if (!this.uploading) void this.showWaiting()
   }
 
   /** Draws at the next display frame. */
@@ -124,34 +115,33 @@ export class PreviewStage {
     this.started.renderer.destroy({ removeView: true })
   }
 
-  private async takePicture(video: HTMLVideoElement, timeMs: number): Promise<void> {
-    const picture = await this.currentPicture(video, timeMs)
-    if (!picture) return
+  private async showWaiting(): Promise<void> {
+    this.uploading = true
     try {
-      const size = { width: picture.displayWidth, height: picture.displayHeight }
-      await this.painter.video.show(picture)
-      if (this.destroyed) return
-      if (size.width !== this.videoSize.width || size.height !== this.videoSize.height) {
-        this.videoSize = size
-        this.arrange()
+      while (this.waiting) {
+        const { picture, timeMs } = this.waiting
+        this.waiting = null
+        try {
+          if (!this.destroyed && !this.mode.suspended) await this.show(picture, timeMs)
+        } finally {
+          picture.close()
+        }
       }
-      this.timeMs = timeMs
-      this.draw()
     } finally {
-      picture.close()
+      this.uploading = false
     }
   }
 
-  /** Right after a seek it takes the element a moment to hand out its picture. */
-  private async currentPicture(video: HTMLVideoElement, timeMs: number): Promise<VideoFrame | null> {
-    for (let attempt = 0; attempt < 60 && !this.waiting && !this.destroyed; attempt++) {
-      try {
-        return new VideoFrame(video, { timestamp: Math.round(timeMs * 1000) })
-      } catch {
-        await new Promise(requestAnimationFrame)
-      }
+  private async show(picture: VideoFrame, timeMs: number): Promise<void> {
+    await this.painter.video.show(picture)
+    if (this.destroyed) return
+    const { displayWidth: width, displayHeight: height } = picture
+    if (width !== this.videoSize.width || height !== this.videoSize.height) {
+      this.videoSize = { width, height }
+      this.arrange()
     }
-    return null
+    this.timeMs = timeMs
+    this.draw()
   }
 
   private arrange(): void {

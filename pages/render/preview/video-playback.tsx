@@ -191,8 +191,9 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         latest.current.onTimeUpdate?.(seconds)
         renderExtensions().emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
       },
-      onPicture(timeMs) {
-        stage?.showPicture(video, timeMs)
+      onPicture(picture, timeMs) {
+        if (stage) stage.showPicture(picture, timeMs)
+        else picture.close()
         setReady(true)
       },
     })
