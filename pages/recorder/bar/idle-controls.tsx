@@ -1,0 +1,100 @@
+// The bar before a take: what to record, with which devices, and the way to everything else.
+
+import { DotsThreeIcon, HouseIcon, MinusIcon, RecordIcon, TimerIcon, XIcon } from '@phosphor-icons/react'
+import { useEffect, useState } from 'react'
+import { ProjectsList } from '../../library/projects-list'
+import { useScopedTranslator } from '../../shell/i18n'
+import { Button } from '../../shell/ui/button'
+import { choiceIsTheSystems } from '../source/system-picker'
+import { BarButton } from './bar-button'
+import { BarSeparator } from './bar-separator'
+import { CountdownDelayPopover } from './countdown-delay-popover'
+import { MicrophoneButton, WebcamButton, type CameraProps, type ControlsProps } from './device-buttons'
+import { HudHeading, HudPopover } from './hud-popover'
+import { HudMoreMenu } from './more-menu'
+import { useLaunchPopoverCoordinator } from './popover-coordinator'
+import { HudSourcesPopover } from './sources-popover'
+import { useHudEnvironment } from './use-hud-environment'
+import { useHudLibrary } from './use-hud-library'
+import { useSelectedSource } from './use-selected-source'
+
+export function IdleControls({ recorder, state, ...camera }: ControlsProps & CameraProps) {
+  const t = useScopedTranslator('launch')
+  const coordinator = useLaunchPopoverCoordinator()
+  const environment = useHudEnvironment()
+  const library = useHudLibrary()
+  const [sourceName, selectSource] = useSelectedSource()
+  const [systemPicks, setSystemPicks] = useState(false)
+  const busy = state.phase !== 'idle'
+
+  useEffect(() => {
+    if (environment.platform === 'linux') void choiceIsTheSystems(window.appApi!).then(setSystemPicks)
+  }, [environment.platform])
+
+  const record = () => {
+    if (sourceName || systemPicks) recorder?.toggle()
+    else coordinator.requestOpen('sources')
+  }
+  return (
+    <>
+      <BarButton label={t('recording.backToHome')} onClick={() => void window.appApi?.openHome()}>
+        <HouseIcon size={18} />
+      </BarButton>
+      <BarSeparator />
+      {!systemPicks && (
+        <>
+          <HudSourcesPopover selectedSource={sourceName ?? t('recording.screen')} onSourceSelect={selectSource} />
+          <BarSeparator />
+        </>
+      )}
+      <MicrophoneButton recorder={recorder} state={state} />
+      <WebcamButton recorder={recorder} state={state} {...camera} />
+      <CountdownDelayPopover
+        countdownDelay={state.countdownDelay}
+        onSelectDelay={(seconds) => recorder?.setCountdownDelay(seconds)}
+        trigger={
+          <BarButton label={t('recording.countdownDelay')} active={state.countdownDelay > 0} className="gap-1">
+            <TimerIcon size={18} weight={state.countdownDelay > 0 ? 'fill' : 'regular'} />
+            {state.countdownDelay > 0 && <span className="text-xs font-semibold tabular">{state.countdownDelay}s</span>}
+          </BarButton>
+        }
+      />
+      <Button onClick={record} disabled={busy} className="mx-1.5 h-9 rounded-[10px] px-3.5 font-semibold">
+        <RecordIcon size={18} weight="fill" />
+        {t('recording.record')}
+      </Button>
+      <BarSeparator />
+      <HudPopover id="projects" label="Projects" trigger={<span aria-hidden className="size-0 self-start" />}>
+        <HudHeading>Projects</HudHeading>
+        <ProjectsList
+          entries={library.projects}
+          recordings={library.recordings}
+          onOpenProject={(path) => {
+            coordinator.requestClose('projects')
+            library.openProject(path)
+          }}
+          onOpenRecording={(path) => {
+            coordinator.requestClose('projects')
+            library.openRecording(path)
+          }}
+        />
+      </HudPopover>
+      <HudMoreMenu
+        trigger={<BarButton label={t('recording.more')}><DotsThreeIcon size={20} weight="bold" /></BarButton>}
+        supportsHudCaptureProtection={environment.platform !== null && environment.platform !== 'linux'}
+        hideHudFromCapture={environment.hideHudFromCapture}
+        onToggleHudCaptureProtection={() => void environment.toggleHudCaptureProtection()}
+        onChooseRecordingsDirectory={() => void window.appApi?.chooseRecordingsDirectory().catch(() => {})}
+        onOpenVideoFile={library.openVideoFile}
+        onOpenProjectBrowser={() => void library.refresh().then(() => coordinator.requestOpen('projects'))}
+        appVersion={environment.appVersion}
+      />
+      <BarButton label={t('recording.hideHud')} onClick={() => window.appApi?.hudOverlayHide()}>
+        <MinusIcon size={18} />
+      </BarButton>
+      <BarButton label={t('recording.closeApp')} onClick={() => window.appApi?.hudOverlayClose()}>
+        <XIcon size={18} />
+      </BarButton>
+    </>
+  )
+}
