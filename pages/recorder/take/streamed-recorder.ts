@@ -6,6 +6,9 @@ import { ActiveClock } from './active-clock'
 import { describeError } from './describe-error'
 import { recorderSliceMs, recordingFileExtension } from './media-choices'
 
+/** Two seconds of film: some megabytes. */
+const piecesAtOnce = 8
+
 export interface StreamedRecorderOptions extends MediaRecorderOptions {
   /** Without its extension, which follows from what is recorded. */
   baseName: string
@@ -14,8 +17,8 @@ export interface StreamedRecorderOptions extends MediaRecorderOptions {
 }
 
 export class StreamedRecorder {
-  #written = Promise.resolve()
-  #failure: string | null = null
+  #waiting: Blob[] = []
+  #writing: Promise<void> | null = null
   #bytes = 0
   #clock: ActiveClock | null = null
   #endedAtMs: number | null = null
@@ -26,25 +29,18 @@ export class StreamedRecorder {
     private readonly recordingId: string,
     onTrouble: (message: string) => void,
   ) {
-    const fail = (message: string) => {
-      if (this.#failure !== null) return
-      this.#failure = message
-      onTrouble(message)
-    }
     recorder.ondataavailable = ({ data }) => {
       if (!data.size) return
-      this.#written = this.#written.then(async () => {
-        if (this.#failure !== null) return
-        try {
-          const answer = await host.appendPageRecording(recordingId, await data.arrayBuffer())
-          if (answer.success) this.#bytes += data.size
-          else fail(answer.message ?? answer.error ?? 'The recording could not be written.')
-        } catch (error) {
-          fail(describeError(error))
-        }
+      this.#waiting.push(data)
+      this.#writing ??= this.#write().catch((error: unknown) => {
+        // A film with a hole in it would not play.
+        recorder.ondataavailable = null
+        onTrouble(describeError(error))
+      }).finally(() => {
+        this.#writing = null
       })
     }
-    recorder.onerror = (event) => fail(describeError((event as ErrorEvent).error))
+    recorder.onerror = (event) => onTrouble(describeError((event as ErrorEvent).error))
     // Also when the device was pulled out: the file is then only as long as the device was there.
     recorder.onstop = () => {
       this.#endedAtMs ??= Date.now()
@@ -87,7 +83,7 @@ export class StreamedRecorder {
       this.recorder.stop()
       await stopped
     }
-    await this.#written
+    await this.#writing
   }
 
   /** The stored file; null when nothing was recorded. */
@@ -104,10 +100,20 @@ export class StreamedRecorder {
     return answer.path
   }
 
+  /** On a busy machine several pieces have come before one is written; they go together. */
+  async #write(): Promise<void> {
+    while (this.#waiting.length) {
+      const next = new Blob(this.#waiting.splice(0, piecesAtOnce))
+      const answer = await this.host.appendPageRecording(this.recordingId, await next.arrayBuffer())
+      if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'The recording could not be written.')
+      this.#bytes += next.size
+    }
+  }
+
   async discard(): Promise<void> {
     this.recorder.ondataavailable = null
     if (this.recorder.state !== 'inactive') this.recorder.stop()
-    await this.#written
+    await this.#writing
     await this.host.discardPageRecording(this.recordingId)
   }
 }
