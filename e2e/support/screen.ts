@@ -48,11 +48,20 @@ export class TestScreen {
       server.stdio[3]!.once('data', (number) => done(`:${String(number).trim()}`))
     })
     const screen = new TestScreen(display, [server])
-    if (windowManager) {
-      screen.processes.push(spawn('openbox', [], { env: screen.environment, stdio: 'ignore' }))
-      await waitFor('the window manager', async () => (await screen.tell('xprop', '-root', '_NET_SUPPORTING_WM_CHECK')).includes('window id'))
-    }
+    if (windowManager) await screen.startWindowManager()
     return screen
+  }
+
+  /** On a busy machine openbox now and then gives up on a screen that has only just started. */
+  private async startWindowManager(): Promise<void> {
+    let manager: ChildProcess | null = null
+    await waitFor('the window manager', async () => {
+      if (!manager || manager.exitCode !== null || manager.signalCode !== null) {
+        manager = spawn('openbox', [], { env: this.environment, stdio: 'ignore' })
+        this.processes.push(manager)
+      }
+      return (await this.tell('xprop', '-root', '_NET_SUPPORTING_WM_CHECK')).includes('window id')
+    }, { timeoutMs: 60_000, everyMs: 100 })
   }
 
   get environment(): NodeJS.ProcessEnv {
