@@ -12,7 +12,6 @@ export class CursorPainter {
   private readonly shadow = new Sprite({ alpha: shadowAlpha })
   private readonly image = new Sprite()
   private readonly blur = new MotionBlurFilter({ kernelSize: 5 })
-  private ringsDrawn = false
 
   constructor() {
     this.view.addChild(this.rings, this.shadow, this.image)
@@ -59,10 +58,10 @@ export class CursorPainter {
   }
 
   private paintRings({ click }: CursorLayer): void {
-    if (!click && !this.ringsDrawn) return
-    this.rings.clear()
-    this.ringsDrawn = click !== null
+    // Empty ones would stretch the cursor's bounds, and with them its blur, to the canvas's corner.
+    this.rings.visible = click !== null
     if (!click) return
+    this.rings.clear()
     for (const { radius, strokeWidth, alpha } of click.circles) {
       this.rings.circle(click.x, click.y, radius)
       if (strokeWidth === null) this.rings.fill({ color: click.color, alpha })
