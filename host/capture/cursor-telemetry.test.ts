@@ -6,7 +6,7 @@ import type { Desktop } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import { keepSelectedSource } from './captured-source'
 import {
-  getCursorTelemetry, pauseCursorCapture, persistPendingCursorTelemetry, resumeCursorCapture, setCursorTelemetry,
+  endCursorSamples, getCursorTelemetry, pauseCursorCapture, persistPendingCursorTelemetry, resumeCursorCapture, setCursorTelemetry,
   startCursorTelemetry, stopCursorTelemetry,
 } from './cursor-telemetry'
 import type { PointerListeners, PointerPlace } from './pointer'
@@ -116,6 +116,21 @@ test('a running take has its samples on disk as whole JSON', async () => {
     expect([version, samples[0].timeMs]).toEqual([2, 0])
     expect(samples.at(-1).timeMs).toBeGreaterThan(2500)
   })
+})
+
+test('the samples of a take that ended before the first write are not overwritten by it', async () => {
+  setRunningCapture({ videoPath: video, startedAtMs: Date.now(), windowPicture: null })
+  await startCursorTelemetry()
+  await pass(900)
+  endCursorSamples(Date.now())
+  await persistPendingCursorTelemetry(video)
+  const stored = await storedSamples()
+  await pass(1000)
+  stopCursorTelemetry()
+  vi.useRealTimers()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(await storedSamples()).toEqual(stored)
+  expect(stored.at(-1)!.timeMs).toBeGreaterThan(800)
 })
 
 test('stored samples are repaired, and an empty list takes the file away', async () => {

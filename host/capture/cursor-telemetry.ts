@@ -226,6 +226,9 @@ function mergeSamples(pending: CursorTelemetrySample[], active: CursorTelemetryS
 export async function persistPendingCursorTelemetry(videoPath: string): Promise<void> {
   if (isWebcamFile(videoPath)) return
   const telemetry = running
+  // Its next write would take the place of the whole list.
+  await telemetry?.journal?.close()
+  if (telemetry) telemetry.journal = null
   if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, telemetry.samples)
   if (pendingSamples.length === 0) return
   await writeJsonFile(cursorFilePath(videoPath), { version: CURSOR_TELEMETRY_VERSION, samples: pendingSamples })
