@@ -132,8 +132,15 @@ async function refuseName(target: string, document: unknown, previous: string | 
   }
 }
 
+/** Whether a file holds another project, as when one is saved while the next is being opened. */
+async function holdsAnotherProject(path: string, projectId: string): Promise<boolean> {
+  const held = await readFile(path, 'utf8').then((text) => projectIdOf(parseJsonText(text))).catch(() => null)
+  return held !== null && held !== projectId
+}
+
 /** The project has moved to another name: its old file goes. */
-async function removePreviousProject(previous: string): Promise<void> {
+async function removePreviousProject(previous: string, projectId: string): Promise<void> {
+  if (await holdsAnotherProject(previous, projectId)) return
   const real = await realPathOrNull(previous)
   await rm(previous, { force: true })
   await rm(getProjectPreviewPath(previous), { force: true }).catch(() => {})
@@ -156,7 +163,7 @@ export async function saveProjectFileNamed(project: unknown, typedName: unknown,
       if (refusal) return { success: false, message: refusal }
       const previousReal = previous && (await realPathOrNull(previous))
       await writeProject(target, document, preview)
-      if (previous && previousReal && previousReal !== (await realPathOrNull(target))) await removePreviousProject(previous)
+      if (previous && previousReal && previousReal !== (await realPathOrNull(target))) await removePreviousProject(previous, projectId)
       currentRecording.projectPath = target
       return saved(target, projectId)
     })
@@ -181,8 +188,10 @@ async function webcamOfProject(document: unknown): Promise<string | null> {
   return webcamPath && (await isFile(webcamPath)) ? webcamPath : null
 }
 
-async function openProjectFile(given: string): Promise<ProjectOpenResult> {
-  const path = resolvePath(given)
+/** In turn with the saves: one that still runs would make its own project the open one again. */
+const openProjectFile = (given: string) => afterEarlierWrites(OPEN_PROJECT, () => readAndOpenProject(resolvePath(given)))
+
+async function readAndOpenProject(path: string): Promise<ProjectOpenResult> {
   let project: unknown
   try {
     project = parseJsonText(await readFile(path, 'utf8'))

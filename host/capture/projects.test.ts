@@ -76,6 +76,14 @@ test('saving under a name renames the open project and never takes the name of a
     expect(await readFile(at(`${name}.tavrix`), 'utf8').catch(() => null)).toBe(before)
   }
   expect(currentRecording.projectPath).toBe(at('Two.tavrix'))
+
+  // Another project has been opened before the first one's last save arrives.
+  const renamed = saveProjectFileNamed(project, 'Three')
+  expect(await openProjectFileAtPath(at('Taken.tavrix'))).toMatchObject({ success: true })
+  expect(await renamed).toMatchObject({ success: true })
+  expect(currentRecording.projectPath).toBe(at('Taken.tavrix'))
+  await saveProjectFileNamed(project, 'Four')
+  expect(await readJson(at('Taken.tavrix'))).toMatchObject({ projectId: 'another' })
 })
 
 test('saving writes over the open project only, else asks where to', async () => {
