@@ -250,6 +250,21 @@ describe('dragging the start of a clip', () => {
   })
 })
 
+describe('clips of older projects', () => {
+  test('that lie over each other are put where they play, and keep that footage when one goes', () => {
+    const older = documentWith({ clipRegions: [clip(1, 0, 1000), clip(2, 600, 1800), clip(3, 700, 900), clip(4, 1800, 2500)] })
+    expect(spans(older.clipRegions)).toEqual([[0, 1000], [1000, 1800], [1800, 2500]])
+    expect(footage(deleteClip(older, 'clip-1').document)).toEqual([['clip-2', 1000, 1800], ['clip-4', 1800, 2500]])
+  })
+
+  test('that show the same footage twice take any speed', () => {
+    const older = documentWith({ clipRegions: [clip(1, 0, 4000), clip(2, 4000, 6000, { sourceStartMs: 1000 })] })
+    const { document } = setClipSpeed(older, 'clip-1', 2)
+    expect(document.clipRegions.map(({ speed }) => speed)).toEqual([2, 1])
+    expect(footage(document)).toEqual([['clip-1', 0, 4000], ['clip-2', 1000, 3000]])
+  })
+})
+
 test('dragging the end of a clip sets its speed and never trims it', () => {
   const { document } = changeClipSpan(documentWith({ clipRegions: [clip(1, 0, 10_000), clip(2, 10_000, 12_000)] }), 'clip-1', span(0, 5000))
   expect(document.clipRegions[0].speed).toBe(2)

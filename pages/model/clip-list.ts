@@ -41,6 +41,18 @@ export function pinSourceStarts(clips: Clips, firstId?: string): ClipRegion[] {
   return clips.map((clip) => (clip.sourceStartMs === undefined && starts.has(clip) ? { ...clip, sourceStartMs: starts.get(clip) } : clip))
 }
 
+/**
+ * Puts clips that lie over each other, as older projects may hold them, where they play, and leaves out what never shows.
+ * Clips that are apart already come back as they are.
+ */
+export function layOutClips(clips: Clips): Clips {
+  const segments = mapClipSegments(clips)
+  if (segments.every(({ clip, timelineStartMs, timelineEndMs }) => clip.startMs === timelineStartMs && clip.endMs === timelineEndMs)) return clips
+  return segments
+    .filter(({ timelineStartMs, timelineEndMs }) => timelineEndMs > timelineStartMs)
+    .map(({ clip, timelineStartMs, timelineEndMs, sourceStartMs }) => ({ ...clip, startMs: timelineStartMs, endMs: timelineEndMs, sourceStartMs }))
+}
+
 export const moveRegion = <R extends Span<number>>(region: R, byMs: number): R =>
   patched<Span<number>>(region, { startMs: region.startMs + byMs, endMs: region.endMs + byMs }) as R
 
@@ -110,9 +122,10 @@ export function changeClipSpeed({
   const index = segments.findIndex(({ clip }) => clip.id === selectedClipId)
   if (index < 0 || !Number.isFinite(speed) || speed <= 0) return null
 
-  const { clip, sourceStartMs } = segments[index]
-  const nextSourceStart = segments[index + 1]?.sourceStartMs ?? Infinity
-  const footageRoom = nextSourceStart >= sourceStartMs ? Math.max(1, nextSourceStart - sourceStartMs) : Infinity
+  const { clip, sourceStartMs, sourceEndMs } = segments[index]
+  const next = segments.at(index + 1)
+  // Older projects may show footage twice: the clip's own never counts as the next one's.
+  const footageRoom = next ? Math.max(1, sourceEndMs - sourceStartMs, next.sourceStartMs - sourceStartMs) : Infinity
   const oldLength = clip.endMs - clip.startMs
 
   // Whole milliseconds at a high speed are much footage: rounding up must not show the next clip's.

@@ -1,5 +1,5 @@
 import { dropOrphanTransitions } from './clip-transition'
-import { dropBrokenRetimeGroups } from './clip-list'
+import { dropBrokenRetimeGroups, layOutClips } from './clip-list'
 import type { EditorState } from './editor-state'
 import { patched, sameOrNew } from './values'
 
@@ -42,7 +42,6 @@ export const nothingSelected: Selection = Object.freeze({
   zoomSelection: emptyZoomSelection,
 })
 
-export const openDocument = (state: EditorState): EditorDocument => ({ ...state, ...nothingSelected })
 
 const keepExisting = (id: string | null, regions: readonly { readonly id: string }[]) =>
   id !== null && regions.some((region) => region.id === id) ? id : null
@@ -79,3 +78,7 @@ export function edit(document: EditorDocument, change: Partial<EditorDocument>):
     zoomSelection: repairZoomSelection(changed.zoomSelection, zoomRegions),
   })
 }
+
+/** A project's state as it is edited. The operations count on clips that are apart. */
+export const openDocument = (state: EditorState): EditorDocument =>
+  edit({ ...state, ...nothingSelected }, { clipRegions: layOutClips(state.clipRegions) })
