@@ -54,6 +54,8 @@ export async function startRenderer(
         throw new Error('WebGL 2 is unavailable')
       }
       capBatchTextures(renderer)
+      // Rows of pixels follow each other without gaps, whatever their length: half of many a width is no multiple of four.
+      if (renderer instanceof WebGLRenderer) renderer.gl.pixelStorei(renderer.gl.UNPACK_ALIGNMENT, 1)
       if (!paintsKnownPixel(renderer)) throw new Error('Renderer started but draws nothing')
       return { renderer, backend: backendOf(renderer), isSoftware: isSoftwareRenderer(renderer) }
     } catch (error) {
