@@ -147,6 +147,40 @@ test('a named project is saved by the close guard, and by leaving for another on
   await screen.press('c')
   await page.evaluate(() => void window.appApi!.openHome())
   await application.answerQuestion('Save & Close')
-  await application.page('home')
+  await waitFor('the editor to go', async () => !(await application.findPage('editor')))
   expect([clipsIn(fileOf('First')).length, clipsIn(fileOf('Second')).length]).toEqual([4, 4])
+})
+
+test('what is chosen in Home shows in the open editor, and a new recording begins at once; neither loses or asks anything', async () => {
+  const page = await openEditor()
+  const recordingProject = `${video}.project.json`
+  const clips = clipsIn(recordingProject).length
+  const split = async () => {
+    const before = await countOf(page, '[data-clip]')
+    await clickStrip(page, 0.6)
+    await screen.press('c')
+    await waitFor('one more clip', async () => (await countOf(page, '[data-clip]')) === before + 1)
+  }
+  const chooseInHome = async (name: string) => {
+    const home = await application.page('home')
+    await home.evaluate(async (path) => {
+      await window.appApi!.openProjectFileAtPath(path)
+      void window.appApi!.switchToEditor()
+    }, join(userDataDir, 'recordings', 'Projects', `${name}.tavrix`))
+    await page.getByRole('button', { name: 'Rename project' }).getByText(name).waitFor()
+    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  }
+  await split()
+  await chooseInHome('First')
+  expect(clipsIn(recordingProject)).toHaveLength(clips + 1)
+  await split()
+  await chooseInHome('Second')
+  await split()
+
+  await application.click(page, '[aria-label="New recording"]')
+  await application.page('hud-overlay')
+  await waitFor('the editor to go', async () => !(await application.findPage('editor')))
+  const saved = ['First', 'Second'].map((name) => clipsIn(join(userDataDir, 'recordings', 'Projects', `${name}.tavrix`)).length)
+  expect(saved).toEqual([5, 5])
+  expect(await screen.findWindows('Save Tavrix Project')).toHaveLength(0)
 })

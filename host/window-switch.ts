@@ -4,7 +4,7 @@
 import { appApiOperations, wrenlowOperations } from '../bridge/operations'
 import type { DesktopWindow } from '../desktop/desktop'
 import { whileSwitching } from './application-life'
-import { handle } from './bridge'
+import { handle, send } from './bridge'
 import { closeEditor, openEditorWindow } from './editor-window'
 import { closeHud, getRecorderPhase, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow } from './hud-window'
 import { isQuitting } from './quit'
@@ -88,7 +88,11 @@ export function registerWindowSwitchIpc(): void {
   handle(appApiOperations.switchToEditor, async (page) => {
     console.log('[switch-to-editor] Opening editor window')
     getSourceSelectorWindow()?.destroy()
-    return { ok: (await createEditorWindow(page)) !== null }
+    const open = getEditorWindow()
+    const editor = await createEditorWindow(page)
+    // A new editor looks for itself; one that is open shows something else until it is told.
+    if (editor && editor === open) send(editor, appApiOperations.onCurrentContentChosen)
+    return { ok: editor !== null }
   })
   handle(appApiOperations.openSourceSelector, async () => {
     const selector = getSourceSelectorWindow()

@@ -10,7 +10,7 @@ import { EditorHeader } from './header/editor-header'
 import { NativeCaptureNotice } from './native-capture-notice'
 import { AspectMenu } from './preview/aspect-menu'
 import { PreviewArea } from './preview/preview-area'
-import { saveProject } from './projects/project-commands'
+import { saveProject, showChosenContent } from './projects/project-commands'
 import { SettingsRail } from './rail/settings-rail'
 import { SidePanel } from './rail/side-panel'
 import { readOpeningRequest } from './session/opening-request'
@@ -59,6 +59,7 @@ function useHostCommands(): void {
   useEffect(() => {
     const host = window.appApi
     const stops = [
+      host?.onCurrentContentChosen(() => void showChosenContent(editor)),
       host?.onMenuLoadProject(() => editor.library.toggle()),
       host?.onMenuSaveProject(() => void saveProject(editor)),
       host?.onMenuSaveProjectAs(async () => {

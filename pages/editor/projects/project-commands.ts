@@ -41,3 +41,13 @@ export async function openProject(editor: Editor, path: string): Promise<void> {
     toast.error(errorMessageOf(error))
   }
 }
+
+/** What another window has chosen opens without a word, unless it can't. */
+export async function showChosenContent(editor: Editor): Promise<void> {
+  try {
+    const outcome = await editor.library.showChosen()
+    if (!outcome.opened && outcome.message) toast.error(outcome.message)
+  } catch (error) {
+    toast.error(errorMessageOf(error))
+  }
+}

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ProjectListEntry } from '../../../bridge/records'
 import type { EditorSession } from './editor-session'
-import { announceRecording, applyProjectFile } from './open-content'
+import { announceRecording, applyProjectFile, loadInitialEditorContent } from './open-content'
 import type { ProjectSaver } from './project-saver'
 
 export interface ProjectLibraryState {
@@ -11,6 +11,8 @@ export interface ProjectLibraryState {
 
 /** Why a project did not open; nothing to say when the user has changed their mind. */
 export type OpeningOutcome = { opened: true; path: string } | { opened: false; message?: string }
+
+const COULD_NOT_SAVE = 'The open project could not be saved, so it stays open.'
 
 /** The user's saved projects, and the way from one to another. */
 export class ProjectLibrary {
@@ -46,9 +48,36 @@ export class ProjectLibrary {
     store.setState({ isSwitching: true })
     try {
       if (!(await this.#saver.flush())) {
-        return { opened: false, message: 'The open project could not be saved, so it stays open.' }
+        return { opened: false, message: COULD_NOT_SAVE }
       }
       return await this.#replaceBy(path)
+    } finally {
+      store.setState({ isSwitching: false })
+    }
+  }
+
+  /**
+   * Another window has chosen what to show here, and the host has made it current already. What is open is saved first,
+   * for which it has to be the host's current project once more.
+   */
+  async showChosen(): Promise<OpeningOutcome> {
+    const { store } = this.#session
+    const host = window.appApi!
+    const { work, isSwitching } = store.getState()
+    if (isSwitching) return { opened: false }
+    store.setState({ isSwitching: true })
+    try {
+      const [{ path: chosenProject }, { session: chosenRecording }] = await Promise.all([host.loadCurrentProjectFile(), host.getCurrentRecordingSession()])
+      const isShown = work && (chosenProject ? chosenProject === work.projectPath : !work.projectPath && chosenRecording?.videoPath === work.sourcePath)
+      if (isShown) return { opened: false }
+      if (work && this.#session.hasUnsavedChanges()) {
+        if (work.projectPath) await host.openProjectFileAtPath(work.projectPath)
+        if (!(await this.#saver.flush())) return { opened: false, message: COULD_NOT_SAVE }
+        if (chosenProject) await host.openProjectFileAtPath(chosenProject)
+        else if (chosenRecording) await host.setCurrentRecordingSession(chosenRecording)
+      }
+      await loadInitialEditorContent(this.#session, { automated: false, projectPath: null, videoPath: null, webcamPath: null })
+      return { opened: true, path: chosenProject ?? chosenRecording?.videoPath ?? '' }
     } finally {
       store.setState({ isSwitching: false })
     }
