@@ -231,7 +231,8 @@ describe('dragging the start of a clip', () => {
     const { document } = changeClipSpan(documentWith({ clipRegions, ...over(1100, 1300) }), 'clip-2', span(1200, 2000))
     expect(footage(document)).toEqual([['clip-1', 0, 1000], ['clip-2', 5200, 6000]])
     expect(spans(document.clipRegions)).toEqual([[0, 1000], [1200, 2000]])
-    expect([document.zoomRegions, document.annotationRegions, spans(document.audioRegions)]).toEqual([[], [], [[1100, 1300]]])
+    // The blurred box still hides the rest of what it lay on.
+    expect([document.zoomRegions, spans(document.annotationRegions), spans(document.audioRegions)]).toEqual([[], [[1100, 1300]], [[1100, 1300]]])
     expect(footage(changeClipSpan(document, 'clip-2', span(500, 2000)).document)).toEqual([['clip-1', 0, 1000], ['clip-2', 5000, 6000]])
   })
 
@@ -320,6 +321,17 @@ test('deleting a clip closes its gap and takes along what lies on it', () => {
   expect(spans(after.audioRegions)).toEqual([[900, 1100], [1500, 2000]])
   expect(after).toMatchObject({ clipTransitions: [], selectedClipId: null, selectedZoomId: null, zoomSelection: { ids: ['2'], anchorId: '2' } })
   expect(deleteClip(document, 'clip-9').document).toBe(document)
+})
+
+test.each([
+  ['reaches into it', [900, 1100], [[900, 1000]]],
+  ['reaches out of it', [1900, 2100], [[1000, 1100]]],
+  ['lies over all of it', [900, 2100], [[900, 1100]]],
+  ['lies on it', [1200, 1800], []],
+] as const)('deleting a clip uncovers nothing: a blurred box that %s', (_, [from, to], expected) => {
+  const { document } = deleteClip(documentWith({ clipRegions: threeClips, ...over(from, to) }), 'clip-2')
+  expect(spans(document.annotationRegions)).toEqual(expected)
+  expect(document.zoomRegions).toEqual([])
 })
 
 test('what is trimmed from the end can be brought back as a new clip', () => {

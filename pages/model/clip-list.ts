@@ -62,6 +62,8 @@ export const moveEdges = <R extends Span<number>>(regions: readonly R[], moveEdg
     .map((region) => patched<Span<number>>(region, { startMs: Math.round(moveEdge(region.startMs)), endMs: Math.round(moveEdge(region.endMs)) }) as R)
     .filter(({ startMs, endMs }) => endMs > startMs)
 
+export const isInside = (region: Span<number>, span: Span<number>) => region.startMs >= span.startMs && region.endMs <= span.endMs
+
 /**
  * Closes the gap that a removed span leaves. What lies inside the span, or with "overlap" only touches upon it, goes too.
  */
@@ -71,11 +73,18 @@ export function rippleRegions<R extends Span<number>>(
   lengthMs: number,
   goes: 'contained' | 'overlap',
 ): R[] {
-  const isGone = (region: R) =>
-    goes === 'overlap' ? spansOverlap(region, removed) : region.startMs >= removed.startMs && region.endMs <= removed.endMs
+  const isGone = (region: R) => (goes === 'overlap' ? spansOverlap(region, removed) : isInside(region, removed))
   return regions
     .filter((region) => !isGone(region))
     .map((region) => (region.startMs < removed.endMs ? region : moveRegion(region, -lengthMs)))
+}
+
+/** The same for annotations, of which a blurred box goes on hiding what is left of its footage. */
+function rippleAnnotations(annotations: readonly AnnotationRegion[], removed: Span, lengthMs: number): AnnotationRegion[] {
+  const closeGap = (timeMs: number) => timeMs - clampRange(timeMs - removed.startMs, 0, lengthMs)
+  return annotations.flatMap((annotation) =>
+    annotation.type === 'blur' ? moveEdges([annotation], closeGap) : rippleRegions([annotation], removed, lengthMs, 'overlap'),
+  )
 }
 
 export interface RippledLists {
@@ -96,7 +105,7 @@ export function deleteClipRipple({ clipId, ...lists }: RippledLists & { readonly
       .filter(({ id }) => id !== clipId)
       .map((clip) => (clip.startMs >= removed.endMs ? moveRegion(clip, -lengthMs) : clip)),
     zoomRegions: rippleRegions(lists.zoomRegions, removed, lengthMs, 'overlap'),
-    annotationRegions: rippleRegions(lists.annotationRegions, removed, lengthMs, 'overlap'),
+    annotationRegions: rippleAnnotations(lists.annotationRegions, removed, lengthMs),
     speedRegions: rippleRegions(lists.speedRegions, removed, lengthMs, 'overlap'),
     audioRegions: rippleRegions(lists.audioRegions, removed, lengthMs, 'contained'),
   }

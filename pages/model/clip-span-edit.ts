@@ -1,7 +1,7 @@
 import type { ClipRegion, ClipSegment } from './clip'
 import { clipSpeed } from './clip'
 import type { FootageLists } from './clip-list'
-import { changeClipSpeed, findRetimePair, moveEdges, moveRegion, moveRetimeBoundary, pinSourceStarts, speedForSpanLengths } from './clip-list'
+import { changeClipSpeed, findRetimePair, isInside, moveEdges, moveRegion, moveRetimeBoundary, pinSourceStarts, speedForSpanLengths } from './clip-list'
 import { listClipBoundaries, mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
@@ -97,7 +97,10 @@ function resizeStart(document: EditorDocument, { before, segment, sourceFreeFrom
     return {
       clipRegions,
       zoomRegions: document.zoomRegions.filter((zoom) => !spansOverlap(zoom, givenUp)),
-      annotationRegions: document.annotationRegions.filter((annotation) => !spansOverlap(annotation, givenUp)),
+      // A blurred box goes on hiding what is left of its footage.
+      annotationRegions: document.annotationRegions.filter((annotation) =>
+        annotation.type === 'blur' ? !isInside(annotation, givenUp) : !spansOverlap(annotation, givenUp),
+      ),
     }
   }
 

@@ -2,6 +2,7 @@ import fc from 'fast-check'
 import { expect, test } from 'vitest'
 import { soundClips } from './arbitraries'
 import { clipSpeed } from './clip'
+import { setClipSpeed } from './clip-edits'
 import { roundClipSpeed } from './clip-list'
 import { mapClipSegments } from './clip-map'
 import { clipsFromTrims, fitToRecording, speedRegionsOfClips, trackingOf, trimsFromClips } from './clip-tracks'
@@ -40,6 +41,13 @@ test('regions stay on a timeline that has become shorter, but a sound may run on
   const document = documentWith({ clipRegions: [{ id: 'c', startMs: 0, endMs: 1000 }], zoomRegions: regions, audioRegions: regions })
   const fitted = fitToRecording(document, trackingOf(document.clipRegions), 9000).document
   expect([spans(fitted.zoomRegions), spans(fitted.audioRegions)]).toEqual([[[500, 1000], [900, 1000]], [[500, 9000], [900, 9000]]])
+})
+
+test('zooms that a fast clip makes short do not run into each other', () => {
+  const zoomRegions = [{ id: 'a', startMs: 0, endMs: 500 }, { id: 'b', startMs: 500, endMs: 1000 }]
+  const document = documentWith({ clipRegions: [{ id: 'c', startMs: 0, endMs: 10_000 }], zoomRegions })
+  const fast = setClipSpeed(document, 'c', 10).document
+  expect(spans(fitToRecording(fast, trackingOf(fast.clipRegions), 10_000).document.zoomRegions)).toEqual([[0, 50], [50, 100]])
 })
 
 test('trims and clips cover the recording together, once', () => {

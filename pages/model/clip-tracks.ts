@@ -66,12 +66,14 @@ export interface ClipTracking {
 
 export const trackingOf = (clips: readonly ClipRegion[]): ClipTracking => ({ initialised: clips.length > 0, fullTrackClip: null })
 
-/** Holds zooms and sounds inside a timeline that has become shorter. */
+/**
+ * Holds zooms and sounds inside a timeline that has become shorter. Those inside stay as they are, however short: made
+ * longer, they would run into their neighbours.
+ */
 function keepInsideTimeline(document: EditorDocument, totalMs: number): Partial<EditorDocument> {
-  return {
-    zoomRegions: document.zoomRegions.map((zoom) => patched<Span<number>>(zoom, clampRegionSpan(zoom.startMs, zoom.endMs, totalMs, minItemDurationMs)) as typeof zoom),
-    audioRegions: document.audioRegions.map((audio) => patched<Span<number>>(audio, clampAudioRegionSpan(audio.startMs, audio.endMs, totalMs, minItemDurationMs)) as typeof audio),
-  }
+  const hold = <R extends Span<number>>(regions: readonly R[], clamp: typeof clampRegionSpan): R[] =>
+    regions.map((region) => (region.endMs <= totalMs ? region : (patched<Span<number>>(region, clamp(region.startMs, region.endMs, totalMs, minItemDurationMs)) as R)))
+  return { zoomRegions: hold(document.zoomRegions, clampRegionSpan), audioRegions: hold(document.audioRegions, clampAudioRegionSpan) }
 }
 
 /**
