@@ -6,7 +6,7 @@ const at = (text: string) => new Date(text)
 describe('the labels of a recording', () => {
   it.each([
     ['recording-1767225600000.mp4', '1767225600000', true, 1767225600000],
-    ['recording-1767225600000-webcam.webm', '1767225600000-webcam.webm', false, 1767225600000],
+    ['recording-1767225600000.webm', '1767225600000', true, 1767225600000],
     ['Recording-demo.MP4', 'demo', false, 5],
     ['12345678901234.mp4', '12345678901234', false, 5],
   ])('%s', (name, title, automatic, dateMs) => {

@@ -9,7 +9,7 @@ export function recordingDateFromName(name: string, fallbackMs: number): Date {
 }
 
 /** The file's name as the user knows it. */
-export const recordingTitle = (fileName: string) => fileName.replace(/^recording-/i, '').replace(/\.mp4$/i, '')
+export const recordingTitle = (fileName: string) => fileName.replace(/^recording-/i, '').replace(/\.(mp4|webm)$/i, '')
 
 /** Named by the application, not by the user: the date says more. */
 export const isAutomaticName = (title: string) => /^\d{13}$/.test(title)
