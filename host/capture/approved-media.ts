@@ -75,7 +75,13 @@ export async function replaceApprovedMediaPaths(videoPath: string, paths: readon
   ofCurrentVideo = new Set(await mediaFiles([videoPath, ...paths]))
 }
 
-/** As above for another video. For the same one the media of its project, music and voices, stay approved. */
+/** A take that has just been recorded or linked to its webcam: whatever is still in use stays approved. */
+export async function approveRecordingSession(videoPath: string, webcamPath: string | null): Promise<void> {
+  currentVideo = resolvePath(videoPath)
+  await approveMediaOfCurrentVideo([videoPath, webcamPath])
+}
+
+/** As `replaceApprovedMediaPaths` for another video. For the same one the media of its project, music and voices, stay approved. */
 export async function approveVideoForEditor(videoPath: string, paths: readonly unknown[]): Promise<void> {
   if (currentVideo === resolvePath(videoPath)) await approveMediaOfCurrentVideo([videoPath, ...paths])
   else await replaceApprovedMediaPaths(videoPath, paths)

@@ -3,7 +3,7 @@ import { mkdir, open, readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { get, request, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { approveMediaFile, approveMediaPath, approveVideoForEditor } from './approved-media'
+import { approveMediaFile, approveMediaPath, approveMediaOfCurrentVideo, approveRecordingSession, approveVideoForEditor } from './approved-media'
 import { buildMediaServerUrl, startMediaServer, stopMediaServer } from './media-server'
 
 const pageOrigin = 'http://127.0.0.1:4321'
@@ -111,6 +111,12 @@ test('another video in the editor takes the place of the earlier media, the same
   expect(await served()).toEqual([200, 403, 200, 200])
   await approveVideoForEditor(second, [])
   expect(await served()).toEqual([403, 200, 403, 200])
+
+  // A take that the recorder announces, whose project is read, and which is then chosen once more.
+  await approveRecordingSession(first, null)
+  await approveMediaOfCurrentVideo([music])
+  await approveVideoForEditor(first, [])
+  expect(await served()).toEqual([200, 200, 200, 200])
 })
 
 test('seeks in a huge file with flat memory, and aborted seeks leave no file open', async () => {

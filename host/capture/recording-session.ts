@@ -8,7 +8,7 @@ import type { CurrentVideoOptions, RecordingSession } from '../../bridge/records
 import { isJsonObject, parseJsonText, writeJsonFile } from '../json-file'
 import { toLocalPath } from '../paths'
 import { broadcast } from '../window-registry'
-import { approveMediaOfCurrentVideo, approveVideoForEditor } from './approved-media'
+import { approveRecordingSession, approveVideoForEditor } from './approved-media'
 import { currentRecording } from './current-recording'
 import { basePath, isFile, isWebcamFile, sessionSidecarPath } from './recording-files'
 
@@ -112,7 +112,7 @@ export async function setCurrentRecordingSession(given: RecordingSession, { pres
     hideOverlayCursorByDefault: flag(given.hideOverlayCursorByDefault, stored?.hideOverlayCursorByDefault),
     nativeCaptureUnavailable: flag(given.nativeCaptureUnavailable, stored?.nativeCaptureUnavailable),
   }
-  await approveMediaOfCurrentVideo([session.videoPath, session.webcamPath])
+  await approveRecordingSession(videoPath, session.webcamPath ?? null)
   if (currentRecording.videoPath === videoPath) currentRecording.session = session
   await keepSession(session)
   broadcast(appApiOperations.onRecordingSessionChanged, session)
