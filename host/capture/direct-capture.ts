@@ -118,8 +118,7 @@ function noticeEnd(ended: Take): void {
   if (take !== ended || ended.program.stopRequested) return
   take = null
   setRunningCapture(null)
-  const { output } = ended.program
-  reportInterruption(output.includes('WINDOW_UNAVAILABLE') ? 'window-unavailable' : 'capture-stopped', output)
+  reportInterruption(ended.program.output)
 }
 
 export async function stopDirectCapture(system: DirectSystem): Promise<StoredRecordingResult> {

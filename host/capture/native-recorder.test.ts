@@ -93,15 +93,16 @@ describe('on macOS', () => {
     expect(messageBoxes).toMatchObject([{ title: 'Screen Recording Permission Required' }])
   })
 
-  test('a window that closes interrupts the take, which can still be recovered', async () => {
+  test.each([
+    ['window closes', 'window-unavailable', 'The selected window is no longer capturable. Please reselect a window.'],
+    ['disk full', 'disk-full', 'The disk is full. Free some space or choose another recordings folder.'],
+  ])('a take that breaks off (%s) tells why and can still be recovered', async (fault, reason, message) => {
     runOn('darwin')
-    await startNativeRecording(source, { microphoneLabel: 'window closes' })
+    await startNativeRecording(source, { microphoneLabel: fault })
     await vi.waitFor(() => expect(events).toHaveLength(2), 10_000)
     expect(events).toEqual([
       ['recording-state-changed', { recording: false, sourceName: 'Screen' }],
-      ['recording-interrupted', {
-        reason: 'window-unavailable', message: 'The selected window is no longer capturable. Please reselect a window.',
-      }],
+      ['recording-interrupted', { reason, message }],
     ])
     expect(await recoverNativeScreenRecording()).toMatchObject({ success: true })
     // The next start begins clean.

@@ -12,7 +12,7 @@ import { whenPageIsGone } from '../page-gone'
 import { runFfmpeg } from './ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from './recording-files'
-import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
+import { allRecordingsDirs, DISK_FULL_MESSAGE, getRecordingsDir } from './recordings-folder'
 import { completeWebmFile, WebmRecording } from './webm-recording'
 
 /** Less than this holds no recording worth starting. */
@@ -37,7 +37,7 @@ export const isBeingRecorded = (path: string) => unfinished.has(path)
 
 function diskMessage(error: unknown): string {
   const { code } = error as NodeJS.ErrnoException
-  if (code === 'ENOSPC' || code === 'EDQUOT') return 'The disk is full. Free some space or choose another recordings folder.'
+  if (code === 'ENOSPC' || code === 'EDQUOT') return DISK_FULL_MESSAGE
   if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') return 'The recordings folder cannot be written. Choose another one.'
   return 'The recording could not be written to the recordings folder.'
 }

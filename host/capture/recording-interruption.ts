@@ -5,15 +5,23 @@ import { appendDebugLog } from '../debug-log'
 import { broadcast } from '../window-registry'
 import { selectedSource } from './captured-source'
 import { endCursorSamples } from './cursor-telemetry'
+import { DISK_FULL_MESSAGE } from './recordings-folder'
 
 const messages = {
   'window-unavailable': 'The selected window is no longer capturable. Please reselect a window.',
   'capture-stopped': 'Recording stopped unexpectedly.',
+  'disk-full': DISK_FULL_MESSAGE,
 }
 
 export const recordedSourceName = () => selectedSource()?.name ?? 'Screen'
 
-export function reportInterruption(reason: keyof typeof messages, programOutput: string): void {
+function reasonIn(programOutput: string): keyof typeof messages {
+  if (programOutput.includes('WINDOW_UNAVAILABLE')) return 'window-unavailable'
+  return /\b(ENOSPC|EDQUOT)\b/.test(programOutput) ? 'disk-full' : 'capture-stopped'
+}
+
+export function reportInterruption(programOutput: string): void {
+  const reason = reasonIn(programOutput)
   endCursorSamples(Date.now())
   broadcast(appApiOperations.onRecordingStateChanged, { recording: false, sourceName: recordedSourceName() })
   const message = messages[reason]

@@ -7,6 +7,7 @@ import { resolvePath } from '../paths'
 import { recordingsSettings } from '../settings-files'
 
 export const PROJECTS_DIR_NAME = 'Projects'
+export const DISK_FULL_MESSAGE = 'The disk is full. Free some space or choose another recordings folder.'
 
 let chosenFolder: Promise<string | null> | null = null
 

@@ -27,11 +27,12 @@ if (fault !== 'silent') {
   await say('rted\n')
 }
 
-if (fault === 'window closes') {
+const broken = { 'window closes': 'WINDOW_UNAVAILABLE', 'disk full': 'ENOSPC: no space left on device, write' }[fault]
+if (broken) {
   await pause(1500)
   ffmpeg.stdin.write('q')
   await written
-  await say('one\ntwo\nthree\nfour\nfive\nWINDOW_UNAVAILABLE\n')
+  await say(`one\ntwo\nthree\nfour\nfive\n${broken}\n`)
   process.exit(1)
 }
 

@@ -173,7 +173,7 @@ function noticeEnd(program: CaptureProgram): void {
   if (take?.program !== program || program.stopRequested) return
   take = null
   setRunningCapture(null)
-  reportInterruption('capture-stopped', program.output)
+  reportInterruption(program.output)
 }
 
 /** The video then waits for `muxNativeWindowsRecording`. */

@@ -152,6 +152,13 @@ const orders: Order[] = [
     asked: [...begun, 'openPageRecording', 'discardPageRecording'], ends: 'idle', told: 'The disk is full.',
   },
   {
+    name: 'a disk that is full when the program records: what was recorded is kept, and the user learns why it ended',
+    steps: [record, settle, ({ listeners }) => listeners.onRecordingInterrupted({ reason: 'disk-full', message: 'The disk is full.' })],
+    answers: { recoverNativeScreenRecording: { success: true, path: '/rest.mp4' } },
+    asked: [...begun, 'recover', ...handedOver], ends: 'idle',
+    told: 'The disk is full. The recording was stopped; what was recorded until then is kept.',
+  },
+  {
     name: 'a program that does not start on a window: the page must not show more than that',
     steps: [record, settle],
     answers: { startNativeScreenRecording: { success: false, error: 'no such window' }, getSelectedSource: { id: 'window:7', name: 'Notes' } },

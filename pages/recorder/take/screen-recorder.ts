@@ -364,6 +364,7 @@ export class ScreenRecorder {
     if (phase === 'idle') this.messages.toast('error', interruption.message)
     if (!nextPhase(phase, 'interrupted')) return
     this.#interruption = interruption
+    if (interruption.reason === 'disk-full') this.#trouble = interruption.message
     this.send('interrupted')
   }
 
