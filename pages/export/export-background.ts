@@ -38,6 +38,11 @@ export class ExportBackground {
     this.view = new Sprite(new Texture({ source: this.#source }))
   }
 
+  /** Painted once for the whole export. */
+  get isStill(): boolean {
+    return this.#still !== null
+  }
+
   async show(outputMs: number, blurPx: number): Promise<void> {
     if (this.#still) {
       if (this.#paintedBlurPx === blurPx) return

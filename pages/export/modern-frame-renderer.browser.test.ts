@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
 import { ForwardFrameSource } from '../media/forward-frame-source'
 import { defaultWebcamSettings } from '../model/bubble'
@@ -6,6 +6,7 @@ import { normalizeEditorState } from '../model/normalize-editor-state'
 import { FrameCompositor } from '../render/paint/frame-compositor'
 import { sceneProjectOf } from '../render/scene/project'
 import { ModernFrameRenderer } from './modern-frame-renderer'
+import { RestingScene } from './resting-scene'
 
 const canvas = { width: 480, height: 270 }
 const FPS = 30
@@ -23,12 +24,12 @@ function pixelsOf(picture: CanvasImageSource): Uint8ClampedArray {
 }
 
 /** Draws every frame up to the last time, and hands out those at the given times. */
-async function exported(project: ReturnType<typeof projectOf>, timesMs: number[]): Promise<Uint8ClampedArray[]> {
+async function exported(project: ReturnType<typeof projectOf>, timesMs: number[], video = file): Promise<Uint8ClampedArray[]> {
   const renderer = new ModernFrameRenderer({ ...canvas, project })
   const frames = new ForwardFrameSource()
   const pictures: Uint8ClampedArray[] = []
   try {
-    await renderer.initialize(await frames.initialize(file))
+    await renderer.initialize(await frames.initialize(video))
     for (let frame = 0; pictures.length < timesMs.length; frame += 1) {
       const sourceMs = (frame * 1000) / FPS
       const picture = (await frames.getFrameAtTime(sourceMs / 1000))!
@@ -106,4 +107,31 @@ test('the webcam shows its own moment in its bubble, mirrored where the user wan
   expect((shown >> 4) & 0b1111).toBe((45 >> 4) & 0b1111)
   const [mirrored] = await exported(projectOf({ webcam: { ...webcam, mirror: true } }), [1000])
   expect(shareThatDiffers(picture!, mirrored!)).toBeGreaterThan(0.01)
+})
+
+afterEach(() => void vi.restoreAllMocks())
+
+test.each([
+  ['at its usual place', {}],
+  ['cropped, with a webcam over the cursor', {
+    cropRegion: { x: 0.1, y: 0.05, width: 0.8, height: 0.7 }, borderRadius: 60,
+    webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: file, positionPreset: 'center' },
+  }],
+  ['zoomed in', { zoomRegions: [{ ...zoom, startMs: 0, endMs: 2000 }], zoomMotionBlur: 0 }],
+  ['much smaller than the recording', { padding: { top: 60, right: 60, bottom: 60, left: 60, linked: true } }],
+])('while the camera rests, the picture drawn without the graphics library is the same: %s', async (_name, state) => {
+  const colours = new URL('/.cache/media/colours-2s.mp4', location.href).href
+  const project = projectOf({ showCursor: true, ...state })
+  const times = [900, 1500, 1800]
+  const draw = vi.spyOn(RestingScene.prototype, 'draw')
+  const quick = await exported(project, times, colours)
+  expect(draw.mock.calls.length).toBeGreaterThan(20)
+  vi.spyOn(RestingScene.prototype, 'takes').mockReturnValue(false)
+  const painted = await exported(project, times, colours)
+  const shares = quick.map((picture, index) => {
+    let differing = 0
+    picture.forEach((value, at) => (differing += Number(Math.abs(value - painted[index]![at]!) > 8)))
+    return differing / picture.length
+  })
+  expect(Math.max(...shares), `shares ${shares}`).toBeLessThan(0.001)
 })

@@ -9,6 +9,7 @@ import { ExportBackground } from './export-background'
 import type { ExportRenderer } from './export-renderer'
 import { ExportWebcam } from './export-webcam'
 import { PlanesReadback } from './planes-readback'
+import { RestingScene } from './resting-scene'
 
 export interface ModernFrameRendererConfig extends Size {
   project: SceneProject
@@ -27,6 +28,7 @@ export class ModernFrameRenderer implements ExportRenderer {
   #started: StartedRenderer | null = null
   #painter: ScenePainter | null = null
   #readback: PlanesReadback | null = null
+  #resting: RestingScene | null = null
   #background: ExportBackground | null = null
   #webcam: ExportWebcam | null = null
   #sizes: SceneSizes | null = null
@@ -62,7 +64,10 @@ export class ModernFrameRenderer implements ExportRenderer {
     this.#layout = layoutScene(project, this.#sizes)
     if (!this.#layout) throw new Error('Renderer layout cache is unavailable')
     this.#root.addChild(this.#background.view, this.#painter.stage, ...(this.#webcam ? [this.#webcam.view] : []), this.#dip)
-    if (started.backend === 'webgl' && started.isSoftware) this.#readback = new PlanesReadback(started.renderer as WebGLRenderer, canvas)
+    if (started.backend !== 'webgl' || !started.isSoftware) return
+    const renderer = started.renderer as WebGLRenderer
+    this.#readback = new PlanesReadback(renderer, canvas)
+    if (this.#background.isStill) this.#resting = new RestingScene(renderer, this.#readback, this.#painter, this.#root)
   }
 
   /** The export goes on without what cannot be loaded, and names it at the end. */
@@ -81,8 +86,14 @@ export class ModernFrameRenderer implements ExportRenderer {
     const background = this.#background
     if (!this.#started || !this.#layout || !painter || !background) throw new Error('Renderer not initialized')
     const frame = composeScene(this.#config.project, this.#sizes!, this.#layout, this.#state, { timeMs: sourceMs })
-    await Promise.all([painter.video.show(picture), background.show(outputMs, frame.background.blurPx), this.#webcam?.show(frame.webcam)])
+    const rests = this.#resting?.takes(frame, picture)
+    await Promise.all([!rests && painter.video.show(picture), background.show(outputMs, frame.background.blurPx), this.#webcam?.show(frame.webcam)])
     if (this.#destroyed) return
+    if (rests) {
+      painter.paint(frame)
+      if ((await this.#resting!.draw(frame, picture, this.#webcam?.view ?? null)) || this.#destroyed) return
+      await painter.video.show(picture)
+    }
     painter.paint(frame)
     this.#paintDip(frame)
     if (this.#readback) this.#readback.render(this.#root)
@@ -108,10 +119,11 @@ export class ModernFrameRenderer implements ExportRenderer {
   #letGo(): void {
     this.#background?.destroy()
     this.#webcam?.destroy()
+    this.#resting?.destroy()
     this.#readback?.destroy()
     this.#painter?.destroy()
     if (!this.#root.destroyed) this.#root.destroy({ children: true })
     this.#started?.renderer.destroy({ removeView: true })
-    this.#background = this.#webcam = this.#readback = this.#painter = this.#started = null
+    this.#background = this.#webcam = this.#resting = this.#readback = this.#painter = this.#started = null
   }
 }

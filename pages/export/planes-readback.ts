@@ -1,4 +1,5 @@
 import { Container, GlProgram, Mesh, MeshGeometry, RenderTexture, Shader, type WebGLRenderer } from 'pixi.js'
+import type { Planes } from './video-resampler'
 
 const vertex = `#version 300 es
 in vec2 aPosition;
@@ -43,6 +44,8 @@ void main() {
  * frame made of the canvas, which is copied and converted several times.
  */
 export class PlanesReadback {
+  /** The picture that `capture` hands out. */
+  readonly planes: Planes
   readonly #renderer: WebGLRenderer
   readonly #width: number
   readonly #height: number
@@ -52,7 +55,6 @@ export class PlanesReadback {
   readonly #packed: RenderTexture
   readonly #pack = new Container()
   readonly #shader: Shader
-  readonly #planes: Uint8Array<ArrayBuffer>
 
   constructor(renderer: WebGLRenderer, { width, height }: { width: number; height: number }) {
     this.#renderer = renderer
@@ -61,7 +63,7 @@ export class PlanesReadback {
     this.#stride = Math.ceil(width / 8) * 8
     this.#picture = RenderTexture.create({ width, height, antialias: false })
     this.#packed = RenderTexture.create({ width: this.#stride / 4, height: height * 1.5, antialias: false })
-    this.#planes = new Uint8Array(this.#stride * height * 1.5)
+    this.planes = { bytes: new Uint8Array(this.#stride * height * 1.5), stride: this.#stride, size: { width, height } }
     const geometry = new MeshGeometry({
       positions: new Float32Array([0, 0, 1, 0, 1, 1, 0, 1]),
       uvs: new Float32Array(8),
@@ -84,7 +86,7 @@ export class PlanesReadback {
     const luma = this.#stride * this.#height
     const chroma = luma / 4
     const read = (x: number, y: number, width: number, height: number, offset: number) =>
-      gl.readPixels(x, y, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.#planes, offset)
+      gl.readPixels(x, y, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.planes.bytes, offset)
     read(0, 0, texels, this.#height, 0)
     read(0, this.#height, texels / 2, this.#height / 2, luma)
     read(texels / 2, this.#height, texels / 2, this.#height / 2, luma + chroma)
@@ -93,7 +95,7 @@ export class PlanesReadback {
   /** The picture as it was last rendered. The frame copies it, so it may be asked for again. */
   capture(timestamp: number, duration: number): VideoFrame {
     const luma = this.#stride * this.#height
-    return new VideoFrame(this.#planes, {
+    return new VideoFrame(this.planes.bytes, {
       format: 'I420',
       codedWidth: this.#width,
       codedHeight: this.#height,

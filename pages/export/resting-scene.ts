@@ -1,0 +1,208 @@
+import { RenderTexture, type Container, type WebGLRenderer } from 'pixi.js'
+import type { ScenePainter } from '../render/paint/scene-painter'
+import type { CameraTransform } from '../render/scene/camera-transform'
+import type { Rect, Size } from '../render/scene/layout'
+import type { SceneFrame } from '../render/scene/scene'
+import type { PlanesReadback } from './planes-readback'
+import { VideoResampler, type Planes } from './video-resampler'
+
+/** A part of the canvas that something lies over, and the texture that it is painted into. */
+interface Patch {
+  place: Rect
+  target: RenderTexture
+}
+
+/** Half of what an eye could tell: springs come to rest slowly. */
+const RESTING_PX = 0.02
+
+const isSameCamera = (a: CameraTransform, b: CameraTransform, { width }: Size) =>
+  Math.abs(a.x - b.x) < RESTING_PX && Math.abs(a.y - b.y) < RESTING_PX && Math.abs(a.scale - b.scale) * width < RESTING_PX
+
+/** Whether nothing but the video's picture and what lies over it changes from this frame to the next. */
+function isPlain({ video, cameraBlur, transition, deviceFrame }: SceneFrame): boolean {
+  const isSharp = video.blurPx < 0.05 && transition.blurPx < 0.05 && transition.zoomBlurStrength < 0.001
+  const isStill = Math.hypot(cameraBlur.velocity.x, cameraBlur.velocity.y) <= 0.5 && cameraBlur.zoomStrength <= 0.001
+  return isSharp && isStill && !video.colorMatrix && !deviceFrame && !transition.dip && transition.scale === 1 && transition.offsetX === 0
+}
+
+/** The encoder gets the colours as the recording has them. */
+function hasPlainColours({ format, colorSpace, codedHeight }: VideoFrame): boolean {
+  const isHd = colorSpace.matrix === 'bt709' || (!colorSpace.matrix && codedHeight >= 720)
+  return format === 'I420' && isHd && !colorSpace.fullRange
+}
+
+/**
+ * Draws frames while the camera rests, for machines without a graphics card: everything behind the video is painted once,
+ * the video is sampled here, and only the little that moves over it comes from the scene's painter.
+ */
+export class RestingScene {
+  readonly #renderer: WebGLRenderer
+  readonly #readback: PlanesReadback
+  readonly #painter: ScenePainter
+  readonly #root: Container
+  /** For what lies over the video, by their size. */
+  readonly #targets = new Map<string, RenderTexture>()
+  readonly #behind: Uint8Array<ArrayBuffer>
+  #drawnFor: CameraTransform | null = null
+  #last: CameraTransform | null = null
+  #resampler: VideoResampler | null = null
+  #source = new Uint8Array(0)
+  #patch = new Uint8Array(0)
+
+  constructor(renderer: WebGLRenderer, readback: PlanesReadback, painter: ScenePainter, root: Container) {
+    this.#renderer = renderer
+    this.#readback = readback
+    this.#painter = painter
+    this.#root = root
+    this.#behind = new Uint8Array(readback.planes.bytes.length)
+  }
+
+  /** The camera rested since the frame before, and nothing needs the scene's painter. */
+  takes(frame: SceneFrame, picture: VideoFrame): boolean {
+    const { camera, canvas } = frame
+    const rests = this.#last !== null && isSameCamera(this.#last, camera, canvas)
+    this.#last = { ...camera }
+    return rests && isPlain(frame) && hasPlainColours(picture)
+  }
+
+  /** False when the picture has to be painted after all. The painter has been given the frame. */
+  async draw(frame: SceneFrame, picture: VideoFrame, webcam: Container | null): Promise<boolean> {
+    const { planes } = this.#readback
+    const size = { width: picture.visibleRect!.width, height: picture.visibleRect!.height }
+    const over = [this.#painter.camera.getChildByLabel('cursor'), webcam].filter((view) => view !== null)
+    if (!this.#drawnFor || !isSameCamera(this.#drawnFor, frame.camera, frame.canvas)) {
+      this.#resampler = VideoResampler.plan({ camera: frame.camera, layer: frame.video, shown: frame.layout.maskRect.sourceCrop }, size, frame.canvas)
+      this.#drawnFor = { ...frame.camera }
+      if (this.#resampler) {
+        this.#without([...over, this.#painter.video.view], () => this.#readback.render(this.#root))
+        this.#behind.set(planes.bytes)
+      }
+    }
+    if (!this.#resampler) return false
+    // The graphics library works on what lies over the video while the video itself is sampled here.
+    const patches = this.#paintOver(frame, over)
+    const bytes = picture.allocationSize()
+    if (this.#source.length !== bytes) this.#source = new Uint8Array(bytes)
+    const half = Math.ceil(size.width / 2)
+    const luma = size.width * size.height
+    await picture.copyTo(this.#source, {
+      layout: [{ offset: 0, stride: size.width }, { offset: luma, stride: half }, { offset: luma + half * Math.ceil(size.height / 2), stride: half }],
+    })
+    planes.bytes.set(this.#behind)
+    this.#resampler.draw(this.#source, planes)
+    for (const patch of patches) blendOver(planes, patch.place, this.#read(patch))
+    return true
+  }
+
+  #without(views: Container[], paint: () => void): void {
+    const shown = views.filter((view) => view.visible)
+    for (const view of shown) view.visible = false
+    paint()
+    for (const view of shown) view.visible = true
+  }
+
+  #paintOver(frame: SceneFrame, views: Container[]): Patch[] {
+    const places = [cursorPlace(frame, views[0]), webcamPlace(frame)].filter((place) => place !== null)
+    if (places.length === 0) return []
+    const behind = [...this.#root.children, ...this.#painter.camera.children].filter((view) => view !== this.#painter.stage && !views.includes(view))
+    const patches = apart(places.map((place) => onWholeSamples(place, frame.canvas)))
+      .filter(({ width, height }) => width > 0 && height > 0)
+      .map((place, index) => ({ place, target: this.#targetFor(place, index) }))
+    this.#without(behind, () => {
+      for (const { place, target } of patches) {
+        this.#root.position.set(-place.x, -place.y)
+        this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] })
+      }
+    })
+    this.#root.position.set(0, 0)
+    this.#renderer.gl.flush()
+    return patches
+  }
+
+  /** Only as much is painted as is needed: a whole canvas takes a software renderer long, even when it is empty. */
+  #targetFor({ width, height }: Rect, index: number): RenderTexture {
+    const side = 2 ** Math.ceil(Math.log2(Math.max(width, height, 128)))
+    const key = `${index} ${side}`
+    const target = this.#targets.get(key) ?? RenderTexture.create({ width: side, height: side, antialias: false })
+    this.#targets.set(key, target)
+    return target
+  }
+
+  #read({ place: { width, height }, target }: Patch): Uint8Array {
+    const bytes = width * height * 4
+    if (this.#patch.length < bytes) this.#patch = new Uint8Array(bytes)
+    const { gl, renderTarget } = this.#renderer
+    renderTarget.bind({ target, clear: false } as never)
+    gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.#patch)
+    return this.#patch
+  }
+
+  destroy(): void {
+    for (const target of this.#targets.values()) target.destroy(true)
+  }
+}
+
+function cursorPlace({ cursor, camera }: SceneFrame, view: Container | undefined): Rect | null {
+  if (!cursor || !view) return null
+  const { x, y, width, height } = view.getBounds()
+  const room = 2 + Math.hypot(cursor.blur.velocity.x, cursor.blur.velocity.y) * camera.scale
+  return { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room }
+}
+
+function webcamPlace({ webcam }: SceneFrame): Rect | null {
+  if (!webcam) return null
+  const { outline: { x, y, width, height }, shadow } = webcam
+  const room = 2 + 2 * shadow.blur + shadow.offsetY
+  return { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room }
+}
+
+/** Colour has half as many samples, so a patch begins and ends on every second pixel. */
+function onWholeSamples({ x, y, width, height }: Rect, canvas: Size): Rect {
+  const even = (value: number) => Math.ceil(value / 2) * 2
+  const from = { x: Math.max(0, Math.floor(x / 2) * 2), y: Math.max(0, Math.floor(y / 2) * 2) }
+  return { ...from, width: Math.min(canvas.width, even(x + width)) - from.x, height: Math.min(canvas.height, even(y + height)) - from.y }
+}
+
+/** What overlaps is read as one, or it would be laid over the picture twice. */
+function apart([first, second]: Rect[]): Rect[] {
+  if (!second) return [first!]
+  const right = (rect: Rect) => rect.x + rect.width
+  const bottom = (rect: Rect) => rect.y + rect.height
+  const overlap = first!.x < right(second) && second.x < right(first!) && first!.y < bottom(second) && second.y < bottom(first!)
+  if (!overlap) return [first!, second]
+  const x = Math.min(first!.x, second.x)
+  const y = Math.min(first!.y, second.y)
+  return [{ x, y, width: Math.max(right(first!), right(second)) - x, height: Math.max(bottom(first!), bottom(second)) - y }]
+}
+
+/** Lays premultiplied colours over the planes, in the same proportions as the packing shader. */
+function blendOver({ bytes, stride, size }: Planes, { x, y, width, height }: Rect, patch: Uint8Array): void {
+  const luma = stride * size.height
+  for (let row = 0; row < height; row += 2) {
+    for (let column = 0; column < width; column += 2) {
+      let alpha = 0
+      let brightness = 0
+      let red = 0
+      let blue = 0
+      for (let corner = 0; corner < 4; corner += 1) {
+        const dx = column + (corner & 1)
+        const dy = row + (corner >> 1)
+        const from = (dy * width + dx) * 4
+        const opacity = patch[from + 3]!
+        if (opacity === 0) continue
+        const light = 0.2126 * patch[from]! + 0.7152 * patch[from + 1]! + 0.0722 * patch[from + 2]!
+        const at = (y + dy) * stride + x + dx
+        bytes[at] = Math.round((bytes[at]! * (255 - opacity) + 16 * opacity + 219 * light) / 255)
+        alpha += opacity
+        brightness += light
+        red += patch[from]!
+        blue += patch[from + 2]!
+      }
+      if (alpha === 0) continue
+      const at = luma + ((y + row) >> 1) * (stride / 2) + ((x + column) >> 1)
+      const blend = (before: number, difference: number) => Math.round((before * (1020 - alpha) + 128 * alpha + 224 * difference) / 1020)
+      bytes[at] = blend(bytes[at]!, (blue - brightness) / 1.8556)
+      bytes[at + luma / 4] = blend(bytes[at + luma / 4]!, (red - brightness) / 1.5748)
+    }
+  }
+}
