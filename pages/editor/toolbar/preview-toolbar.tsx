@@ -5,6 +5,7 @@ import {
 import { Toolbar } from 'radix-ui'
 import { trimmedTailMs } from '../../model/clip-list'
 import { timelineEndMs } from '../../model/clip-map'
+import { CutPartHint } from '../../shell/cut-hint'
 import { useI18n } from '../../shell/i18n'
 import { formatShortcut, type ShortcutAction } from '../../shell/shortcuts'
 import { useShortcuts } from '../../shell/shortcuts-provider'
@@ -17,16 +18,29 @@ import { VolumeControl } from './volume-control'
 /** Under the preview: what can be done at the playhead, the way to play and move it, and the sound's level. */
 export function PreviewToolbar() {
   return (
-    <Toolbar.Root
-      aria-label="Playback and editing"
-      data-testid="editor-preview-toolbar"
-      data-editor-region
-      className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-2"
-    >
-      <EditTools />
-      <PlaybackTools />
-      <VolumeControl />
-    </Toolbar.Root>
+    <>
+      <Toolbar.Root
+        aria-label="Playback and editing"
+        data-testid="editor-preview-toolbar"
+        data-editor-region
+        className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-2"
+      >
+        <EditTools />
+        <PlaybackTools />
+        <VolumeControl />
+      </Toolbar.Root>
+      <CutTip />
+    </>
+  )
+}
+
+/** For those who have never cut anything out. What is trimmed from the end alone teaches nobody. */
+function CutTip() {
+  const hasCut = useSession(({ document, durationSec }) => document.trimRegions.some(({ endMs }) => endMs < durationSec * 1000 - 1))
+  return (
+    <div className="flex shrink-0 justify-center pb-2 empty:hidden @max-[560px]/main:hidden">
+      <CutPartHint hasCut={hasCut} />
+    </div>
   )
 }
 
