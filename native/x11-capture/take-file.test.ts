@@ -1,14 +1,15 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { findBox, readBoxHeader } from './mp4-box'
 import { completeTake, TakeFile } from './take-file'
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrix-take-'))
 const whole = join(folder, 'whole.mp4')
 let brokenOff: string
+let film: ReturnType<typeof encode>
 
 /** Ten seconds of real pictures, one a fragment. */
 function encode(): { description: Buffer; pictures: Buffer[] } {
@@ -25,7 +26,8 @@ function encode(): { description: Buffer; pictures: Buffer[] } {
 }
 
 beforeAll(async () => {
-  const { description, pictures } = encode()
+  film = encode()
+  const { description, pictures } = film
   const file = await TakeFile.create(whole, { width: 160, height: 120, fps: 60, description }, (error) => { throw error })
   // Every second frame of the grid, with a pause in which nothing came after the fifth second.
   pictures.forEach((data, index) => file.add({ frame: index * 2 + (index >= 150 ? 60 : 0), isKey: index % 30 === 0, data }))
@@ -45,6 +47,30 @@ test('a finished take has one index over all its pictures, and its length', () =
   expect(complaints(whole)).toBe('')
   expect(probe(brokenOff).streams[0].nb_frames).toBeUndefined()
   expect(readFileSync(whole).indexOf('moof')).toBeGreaterThan(0)
+})
+
+test('a full disk leaves the take as it was, and its index comes when there is space', async ({ skip }) => {
+  const smallDisk = join(folder, 'small disk')
+  mkdirSync(smallDisk)
+  // Only root may do this.
+  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=20m', 'tmpfs', smallDisk]).status !== 0) return skip()
+  const path = join(smallDisk, 'take.mp4')
+  const rubbish = join(smallDisk, 'rubbish')
+  try {
+    const { description, pictures } = film
+    const file = await TakeFile.create(path, { width: 160, height: 120, fps: 60, description }, () => {})
+    // Long enough for an index that does not fit into the last block.
+    for (let frame = 0; frame < 6000; frame++) file.add({ frame, isKey: frame % 30 === 0, data: pictures[frame % 300] })
+    await vi.waitFor(() => expect(statSync(path).size).toBeGreaterThan(pictures.reduce((sum, { length }) => sum + length, 0) * 19.8))
+    spawnSync('dd', ['if=/dev/zero', `of=${rubbish}`, 'bs=1k'])
+    await expect(file.finish(6000)).rejects.toThrow('ENOSPC')
+    expect(complaints(path)).toBe('')
+    rmSync(rubbish)
+    expect(await completeTake(path)).toBe(true)
+    expect(complaints(path)).toBe('')
+  } finally {
+    spawnSync('umount', [smallDisk])
+  }
 })
 
 test('one that was cut off at any place plays as it is, and can be made whole', async () => {

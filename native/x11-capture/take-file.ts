@@ -154,11 +154,17 @@ export async function completeTake(path: string): Promise<boolean> {
 
     const movieBytes = movie(readFormat(firstMovie), index)
     await file.truncate(end)
-    for (let done = 0; done < movieBytes.length;) {
-      done += (await file.write(movieBytes, done, movieBytes.length - done, end + done)).bytesWritten
+    try {
+      for (let done = 0; done < movieBytes.length;) {
+        done += (await file.write(movieBytes, done, movieBytes.length - done, end + done)).bytesWritten
+      }
+      // The index must be on the disk before the fragments are hidden behind it.
+      await file.datasync()
+    } catch (error) {
+      // A full disk. The fragments play without the index, but not with a part of it behind them.
+      await file.truncate(end)
+      throw error
     }
-    // The index must be on the disk before the fragments are hidden behind it.
-    await file.datasync()
     await file.write(Buffer.concat([u32(1), Buffer.from('mdat'), u64(end - fileType.length)]), 0, 16, fileType.length)
     return true
   } finally {
