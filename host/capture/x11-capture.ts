@@ -1,8 +1,9 @@
 // Recording on Linux through our own program for X11. It leaves the pointer out, so that the editor can draw its own.
 
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { completeTake } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
 import { getDesktop } from '../running-desktop'
@@ -72,12 +73,26 @@ export const x11Capture: DirectSystem = {
   mendVideo: completeTake,
 }
 
+/** A program writes several times a second; one whose host was killed has ended long before. */
+const QUIET_AFTER_MS = 5000
+
+/** Waits until nobody writes the file any more. */
+async function whenQuiet(path: string): Promise<void> {
+  for (;;) {
+    const quietMs = Date.now() - (await stat(path)).mtimeMs
+    if (quietMs < 0 || quietMs >= QUIET_AFTER_MS) return
+    await pause(QUIET_AFTER_MS - quietMs)
+  }
+}
+
 /** Takes that a crash cut off play already; this makes them as quick to seek in as any other. */
 export async function completeBrokenOffTakes(): Promise<void> {
-  for (const folder of await allRecordingsDirs()) {
-    for (const name of await readdir(folder).catch(() => [])) {
-      if (!isRecorderFileName(name) || !name.endsWith('.mp4')) continue
-      await completeTake(join(folder, name)).catch((error) => console.warn('A recording could not be mended:', name, error))
-    }
+  // None that this host records: the names are read before it can.
+  const folders = await Promise.all((await allRecordingsDirs()).map(async (folder) =>
+    (await readdir(folder).catch(() => [])).map((name) => join(folder, name))))
+  for (const path of folders.flat()) {
+    if (!isRecorderFileName(basename(path)) || !path.endsWith('.mp4')) continue
+    // The capture program of a host that was killed a moment ago may still be writing the end itself.
+    await whenQuiet(path).then(() => completeTake(path)).catch((error) => console.warn('A recording could not be mended:', path, error))
   }
 }
