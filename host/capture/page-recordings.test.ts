@@ -108,7 +108,7 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
 })
 
 const smallDisk = join(userDataDir, 'small disk')
-const mountsDisks = process.getuid?.() === 0 && spawnSync('mkdir', ['-p', smallDisk]).status === 0 &&
+const mountSmallDisk = () => process.getuid?.() === 0 && spawnSync('mkdir', ['-p', smallDisk]).status === 0 &&
   spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=70m', 'tmpfs', smallDisk]).status === 0
 
 test('a recorder that delivers nothing leaves nothing', async () => {
@@ -124,7 +124,7 @@ test('tells a bad folder and a full disk at once, and keeps what was recorded un
   await writeFile(at('recording-4.webm'), 'an earlier take')
   expect(await openPageRecording(openPage().page, 'recording-4.webm')).toMatchObject({ success: false })
   expect(await readFile(at('recording-4.webm'), 'utf8')).toBe('an earlier take')
-  if (!mountsDisks) return
+  if (!mountSmallDisk()) return
 
   try {
     await setRecordingsDir(smallDisk)

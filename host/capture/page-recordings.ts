@@ -58,9 +58,15 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
     await requireSpace(folder)
     const path = join(folder, name)
     const file = await open(path, 'wx+')
-    await writeFile(unfinishedMarkPath(path), '')
-    const recordingId = randomUUID()
+    // Before the mark is seen: a start-up that still tidies the folder must not take this for a leftover.
     unfinished.add(path)
+    await writeFile(unfinishedMarkPath(path), '').catch(async (error) => {
+      await file.close()
+      await deleteTake(path)
+      unfinished.delete(path)
+      throw error
+    })
+    const recordingId = randomUUID()
     recordings.set(recordingId, {
       path,
       file,
