@@ -334,6 +334,14 @@ test.each([
   expect(document.zoomRegions).toEqual([])
 })
 
+test('the last footage stays: without any clip the whole recording would play again', () => {
+  const trimmed = documentWith({ clipRegions: [clip(1, 500, 1000)] })
+  expect(deleteClip(trimmed, 'clip-1').document).toBe(trimmed)
+  expect(trimToEnd(trimmed, timelineMs(300)).document).toBe(trimmed)
+  const pair = addSpeedPoint(trimmed, timelineMs(700)).document
+  expect(deleteClip(pair, 'clip-1').document).toBe(pair)
+})
+
 test('what is trimmed from the end can be brought back as a new clip', () => {
   const trimmed = trimToEnd(documentWith({ clipRegions: threeClips, ...over(1000, 2000) }), timelineMs(1500)).document
   expect(spans(trimmed.clipRegions)).toEqual([[0, 1000], [1000, 1500]])

@@ -115,13 +115,17 @@ export function addSpeedPoint(document: EditorDocument, timeMs: TimelineMs): Edi
 const cutRegionsAt = <R extends Span<number>>(regions: readonly R[], endMs: number): R[] =>
   regions.filter(({ startMs }) => startMs < endMs).map((region) => (region.endMs > endMs ? { ...region, endMs } : region))
 
+/** A document without clips plays the whole recording, cut parts included. So the last footage cannot be removed. */
+const wouldBringAllBack = (clips: readonly ClipRegion[], left: readonly ClipRegion[]) => clips.length > 0 && left.length === 0
+
 /** Removes everything behind a time. */
 export function trimToEnd(document: EditorDocument, timeMs: TimelineMs): Edit {
   const endMs = Math.round(timeMs)
-  if (endMs <= 0) return { document }
+  const clipRegions = cutRegionsAt(document.clipRegions, endMs)
+  if (endMs <= 0 || wouldBringAllBack(document.clipRegions, clipRegions)) return { document }
   return {
     document: edit(document, {
-      clipRegions: cutRegionsAt(document.clipRegions, endMs),
+      clipRegions,
       zoomRegions: cutRegionsAt(document.zoomRegions, endMs),
       annotationRegions: cutRegionsAt(document.annotationRegions, endMs),
       audioRegions: cutRegionsAt(document.audioRegions, endMs),
@@ -169,6 +173,7 @@ export function deleteClip(document: EditorDocument, clipId: string): Edit {
     (lists, { id }) => ({ ...lists, ...deleteClipRipple({ ...lists, clipId: id }) }),
     document,
   )
+  if (wouldBringAllBack(document.clipRegions, rippled.clipRegions)) return { document }
   const { id, startMs, endMs, speed, retimeGroupId = null } = clip
   return { document: edit(rippled, { clipRegions: rippled.clipRegions }), logged: { action: 'clip-delete', details: { id, startMs, endMs, speed, retimeGroupId } } }
 }
