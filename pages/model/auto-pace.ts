@@ -1,7 +1,7 @@
 import type { ClipRegion, ClipSegment } from './clip'
 import { autoPaceClipIdPrefix } from './clip'
 import { nextClipNumber } from './clip-edits'
-import { isUneditedClipList, remapRegions } from './clip-list'
+import { isUneditedClipList, layOutClips, remapRegions } from './clip-list'
 import { mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
@@ -41,7 +41,10 @@ function replaceClips(document: EditorDocument, clips: readonly ClipRegion[], ol
   return {
     clipRegions: clips,
     zoomRegions: remapRegions(document.zoomRegions, oldClips, clips),
-    annotationRegions: remapRegions(document.annotationRegions, oldClips, clips),
+    // However short it has become, a blurred box goes on hiding its footage.
+    annotationRegions: document.annotationRegions.flatMap((annotation) =>
+      remapRegions([annotation], oldClips, clips, annotation.type === 'blur' ? 1 : undefined),
+    ),
     audioRegions: [...remapRegions(sounds, oldClips, clips), ...narration],
   }
 }
@@ -69,7 +72,7 @@ export function applyAutoPacePlan(document: EditorDocument, plan: readonly AutoP
     muted: false,
     showSourceAudio: false,
   }))
-  const clips = mapClipSegments(planned).map((segment): ClipRegion => {
+  const clips = mapClipSegments(layOutClips(planned)).map((segment): ClipRegion => {
     const owner = ownerOf(segment, owners)
     if (owner && settings[owner.id]) settings[segment.clip.id] = settings[owner.id]
     return { ...segment.clip, muted: owner?.muted ?? false, ...(owner?.effect && { effect: owner.effect }) }

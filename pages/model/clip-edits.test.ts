@@ -379,6 +379,12 @@ describe('auto-pace', () => {
     expect(resetClipsToOriginal(reset, 2000).document).toBe(reset)
   })
 
+  test('drops what becomes too short to see, but not what hides something', () => {
+    const paced = applyAutoPacePlan(documentWith({ clipRegions: [clip(1, 0, 2000)], ...over(1200, 1300) }), plan, 2000)
+    if (!paced.ok) throw new Error(paced.reason)
+    expect([paced.document.zoomRegions, spans(paced.document.annotationRegions)]).toEqual([[], [[2100, 2150]]])
+  })
+
   test('refuses clips that were cut by hand, and an empty plan', () => {
     expect(applyAutoPacePlan(documentWith({ clipRegions: threeClips }), plan, 3000)).toEqual({ ok: false, reason: 'clips-edited' })
     expect(applyAutoPacePlan(one, [], 2000)).toEqual({ ok: false, reason: 'empty-plan' })

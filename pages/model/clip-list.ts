@@ -219,10 +219,8 @@ export function moveRetimeBoundary({ clips, groupId, newBoundaryMs, minSpeed = 0
 }
 
 /** Puts regions where the new clips show the footage they lie on. Those squeezed too short to see are dropped. */
-export const remapRegions = <R extends Region>(regions: readonly R[], oldClips: Clips, newClips: Clips): R[] =>
-  regionsToTimeline(regionsToSource(regions, oldClips), newClips).filter(
-    ({ startMs, endMs }) => endMs - startMs >= shortestRegionMs,
-  ) as unknown as R[]
+export const remapRegions = <R extends Region>(regions: readonly R[], oldClips: Clips, newClips: Clips, shortestMs = shortestRegionMs): R[] =>
+  regionsToTimeline(regionsToSource(regions, oldClips), newClips).filter(({ startMs, endMs }) => endMs - startMs >= shortestMs) as unknown as R[]
 
 /** Whether the clips still show the whole recording as it was made. */
 export function isUneditedClipList(clips: Clips, durationMs: number) {
