@@ -120,8 +120,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private showIcon(): void {
     const { icon } = this.options
     if (!icon) return
-    // Scaling takes a moment that the window's first picture should not wait for.
-    setImmediate(() => {
+    // Reading and scaling it keeps the host busy, which has the page to serve until then.
+    this.on('ready-to-show', () => {
       try {
         this.window?.setIcon(windowIcon(icon))
       } catch (error) {

@@ -3,7 +3,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
-import { startDesktop, takeSingleInstance, type SingleInstance } from '../desktop'
+import { startDesktop, takeSingleInstance, type Desktop, type SingleInstance } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
 import { approveMediaPathAndRealPath } from './capture/approved-media'
@@ -113,15 +113,20 @@ async function start(instance: SingleInstance): Promise<void> {
   // What the start itself names is the user's word, wherever it lies.
   const named = ['SMOKE_EXPORT_INPUT', 'SMOKE_EXPORT_WEBCAM_INPUT', 'DEV_OPEN_RECORDING_INPUT', 'DEV_OPEN_RECORDING_WEBCAM']
   await Promise.all(named.map((name) => approveMediaPathAndRealPath(process.env[`TAVRIX_${name}`])))
-  if (SMOKE_EXPORT_MODE || process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT) await createEditorWindow()
-  else await timed('openHomeWindow', openHomeWindow)
+  const opensEditor = SMOKE_EXPORT_MODE || Boolean(process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT)
+  const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)
+  // Nobody misses these before there is something to see, and the first page needs the host until then.
+  first?.on('ready-to-show', () => {
+    void startTray()
+    registerLinks(desktop)
+  })
+}
 
-  void startTray()
-  // Only the user's own application takes links, not one that tries something out in a folder of its own.
-  if (!process.env.TAVRIX_USER_DATA_DIR) {
-    void desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
-      .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
-  }
+/** Only the user's own application takes links, not one that tries something out in a folder of its own. */
+function registerLinks(desktop: Desktop): void {
+  if (process.env.TAVRIX_USER_DATA_DIR) return
+  desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
+    .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
 }
 
 async function startTray(): Promise<void> {
