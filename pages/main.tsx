@@ -5,15 +5,18 @@ import { createRoot } from 'react-dom/client'
 import { I18nProvider } from './shell/i18n'
 import { ThemeProvider } from './shell/theme'
 import './shell/theme.css'
+import { WindowGuard } from './window-guard'
 import { WindowRouter } from './window-router'
 
 document.documentElement.dataset.platform = /mac/i.test(navigator.platform) ? 'macos' : 'other'
 
 // At once, so that the first paint shows the finished page.
 flushSync(() => createRoot(document.getElementById('root')!).render(
-  <ThemeProvider>
-    <I18nProvider>
-      <WindowRouter />
-    </I18nProvider>
-  </ThemeProvider>,
+  <WindowGuard>
+    <ThemeProvider>
+      <I18nProvider>
+        <WindowRouter />
+      </I18nProvider>
+    </ThemeProvider>
+  </WindowGuard>,
 ))

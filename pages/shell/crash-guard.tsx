@@ -1,5 +1,5 @@
 import { Component, type ReactNode } from 'react'
-import { recordEditorAction } from '../shell/action-log'
+import { recordEditorAction } from './action-log'
 
 interface CrashGuardProps {
   /** Shown in place of views that have failed; `retry` draws them anew. */
