@@ -31,7 +31,7 @@ export class Editor {
     this.saver = new ProjectSaver(this.session, () => takeProjectPicture(this.session, this.transport))
     this.library = new ProjectLibrary(this.session, this.saver)
     // Written at once: a window closed a moment later would leave a recording that never gets its zooms.
-    this.tracking = new CursorTracking(this.session, () => void (this.isUnattended || this.saver.flush()))
+    this.tracking = new CursorTracking(this.session, () => void this.saver.flush())
   }
 
   /** Opened by a script or a developer's setting: nothing of the user's is written by itself. */

@@ -70,7 +70,7 @@ export class ProjectLibrary {
       const [{ path: chosenProject }, { session: chosenRecording }] = await Promise.all([host.loadCurrentProjectFile(), host.getCurrentRecordingSession()])
       const isShown = work && (chosenProject ? chosenProject === work.projectPath : !work.projectPath && chosenRecording?.videoPath === work.sourcePath)
       if (isShown) return { opened: false }
-      if (work && this.#session.hasUnsavedChanges()) {
+      if (work && (this.#session.hasUnsavedChanges() || !work.isStored)) {
         if (work.projectPath) await host.openProjectFileAtPath(work.projectPath)
         if (!(await this.#saver.flush())) return { opened: false, message: COULD_NOT_SAVE }
         if (chosenProject) await host.openProjectFileAtPath(chosenProject)

@@ -24,6 +24,8 @@ export class ProjectSaver {
   #queue: Promise<unknown> = Promise.resolve()
   #timer: ReturnType<typeof setTimeout> | undefined
   #reported: boolean | null = null
+  /** Between start and end. A window opened by a script never starts: it leaves the recording's edits as they were. */
+  #keepsWork = false
 
   constructor(session: EditorSession, takePicture: () => Promise<string | undefined> = async () => undefined) {
     this.#session = session
@@ -32,6 +34,7 @@ export class ProjectSaver {
 
   /** Saves by itself from now on, and tells the host whether there is something to lose. */
   start(): () => void {
+    this.#keepsWork = true
     this.#report()
     const stop = this.#session.store.subscribe((state, before) => {
       if (state.document === before.document && state.saved === before.saved && state.work === before.work) return
@@ -39,8 +42,10 @@ export class ProjectSaver {
       if (state.document !== before.document || state.work !== before.work) this.#schedule()
     })
     return () => {
-      clearTimeout(this.#timer)
       stop()
+      // A view that fails takes the window's content along; its last edits must not wait for a timer that never comes.
+      if (this.#timer !== undefined) void this.flush()
+      this.#keepsWork = false
     }
   }
 
@@ -55,7 +60,7 @@ export class ProjectSaver {
     clearTimeout(this.#timer)
     this.#timer = undefined
     const { work } = this.#session.state
-    if (!work) return
+    if (!work || !this.#keepsWork) return
     this.#timer = setTimeout(() => void this.flush(), work.projectPath ? PROJECT_QUIET_MS : RECORDING_QUIET_MS)
   }
 
@@ -67,10 +72,11 @@ export class ProjectSaver {
     clearTimeout(this.#timer)
     this.#timer = undefined
     const { work, document } = this.#session.state
-    if (!work) return true
+    if (!work || !(this.#keepsWork || work.projectPath)) return true
     if (work.isStored && !this.#session.hasUnsavedChanges()) {
       await this.#queue
-      return true
+      // A save that still ran may have written what has been taken back since.
+      return this.#session.state.work !== work || !this.#session.hasUnsavedChanges() || this.flush()
     }
     const editor = storedStateOf(document)
     const written = this.#inTurn(async () => {
@@ -89,7 +95,7 @@ export class ProjectSaver {
     const { work, document } = this.#session.state
     if (!work) return { saved: false, message: 'No video loaded' }
     const editor = storedStateOf(document)
-    return this.#inTurn(async () => {
+    return this.#asAsked(async () => {
       if (!options.saveAs && !work.projectPath) work.projectPath = await currentProjectPath()
       const picture = options.withPicture === false ? undefined : await this.#takePicture().catch(() => undefined)
       return this.#writeProject(work, editor, options.saveAs ? undefined : (work.projectPath ?? undefined), picture)
@@ -104,7 +110,7 @@ export class ProjectSaver {
     if (!work) return { saved: false, message: 'No video loaded' }
     clearTimeout(this.#timer)
     const editor = storedStateOf(document)
-    return this.#inTurn(async () => {
+    return this.#asAsked(async () => {
       const picture = await this.#takePicture().catch(() => undefined)
       const answer = await window.appApi!.saveProjectFileNamed(buildProjectFile(work.sourcePath, editor, work.projectId), trimmed, picture)
       return this.#take(work, editor, answer)
@@ -127,6 +133,18 @@ export class ProjectSaver {
     if (typeof answer.projectId === 'string') work.projectId = answer.projectId
     this.#session.markSaved(work, editor)
     return { saved: true, path: answer.path }
+  }
+
+  /** A save that the user calls off, or that is refused, leaves the work to the next one by itself. */
+  async #asAsked(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
+    let isSaved = false
+    try {
+      const outcome = await this.#inTurn(save)
+      isSaved = outcome.saved
+      return outcome
+    } finally {
+      if (!isSaved) this.#schedule()
+    }
   }
 
   #inTurn<Result>(save: () => Promise<Result>): Promise<Result> {

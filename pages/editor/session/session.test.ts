@@ -41,6 +41,7 @@ function slowHost(files: Record<string, ProjectFile>) {
         if (project) openPath = path
         return project ? { success: true, path, project } : { success: false, message: 'Not found' }
       }),
+    saveProjectFileNamed: () => later(() => ({ success: false, message: 'The name is taken' })),
     listProjectFiles: () => later(() => ({ success: true, entries: [] })),
     saveRecordingProject: (video: string, project: ProjectFile) =>
       later(() => ((files[`${video}.project.json`] = structuredClone(project)), { success: true })),
@@ -158,6 +159,35 @@ test('an opened recording has nothing to lose; an edit has, until it is written 
   expect(host.setHasUnsavedChanges).toHaveBeenLastCalledWith(false)
   expect(host.files['/r/take.mp4.project.json']!.editor.clipRegions).toHaveLength(2)
   stop()
+})
+
+test('edits reach the file also after a refused name, an undo during a slow save, and the end of the view', async () => {
+  const { session, saver, library, stop } = await openedWithSaver()
+  await library.open('a')
+  session.setDuration(60)
+  const edit = () => session.commit((document) => addAnnotation(document, { startMs: timelineMs(0), endMs: timelineMs(500) }))
+  const stored = () => host.files.a!.editor.annotationRegions?.length ?? 0
+
+  edit()
+  expect(await saver.rename('taken')).toMatchObject({ saved: false, message: 'The name is taken' })
+  await vi.waitFor(() => expect(stored()).toBe(1), 3000)
+
+  edit()
+  const saving = saver.flush()
+  session.undo()
+  expect(await saver.flush()).toBe(true)
+  await saving
+  expect(stored()).toBe(1)
+
+  edit()
+  stop()
+  await vi.waitFor(() => expect(stored()).toBe(2))
+})
+
+test('a window opened by a script leaves the edits of its recording as they were', async () => {
+  const saver = new ProjectSaver(await opened())
+  expect(await saver.flush()).toBe(true)
+  expect(host.files['/r/take.mp4.project.json']).toBeUndefined()
 })
 
 test('footage that newly appears is shown; footage that the user has hidden stays hidden', async () => {
