@@ -13,7 +13,7 @@ import { currentRecording } from './current-recording'
 import { removeLeftoverFiles } from './leftover-files'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import { buildMediaServerUrl, getMediaServerUrl } from './media-server'
-import { storeMicrophoneSidecar } from './microphone-track'
+import { rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings,
 } from './page-recordings'
@@ -39,7 +39,7 @@ export function registerRecordingFileIpc(): void {
   handle(operations.storeMicrophoneSidecar, (_page, audio, videoPath, meta) => storeMicrophoneSidecar(audio, videoPath, meta))
   handle(operations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
   handle(operations.getVideoAudioFallbackPaths, (_page, videoPath) => getVideoAudioFallbackPaths(videoPath))
-  void repairUnfinishedRecordings().then(removeLeftoverFiles)
+  void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)
     .catch((error) => console.warn('The recordings folder could not be tidied:', error))
 }
 

@@ -1,6 +1,7 @@
 // The page's own microphone recording becomes a clean side track beside the video.
 
-import { rm, writeFile } from 'node:fs/promises'
+import { readdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Bytes, MicrophoneSidecarMeta, SuccessResult } from '../../bridge/records'
 import { errorText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
@@ -8,6 +9,7 @@ import { printedDuration, runFfmpeg } from './ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
 import { basePath, fileSize, moveFile, trackTimingPath } from './recording-files'
+import { allRecordingsDirs } from './recordings-folder'
 
 /** The clean-up runs many times faster than the sound plays; beyond this it may take as long as that. */
 const SHORTEST_LIMIT_MS = 120_000
@@ -63,6 +65,29 @@ async function convertMicrophone(source: string, wav: string, profile: unknown):
   return null
 }
 
+async function storeTiming(trackPath: string, timing: object): Promise<void> {
+  if (Object.keys(timing).length === 0) return
+  await replaceFile(trackTimingPath(trackPath), JSON.stringify(timing)).catch((error) => {
+    console.warn('Failed to store microphone sidecar timing metadata:', error)
+  })
+}
+
+/** The microphone recording while it is converted. */
+const ARRIVED_SUFFIX = '.mic.source.webm.tmp'
+
+/** Run at start-up: a narration whose conversion was cut off with the application takes its place as it came. */
+export async function rescueNarrations(): Promise<void> {
+  for (const folder of await allRecordingsDirs()) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!name.endsWith(ARRIVED_SUFFIX)) continue
+      const base = join(folder, name.slice(0, -ARRIVED_SUFFIX.length))
+      await moveFile(join(folder, name), `${base}.mic.webm`)
+        .then(() => rm(`${base}.mic.wav`, { force: true }))
+        .catch((error) => console.warn('A microphone recording could not be rescued:', name, error))
+    }
+  }
+}
+
 /**
  * Stores the microphone recording as "<base>.mic.wav", or as it came when it cannot be converted: it may be the only
  * copy of the narration.
@@ -74,25 +99,25 @@ export async function storeMicrophoneSidecar(
   if (!videoPath) return { success: false, error: 'Missing video path' }
   const base = basePath(videoPath)
   const keptSource = `${base}.mic.source.webm`
-  const arrived = `${keptSource}.tmp`
+  const arrived = base + ARRIVED_SUFFIX
+  const unconverted = `${base}.mic.webm`
   const bytes = audio instanceof ArrayBuffer ? new Uint8Array(audio) : audio
+  const metadata = buildMicrophoneTiming(meta)
   try {
     await writeFile(arrived, bytes)
+    // Under the name that the sound gets when the conversion is cut off.
+    await storeTiming(unconverted, metadata)
     const wav = await convertMicrophone(arrived, `${base}.mic.wav`, meta?.browserMicrophoneProfile)
-    const path = wav ?? `${base}.mic.webm`
+    const path = wav ?? unconverted
+    if (wav) await storeTiming(wav, metadata)
     let sourceWebmPath: string | null = null
     if (!wav) await moveFile(arrived, path)
     else if (keepsAudioSidecars()) await moveFile(arrived, (sourceWebmPath = keptSource))
     else await rm(arrived, { force: true })
     // An earlier attempt must not play beside this one.
-    await rm(wav ? `${base}.mic.webm` : `${base}.mic.wav`, { force: true })
+    await rm(wav ? unconverted : `${base}.mic.wav`, { force: true })
+    if (wav) await rm(trackTimingPath(unconverted), { force: true })
 
-    const metadata = buildMicrophoneTiming(meta)
-    if (Object.keys(metadata).length > 0) {
-      await replaceFile(trackTimingPath(path), JSON.stringify(metadata)).catch((error) => {
-        console.warn('Failed to store microphone sidecar timing metadata:', error)
-      })
-    }
     await appendRecordingDiagnostics(videoPath, {
       backend: 'browser-store',
       phase: 'mic-sidecar',

@@ -11,7 +11,7 @@ import { isServableMediaPath } from './approved-media'
 import { getVideoAudioFallbackPaths } from './companion-audio'
 import { getFfmpegPath } from './ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
-import { microphoneFilters, storeMicrophoneSidecar } from './microphone-track'
+import { microphoneFilters, rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
 import { muxNativeWindowsRecording, setPendingWindowsRecording } from './windows-mux'
@@ -91,6 +91,17 @@ test('the only copy of a narration survives filters that fail and sound that can
   expect(await getVideoAudioFallbackPaths(video)).toEqual({
     success: true, paths: [at('recording-1.mic.webm')], startDelayMsByPath: { [at('recording-1.mic.webm')]: 5 },
   })
+})
+
+test('a narration whose conversion was cut off with the application is back after the next start', async () => {
+  // What a kill in the middle leaves.
+  await writeFile(at('recording-1.mic.source.webm.tmp'), narration)
+  await writeFile(at('recording-1.mic.webm.json'), '{"startDelayMs":120}')
+  await writeFile(at('recording-1.mic.wav'), 'RIFF')
+  await rescueNarrations()
+  const track = at('recording-1.mic.webm')
+  expect(await getVideoAudioFallbackPaths(video)).toEqual({ success: true, paths: [track], startDelayMsByPath: { [track]: 120 } })
+  expect(await readFile(track)).toEqual(narration)
 })
 
 test('the timing file keeps what is valid and says whether sound may be missing', () => {
