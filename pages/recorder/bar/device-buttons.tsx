@@ -23,7 +23,7 @@ export function MicrophoneButton({ recorder, state }: ControlsProps) {
   const t = useScopedTranslator('launch')
   const { isOpen } = useLaunchPopoverCoordinator()
   const { microphoneEnabled, microphoneDeviceId, systemAudioEnabled } = state
-  const { devices } = useInputDevices('microphone', microphoneEnabled || isOpen('mic'))
+  const devices = useInputDevices('microphone', microphoneEnabled || isOpen('mic'))
   const selectedDeviceId = devices ? pickInput(devices, microphoneDeviceId) : microphoneDeviceId
   const storedId = (id: string | undefined) => (id === 'default' ? undefined : id)
 
@@ -58,7 +58,7 @@ export function WebcamButton({ recorder, state, floatingCamera, onFloatingCamera
   const { cut } = useHudPlace()
   const { isOpen } = useLaunchPopoverCoordinator()
   const { webcamEnabled, webcamDeviceId } = state
-  const { devices } = useInputDevices('camera', webcamEnabled || isOpen('webcam'))
+  const devices = useInputDevices('camera', webcamEnabled || isOpen('webcam'))
   const selectedDeviceId = devices ? pickInput(devices, webcamDeviceId) : webcamDeviceId
   const previewRef = useCameraPreview(selectedDeviceId)
 

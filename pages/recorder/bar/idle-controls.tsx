@@ -2,6 +2,7 @@
 
 import { DotsThreeIcon, HouseIcon, MinusIcon, RecordIcon, TimerIcon, XIcon } from '@phosphor-icons/react'
 import { useEffect, useState } from 'react'
+import type { AppApi } from '../../../bridge/operations'
 import { ProjectsList } from '../../library/projects-list'
 import { useScopedTranslator } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
@@ -35,9 +36,13 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
     if (sourceName || systemPicks) recorder?.toggle()
     else coordinator.requestOpen('sources')
   }
+  const leave = async (go: (host: AppApi) => unknown) => {
+    await recorder?.callOff()
+    if (window.appApi) go(window.appApi)
+  }
   return (
     <>
-      <BarButton label={t('recording.backToHome')} onClick={() => void window.appApi?.openHome()}>
+      <BarButton label={t('recording.backToHome')} onClick={() => void leave((host) => host.openHome())}>
         <HouseIcon size={18} />
       </BarButton>
       <BarSeparator />
@@ -92,7 +97,7 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
       <BarButton label={t('recording.hideHud')} onClick={() => window.appApi?.hudOverlayHide()}>
         <MinusIcon size={18} />
       </BarButton>
-      <BarButton label={t('recording.closeApp')} onClick={() => window.appApi?.hudOverlayClose()}>
+      <BarButton label={t('recording.closeApp')} onClick={() => void leave((host) => host.hudOverlayClose())}>
         <XIcon size={18} />
       </BarButton>
     </>

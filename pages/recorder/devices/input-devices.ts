@@ -1,7 +1,6 @@
 // The microphones and cameras of the machine, followed while somebody looks at them or uses them.
 
 import { useEffect, useState } from 'react'
-import { describeError } from '../take/describe-error'
 
 export interface InputDevice {
   /** "default" stands for whatever the system uses. */
@@ -35,24 +34,17 @@ async function listInputs(kind: Kind): Promise<InputDevice[]> {
   }))
 }
 
-/** Null until they have been listed. */
-export function useInputDevices(kind: Kind, enabled: boolean): { devices: InputDevice[] | null; error: string | null } {
+/** Null until they have been listed; what cannot be listed cannot be used. */
+export function useInputDevices(kind: Kind, enabled: boolean): InputDevice[] | null {
   const [devices, setDevices] = useState<InputDevice[] | null>(null)
-  const [error, setError] = useState<string | null>(null)
 
   useEffect(() => {
     if (!enabled || !navigator.mediaDevices) return
     let newest = 0
     const refresh = async () => {
       const listing = ++newest
-      try {
-        const listed = await listInputs(kind)
-        if (listing !== newest) return
-        setDevices(listed)
-        setError(null)
-      } catch (thrown) {
-        if (listing === newest) setError(describeError(thrown))
-      }
+      const listed = await listInputs(kind).catch(() => [])
+      if (listing === newest) setDevices(listed)
     }
     void refresh()
     navigator.mediaDevices.addEventListener('devicechange', refresh)
@@ -62,7 +54,7 @@ export function useInputDevices(kind: Kind, enabled: boolean): { devices: InputD
     }
   }, [kind, enabled])
 
-  return { devices, error }
+  return devices
 }
 
 /** The device to use: the one chosen while it is there, else the system's, else the first. */

@@ -24,10 +24,15 @@ export class MicrophoneTrack {
   readonly #startMark = performance.now()
   readonly #meta: MicrophoneSidecarMeta
   readonly #recorder: MediaRecorder
+  /** After its last piece; also when the microphone was pulled out. */
+  readonly #ended: Promise<void>
 
   private constructor(private readonly stream: MediaStream, meta: MicrophoneSidecarMeta, videoStartedAtMs: number) {
     this.#recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: microphoneBitRate })
     this.#recorder.ondataavailable = ({ data }) => this.#take(data)
+    this.#ended = new Promise((resolve) => {
+      this.#recorder.onstop = () => resolve()
+    })
     this.#meta = {
       ...meta,
       startDelayMs: Math.max(0, Date.now() - videoStartedAtMs),
@@ -71,10 +76,9 @@ export class MicrophoneTrack {
   async stop(): Promise<Blob | null> {
     if (this.#recorder.state !== 'inactive') {
       this.#closePause()
-      const stopped = new Promise<void>((resolve) => this.#recorder.addEventListener('stop', () => resolve(), { once: true }))
       this.#recorder.stop()
-      await stopped
     }
+    await this.#ended
     release(this.stream)
     return this.#pieces.length ? new Blob(this.#pieces, { type: mimeType }) : null
   }

@@ -90,6 +90,11 @@ const orders: Order[] = [
     asked: ['startCountdown', 'cancelCountdown'], ends: 'idle',
   },
   {
+    name: 'leaving the bar during the countdown',
+    steps: [hold('startCountdown'), record, settle, ({ recorder }) => recorder.callOff()],
+    asked: ['startCountdown', 'cancelCountdown'], ends: 'idle',
+  },
+  {
     name: 'a stop before the start is answered',
     steps: [hold('startNativeScreenRecording'), record, settle, trayStop, settle, answer('startNativeScreenRecording')],
     asked: [...begun, 'stop', ...handedOver], ends: 'idle',
@@ -177,7 +182,7 @@ class TestStream {
   getAudioTracks = () => []
 }
 
-/** Gives a piece every slice, as the engine's does, and the last one when stopped. */
+/** Gives a piece every slice, as the engine's does, and the last one a moment after its end. Ends with its picture. */
 class TestMediaRecorder extends EventTarget {
   static isTypeSupported = () => true
   state = 'inactive'
@@ -187,6 +192,10 @@ class TestMediaRecorder extends EventTarget {
   #timer?: ReturnType<typeof setInterval>
   #give = () => this.ondataavailable?.({ data: new Blob(['picture']) })
 
+  constructor(stream: TestStream) {
+    super()
+    stream.getTracks()[0].addEventListener('ended', () => this.stop())
+  }
   start(sliceMs: number) {
     this.state = 'recording'
     this.#timer = setInterval(this.#give, sliceMs)
@@ -194,10 +203,9 @@ class TestMediaRecorder extends EventTarget {
   stop() {
     this.state = 'inactive'
     clearInterval(this.#timer)
-    queueMicrotask(() => {
+    setTimeout(() => {
       this.#give()
       this.onstop?.()
-      this.dispatchEvent(new Event('stop'))
     })
   }
 }

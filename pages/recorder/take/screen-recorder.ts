@@ -112,6 +112,20 @@ export class ScreenRecorder {
     else if (isRunning(phase)) this.send('stop')
   }
 
+  /** For who leaves the bar: settles once no countdown runs. */
+  async callOff(): Promise<void> {
+    if (this.state.getState().phase !== 'counting') return
+    const idle = new Promise<void>((resolve) => {
+      const release = this.state.subscribe(({ phase }) => {
+        if (phase !== 'idle') return
+        release()
+        resolve()
+      })
+    })
+    this.send('stop')
+    await idle
+  }
+
   setCountdownDelay(countdownDelay: number): void {
     this.state.setState({ countdownDelay })
     void this.host.setCountdownDelay(countdownDelay).catch(() => {})

@@ -22,6 +22,8 @@ export class StreamedRecorder {
   #bytes = 0
   #clock: ActiveClock | null = null
   #endedAtMs: number | null = null
+  /** After its last piece. */
+  readonly #ended: Promise<void>
 
   private constructor(
     private readonly host: AppApi,
@@ -41,10 +43,13 @@ export class StreamedRecorder {
       })
     }
     recorder.onerror = (event) => onTrouble(describeError((event as ErrorEvent).error))
-    // Also when the device was pulled out: the file is then only as long as the device was there.
-    recorder.onstop = () => {
-      this.#endedAtMs ??= Date.now()
-    }
+    this.#ended = new Promise((resolve) => {
+      // Also when the device was pulled out: the file is then only as long as the device was there.
+      recorder.onstop = () => {
+        this.#endedAtMs ??= Date.now()
+        resolve()
+      }
+    })
   }
 
   /** Opens the file first, so that a full disk or a missing folder is told before anything is recorded. */
@@ -75,14 +80,13 @@ export class StreamedRecorder {
     this.#clock?.resume(Date.now())
   }
 
-  /** Ends the recorder and waits until everything that it gave is written. */
+  /** Ends the recorder, unless it has ended with its device, and waits until everything that it gave is written. */
   async stop(): Promise<void> {
     if (this.recorder.state !== 'inactive') {
       this.#endedAtMs = Date.now()
-      const stopped = new Promise<void>((resolve) => this.recorder.addEventListener('stop', () => resolve(), { once: true }))
       this.recorder.stop()
-      await stopped
     }
+    if (this.#clock) await this.#ended
     await this.#writing
   }
 
