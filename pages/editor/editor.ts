@@ -43,6 +43,7 @@ export class Editor {
   start(): () => void {
     const host = window.appApi
     const ends = [
+      this.#followActions(),
       this.tracking.start(),
       this.sound.start(),
       this.isUnattended ? () => {} : this.saver.start(),
@@ -52,6 +53,14 @@ export class Editor {
     if (!this.#isLoaded) void loadInitialEditorContent(this.session, this.#request)
     this.#isLoaded = true
     return () => ends.forEach((end) => end?.())
+  }
+
+  #followActions(): () => void {
+    const heard = new AbortController()
+    for (const event of ['pointerdown', 'click', 'keydown']) {
+      window.addEventListener(event, () => this.session.startAction(), { capture: true, signal: heard.signal })
+    }
+    return () => heard.abort()
   }
 }
 

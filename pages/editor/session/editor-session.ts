@@ -82,6 +82,8 @@ export class EditorSession {
   readonly store: StoreApi<SessionState>
   /** Automated runs leave the user's preferences alone. */
   readonly #keepsPreferences: boolean
+  /** What the user is doing now, with the history as it has left it. */
+  #action: { history: EditHistory | null } | null = null
 
   constructor(options: { keepsPreferences?: boolean } = {}) {
     this.#keepsPreferences = options.keepsPreferences ?? true
@@ -116,6 +118,11 @@ export class EditorSession {
     return this.store.getState()
   }
 
+  /** The user presses a key or the pointer. However often a drag changes the document, it is one step to take back. */
+  startAction(): void {
+    this.#action = { history: null }
+  }
+
   /** Runs one user action: the operation, the repairs it makes necessary, one step of the history. */
   commit(operation: Operation): void {
     const { document, history, tracking, durationSec, isSwitching, awaitsAutoZooms, activeSection } = this.state
@@ -124,20 +131,25 @@ export class EditorSession {
     const changed = isEdit(result) ? result.document : result
     if (changed === document) return
     const fitted = fitToRecording(changed, tracking, durationSec * 1000)
+    const goesOn = this.#action?.history === history
+    const recorded = goesOn ? history : recordEdit(history, document, fitted.document)
+    if (this.#action && recorded !== history) this.#action.history = recorded
     this.store.setState({
       ...fitted,
-      history: recordEdit(history, document, fitted.document),
+      history: recorded,
       // The first zoom ends the wait, whoever placed it.
       awaitsAutoZooms: awaitsAutoZooms && fitted.document.zoomRegions.length === 0,
       activeSection: sectionAfter(activeSection, document, fitted.document),
     })
-    if (isEdit(result) && result.logged) recordEditorAction(result.logged.action, result.logged.details)
+    if (isEdit(result) && result.logged && !goesOn) recordEditorAction(result.logged.action, result.logged.details)
   }
 
   /** Runs an edit that the application makes by itself. It can be undone, but nobody is asked whether to save it. */
   commitUnasked(operation: Operation): void {
     const hadChanges = this.hasUnsavedChanges()
+    this.startAction()
     this.commit(operation)
+    this.startAction()
     const { work, document } = this.state
     if (hadChanges || !work) return
     work.isStored = false

@@ -6,7 +6,7 @@ import type { EditorDocument } from '../../model/editor-document'
 import type { ProjectFile } from '../../model/project-file'
 import { selectClip, selectZoom } from '../../model/selection'
 import { timelineMs } from '../../model/time'
-import { addZoom } from '../../model/zoom-edits'
+import { addZoom, setZoomFocus } from '../../model/zoom-edits'
 import { EditorSession, type Operation } from './editor-session'
 import { loadInitialEditorContent, takeRecordingSession } from './open-content'
 import { ProjectLibrary } from './project-library'
@@ -106,6 +106,25 @@ test('of 120 mixed edits the last hundred come back one by one, and go forward a
     }),
     { numRuns: 10 },
   )
+})
+
+test('a drag is one step to take back, however often it changes the document; the next one is another', async () => {
+  const session = await opened()
+  session.commit((document) => addZoom(document, { startMs: timelineMs(1000), endMs: timelineMs(2000) }))
+  const { id, focus } = session.state.document.zoomRegions[0]!
+  const dragTo = (cx: number) => {
+    session.startAction()
+    for (let step = 1; step <= 150; step += 1) session.commit((document) => setZoomFocus(document, id, { cx: (cx * step) / 150, cy: 0.5 }))
+  }
+  const shownFocus = () => session.state.document.zoomRegions[0]!.focus
+  dragTo(0.3)
+  dragTo(0.6)
+  session.undo()
+  expect(shownFocus().cx).toBeCloseTo(0.3)
+  session.undo()
+  expect(shownFocus()).toEqual(focus)
+  session.redo()
+  expect(shownFocus().cx).toBeCloseTo(0.3)
 })
 
 test('switching 50 times between projects against a slow host: each file holds its own edits only', async () => {
