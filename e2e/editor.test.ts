@@ -145,6 +145,7 @@ test('a named project is saved by the close guard, and by leaving for another on
   await screen.press('ctrl+z')
   await clickStrip(page, 0.25)
   await screen.press('c')
+  await waitFor('the cut', async () => (await countOf(page, '[data-clip]')) === 4)
   await page.evaluate(() => void window.appApi!.openHome())
   await application.answerQuestion('Save & Close')
   await waitFor('the editor to go', async () => !(await application.findPage('editor')))
