@@ -100,7 +100,8 @@ export async function startDirectCapture(
     const microphoneFallbackRequired = system.needsPageMicrophone(program, options)
     if (microphoneFallbackRequired) order.microphonePath = null
     await diagnose()
-    return { success: true, microphoneFallbackRequired, startedAtMs: running.startedAtMs }
+    const systemAudioMissing = program.output.includes('SYSTEM_AUDIO_UNAVAILABLE')
+    return { success: true, microphoneFallbackRequired, systemAudioMissing, startedAtMs: running.startedAtMs }
   } catch (error) {
     console.error(`${system.failedStart}:`, error)
     const reason = errorText(error)

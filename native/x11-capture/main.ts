@@ -35,6 +35,12 @@ async function main(): Promise<void> {
     ending.abort(marker)
   }
 
+  // Before the film, so that a host without sound is told by "Recording started" that none will come.
+  let recordedMs: (moment: number) => number | null = () => null
+  const sound = order.systemAudioOutputPath === undefined ? null : new SystemSound(
+    order.ffmpegPath, order.systemAudioOutputPath, (moment) => recordedMs(moment),
+    (reason) => say(`SYSTEM_AUDIO_UNAVAILABLE ${reason}`))
+
   const area = await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
   const hide = async (onMoved: () => void) => order.hiddenWindow && !order.windowId
     ? await coverWindow(display, order.hiddenWindow, area, onMoved) : area
@@ -52,9 +58,7 @@ async function main(): Promise<void> {
       end(reason || 'The grabber ended')
     },
   })
-  const sound = order.systemAudioOutputPath === undefined ? null : new SystemSound(
-    order.ffmpegPath, order.systemAudioOutputPath, (moment) => take.recordedMs(moment),
-    (reason) => say(`SYSTEM_AUDIO_UNAVAILABLE ${reason}`))
+  recordedMs = (moment) => take.recordedMs(moment)
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {

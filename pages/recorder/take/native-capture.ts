@@ -15,7 +15,7 @@ async function microphoneLabel(deviceId: string | undefined): Promise<string | u
 }
 
 export async function startNativeCapture(
-  host: AppApi, platform: string, source: CaptureSource, settings: CaptureSettings,
+  host: AppApi, platform: string, source: CaptureSource, settings: CaptureSettings & { onMissing(what: 'system-audio'): void },
 ): Promise<ScreenCapture> {
   const answer = await host.startNativeScreenRecording(source, {
     capturesSystemAudio: settings.systemAudioEnabled,
@@ -27,6 +27,7 @@ export async function startNativeCapture(
     const reason = answer.error ?? answer.message ?? 'Failed to start native screen recording'
     throw answer.userNotified ? new StartAlreadyExplained(reason) : new Error(reason)
   }
+  if (answer.systemAudioMissing) settings.onMissing('system-audio')
 
   return {
     startedAtMs: typeof answer.startedAtMs === 'number' ? answer.startedAtMs : Date.now(),

@@ -164,6 +164,11 @@ const orders: Order[] = [
     told: 'The disk is full. The recording was stopped; what was recorded until then is kept.',
   },
   {
+    name: 'a computer without sound of its own: the take goes on without it',
+    steps: [record, settle], answers: { startNativeScreenRecording: { success: true, systemAudioMissing: true } }, asked: begun, ends: 'recording',
+    told: 'System audio is not available for this source. Recording will continue without system audio.',
+  },
+  {
     name: 'a program that does not start on a window: the page must not show more than that',
     steps: [record, settle],
     answers: { startNativeScreenRecording: { success: false, error: 'no such window' }, getSelectedSource: { id: 'window:7', name: 'Notes' } },

@@ -219,10 +219,13 @@ export class ScreenRecorder {
   async #startCapture(platform: string, source: CaptureSource, stampMs: number): Promise<ScreenCapture> {
     const settings = this.state.getState()
     const systemPicks = source.id === linuxPortalSource.id
+    const onMissing = (what: 'system-audio' | 'microphone') => void this.messages.alert(what === 'microphone'
+      ? 'Microphone access was denied. Recording will continue without microphone audio.'
+      : 'System audio is not available for this source. Recording will continue without system audio.')
     let programFailed = false
     if (!systemPicks && (await this.#hasCaptureProgram(platform, source))) {
       try {
-        return await startNativeCapture(this.host, platform, source, settings)
+        return await startNativeCapture(this.host, platform, source, { ...settings, onMissing })
       } catch (error) {
         // The page can only record whole screens: it must not show more than the window that was chosen.
         if (platform === 'darwin' || source.id.startsWith('window:') || error instanceof StartAlreadyExplained) throw error
@@ -239,9 +242,7 @@ export class ScreenRecorder {
         stampMs,
         microphoneProfile: this.#microphoneProfile,
         drawCursor: programFailed && platform === 'win32',
-        onMissing: (what) => void this.messages.alert(what === 'microphone'
-          ? 'Microphone access was denied. Recording will continue without microphone audio.'
-          : 'System audio is not available for this source. Recording will continue without system audio.'),
+        onMissing,
         onEnded: () => this.send('stop'),
         onTrouble: (message) => {
           this.#trouble = message
