@@ -101,7 +101,9 @@ export async function setCurrentVideoPath(path: unknown, options: CurrentVideoOp
 
 export async function setCurrentRecordingSession(given: RecordingSession, { preserveProjectPath = false } = {}): Promise<RecordingSession> {
   const videoPath = toLocalPath(given.videoPath) ?? given.videoPath
-  currentRecording.videoPath = videoPath
+  // The camera of a take may be stored when the user edits another video already. It then waits beside its own.
+  const isLate = preserveProjectPath && currentRecording.videoPath !== null && currentRecording.videoPath !== videoPath
+  if (!isLate) currentRecording.videoPath = videoPath
   if (!preserveProjectPath) currentRecording.projectPath = null
   const stored = await readSessionSidecar(videoPath)
   const flag = (value: unknown, kept: boolean | undefined) => (typeof value === 'boolean' ? value : (kept ?? false))
@@ -112,7 +114,7 @@ export async function setCurrentRecordingSession(given: RecordingSession, { pres
     hideOverlayCursorByDefault: flag(given.hideOverlayCursorByDefault, stored?.hideOverlayCursorByDefault),
     nativeCaptureUnavailable: flag(given.nativeCaptureUnavailable, stored?.nativeCaptureUnavailable),
   }
-  await approveRecordingSession(videoPath, session.webcamPath ?? null)
+  if (!isLate) await approveRecordingSession(videoPath, session.webcamPath ?? null)
   if (currentRecording.videoPath === videoPath) currentRecording.session = session
   await keepSession(session)
   broadcast(appApiOperations.onRecordingSessionChanged, session)

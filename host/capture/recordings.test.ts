@@ -92,7 +92,7 @@ test('old recordings make room, each with all its files, unless something needs 
   Object.assign(currentRecording, { videoPath: null, session: null })
   for (const besides of ['979.mp4.cursor.json', '979.mic.wav', '979.mic.wav.json', '979.thumb.jpg']) await writeFile(at(`recording-${besides}`), 'x')
 
-  const needed = ['named', 'webcam-named', 'recent', 'beside', 'json'].map((_reason, index) => `recording-${100 + index}.mp4`)
+  const needed = ['named', 'webcam-named', 'recent', 'beside', 'json', 'narration'].map((_reason, index) => `recording-${100 + index}.mp4`)
   for (const name of [...needed, 'recording-200.mp4', 'recording-notes.mp4', 'holiday.mp4']) await makeTake(name, 30)
   await makeTake('recording-201-webcam.mp4', 30)
   const project = (videoPath: string | null, sourcePath?: string) => JSON.stringify({ videoPath, editor: { webcam: { sourcePath } } })
@@ -102,6 +102,7 @@ test('old recordings make room, each with all its files, unless something needs 
   await writeFile(join(userDataDir, 'recent-projects.json'), JSON.stringify({ paths: [join(userDataDir, 'afar.tavrix'), '/gone.tavrix'] }))
   await writeFile(at('recording-103.tavrix'), '{}')
   await writeFile(at('Projects/five.json'), project(at(needed[4])))
+  await writeFile(at('Projects/six.tavrix'), JSON.stringify({ videoPath: '/elsewhere.mp4', editor: { audioRegions: [{ audioPath: at('recording-105.mic.wav') }] } }))
   // The editor's own copy beside the recording protects nothing.
   await writeFile(at('recording-200.mp4.project.json'), project(at('recording-200.mp4')))
 
@@ -115,6 +116,18 @@ test('old recordings make room, each with all its files, unless something needs 
   const gone = before.filter((name) => /-(979|980|981|200|201|5000)\b/.test(name))
   expect(gone).toHaveLength(12)
   expect(await namesIn(defaultFolder)).toEqual([...before, 'recording-9000.mp4'].filter((name) => !gone.includes(name)).sort())
+})
+
+test('a camera that is stored late joins its own take, not the one that the user edits by now', async () => {
+  const take = await makeTake('recording-1800.mp4')
+  const webcamPath = await makeTake('recording-1800-webcam.mp4')
+  const next = await makeTake('recording-1900.mp4')
+  await setCurrentVideoPath(next)
+  currentRecording.projectPath = at('Projects/next.tavrix')
+  await setCurrentRecordingSession({ videoPath: take, webcamPath, timeOffsetMs: 12 }, { preserveProjectPath: true })
+  expect(currentRecording).toMatchObject({ videoPath: next, session: { videoPath: next }, projectPath: at('Projects/next.tavrix') })
+  expect(await setCurrentVideoPath(take)).toMatchObject({ webcamPath, timeOffsetMs: 12 })
+  for (const path of [take, next]) await deleteRecording(path)
 })
 
 test('deleting a take removes everything of its own and nothing else', async () => {
