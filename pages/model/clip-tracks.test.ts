@@ -36,11 +36,11 @@ test('a new recording keeps one clip as long as itself, until the clip is edited
   expect(spans(fitToRecording(edited, grown.tracking, 6000).document.clipRegions)).toEqual([[0, 3000]])
 })
 
-test('regions stay on a timeline that has become shorter, but a sound may run on', () => {
-  const regions = [{ id: 'a', startMs: 500, endMs: 9000 }, { id: 'b', startMs: 8000, endMs: 9000 }]
+test('regions stay on a timeline that has become shorter, zooms without running into each other; a sound may run on', () => {
+  const regions = [[8000, 8500], [500, 700], [8600, 9000]].map(([startMs, endMs], index) => ({ id: `${index}`, startMs, endMs }))
   const document = documentWith({ clipRegions: [{ id: 'c', startMs: 0, endMs: 1000 }], zoomRegions: regions, audioRegions: regions })
   const fitted = fitToRecording(document, trackingOf(document.clipRegions), 9000).document
-  expect([spans(fitted.zoomRegions), spans(fitted.audioRegions)]).toEqual([[[500, 1000], [900, 1000]], [[500, 9000], [900, 9000]]])
+  expect([spans(fitted.zoomRegions), spans(fitted.audioRegions)]).toEqual([[[500, 700], [900, 1000]], [[900, 8500], [500, 700], [900, 9000]]])
 })
 
 test('zooms that a fast clip makes short do not run into each other', () => {

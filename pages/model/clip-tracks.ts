@@ -8,10 +8,11 @@ import type { ClipTransition } from './clip-transition'
 import type { EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span, SpeedRegion, TrimRegion } from './region'
-import { sortByStart } from './region'
+import { sortByStart, spansOverlap } from './region'
 import { clampAudioRegionSpan, clampRegionSpan, minItemDurationMs } from './span-rules'
 import type { SourceMs, TimelineMs } from './time'
 import { patched } from './values'
+import type { ZoomRegion } from './zoom'
 
 /** The stretches from 0 to the duration that no span covers. A span too short for a millisecond covers nothing. */
 function uncovered(spans: readonly Span<SourceMs>[], durationMs: number): Span<SourceMs>[] {
@@ -68,12 +69,22 @@ export const trackingOf = (clips: readonly ClipRegion[]): ClipTracking => ({ ini
 
 /**
  * Holds zooms and sounds inside a timeline that has become shorter. Those inside stay as they are, however short: made
- * longer, they would run into their neighbours.
+ * longer, they would run into their neighbours. A zoom from behind the end goes when its place there is taken.
  */
-function keepInsideTimeline(document: EditorDocument, totalMs: number): Partial<EditorDocument> {
-  const hold = <R extends Span<number>>(regions: readonly R[], clamp: typeof clampRegionSpan): R[] =>
-    regions.map((region) => (region.endMs <= totalMs ? region : (patched<Span<number>>(region, clamp(region.startMs, region.endMs, totalMs, minItemDurationMs)) as R)))
-  return { zoomRegions: hold(document.zoomRegions, clampRegionSpan), audioRegions: hold(document.audioRegions, clampAudioRegionSpan) }
+function keepInsideTimeline({ zoomRegions, audioRegions }: EditorDocument, totalMs: number): Partial<EditorDocument> {
+  const hold = <R extends Span<number>>(region: R, clamp: typeof clampRegionSpan): R =>
+    region.endMs <= totalMs ? region : (patched<Span<number>>(region, clamp(region.startMs, region.endMs, totalMs, minItemDurationMs)) as R)
+  const isOutside = zoomRegions.some(({ endMs }) => endMs > totalMs)
+  return {
+    audioRegions: audioRegions.map((audio) => hold(audio, clampAudioRegionSpan)),
+    ...(isOutside && {
+      zoomRegions: sortByStart(zoomRegions).reduce<ZoomRegion[]>((held, zoom) => {
+        const inside = hold(zoom, clampRegionSpan)
+        const isTaken = inside !== zoom && held.some((other) => spansOverlap(other, inside))
+        return isTaken ? held : [...held, inside]
+      }, []),
+    }),
+  }
 }
 
 /**
