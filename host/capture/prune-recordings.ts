@@ -8,7 +8,7 @@ import { currentRecording } from './current-recording'
 import { mediaFilesOfProject } from './project-media'
 import { hasProjectExtension, readRecentProjects } from './recent-projects'
 import {
-  basePath, deleteTake, isFile, isRecorderFileName, isWebcamFile, PROJECT_EXTENSIONS, realPathOrNull, unfinishedMarkPath, webcamFilesOf,
+  basePath, companionSuffixes, deleteTake, isFile, isRecorderFileName, isWebcamFile, PROJECT_EXTENSIONS, realPathOrNull, unfinishedMarkPath, webcamFilesOf,
 } from './recording-files'
 import { allRecordingsDirs, getRecordingsDir, PROJECTS_DIR_NAME } from './recordings-folder'
 
@@ -84,7 +84,9 @@ export async function pruneRecordings(keep: readonly string[]): Promise<void> {
   const superseded = takes.filter((take, position) => position >= KEPT_RECORDINGS || isOld(take))
   // A stray webcam recording only ages: its video may just be on its way.
   for (const take of [...superseded, ...strayWebcams.filter(isOld)]) {
-    const files = await withRealPaths([take.videoPath, ...take.webcamPaths])
+    // Another video's project may play the narration of this one.
+    const tracks = companionSuffixes.map((suffix) => basePath(take.videoPath) + suffix)
+    const files = await withRealPaths([take.videoPath, ...take.webcamPaths, ...tracks])
     if ([...files].some((file) => needed.has(file)) || (await hasProjectBeside(take.videoPath))) continue
     if (await isFile(unfinishedMarkPath(take.videoPath))) continue
     await deleteTake(take.videoPath).catch((error) => {
