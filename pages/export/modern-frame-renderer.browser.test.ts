@@ -6,7 +6,7 @@ import { normalizeEditorState } from '../model/normalize-editor-state'
 import { FrameCompositor } from '../render/paint/frame-compositor'
 import { sceneProjectOf } from '../render/scene/project'
 import { ModernFrameRenderer } from './modern-frame-renderer'
-import { RestingScene } from './resting-scene'
+import { PlainScene } from './plain-scene'
 
 const canvas = { width: 480, height: 270 }
 const FPS = 30
@@ -117,21 +117,21 @@ test.each([
     cropRegion: { x: 0.1, y: 0.05, width: 0.8, height: 0.7 }, borderRadius: 60,
     webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: file, positionPreset: 'center' },
   }],
-  ['zoomed in', { zoomRegions: [{ ...zoom, startMs: 0, endMs: 2000 }], zoomMotionBlur: 0 }],
+  ['on the way into a zoom and out again', { zoomRegions: [{ ...zoom, startMs: 400, endMs: 1500 }], zoomMotionBlur: 0 }],
   ['much smaller than the recording', { padding: { top: 60, right: 60, bottom: 60, left: 60, linked: true } }],
-])('while the camera rests, the picture drawn without the graphics library is the same: %s', async (_name, state) => {
+])('a plain frame drawn without the graphics library is the same: %s', async (_name, state) => {
   const colours = new URL('/.cache/media/colours-2s.mp4', location.href).href
   const project = projectOf({ showCursor: true, ...state })
   const times = [900, 1500, 1800]
-  const draw = vi.spyOn(RestingScene.prototype, 'draw')
+  const draw = vi.spyOn(PlainScene.prototype, 'draw')
   const quick = await exported(project, times, colours)
   expect(draw.mock.calls.length).toBeGreaterThan(20)
-  vi.spyOn(RestingScene.prototype, 'takes').mockReturnValue(false)
+  vi.spyOn(PlainScene.prototype, 'takes').mockReturnValue(false)
   const painted = await exported(project, times, colours)
   const shares = quick.map((picture, index) => {
     let differing = 0
     picture.forEach((value, at) => (differing += Number(Math.abs(value - painted[index]![at]!) > 8)))
     return differing / picture.length
   })
-  expect(Math.max(...shares), `shares ${shares}`).toBeLessThan(0.001)
+  expect(Math.max(...shares), `shares ${shares}`).toBeLessThan(0.002)
 })

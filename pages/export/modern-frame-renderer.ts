@@ -9,7 +9,7 @@ import { ExportBackground } from './export-background'
 import type { ExportRenderer } from './export-renderer'
 import { ExportWebcam } from './export-webcam'
 import { PlanesReadback } from './planes-readback'
-import { RestingScene } from './resting-scene'
+import { PlainScene } from './plain-scene'
 
 export interface ModernFrameRendererConfig extends Size {
   project: SceneProject
@@ -28,7 +28,7 @@ export class ModernFrameRenderer implements ExportRenderer {
   #started: StartedRenderer | null = null
   #painter: ScenePainter | null = null
   #readback: PlanesReadback | null = null
-  #resting: RestingScene | null = null
+  #plain: PlainScene | null = null
   #background: ExportBackground | null = null
   #webcam: ExportWebcam | null = null
   #sizes: SceneSizes | null = null
@@ -67,7 +67,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     if (started.backend !== 'webgl' || !started.isSoftware) return
     const renderer = started.renderer as WebGLRenderer
     this.#readback = new PlanesReadback(renderer, canvas)
-    if (this.#background.isStill) this.#resting = new RestingScene(renderer, this.#readback, this.#painter, this.#root)
+    if (this.#background.isStill) this.#plain = new PlainScene(renderer, this.#readback, this.#painter, this.#root)
   }
 
   /** The export goes on without what cannot be loaded, and names it at the end. */
@@ -86,12 +86,12 @@ export class ModernFrameRenderer implements ExportRenderer {
     const background = this.#background
     if (!this.#started || !this.#layout || !painter || !background) throw new Error('Renderer not initialized')
     const frame = composeScene(this.#config.project, this.#sizes!, this.#layout, this.#state, { timeMs: sourceMs })
-    const rests = this.#resting?.takes(frame, picture)
-    await Promise.all([!rests && painter.video.show(picture), background.show(outputMs, frame.background.blurPx), this.#webcam?.show(frame.webcam)])
+    const isPlain = this.#plain?.takes(frame, picture)
+    await Promise.all([!isPlain && painter.video.show(picture), background.show(outputMs, frame.background.blurPx), this.#webcam?.show(frame.webcam)])
     if (this.#destroyed) return
-    if (rests) {
+    if (isPlain) {
       painter.paint(frame)
-      if ((await this.#resting!.draw(frame, picture, this.#webcam?.view ?? null)) || this.#destroyed) return
+      if ((await this.#plain!.draw(frame, picture, this.#webcam?.view ?? null)) || this.#destroyed) return
       await painter.video.show(picture)
     }
     painter.paint(frame)
@@ -119,11 +119,11 @@ export class ModernFrameRenderer implements ExportRenderer {
   #letGo(): void {
     this.#background?.destroy()
     this.#webcam?.destroy()
-    this.#resting?.destroy()
+    this.#plain?.destroy()
     this.#readback?.destroy()
     this.#painter?.destroy()
     if (!this.#root.destroyed) this.#root.destroy({ children: true })
     this.#started?.renderer.destroy({ removeView: true })
-    this.#background = this.#webcam = this.#resting = this.#readback = this.#painter = this.#started = null
+    this.#background = this.#webcam = this.#plain = this.#readback = this.#painter = this.#started = null
   }
 }

@@ -1,5 +1,5 @@
 // Draws the recording's picture into the planes that an encoder takes, without a graphics card and without leaving them:
-// the same samples that the shader takes, worked out once for a resting camera and then only added up.
+// the same samples that the shader takes, worked out once for each place of the camera and then only added up.
 
 import type { CropRegion } from '../model/framing'
 import type { CameraTransform } from '../render/scene/camera-transform'
@@ -52,33 +52,36 @@ interface AxisInput {
 
 /** Null when a pixel would need more of the source than four of its pixels. */
 function planAxis({ from, to, unit, offsets, sourceAt, sourceLength }: AxisInput): Axis | null {
-  const samples = Array.from({ length: Math.max(0, to - from) }, (_, index) =>
-    offsets.map((offset) => Math.min(sourceLength - 1, Math.max(0, sourceAt((from + index + 0.5) * unit + offset) * sourceLength - 0.5))))
-  const reach = samples.reduce((most, places) => Math.max(most, Math.floor(Math.max(...places)) + 2 - Math.floor(Math.min(...places))), 2)
+  const length = Math.max(0, to - from)
+  const placeOf = (index: number, offset: number) => Math.min(sourceLength - 1, Math.max(0, sourceAt((from + index + 0.5) * unit + offset) * sourceLength - 0.5))
+  const [least, most] = [offsets[0]!, offsets.at(-1)!]
+  let reach = 2
+  for (let index = 0; index < length; index += 1) reach = Math.max(reach, Math.floor(placeOf(index, most)) + 2 - Math.floor(placeOf(index, least)))
   if (reach > 4 || sourceLength < 4) return null
   const taps = reach > 2 ? 4 : 2
-  const at = new Int32Array(samples.length)
-  const shares = new Int32Array(samples.length * taps)
-  samples.forEach((places, index) => {
-    const first = Math.min(Math.floor(Math.min(...places)), sourceLength - taps)
-    const exact = new Float64Array(taps)
-    for (const place of places) {
+  const at = new Int32Array(length)
+  const shares = new Int32Array(length * taps)
+  const exact = new Float64Array(taps + 1)
+  for (let index = 0; index < length; index += 1) {
+    const first = Math.min(Math.floor(placeOf(index, least)), sourceLength - taps)
+    exact.fill(0)
+    for (const offset of offsets) {
+      const place = placeOf(index, offset)
       const whole = Math.floor(place)
-      const part = place - whole
-      exact[whole - first]! += (1 - part) / places.length
-      if (part > 0) exact[whole - first + 1]! += part / places.length
+      exact[whole - first]! += (1 - place + whole) / offsets.length
+      exact[whole - first + 1]! += (place - whole) / offsets.length
     }
     at[index] = first
     // Rounded so that they still add up: a flat area keeps its colour.
     let given = 0
     let sum = 0
-    exact.forEach((share, tap) => {
-      sum += share
+    for (let tap = 0; tap < taps; tap += 1) {
+      sum += exact[tap]!
       const upTo = Math.round(sum * ONE)
       shares[index * taps + tap] = upTo - given
       given = upTo
-    })
-  })
+    }
+  }
   return { from, taps, at, shares }
 }
 
@@ -101,7 +104,7 @@ function coverageOf({ x, y, width, height, radius }: RoundedRect, detail: number
   }
 }
 
-/** The drawing of one resting scene, ready to be repeated for each picture. */
+/** The drawing of the video at one place, ready to be repeated for each picture. */
 export class VideoResampler {
   readonly #source: Size
   readonly #plans: readonly PlanePlan[]

@@ -3,6 +3,7 @@ import type { ScenePainter } from '../render/paint/scene-painter'
 import type { CameraTransform } from '../render/scene/camera-transform'
 import type { Rect, Size } from '../render/scene/layout'
 import type { SceneFrame } from '../render/scene/scene'
+import { MovedShadow } from './moved-shadow'
 import type { PlanesReadback } from './planes-readback'
 import { VideoResampler, type Planes } from './video-resampler'
 
@@ -12,13 +13,13 @@ interface Patch {
   target: RenderTexture
 }
 
-/** Half of what an eye could tell: springs come to rest slowly. */
+/** Far less than an eye could tell: springs come to rest slowly. */
 const RESTING_PX = 0.02
 
 const isSameCamera = (a: CameraTransform, b: CameraTransform, { width }: Size) =>
   Math.abs(a.x - b.x) < RESTING_PX && Math.abs(a.y - b.y) < RESTING_PX && Math.abs(a.scale - b.scale) * width < RESTING_PX
 
-/** Whether nothing but the video's picture and what lies over it changes from this frame to the next. */
+/** Nothing is blurred, graded, framed or on its way into another clip. */
 function isPlain({ video, cameraBlur, transition, deviceFrame }: SceneFrame): boolean {
   const isSharp = video.blurPx < 0.05 && transition.blurPx < 0.05 && transition.zoomBlurStrength < 0.001
   const isStill = Math.hypot(cameraBlur.velocity.x, cameraBlur.velocity.y) <= 0.5 && cameraBlur.zoomStrength <= 0.001
@@ -32,19 +33,22 @@ function hasPlainColours({ format, colorSpace, codedHeight }: VideoFrame): boole
 }
 
 /**
- * Draws frames while the camera rests, for machines without a graphics card: everything behind the video is painted once,
- * the video is sampled here, and only the little that moves over it comes from the scene's painter.
+ * Draws frames without effects, for machines without a graphics card: background and shadow are painted once, the video is
+ * sampled here, and only the little that lies over it comes from the scene's painter.
  */
-export class RestingScene {
+export class PlainScene {
   readonly #renderer: WebGLRenderer
   readonly #readback: PlanesReadback
   readonly #painter: ScenePainter
   readonly #root: Container
   /** For what lies over the video, by their size. */
   readonly #targets = new Map<string, RenderTexture>()
+  /** The background alone. */
+  #background: Uint8Array<ArrayBuffer> | null = null
+  #shadow: MovedShadow | null = null
+  /** Background and shadow for the camera below. */
   readonly #behind: Uint8Array<ArrayBuffer>
-  #drawnFor: CameraTransform | null = null
-  #last: CameraTransform | null = null
+  #camera: CameraTransform | null = null
   #resampler: VideoResampler | null = null
   #source = new Uint8Array(0)
   #patch = new Uint8Array(0)
@@ -57,12 +61,8 @@ export class RestingScene {
     this.#behind = new Uint8Array(readback.planes.bytes.length)
   }
 
-  /** The camera rested since the frame before, and nothing needs the scene's painter. */
   takes(frame: SceneFrame, picture: VideoFrame): boolean {
-    const { camera, canvas } = frame
-    const rests = this.#last !== null && isSameCamera(this.#last, camera, canvas)
-    this.#last = { ...camera }
-    return rests && isPlain(frame) && hasPlainColours(picture)
+    return isPlain(frame) && hasPlainColours(picture)
   }
 
   /** False when the picture has to be painted after all. The painter has been given the frame. */
@@ -70,13 +70,10 @@ export class RestingScene {
     const { planes } = this.#readback
     const size = { width: picture.visibleRect!.width, height: picture.visibleRect!.height }
     const over = [this.#painter.camera.getChildByLabel('cursor'), webcam].filter((view) => view !== null)
-    if (!this.#drawnFor || !isSameCamera(this.#drawnFor, frame.camera, frame.canvas)) {
+    if (!this.#camera || !isSameCamera(this.#camera, frame.camera, frame.canvas)) {
+      this.#camera = { ...frame.camera }
       this.#resampler = VideoResampler.plan({ camera: frame.camera, layer: frame.video, shown: frame.layout.maskRect.sourceCrop }, size, frame.canvas)
-      this.#drawnFor = { ...frame.camera }
-      if (this.#resampler) {
-        this.#without([...over, this.#painter.video.view], () => this.#readback.render(this.#root))
-        this.#behind.set(planes.bytes)
-      }
+      if (this.#resampler) this.#paintBehind(frame, over)
     }
     if (!this.#resampler) return false
     // The graphics library works on what lies over the video while the video itself is sampled here.
@@ -92,6 +89,35 @@ export class RestingScene {
     this.#resampler.draw(this.#source, planes)
     for (const patch of patches) blendOver(planes, patch.place, this.#read(patch))
     return true
+  }
+
+  #paintBehind(frame: SceneFrame, over: Container[]): void {
+    const { planes } = this.#readback
+    const { camera, stage } = this.#painter
+    if (!this.#background) {
+      this.#without([...over, camera], () => this.#readback.render(this.#root))
+      this.#background = planes.bytes.slice()
+      if (frame.videoShadow) this.#shadow = this.#takeShadow(frame.canvas, [...this.#root.children.filter((view) => view !== stage), ...camera.children.slice(1)])
+    }
+    planes.bytes.set(this.#background)
+    this.#shadow?.cast(planes, frame.camera, innerBox(frame))
+    this.#behind.set(planes.bytes)
+  }
+
+  /** The shadow is the first of what the camera shows. */
+  #takeShadow(canvas: Size, others: Container[]): MovedShadow {
+    const { camera } = this.#painter
+    const { x, y } = camera.position
+    const scale = camera.scale.x
+    const target = RenderTexture.create({ ...canvas, antialias: false })
+    camera.position.set(0, 0)
+    camera.scale.set(1)
+    this.#without(others, () => this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] }))
+    camera.position.set(x, y)
+    camera.scale.set(scale)
+    const shadow = new MovedShadow(canvas, this.#read({ place: { x: 0, y: 0, ...canvas }, target }))
+    target.destroy(true)
+    return shadow
   }
 
   #without(views: Container[], paint: () => void): void {
@@ -140,6 +166,12 @@ export class RestingScene {
   destroy(): void {
     for (const target of this.#targets.values()) target.destroy(true)
   }
+}
+
+/** Where the video covers whatever is behind it, on the screen. */
+function innerBox({ camera: { x, y, scale }, layout: { outline } }: SceneFrame): Rect {
+  const rim = 2 + outline.radius * scale
+  return { x: x + outline.x * scale + rim, y: y + outline.y * scale + rim, width: outline.width * scale - 2 * rim, height: outline.height * scale - 2 * rim }
 }
 
 function cursorPlace({ cursor, camera }: SceneFrame, view: Container | undefined): Rect | null {
