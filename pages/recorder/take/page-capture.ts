@@ -30,7 +30,10 @@ const size = { width: { ideal: 3840, max: 3840 }, height: { ideal: 2160, max: 21
 
 export async function startPageCapture(host: AppApi, source: CaptureSource, options: PageCaptureOptions): Promise<ScreenCapture> {
   if (source.id.startsWith('window:')) throw new Error('A single window cannot be recorded this way. Choose a screen instead.')
-  if (source.id.startsWith('screen:fallback:')) throw new Error('Selected display is not available for browser capture on this system.')
+  // The engine takes the only screen by itself. Among several it would ask, in a picker of which the cut bar shows nothing.
+  if (source.id.startsWith('screen:fallback:') || (source.id !== linuxPortalSource.id && (await countScreens(host)) > 1)) {
+    throw new Error('Selected display is not available for browser capture on this system.')
+  }
 
   const streams: MediaStream[] = []
   let mixer: Mixer | null = null
@@ -100,6 +103,11 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
     release()
     throw error
   }
+}
+
+async function countScreens(host: AppApi): Promise<number> {
+  const screens = await host.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 }, fetchWindowIcons: false }).catch(() => [])
+  return screens.length
 }
 
 async function shareScreen({ systemAudioEnabled, drawCursor }: PageCaptureOptions): Promise<MediaStream> {

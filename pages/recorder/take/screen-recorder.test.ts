@@ -174,6 +174,11 @@ const orders: Order[] = [
     answers: { startNativeScreenRecording: { success: false, error: 'no such window' }, getSelectedSource: { id: 'window:7', name: 'Notes' } },
     asked: begun, ends: 'idle', told: 'Failed to start recording: no such window',
   },
+  {
+    name: 'a program that does not start on one of two screens: the page cannot choose between them',
+    steps: [record, settle], answers: { startNativeScreenRecording: { success: false }, getSources: [{ id: 'screen:1' }, { id: 'screen:2' }] },
+    asked: begun, ends: 'idle', told: 'Failed to start recording: Selected display is not available for browser capture on this system.',
+  },
   { name: 'no source', steps: [record, settle], answers: { getSelectedSource: null }, asked: ['startCountdown'], ends: 'idle', told: 'Please select a source to record' },
 ]
 
