@@ -1,9 +1,11 @@
 import { XIcon } from '@phosphor-icons/react'
 import { Dialog } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import { useRef, type ComponentProps } from 'react'
 import { classes } from './classes'
 
 export function DialogContent({ className, children, ...rest }: ComponentProps<typeof Dialog.Content>) {
+  // The keyboard goes back to where it was, also when no trigger has opened the dialog.
+  const focusedBefore = useRef<Element | null>(null)
   return (
     <Dialog.Portal>
       <Dialog.Overlay className="fixed inset-0 z-[10000] bg-overlay data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in" />
@@ -14,6 +16,13 @@ export function DialogContent({ className, children, ...rest }: ComponentProps<t
           'data-[state=closed]:animate-vanish data-[state=open]:animate-appear',
           className,
         )}
+        onOpenAutoFocus={() => {
+          focusedBefore.current = document.activeElement
+        }}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          if (focusedBefore.current instanceof HTMLElement) focusedBefore.current.focus()
+        }}
         {...rest}
       >
         {children}
