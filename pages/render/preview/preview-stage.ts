@@ -1,3 +1,4 @@
+import { deepEqual } from '../../model/deep-equal'
 import { loadCursorAssets } from '../assets/cursor-assets'
 import type { DeviceFrame } from '../assets/device-frame'
 import type { StartedRenderer } from '../paint/renderer-start'
@@ -17,6 +18,9 @@ export interface PreviewMode {
 }
 
 const noZooms: readonly SourceZoom[] = []
+
+const followsSame = (before: SceneProject, project: SceneProject) =>
+  before.cursorTelemetry === project.cursorTelemetry && deepEqual(before.zoomRegions, project.zoomRegions)
 
 /** The drawn part of the preview: keeps the scene, and draws it whenever something about it has changed. */
 export class PreviewStage {
@@ -74,6 +78,8 @@ export class PreviewStage {
       before.cropRegion === project.cropRegion &&
       before.borderRadius === project.borderRadius
     if (!samePlace) this.arrange()
+    // At rest the camera and the cursor keep their place, unless what they follow is another.
+    else if (!this.mode.playing && !followsSame(before, project)) resetSceneState(this.state)
     this.requestDraw()
   }
 

@@ -185,11 +185,11 @@ describe('the path of the camera', () => {
   it('repeats the last step for a frame that is drawn again', () => {
     const state = createCameraState()
     const frame = (timeMs: number) => stepCamera(state, busy, { stageSize, mask, timeMs })
-    frame(1500)
-    frame(1533)
-    const moved = frame(1566)
+    frame(800)
+    frame(833)
+    const moved = frame(866)
     const { blur } = state
-    expect(frame(1566)).toEqual(moved)
+    expect(frame(866)).toEqual(moved)
     expect(state.blur).toBe(blur)
     expect(Math.abs(blur.zoomStrength) + Math.hypot(blur.velocity.x, blur.velocity.y)).toBeGreaterThan(0)
   })
@@ -204,6 +204,21 @@ describe('the path of the camera', () => {
     expect(scales[89]).toBeGreaterThan(1.75)
     expect(scales[90]).toBeGreaterThan(1.7)
     expect(scales.at(-1)).toBe(1)
+  })
+
+  it('looks after a jump where playing up to there would have led it', () => {
+    const played = createCameraState()
+    const focuses = new Map<number, number[]>()
+    const focusOf = ({ zoom: { focusX, focusY } }: typeof played) => [focusX, focusY].map((value) => Number(value.toFixed(2)))
+    for (let frame = 0; frame <= 9 * 60; frame++) {
+      stepCamera(played, busy, { stageSize, mask, timeMs: (frame * 1000) / 60 })
+      if (frame % 60 === 0) focuses.set(frame / 60, focusOf(played))
+    }
+    const sought = createCameraState()
+    for (const second of [7, 3, 6, 2, 4]) {
+      stepCamera(sought, busy, { stageSize, mask, timeMs: second * 1000, snap: true })
+      expect(focusOf(sought)).toEqual(focuses.get(second))
+    }
   })
 
   it('stands where it is meant to be while paused, without blur', () => {

@@ -11,7 +11,8 @@ import { computeZoomTransform, defaultZoomFocus, focusFromZoomTransform } from '
 import type { CursorFollowCameraState } from './cursor-follow'
 import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
 import type { Rect, Size } from './layout'
-import { playedSteps } from './played-steps'
+import { longestStepMs, playedSteps } from './played-steps'
+import { spanIndex } from './span-index'
 import type { SpringState } from './spring'
 import { createSpringState, getCameraSpringConfig, resetSpringState, stepSpring } from './spring'
 
@@ -118,6 +119,7 @@ export function stepCamera(state: CameraState, project: CameraProject, frame: Ca
       }
     })
   } else {
+    if (timeMs !== last) followUpTo(state, project, frame)
     target = zoomTargetAt(state.follow, project, frame, timeMs)
     applied = transformTo(target, frame)
     for (const axis of ['scale', 'x', 'y'] as const) {
@@ -151,6 +153,20 @@ export function stepCamera(state: CameraState, project: CameraProject, frame: Ca
     y: applied.y,
   }
   return applied
+}
+
+/** The camera's focus depends on where the cursor has been for some time, but hardly on what lies further back. */
+const followedMs = 20_000
+
+/** After a jump the camera looks where it would look had the video been played up to there. */
+function followUpTo(state: CameraState, project: CameraProject, frame: CameraFrame): void {
+  state.follow = createCursorFollowState()
+  const { timeMs } = frame
+  if (project.zoomClassicMode || project.cursorTelemetry.length === 0 || !resolveActiveZoom(project.zoomRegions, timeMs, project).region) return
+  const removed = spanIndex(project.trimRegions)
+  for (let atMs = Math.max(0, timeMs - followedMs); atMs < timeMs; atMs += longestStepMs) {
+    if (!removed.at(atMs)) zoomTargetAt(state.follow, project, frame, atMs)
+  }
 }
 
 export const appliedTransform = ({ zoom }: Pick<CameraState, 'zoom'>): CameraTransform => ({

@@ -2,7 +2,7 @@ import type { TrimRegion } from '../../model/region'
 import { spanIndex } from './span-index'
 
 /** Steps this short make the same path at 24, 30 and 60 frames a second. */
-const longestStepMs = 1000 / 120
+export const longestStepMs = 1000 / 120
 /** More than this between two frames is no playing; what lies further back is let go. */
 const longestPlayedMs = 1200
 
