@@ -179,8 +179,16 @@ const orders: Order[] = [
     steps: [record, settle], answers: { startNativeScreenRecording: { success: false }, getSources: [{ id: 'screen:1' }, { id: 'screen:2' }] },
     asked: begun, ends: 'idle', told: 'Failed to start recording: Selected display is not available for browser capture on this system.',
   },
+  {
+    name: 'a camera that is pulled out while the program starts',
+    steps: [({ recorder }) => recorder.setWebcam({ webcamEnabled: true }), record, settle, stop],
+    asked: ['startCountdown', 'openPageRecording', 'start', 'discardPageRecording', 'stop', ...handedOver], ends: 'idle',
+    told: 'The camera could not be opened. Recording will continue without it.',
+  },
   { name: 'no source', steps: [record, settle], answers: { getSelectedSource: null }, asked: ['startCountdown'], ends: 'idle', told: 'Please select a source to record' },
 ]
+
+const unpluggedCamera = Object.assign(new EventTarget(), { readyState: 'ended', stop: () => {} }) as typeof sharedPicture
 
 /** The picture of the screen that the page shares; a test ends it as the user would. */
 let sharedPicture: EventTarget & Partial<MediaStreamTrack>
@@ -202,11 +210,12 @@ class TestMediaRecorder extends EventTarget {
   #timer?: ReturnType<typeof setInterval>
   #give = () => this.ondataavailable?.({ data: new Blob(['picture']) })
 
-  constructor(stream: TestStream) {
+  constructor(private readonly stream: TestStream) {
     super()
     stream.getTracks()[0].addEventListener('ended', () => this.stop())
   }
   start(sliceMs: number) {
+    if (this.stream.getTracks()[0].readyState === 'ended') throw new Error('The tracks are not live')
     this.state = 'recording'
     this.#timer = setInterval(this.#give, sliceMs)
   }
@@ -224,7 +233,9 @@ describe('the recorder', () => {
   beforeEach(() => {
     vi.useFakeTimers()
     sharedPicture = Object.assign(new EventTarget(), { stop: () => {}, applyConstraints: async () => {}, getSettings: () => ({}) })
-    vi.stubGlobal('navigator', { mediaDevices: { getDisplayMedia: async () => new TestStream() } })
+    vi.stubGlobal('navigator', {
+      mediaDevices: { getDisplayMedia: async () => new TestStream(), getUserMedia: async () => new TestStream([unpluggedCamera]) },
+    })
     vi.stubGlobal('MediaRecorder', TestMediaRecorder)
     vi.stubGlobal('MediaStream', TestStream)
     vi.stubGlobal('document', { createElement: () => ({ canPlayType: () => 'probably' }) })

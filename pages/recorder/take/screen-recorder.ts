@@ -187,12 +187,15 @@ export class ScreenRecorder {
 
       if (settings.webcamEnabled) {
         webcam = await WebcamRecording.prepare(this.host, stampMs, settings.webcamDeviceId).catch(() => null)
-        if (!webcam) this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
+        if (!webcam) this.#tellWithoutCamera()
       }
       const capture = await this.#startCapture(platform, source, stampMs)
       // At once: the cursor's clock starts with this.
       void this.host.setRecordingState(true).catch(() => {})
-      webcam?.start()
+      if (webcam && !webcam.start()) {
+        webcam = null
+        this.#tellWithoutCamera()
+      }
       const clock = new ActiveClock(capture.startedAtMs)
       this.#take = { capture, clock, webcam, microphone: null }
       this.state.setState({ clock })
@@ -270,6 +273,10 @@ export class ScreenRecorder {
   #tellFallback(kind: 'info' | 'warning', text: string): void {
     if (!this.#fallbackTold) this.messages.toast(kind, text)
     this.#fallbackTold = true
+  }
+
+  #tellWithoutCamera(): void {
+    this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
   }
 
   async #startMicrophoneTrack(videoStartedAtMs: number): Promise<MicrophoneTrack | null> {

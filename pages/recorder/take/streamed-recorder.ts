@@ -63,9 +63,10 @@ export class StreamedRecorder {
 
   /** Answers the wall-clock time that the recording counts from. */
   start(): number {
-    this.#clock = new ActiveClock(Date.now())
+    const startedAtMs = Date.now()
     this.recorder.start(recorderSliceMs)
-    return this.#clock.startedAtMs
+    this.#clock = new ActiveClock(startedAtMs)
+    return startedAtMs
   }
 
   pause(): void {

@@ -31,8 +31,15 @@ export class WebcamRecording {
     }
   }
 
-  start(): void {
-    this.#startedAtMs = this.recorder.start()
+  /** False when the camera was pulled out since. */
+  start(): boolean {
+    try {
+      this.#startedAtMs = this.recorder.start()
+      return true
+    } catch {
+      void this.discard()
+      return false
+    }
   }
 
   /** How much later than the screen the camera began. */
