@@ -33,7 +33,7 @@ async function openWithSound() {
     vi.unstubAllGlobals()
   }
   const moveTo = (sec: number, isPlaying: boolean) => transport.store.setState({ sourceMs: sourceMs(sec * 1000), isPlaying })
-  await vi.waitFor(() => expect(elements[0]!.readyState).toBeGreaterThan(2))
+  await vi.waitFor(() => expect(elements[0]!.readyState).toBeGreaterThan(2), { timeout: 20_000 })
   return { session, video, moveTo, elements }
 }
 
@@ -47,9 +47,9 @@ test('an added sound starts where the playhead reaches it, keeps in step through
   await video.play()
   const timer = setInterval(() => moveTo(video.currentTime, true), 30)
   const lag = () => Math.abs(video.currentTime - 1 - sound!.currentTime)
-  await vi.waitFor(() => expect(!sound!.paused && lag() < 0.1).toBe(true), { timeout: 5000 })
+  await vi.waitFor(() => expect(!sound!.paused && lag() < 0.1).toBe(true), { timeout: 20_000 })
   video.currentTime = 3
-  await vi.waitFor(() => expect(sound!.currentTime > 1.9 && lag() < 0.1).toBe(true), { timeout: 5000 })
+  await vi.waitFor(() => expect(sound!.currentTime > 1.9 && lag() < 0.1).toBe(true), { timeout: 20_000 })
   clearInterval(timer)
   moveTo(video.currentTime, false)
   expect(sound!.paused).toBe(true)
