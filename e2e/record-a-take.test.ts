@@ -239,6 +239,11 @@ test('Home deletes a recording with all that belongs to it; a quit in the middle
   await home.locator('[aria-label^="Edit or trim recording"]').nth(1).focus()
   await screen.press('Delete')
   await home.waitForSelector('text=Delete this recording?')
+  // Who thinks again is back on the same card.
+  await screen.press('Escape')
+  await home.waitForSelector('text=Delete this recording?', { state: 'detached' })
+  await screen.press('Delete')
+  await home.waitForSelector('text=Delete this recording?')
   await application.click(home, 'button:text-is("Delete")')
   await waitFor('one card', async () => (await home.locator('[aria-label^="Edit or trim recording"]').count()) === 1)
   expect(readdirSync(recordings).filter((name) => gone.includes(name))).toEqual([])
