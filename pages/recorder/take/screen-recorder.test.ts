@@ -52,6 +52,7 @@ const decisive = [
   'startCountdown', 'cancelCountdown', 'startNativeScreenRecording', 'pauseNativeScreenRecording', 'resumeNativeScreenRecording',
   'stopNativeScreenRecording', 'recoverNativeScreenRecording', 'deleteRecordingFile', 'openPageRecording', 'finishPageRecording',
   'discardPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'hudOverlayClose', 'openSourceSelector',
+  'storeMicrophoneSidecar',
 ]
 const short = (names: string[]) => names.filter((name) => decisive.includes(name)).map((name) => name.replace('NativeScreenRecording', ''))
 
@@ -124,6 +125,16 @@ const orders: Order[] = [
     asked: [...begun, 'recover', ...handedOver], ends: 'idle',
   },
   {
+    name: 'the recorded window closes while the page records the microphone',
+    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, windowCloses],
+    answers: {
+      startNativeScreenRecording: { success: true, microphoneFallbackRequired: true },
+      recoverNativeScreenRecording: { success: true, path: '/rest.mp4' },
+    },
+    asked: [...begun, 'recover', 'setCurrentVideoPath', 'switchToEditor', 'storeMicrophoneSidecar', 'setCurrentRecordingSession', 'hudOverlayClose'],
+    ends: 'idle',
+  },
+  {
     name: 'the recorded window closes and nothing of the take is left',
     steps: [record, settle, windowCloses], asked: [...begun, 'recover', 'openSourceSelector'], ends: 'idle', told: closedWindow.message,
   },
@@ -190,6 +201,8 @@ const orders: Order[] = [
 
 const unpluggedCamera = Object.assign(new EventTarget(), { readyState: 'ended', stop: () => {} }) as typeof sharedPicture
 
+const microphone = Object.assign(new EventTarget(), { stop: () => {} })
+
 /** The picture of the screen that the page shares; a test ends it as the user would. */
 let sharedPicture: EventTarget & Partial<MediaStreamTrack>
 
@@ -234,7 +247,10 @@ describe('the recorder', () => {
     vi.useFakeTimers()
     sharedPicture = Object.assign(new EventTarget(), { stop: () => {}, applyConstraints: async () => {}, getSettings: () => ({}) })
     vi.stubGlobal('navigator', {
-      mediaDevices: { getDisplayMedia: async () => new TestStream(), getUserMedia: async () => new TestStream([unpluggedCamera]) },
+      mediaDevices: {
+        getDisplayMedia: async () => new TestStream(),
+        getUserMedia: async ({ video }: MediaStreamConstraints) => new TestStream([video ? unpluggedCamera : microphone]),
+      },
     })
     vi.stubGlobal('MediaRecorder', TestMediaRecorder)
     vi.stubGlobal('MediaStream', TestStream)
