@@ -67,7 +67,7 @@ function EditTools() {
         label="Auto-zoom"
         onClick={() => editCommands.suggestZooms(editor)}
       />
-      <Toolbar.Separator className="mx-1.5 h-5 w-px bg-border" />
+      <Toolbar.Separator className="mx-1.5 h-5 w-px bg-border @max-[480px]/main:hidden" />
       <ToolButton name="Split Clip" tip={tip('Split Clip', 'splitClip')} icon={<ScissorsIcon size={17} />} onClick={() => editCommands.splitClip(editor)} />
       <ToolButton
         name="Trim to End"
@@ -118,9 +118,9 @@ function TimeDisplay() {
   // Only whole seconds are shown, so most presented frames leave it alone.
   const now = useTransport(() => timeLabel(transport.timelineMs))
   return (
-    <span data-testid="editor-playback-time" className="ml-2 min-w-24 text-[13px] tabular">
+    <span data-testid="editor-playback-time" className="ml-2 min-w-24 text-[13px] tabular @max-[480px]/main:min-w-0">
       <span className="font-medium">{now}</span>
-      <span className="text-faint-foreground"> / {timeLabel(endMs)}</span>
+      <span className="text-faint-foreground @max-[480px]/main:hidden"> / {timeLabel(endMs)}</span>
     </span>
   )
 }
