@@ -243,9 +243,10 @@ export async function finishRecordings(cancelCountdown: () => void): Promise<voi
     const busy = [...bars.values()].filter((bar) => bar.phase !== 'idle')
     if (busy.length === 0) return
     for (const bar of busy) {
-      if (bar.phase === 'starting') cancelCountdown()
-      const running = bar.phase === 'recording' || bar.phase === 'paused'
-      if (running && !asked.has(bar)) {
+      if (bar.phase === 'starting') {
+        cancelCountdown()
+      } else if (!asked.has(bar)) {
+        // Also one that finishes: it may be waiting for the user, who has left.
         asked.add(bar)
         send(bar.window, appApiOperations.onStopRecordingFromTray)
       }

@@ -79,6 +79,8 @@ interface Order {
   ends: ScreenRecorderState['phase']
   answers?: Answers
   told?: string
+  /** The user does not answer. */
+  unread?: boolean
 }
 
 const orders: Order[] = [
@@ -180,6 +182,12 @@ const orders: Order[] = [
     told: 'System audio is not available for this source. Recording will continue without system audio.',
   },
   {
+    name: 'the application ends before anybody has read that the disk is full',
+    steps: [record, settle, ({ listeners }) => listeners.onRecordingInterrupted({ reason: 'disk-full', message: 'The disk is full.' }), settle, trayStop],
+    answers: { recoverNativeScreenRecording: { success: true, path: '/rest.mp4' } },
+    asked: [...begun, 'recover', ...handedOver], ends: 'idle', unread: true,
+  },
+  {
     name: 'a program that does not start on a window: the page must not show more than that',
     steps: [record, settle],
     answers: { startNativeScreenRecording: { success: false, error: 'no such window' }, getSelectedSource: { id: 'window:7', name: 'Notes' } },
@@ -261,11 +269,14 @@ describe('the recorder', () => {
     vi.unstubAllGlobals()
   })
 
-  it.each(orders)('$name', async ({ steps, asked, ends, answers = {}, told }) => {
+  it.each(orders)('$name', async ({ steps, asked, ends, answers = {}, told, unread }) => {
     const bench = createHost(answers)
     const messages: string[] = []
     const recorder = new ScreenRecorder(bench.host, {
-      alert: async (text) => void messages.push(text),
+      alert: (text) => {
+        messages.push(text)
+        return unread ? new Promise(() => {}) : Promise.resolve()
+      },
       toast: (_, text) => void messages.push(text),
     })
     recorder.connect()

@@ -74,6 +74,8 @@ export class ScreenRecorder {
   #trouble: string | null = null
   #microphoneProfile: MicrophoneProfile = 'processed'
   #requestedProfile: string | null = null
+  /** A stop from outside the bar, as when the application ends: nobody may be there to answer. */
+  #unattended = new AbortController()
   #fallbackTold = false
 
   constructor(private readonly host: AppApi, private readonly messages: RecorderMessages) {}
@@ -82,7 +84,10 @@ export class ScreenRecorder {
   connect(): () => void {
     void this.#loadSettings()
     const releases = [
-      this.host.onStopRecordingFromTray(() => this.send('stop')),
+      this.host.onStopRecordingFromTray(() => {
+        this.#unattended.abort()
+        this.send('stop')
+      }),
       this.host.onRecordingInterrupted((interruption) => this.#interrupted(interruption)),
     ]
     return () => {
@@ -173,6 +178,7 @@ export class ScreenRecorder {
   async #start(): Promise<TakeEvent> {
     this.#interruption = null
     this.#trouble = null
+    this.#unattended = new AbortController()
     const settings = this.state.getState()
     const stampMs = Date.now()
     let webcam: WebcamRecording | null = null
@@ -331,7 +337,7 @@ export class ScreenRecorder {
     try {
       const videoPath = await end(take.capture)
       if (videoPath) {
-        if (this.#trouble) await this.messages.alert(`${this.#trouble} The recording was stopped; what was recorded until then is kept.`)
+        if (this.#trouble) await this.#explainTrouble(this.#trouble)
         const opened = await this.#openInEditor(videoPath, take.capture.cursor)
         await this.#addSideRecordings(take, videoPath, webcamStored, activeMs)
         if (opened) this.host.hudOverlayClose()
@@ -388,6 +394,13 @@ export class ScreenRecorder {
     this.#interruption = interruption
     if (interruption.reason === 'disk-full') this.#trouble = interruption.message
     this.send('interrupted')
+  }
+
+  async #explainTrouble(trouble: string): Promise<void> {
+    const { signal } = this.#unattended
+    const read = this.messages.alert(`${trouble} The recording was stopped; what was recorded until then is kept.`)
+    if (signal.aborted) return
+    await Promise.race([read, new Promise((resolve) => signal.addEventListener('abort', resolve))])
   }
 
   async #explain({ reason, message }: RecordingInterruption): Promise<void> {
