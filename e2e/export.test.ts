@@ -5,7 +5,7 @@ import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { Page } from 'playwright-core'
 import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
@@ -150,10 +150,10 @@ const startExport = async (page: Page) => {
   await application!.click(page, buttonNamed('Export Video'))
 }
 
-/** FFmpeg processes that the application has started. */
+/** FFmpegs that work on an export; others make thumbnails. */
 async function encodersAtWork(): Promise<string[]> {
-  const { stdout } = await run('ps', ['-o', 'comm=', '--ppid', String(application!.process.pid)])
-  return stdout.split('\n').filter((name) => name.includes('ffmpeg'))
+  const { stdout } = await run('ps', ['-ww', '-o', 'args=', '--ppid', String(application!.process.pid)])
+  return stdout.split('\n').filter((command) => /ffmpeg.*tavrix-export-/.test(command))
 }
 
 const unfinishedFiles = () => readdirSync(environment().TMPDIR, { recursive: true, encoding: 'utf8' }).filter((name) => /\.(mp4|h264|wav)$/.test(name))
@@ -174,7 +174,7 @@ test('a cancel at each stage ends within two seconds, leaves nothing, and the ne
     await startExport(page)
     await page.waitForFunction((text) => (window as unknown as { cancelledAt?: string }).cancelledAt === text, stage, { timeout: 60_000 })
     const since = Date.now()
-    await waitFor(`an end after "${stage}"`, async () => (await encodersAtWork()).length === 0 && unfinishedFiles().length === 0, { timeoutMs: 5000 })
+    await vi.waitFor(async () => expect([...(await encodersAtWork()), ...unfinishedFiles()], stage).toEqual([]), { timeout: 5000 })
     expect(Date.now() - since, stage).toBeLessThan(2000)
     expect(await page.getByText('Export issue').count()).toBe(0)
   }
