@@ -38,7 +38,7 @@ async function listSources({ types, thumbnailSize = DEFAULT_THUMBNAIL, fetchWind
     return []
   }
   try {
-    const screens = wanted('screen') ? await listScreens(display, thumbnailSize) : []
+    const screens = wanted('screen') ? await listScreens(display, thumbnailSize).catch(logged('screens')) : []
     if (!wanted('window')) return screens
     const windows = display
       ? await listWindows(display, thumbnailSize, fetchWindowIcons === true).catch(logged('windows'))
