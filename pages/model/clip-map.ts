@@ -4,11 +4,21 @@ import type { Region, Span } from './region'
 import { sortByStart } from './region'
 import type { SourceMs, TimelineMs } from './time'
 
+/** Lists of clips are never written to, and every shown frame asks about the same one. */
+function onceForEachList<Answer extends object>(workOut: (clips: readonly ClipRegion[]) => Answer): (clips: readonly ClipRegion[]) => Answer {
+  const known = new WeakMap<readonly ClipRegion[], Answer>()
+  return (clips) => {
+    let answer = known.get(clips)
+    if (!answer) known.set(clips, (answer = workOut(clips)))
+    return answer
+  }
+}
+
 /**
  * Works out where each clip lies on both clocks, in timeline order. A clip that overlaps the one before is pushed behind
  * it. One without a source start goes on where the one before ended, a gap between them counting as recording at speed 1.
  */
-export function mapClipSegments(clips: readonly ClipRegion[]): ClipSegment[] {
+export const mapClipSegments = onceForEachList((clips): readonly ClipSegment[] => {
   let timelineEnd = 0
   let sourceEnd = 0
   return sortByStart(clips).map((clip) => {
@@ -24,7 +34,7 @@ export function mapClipSegments(clips: readonly ClipRegion[]): ClipSegment[] {
       sourceEndMs: Math.round(sourceEnd) as SourceMs,
     }
   })
-}
+})
 
 /** One clip as both clocks see it: `from` the clock that is asked, `to` the one that answers. */
 interface Stretch<From extends number, To extends number> {
@@ -44,6 +54,9 @@ const ontoTimeline = (segment: ClipSegment): Stretch<SourceMs, TimelineMs> => ({
   to: { startMs: segment.timelineStartMs, endMs: segment.timelineEndMs },
   convertLength: (ms) => ms / clipSpeed(segment.clip),
 })
+
+const sourceStretches = onceForEachList((clips) => mapClipSegments(clips).map(ontoSource))
+const timelineStretches = onceForEachList((clips) => mapClipSegments(clips).map(ontoTimeline))
 
 /** Which of two clips answers for the moment at which one ends and the other begins. */
 type AtCut = 'clip-before' | 'clip-after'
@@ -65,15 +78,15 @@ function convert<From extends number, To extends number>(time: From, stretches: 
 
 /** The recording time shown at a moment of the timeline; outside every clip, that of the nearest clip edge. */
 export const timelineToSourceMs = (time: TimelineMs, clips: readonly ClipRegion[]) =>
-  convert(time, mapClipSegments(clips).map(ontoSource), 'clip-before')
+  convert(time, sourceStretches(clips), 'clip-before')
 
 /** When the timeline shows a moment of the recording; where no clip does, the time of the nearest clip edge. */
 export const sourceToTimelineMs = (time: SourceMs, clips: readonly ClipRegion[]) =>
-  convert(time, mapClipSegments(clips).map(ontoTimeline), 'clip-before')
+  convert(time, timelineStretches(clips), 'clip-before')
 
 /** Tells when the timeline shows a moment of the recording, or null for one that has been cut out. */
 export function footageFinder(clips: readonly ClipRegion[]): (time: SourceMs) => TimelineMs | null {
-  const stretches = mapClipSegments(clips).map(ontoTimeline)
+  const stretches = timelineStretches(clips)
   return (time) =>
     stretches.length === 0 || stretches.some(({ from }) => from.startMs <= time && time < from.endMs)
       ? convert(time, stretches, 'clip-after')
@@ -91,14 +104,14 @@ function spanConverter<From extends number, To extends number>(stretches: readon
 
 /** What painters are handed: the regions in source time. One that covers no footage is left out. */
 export const regionsToSource = <R extends Region>(regions: readonly R[], clips: readonly ClipRegion[]) =>
-  regions.map(spanConverter(mapClipSegments(clips).map(ontoSource))).filter(({ startMs, endMs }) => endMs > startMs) as unknown as (Omit<
+  regions.map(spanConverter(sourceStretches(clips))).filter(({ startMs, endMs }) => endMs > startMs) as unknown as (Omit<
     R,
     'startMs' | 'endMs'
   > &
     Span<SourceMs>)[]
 
 export const regionsToTimeline = <R extends Region<SourceMs>>(regions: readonly R[], clips: readonly ClipRegion[]) =>
-  regions.map(spanConverter(mapClipSegments(clips).map(ontoTimeline)))
+  regions.map(spanConverter(timelineStretches(clips)))
 
 /** The end of the last clip; without clips, that of the recording. */
 export const timelineEndMs = (clips: readonly ClipRegion[], durationMs: number) =>
