@@ -32,7 +32,7 @@ import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
 import { getEditorWindow, getHomeWindow } from './window-registry'
 import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
-import { APP_ICON, openHomeWindow } from './windows'
+import { APP_ICON, openHomeWindow, whenPainted } from './windows'
 
 const IMPATIENCE_MS = 2000
 
@@ -116,7 +116,7 @@ async function start(instance: SingleInstance): Promise<void> {
   const opensEditor = SMOKE_EXPORT_MODE || Boolean(process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT)
   const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)
   // Nobody misses these before there is something to see, and the first page needs the host until then.
-  first?.on('ready-to-show', () => {
+  if (first) whenPainted(first, () => {
     void startTray()
     registerLinks(desktop)
   })
