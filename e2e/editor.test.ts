@@ -86,6 +86,13 @@ test('a new recording gets its zooms and plays; edits undo and redo from the key
   const stopped = await shownTime(page)
   await pause(1200)
   expect(await shownTime(page)).toBe(stopped)
+  // Faster than the player can answer: every press counts.
+  const playButton = page.getByTestId('editor-play')
+  await screen.tell('xdotool', 'key', '--delay', '6', ...Array<string>(5).fill('space'))
+  await pause(1000)
+  expect(await playButton.getAttribute('aria-label')).toBe('Pause')
+  await screen.press('space')
+  await waitFor('the pause', async () => (await playButton.getAttribute('aria-label')) === 'Play')
 
   await clickStrip(page, 0.5)
   await screen.press('c')

@@ -70,14 +70,19 @@ export class Transport {
     this.#preview?.pause()
   }
 
+  /** The element knows at once; what the views are told follows a moment later, too late for a quick second press. */
+  get #plays(): boolean {
+    return this.#preview?.video?.paused === false
+  }
+
   toggle(): void {
-    if (this.store.getState().isPlaying) this.pause()
+    if (this.#plays) this.pause()
     else this.play()
   }
 
   /** Moves the playhead. Whoever looks for a place wants the picture to stand still there. */
   seek(time: TimelineMs): void {
-    if (this.store.getState().isPlaying) this.pause()
+    if (this.#plays) this.pause()
     this.#preview?.seek(this.#sourceAt(time) / 1000)
   }
 
@@ -91,7 +96,7 @@ export class Transport {
    * the next one is asked for, or a quick hand would see none.
    */
   drag(time: TimelineMs): void {
-    if (this.store.getState().isPlaying) this.pause()
+    if (this.#plays) this.pause()
     this.#dragged = this.#sourceAt(time)
     this.store.setState({ sourceMs: this.#dragged })
     this.#showDragged()

@@ -40,6 +40,8 @@ export function clampPlaybackRate(speed: number): number {
  */
 export class PreviewPlaybackController {
   private allowed = false
+  /** Counts the wishes to play: one that a pause has overtaken fails late, and must not end the next one. */
+  private wishes = 0
   private frameRequest: number | null = null
   private watchdog: ReturnType<typeof setInterval> | null = null
   private lastFrameAt = performance.now()
@@ -67,10 +69,11 @@ export class PreviewPlaybackController {
 
   async play(): Promise<void> {
     this.allowed = true
+    const wish = ++this.wishes
     try {
       await this.options.video.play()
     } catch (error) {
-      this.allowed = false
+      if (wish === this.wishes) this.allowed = false
       throw error
     }
   }
@@ -108,6 +111,8 @@ export class PreviewPlaybackController {
   }
 
   private handlePause(): void {
+    // Played again since: this is about the pause before.
+    if (!this.options.video.paused && !this.options.video.ended) return
     this.allowed = false
     this.stopWatching()
     this.options.onPlayStateChange(false)
