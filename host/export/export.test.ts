@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -253,6 +253,16 @@ test('a full disk leaves the old film and the new one, which can be saved again'
     expect(await ask(operations.writeExportedVideoToPath, Buffer.alloc(2 ** 21), old)).toEqual({ ...failure, message: 'Failed to write exported video' })
     expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
     expect(readFileSync(old, 'utf8')).toBe('the old film')
+
+    // Too little room for the film itself: FFmpeg notices only at its end, and then reports success.
+    writeFileSync(join(smallDisk, 'filling'), Buffer.alloc(2 ** 20 - 2 ** 14))
+    vi.stubEnv('TMPDIR', smallDisk)
+    const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
+    await send(sessionId, picture.subarray(0, 60_000))
+    expect(await ask(operations.nativeVideoExportFinish, sessionId, { audioMode: 'none' })).toMatchObject({ success: false, error: expect.stringContaining('The disk is full') })
+    vi.stubEnv('TMPDIR', temporary)
+    rmSync(join(smallDisk, 'filling'))
+    expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
 
     spawnSync('mount', ['-o', 'remount,size=9m', smallDisk])
     expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'x.mp4', outputPath: old })).toMatchObject({ success: true, path: old })

@@ -60,7 +60,8 @@ export function getModernExportErrorGuidance(message: string, { platform, lastNa
 }
 
 export function buildModernExportError(failure: unknown, at: ExportCircumstances): string {
-  const message = failure instanceof Error ? failure.message : String(failure)
+  // The host's answers carry the name of its error along.
+  const message = (failure instanceof Error ? failure.message : String(failure)).replace(/^Error: /, '')
   const encoder = at.encodeBackend && (at.encodeBackend === 'ffmpeg' ? 'Devido native' : 'WebCodecs')
   const fallback = at.lastNativeExportError
   return [
