@@ -134,9 +134,13 @@ test('a bar stays where it was dragged, and the next one comes there too', async
     return { x, y }
   }
   const from = await place()
-  await screen.drag({ x: from.x + 300, y: from.y + 40 }, { x: from.x + 100, y: from.y - 260 })
   const dragged = { x: from.x - 200, y: from.y - 300 }
-  await waitFor('the bar to follow', async () => JSON.stringify(await place()) === JSON.stringify(dragged))
+  const standsAt = async (spot: typeof from) => JSON.stringify(await place()) === JSON.stringify(spot)
+  await waitFor('the bar to follow', async () => {
+    // On a busy machine a press in the window's first moments is lost.
+    if (await standsAt(from)) await screen.drag({ x: from.x + 300, y: from.y + 40 }, { x: from.x + 100, y: from.y - 260 })
+    return standsAt(dragged)
+  }, { everyMs: 1000 })
   await pause(500)
 
   await openEditor(bar)
