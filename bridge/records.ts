@@ -59,8 +59,6 @@ export interface NativeRecordingOptions {
   capturesMicrophone?: boolean
   microphoneDeviceId?: string
   microphoneLabel?: string
-  /** The take's number in the names of its files; its webcam recording is found by it even when nothing else ties them. */
-  stampMs?: number
 }
 
 export interface RecordingStateChange {

@@ -189,8 +189,6 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
       const answer = await editor.evaluate(() => window.appApi!.getCurrentRecordingSession())
       return answer.session?.webcamPath ? (answer.session as Required<RecordingSession>) : null
     })
-    // One name for both: after a crash nothing else would tie them.
-    expect(session.webcamPath!.replace(/-webcam\.\w+$/, '')).toBe(session.videoPath.replace(/\.\w+$/, ''))
     // The clock on the recorded screen tells when the screen's film began. On a busy machine its pictures come late, some
     // hardly, so the latest of these moments count; the very last may come from a picture that was half drawn.
     const [{ x, y }] = await screen.findWindows('^Clock$')

@@ -1,13 +1,13 @@
 // Recording on macOS through ScreenCaptureKit.
 
-import { dirname } from 'node:path'
+import { join } from 'node:path'
 import type { SuccessResult } from '../../bridge/records'
 import { DEV_SERVER_MODE } from '../folders'
 import { getDesktop } from '../running-desktop'
 import { numericDisplayId, windowNumber } from './captured-source'
 import type { DirectSystem } from './direct-capture'
 import { ensureScreenCaptureHelper } from './native-programs'
-import { newTakeBase } from './recordings-folder'
+import { getRecordingsDir } from './recordings-folder'
 
 const permissions = [
   {
@@ -33,12 +33,13 @@ export const macCapture: DirectSystem = {
   failedStop: 'Failed to stop native ScreenCaptureKit recording',
 
   async prepare(source, options) {
+    const folder = await getRecordingsDir()
     const application = source.appName?.trim().replace(/\s+/g, ' ').toLowerCase()
     if (!DEV_SERVER_MODE && source.id.startsWith('window:') && application === 'tavrix') {
       return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
     }
     const program = await ensureScreenCaptureHelper()
-    const base = await newTakeBase(options.stampMs)
+    const base = join(folder, `recording-${Date.now()}`)
     const outputPath = `${base}.mp4`
     const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null
     const microphonePath = options.capturesMicrophone ? `${base}.mic.m4a` : null
@@ -55,7 +56,7 @@ export const macCapture: DirectSystem = {
       ...(microphonePath && { microphoneOutputPath: microphonePath }),
       ...(windowId ? { windowId } : { displayId }),
     }
-    const command = { program, args: [JSON.stringify(order)], folder: dirname(base) }
+    const command = { program, args: [JSON.stringify(order)], folder }
     return { command, outputPath, systemAudioPath, microphonePath, displayId, windowHandle: null }
   },
 

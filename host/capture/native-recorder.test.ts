@@ -55,14 +55,14 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 describe('on macOS', () => {
   test('a take is paused, stopped and stored with its sound beside it', async () => {
     runOn('darwin')
-    expect(await startNativeRecording(source, { capturesSystemAudio: true, stampMs: 1700000000000 })).toMatchObject({ success: true, microphoneFallbackRequired: false })
+    expect(await startNativeRecording(source, { capturesSystemAudio: true })).toMatchObject({ success: true, microphoneFallbackRequired: false })
     expect(await startNativeRecording(source)).toEqual({ success: false, message: 'A native screen recording is already active.' })
     await pause(700)
     for (const step of [pauseNativeRecording, pauseNativeRecording, resumeNativeRecording, resumeNativeRecording]) {
       expect(await step()).toEqual({ success: true })
     }
     const stored = await stopNativeRecording()
-    expect(stored).toMatchObject({ success: true, path: join(recordings, 'recording-1700000000000.mp4') })
+    expect(stored).toMatchObject({ success: true, path: expect.stringMatching(/recording-\d+\.mp4$/) })
     expect(existsSync(stored.path!.replace('.mp4', '.system.m4a'))).toBe(true)
     const { processOutput } = lastNativeCaptureDiagnostics()!
     expect(processOutput!.match(/heard \w+/g)).toEqual(['heard pause', 'heard resume', 'heard stop'])
@@ -73,10 +73,9 @@ describe('on macOS', () => {
     ['ends well without a report', 'no report'],
   ])('a program that %s still gives its take', async (_what, fault) => {
     runOn('darwin')
-    // The number of an earlier take is not used again.
-    await startNativeRecording(source, { microphoneLabel: fault, stampMs: 1700000000000 })
+    await startNativeRecording(source, { microphoneLabel: fault })
     await pause(700)
-    expect(await stopNativeRecording()).toMatchObject({ success: true, path: expect.stringMatching(/recording-(?!17000)\d+\.mp4$/) })
+    expect(await stopNativeRecording()).toMatchObject({ success: true, path: expect.stringMatching(/recording-\d+\.mp4$/) })
   })
 
   test('the page records a microphone that the program cannot', async () => {

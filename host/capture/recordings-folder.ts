@@ -1,7 +1,7 @@
 // The folder that new recordings go to: the one the user chose, else the default one in the user-data folder.
 
-import { access, constants, mkdir, readdir } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { access, constants, mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { resolvePath } from '../paths'
 import { recordingsSettings } from '../settings-files'
@@ -22,14 +22,6 @@ export async function getRecordingsDir(): Promise<string> {
   const folder = (await chosenFolder) ?? DEFAULT_RECORDINGS_DIR
   await mkdir(folder, { recursive: true })
   return folder
-}
-
-/** The stem of a new take's files. `stampMs` is the page's wish for its number. */
-export async function newTakeBase(stampMs: unknown): Promise<string> {
-  const folder = await getRecordingsDir()
-  const wished = join(folder, `recording-${stampMs}`)
-  const isFree = Number.isSafeInteger(stampMs) && !(await readdir(folder)).some((name) => name.startsWith(`${basename(wished)}.`))
-  return isFree ? wished : join(folder, `recording-${Date.now()}`)
 }
 
 /** The recordings folder and the default one, where earlier recordings may lie. */

@@ -4,7 +4,7 @@
 import { accessSync, constants } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { release, tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import type { CaptureSource, NativeRecordingOptions, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
 import { runProgram } from '../../desktop/system/run-program'
@@ -17,7 +17,7 @@ import { getWgcCaptureExePath } from './native-programs'
 import { basePath, fileSize, isFile, moveFile, trackTimingPath } from './recording-files'
 import { reportInterruption } from './recording-interruption'
 import { validateRecording } from './recording-validation'
-import { newTakeBase } from './recordings-folder'
+import { getRecordingsDir } from './recordings-folder'
 import { setRunningCapture } from './running-capture'
 import { appendWindowsDiagnostics, removeOrphanedMicrophoneTrack, setPendingWindowsRecording } from './windows-mux'
 
@@ -118,7 +118,8 @@ export async function startWindowsCapture(source: CaptureSource, options: Native
     error,
   })
   try {
-    const base = await newTakeBase(options.stampMs)
+    const folder = await getRecordingsDir()
+    const base = join(folder, `recording-${startedMs}`)
     const order = {
       outputPath: `${temporary}.mp4`,
       fps: 60,
@@ -131,7 +132,7 @@ export async function startWindowsCapture(source: CaptureSource, options: Native
       }),
     }
     const env = { ...process.env, __COMPAT_LAYER: 'HighDpiAware' }
-    const command = { program: getWgcCaptureExePath(), args: [JSON.stringify(order)], folder: dirname(base), env }
+    const command = { program: getWgcCaptureExePath(), args: [JSON.stringify(order)], folder, env }
     const started = new CaptureProgram(command, { recorder: 'native Windows capture', program: 'Native Windows capture' })
     program = started
     starting = started

@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { completeTake } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
@@ -13,7 +13,7 @@ import { captureTarget, displayOfSource, physicalBounds } from './captured-sourc
 import type { DirectSystem } from './direct-capture'
 import { getFfmpegPath } from './ffmpeg'
 import { isRecorderFileName } from './recording-files'
-import { allRecordingsDirs, newTakeBase } from './recordings-folder'
+import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
 
 const programPath = () => join(MAIN_DIST, 'x11-capture.js')
 
@@ -36,7 +36,8 @@ export const x11Capture: DirectSystem = {
     if (!DEV_SERVER_MODE && windowId !== null && getDesktop().windows().some(({ systemId }) => systemId === windowId)) {
       return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
     }
-    const base = await newTakeBase(options.stampMs)
+    const folder = await getRecordingsDir()
+    const base = join(folder, `recording-${Date.now()}`)
     const outputPath = `${base}.mp4`
     const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null
     const order = {
@@ -47,7 +48,7 @@ export const x11Capture: DirectSystem = {
       ...(windowId ? { windowId } : { area: physicalBounds(displayOfSource(source)), hiddenWindow: getHudWindow()?.systemId ?? undefined }),
     }
     return {
-      command: { program: process.execPath, args: [programPath(), JSON.stringify(order)], folder: dirname(base) },
+      command: { program: process.execPath, args: [programPath(), JSON.stringify(order)], folder },
       outputPath,
       systemAudioPath,
       microphonePath: null,

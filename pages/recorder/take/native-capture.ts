@@ -15,11 +15,9 @@ async function microphoneLabel(deviceId: string | undefined): Promise<string | u
 }
 
 export async function startNativeCapture(
-  host: AppApi, platform: string, source: CaptureSource,
-  settings: CaptureSettings & { stampMs: number; onMissing(what: 'system-audio'): void },
+  host: AppApi, platform: string, source: CaptureSource, settings: CaptureSettings & { onMissing(what: 'system-audio'): void },
 ): Promise<ScreenCapture> {
   const answer = await host.startNativeScreenRecording(source, {
-    stampMs: settings.stampMs,
     capturesSystemAudio: settings.systemAudioEnabled,
     capturesMicrophone: settings.microphoneEnabled,
     microphoneDeviceId: settings.microphoneDeviceId,

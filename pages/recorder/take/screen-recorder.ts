@@ -234,7 +234,7 @@ export class ScreenRecorder {
     let programFailed = false
     if (!systemPicks && (await this.#hasCaptureProgram(platform, source))) {
       try {
-        return await startNativeCapture(this.host, platform, source, { ...settings, stampMs, onMissing })
+        return await startNativeCapture(this.host, platform, source, { ...settings, onMissing })
       } catch (error) {
         // The page can only record whole screens: it must not show more than the window that was chosen.
         if (platform === 'darwin' || source.id.startsWith('window:') || error instanceof StartAlreadyExplained) throw error
