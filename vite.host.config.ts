@@ -17,7 +17,8 @@ export default defineConfig({
         main: resolve(import.meta.dirname, 'host/main.ts'),
         'x11-capture': resolve(import.meta.dirname, 'native/x11-capture/main.ts'),
       },
-      output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+      // All in one folder: the application's own place is told from where its scripts lie.
+      output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
     },
   },
 })

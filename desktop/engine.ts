@@ -25,9 +25,14 @@ export class Engine {
     private readonly options: EngineOptions,
   ) {}
 
+  /** Puts the profile in order; to be awaited before each start. */
+  static async prepare({ profileDir }: EngineOptions): Promise<void> {
+    await endLeftover(profileDir)
+    await prepareProfile(profileDir)
+  }
+
+  /** The process runs when this returns; the promise waits until it answers. */
   static async start(options: EngineOptions): Promise<Engine> {
-    await endLeftover(options.profileDir)
-    await prepareProfile(options.profileDir)
     let missing: Error | null = null
     for (const program of programs) {
       try {

@@ -1,14 +1,13 @@
 import { readFile } from 'node:fs/promises'
 import type { Server, ServerResponse } from 'node:http'
-import { join } from 'node:path'
 import type { Desktop, DesktopOptions, DesktopWindow, Point, Release, Size, WindowOptions } from './desktop'
-import { Engine } from './engine'
+import type { Engine } from './engine'
+import { Ground } from './ground'
 import { HostChannels } from './page-channels'
 import { PageWindow } from './page-window'
 import { createSystem, type DocumentOptions, type DocumentWindows, type OpenDocument } from './system/index'
-import { startVirtualScreen, type VirtualScreen } from './virtual-screen'
 import { WindowFinder } from './window-finder'
-import { XDisplay, eventsOf } from './x-display'
+import { eventsOf, type XDisplay } from './x-display'
 import { toLogical, XDisplays } from './x-displays'
 import type { PageSettings } from '../bridge/protocol'
 
@@ -17,26 +16,16 @@ export { takeSingleInstance } from './system/index'
 
 const patienceMs = 20_000
 
-/** The desktop under X11, with the system's Chromium as page engine. */
-export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  let screen: VirtualScreen | null = null
-  if (!process.env.DISPLAY) {
-    if (process.env.WAYLAND_DISPLAY) {
-      throw new Error('This Wayland session offers no X display. Install and start XWayland (on Debian: apt-get install xwayland)')
-    }
-    screen = await startVirtualScreen()
-    console.log(`No screen here: using a virtual one, display ${screen.name}`)
-  }
+/** The desktop under X11, with the system's Chromium as page engine. Who opened its ground already hands it over. */
+export async function startDesktop(options: DesktopOptions, opened?: Ground): Promise<Desktop> {
+  const ground = opened ?? await Ground.open(options)
   try {
-    const name = screen?.name ?? process.env.DISPLAY!
-    const [x, script] = await Promise.all([XDisplay.open(name), readFile(options.pageScript, 'utf8')])
-    const scaleFactor = await readScaleFactor(x)
-    const displays = await XDisplays.open(x, scaleFactor)
-    const desktop = new X11Desktop(options, name, script, x, displays, scaleFactor, screen)
+    const [script, displays] = await Promise.all([readFile(options.pageScript, 'utf8'), XDisplays.open(ground.x, ground.scaleFactor)])
+    const desktop = new X11Desktop(options, ground, script, displays)
     await desktop.ready()
     return desktop
   } catch (error) {
-    await screen?.stop()
+    await ground.screen?.stop()
     throw error
   }
 }
@@ -44,6 +33,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 class X11Desktop implements Desktop, DocumentWindows {
   readonly abilities = { mousePassThrough: false, hideFromCapture: false }
   readonly pages = new HostChannels()
+  private readonly x: XDisplay
+  private readonly scaleFactor: number
   private readonly services: ReturnType<typeof createSystem>
   private readonly finder: WindowFinder
   private readonly open: PageWindow[] = []
@@ -57,16 +48,16 @@ class X11Desktop implements Desktop, DocumentWindows {
 
   constructor(
     private readonly options: DesktopOptions,
-    private readonly displayName: string,
+    private readonly ground: Ground,
     private readonly script: string,
-    private readonly x: XDisplay,
     readonly displays: XDisplays,
-    private readonly scaleFactor: number,
-    private readonly screen: VirtualScreen | null,
   ) {
-    this.finder = new WindowFinder(x)
+    this.x = ground.x
+    this.scaleFactor = ground.scaleFactor
+    this.finder = new WindowFinder(this.x)
     this.services = createSystem({
-      name: options.name, icon: options.icon, theme: options.theme, userDataDir: options.userDataDir, display: displayName, documents: this,
+      name: options.name, icon: options.icon, theme: options.theme, userDataDir: options.userDataDir, display: ground.displayName,
+      documents: this,
     })
   }
 
@@ -204,7 +195,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     await Promise.all([engine?.stop(), this.services.stop()])
     this.pages.close()
     this.x.close()
-    await this.screen?.stop()
+    await this.ground.screen?.stop()
   }
 
   /** Starts the engine, also after it has ended unexpectedly. */
@@ -218,13 +209,7 @@ class X11Desktop implements Desktop, DocumentWindows {
   }
 
   private async startEngine(): Promise<Engine> {
-    const engine = await Engine.start({
-      profileDir: join(this.options.userDataDir, 'engine'),
-      display: this.displayName,
-      scaleFactor: this.scaleFactor,
-      debugPort: this.options.debugPort,
-      switches: this.options.engineSwitches,
-    })
+    const engine = await this.ground.nextEngine()
     engine.process.once('exit', () => {
       this.engine = null
       for (const window of [...this.documents, ...this.open]) window.die()
@@ -283,13 +268,4 @@ class X11Desktop implements Desktop, DocumentWindows {
     // A window manager that has gone leaves the number of a window that is no more.
     this.managed = !!check && (await this.x.numbers(check, '_NET_SUPPORTING_WM_CHECK'))[0] === check
   }
-}
-
-/** What the user has set for this display, in the two places where desktops keep it. */
-async function readScaleFactor(x: XDisplay): Promise<number> {
-  const forced = Number(process.env.GDK_SCALE)
-  if (forced >= 1) return forced
-  const resources = (await x.property(x.root, 'RESOURCE_MANAGER'))?.data.toString('latin1') ?? ''
-  const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1])
-  return dpi > 0 ? Math.max(1, Math.round(dpi / 96 * 4) / 4) : 1
 }

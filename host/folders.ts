@@ -8,6 +8,9 @@ import { fileURLToPath } from 'node:url'
 export const DEV_SERVER_URL = process.env.TAVRIX_DEV_SERVER_URL?.replace(/\/+$/, '') || null
 export const DEV_SERVER_MODE = DEV_SERVER_URL !== null
 
+/** Where tests and automation reach the page engine; closed without it. */
+export const DEBUG_PORT = Number(process.env.TAVRIX_DEBUG_PORT) || undefined
+
 /** Opens the editor at once, runs one export and ends. */
 export const SMOKE_EXPORT_MODE = process.env.TAVRIX_SMOKE_EXPORT === '1'
 

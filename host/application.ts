@@ -1,0 +1,141 @@
+// The application's services in order, then Home. Loaded while the page engine starts.
+
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { appApiOperations } from '../bridge/operations'
+import { startDesktop, type Desktop, type SingleInstance } from '../desktop'
+import type { Ground } from '../desktop/ground'
+import { endWhenUnused } from './application-life'
+import { handle, useChannels } from './bridge'
+import { approveMediaPathAndRealPath } from './capture/approved-media'
+import { registerAssetIpc, registerMediaPickerIpc, registerProjectIpc, registerRecordingFileIpc } from './capture/library-ipc'
+import { startMediaServer } from './capture/media-server'
+import { registerRecordingIpc } from './capture/recording-ipc'
+import { registerSourceIpc } from './capture/source-ipc'
+import { cancelCountdown, registerCountdownIpc } from './countdown'
+import { registerDebugLogIpc } from './debug-log'
+import { closeEditor, registerEditorWindowIpc } from './editor-window'
+import { registerExportIpc } from './export/export-ipc'
+import {
+  DEBUG_PORT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
+} from './folders'
+import { finishRecordings, isBarInUse, onRecorderLost, registerHudIpc } from './hud-window'
+import { startPageServer } from './page-server'
+import { usePageOrigin } from './page-address'
+import { registerPermissionIpc } from './permission-ipc'
+import { isQuitting, onQuit, quit, useFarewell } from './quit'
+import { handleRecordingStateChange, saveTakeOfLostBar } from './recording-controls'
+import { useDesktop } from './running-desktop'
+import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
+import { appSettings, registerSettingsIpc } from './settings-ipc'
+import { readTheme } from './theme'
+import { timed } from './timed'
+import { createTray, removeTray, updateTray } from './tray'
+import { getEditorWindow, getHomeWindow } from './window-registry'
+import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
+import { APP_ICON, openHomeWindow, whenPainted } from './windows'
+
+export async function startApplication(instance: SingleInstance, ground: Ground, args: string[]): Promise<void> {
+  process.on('exit', () => appSettings.flushNow())
+  const openLink = (from: string[]) => {
+    const link = findLink(from)
+    if (link) void handleDeepLink(link)
+  }
+  const started = start(instance, ground)
+  instance.onSecondStart((laterArgs) => {
+    void started.then(async () => {
+      if (!isQuitting()) await showApplication()
+      openLink(laterArgs)
+    })
+  })
+  await started
+  openLink(args)
+}
+
+async function start(instance: SingleInstance, ground: Ground): Promise<void> {
+  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL)
+  const [pages, desktop] = await Promise.all([
+    pageServer,
+    timed('startDesktop', () => startDesktop({
+      name: 'Tavrix',
+      icon: APP_ICON,
+      userDataDir: USER_DATA_DIR,
+      pageScript: join(MAIN_DIST, 'page-script.js'),
+      theme: readTheme,
+      debugPort: DEBUG_PORT,
+    }, ground)),
+  ])
+  desktop.usePageServer(pages.server, pages.origin)
+  usePageOrigin(pages.origin)
+  useDesktop(desktop)
+  useChannels(desktop.pages)
+
+  useFarewell({
+    closeEditor,
+    finishRecordings: () => {
+      for (const window of desktop.windows()) window.hide()
+      return finishRecordings(cancelCountdown)
+    },
+    exit: async () => {
+      await appSettings.flush()
+      await desktop.stop()
+      await instance.release()
+      process.exit(0)
+    },
+  })
+  endWhenUnused(() => Boolean(getHomeWindow() ?? getEditorWindow()) || isBarInUse(), () => void quit())
+
+  registerHudIpc()
+  registerEditorWindowIpc()
+  registerDebugLogIpc()
+  registerWindowSwitchIpc()
+  handle(appApiOperations.writeClipboard, async (_page, text) => {
+    await desktop.system.writeClipboardText(String(text))
+    return { ok: true }
+  })
+  // The groups of host/capture and host/export register here: sources, recording, assets, export, pickers, projects.
+  registerSourceIpc()
+  registerRecordingIpc({ handleRecordingStateChange })
+  onRecorderLost(saveTakeOfLostBar)
+  registerRecordingFileIpc()
+  registerAssetIpc()
+  registerMediaPickerIpc()
+  registerProjectIpc()
+  registerExportIpc()
+  registerPermissionIpc()
+  registerSettingsIpc()
+  registerCountdownIpc()
+
+  await mkdir(DEFAULT_RECORDINGS_DIR, { recursive: true })
+    .catch((error) => console.error('Failed to create recordings directory:', error))
+  await startMediaServer(pages.origin)
+    .catch((error) => console.error('[media-server] Failed to start media server:', error))
+
+  // What the start itself names is the user's word, wherever it lies.
+  const named = ['SMOKE_EXPORT_INPUT', 'SMOKE_EXPORT_WEBCAM_INPUT', 'DEV_OPEN_RECORDING_INPUT', 'DEV_OPEN_RECORDING_WEBCAM']
+  await Promise.all(named.map((name) => approveMediaPathAndRealPath(process.env[`TAVRIX_${name}`])))
+  const opensEditor = SMOKE_EXPORT_MODE || Boolean(process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT)
+  const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)
+  // Nobody misses these before there is something to see, and the first page needs the host until then.
+  if (first) whenPainted(first, () => {
+    void startTray()
+    registerLinks(desktop)
+  })
+}
+
+/** Only the user's own application takes links, not one that tries something out in a folder of its own. */
+function registerLinks(desktop: Desktop): void {
+  if (process.env.TAVRIX_USER_DATA_DIR) return
+  desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
+    .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
+}
+
+async function startTray(): Promise<void> {
+  try {
+    await createTray()
+    updateTray(null)
+    onQuit('the tray', removeTray)
+  } catch (error) {
+    console.warn('[main] No tray:', error)
+  }
+}
