@@ -10,6 +10,7 @@ import { toLocalPath } from '../paths'
 import { broadcast } from '../window-registry'
 import { approveRecordingSession, approveVideoForEditor } from './approved-media'
 import { currentRecording } from './current-recording'
+import { isBeingRecorded } from './page-recordings'
 import { basePath, isFile, isWebcamFile, sessionSidecarPath } from './recording-files'
 
 const SESSION_SIDECAR_VERSION = 2
@@ -40,7 +41,8 @@ async function findWebcamBesideVideo(videoPath: string): Promise<string | null> 
   if (!basename(videoPath, ownExtension) || isWebcamFile(videoPath)) return null
   for (const extension of new Set([ownExtension, '.webm', '.mp4', '.mov', '.mkv', '.avi'])) {
     const candidate = `${basePath(videoPath)}-webcam${extension}`
-    if (await isFile(candidate)) return candidate
+    // One that is still being stored cannot play yet; its session follows.
+    if (!isBeingRecorded(candidate) && (await isFile(candidate))) return candidate
   }
   return null
 }
