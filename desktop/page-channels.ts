@@ -75,6 +75,7 @@ export class HostChannels implements PageChannels {
     }
     const onUpgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => {
       if (request.url === socketPath) this.openSocket(request, socket, head)
+      else socket.destroy()
     }
     server.on('request', onRequest)
     server.on('upgrade', onUpgrade)

@@ -59,7 +59,8 @@ export class AppSettings {
 
   /** The same for a process that has no time left. */
   flushNow(): void {
-    if (!this.changed || !this.settings) return
+    // A write that is under way would end with the process.
+    if (!(this.changed || this.writing) || !this.settings) return
     try {
       this.moveBrokenAside()
       writeFileSync(`${this.path}.tmp`, Buffer.concat(this.fileContent()))

@@ -1,5 +1,6 @@
 // The application's services in order, then Home. Loaded while the page engine starts.
 
+import { spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
@@ -44,13 +45,22 @@ export async function startApplication(instance: SingleInstance, ground: Ground,
   const started = start(instance, ground)
   instance.onSecondStart((laterArgs) => {
     void started.then(async () => {
-      if (!isQuitting()) await showApplication()
+      if (isQuitting()) {
+        nextStart = laterArgs
+        await quit()
+        // Still here: the user has kept the application open.
+        nextStart = null
+      }
+      await showApplication()
       openLink(laterArgs)
     })
   })
   await started
   openLink(args)
 }
+
+/** Whoever starts the application while it is ending wants it back: it then starts anew with these arguments. */
+let nextStart: string[] | null = null
 
 async function start(instance: SingleInstance, ground: Ground): Promise<void> {
   const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL)
@@ -80,6 +90,7 @@ async function start(instance: SingleInstance, ground: Ground): Promise<void> {
       await appSettings.flush()
       await desktop.stop()
       await instance.release()
+      if (nextStart) spawn(process.execPath, [process.argv[1], ...nextStart], { detached: true, stdio: 'ignore' }).unref()
       process.exit(0)
     },
   })

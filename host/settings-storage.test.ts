@@ -43,6 +43,15 @@ describe('app settings', () => {
     expect(stored()).toEqual({ theme: 'dark' })
   })
 
+  test('a process that ends in the middle of a write keeps its values', async () => {
+    const settings = new AppSettings(path)
+    settings.set('theme', 'dark')
+    const underWay = settings.flush()
+    settings.flushNow()
+    expect(stored()).toEqual({ theme: 'dark' })
+    await underWay
+  })
+
   test('reads a file with a byte-order mark', () => {
     writeFileSync(path, '\uFEFF{"theme":"dark"}')
     expect(new AppSettings(path).get('theme')).toBe('dark')
