@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
-import { pause, TestScreen } from './support/screen'
+import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
 let application: TestApplication
@@ -16,7 +16,16 @@ afterAll(async () => {
   rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-test('quitting in the middle of a recording stores the take first', async () => {
+/** Whether any process was started with this argument. */
+const isRunningWith = (argument: string) => readdirSync('/proc').some((pid) => {
+  try {
+    return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').includes(argument)
+  } catch {
+    return false
+  }
+})
+
+test('quitting in the middle of a recording stores the take first; who starts it again meanwhile gets it back', async () => {
   application = await TestApplication.start({ screen, userDataDir })
   const home = await application.page('home')
   await home.evaluate(async () => {
@@ -32,11 +41,20 @@ test('quitting in the middle of a recording stores the take first', async () => 
   await pause(3000)
 
   application.process.kill('SIGTERM')
+  const link = `tavrix://again/${basename(userDataDir)}`
+  const second = await TestApplication.launch({ screen, userDataDir, args: [link] })
   expect(await application.waitForExit(30_000)).toBe(0)
+  expect(await second.waitForExit()).toBe(0)
   const files = readdirSync(join(userDataDir, 'recordings'))
   const [video] = files.filter((name) => name.endsWith('.mp4'))
   const seconds = Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(userDataDir, 'recordings', video)], { encoding: 'utf8' }))
   expect(seconds).toBeGreaterThan(2)
   expect(files).toContain(`${video}.cursor.json`)
   expect(application.output).not.toContain('Opening editor window\n[PERF:MAIN] createEditorWindow')
+
+  // It runs in a process of its own and ends with its last window.
+  const homeAgain = await application.page('home')
+  await waitFor('the link', () => application.debugLog().includes(`Link received: ${link}`))
+  await homeAgain.close()
+  await waitFor('its end', () => !isRunningWith(link), { timeoutMs: 30_000 })
 })
