@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { FileFilter, MessageBox, OpenDialog, SaveDialog, Theme } from '../desktop'
-import type { FilePicker } from './dialogs'
+import type { FilePicker } from './file-picker'
 import { filePatterns } from './file-portal'
 import { runProgram, type ProgramResult } from './run-program'
 import { busAddress } from './session-bus'

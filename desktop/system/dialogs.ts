@@ -1,15 +1,11 @@
-import type { Dialogs, MessageBox, OpenDialog, SaveDialog } from '../desktop'
+import type { Dialogs, MessageBox } from '../desktop'
 import { DialogPrograms } from './dialog-programs'
+import type { FilePicker } from './file-picker'
 import { portalFilePicker } from './file-portal'
 import { messageBoxDocument, messageBoxSize } from './message-box'
 import { ProgramMissingError } from './run-program'
 import type { SessionBus } from './session-bus'
 import { programEnvironment, type SystemOptions } from './system-options'
-
-export interface FilePicker {
-  open(dialog: OpenDialog): Promise<string[] | null>
-  save(dialog: SaveDialog): Promise<string | null>
-}
 
 /** The dialogs, and the end of those that are still open when the application goes. */
 export function createDialogs(options: SystemOptions, bus: SessionBus): { dialogs: Dialogs; stop(): void } {

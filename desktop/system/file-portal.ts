@@ -2,7 +2,7 @@ import { dirname, basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Variant } from 'dbus-next'
 import type { FileFilter } from '../desktop'
-import type { FilePicker } from './dialogs'
+import type { FilePicker } from './file-picker'
 import type { BusTarget, SessionBus } from './session-bus'
 
 const PORTAL: BusTarget = {

@@ -2,7 +2,7 @@ import { interface as service, Variant, type MessageBus } from 'dbus-next'
 import type { MenuEntry, Release } from '../desktop'
 import { readPng, scalePicture } from './png'
 import type { BusTarget, SessionBus } from './session-bus'
-import type { TrayContent, TrayEvents } from './tray'
+import type { TrayContent, TrayEvents } from './tray-content'
 
 const WATCHER: BusTarget = {
   service: 'org.kde.StatusNotifierWatcher',

@@ -1,7 +1,7 @@
 import x11, { type XClient, type XDisplayInfo, type XEvent } from 'x11'
 import type { Size } from '../desktop'
 import { readPng, scalePicture, type Picture } from './png'
-import type { TrayContent, TrayEvents } from './tray'
+import type { TrayContent, TrayEvents } from './tray-content'
 
 const mask = x11.eventMask
 const REQUEST_DOCK = 0

@@ -1,22 +1,10 @@
-import type { MenuEntry, Point, Tray } from '../desktop'
+import type { Point, Tray } from '../desktop'
 import type { SystemOptions } from './system-options'
 import type { SessionBus } from './session-bus'
 import { StatusItem } from './status-item'
 import { popupMenuDocument, popupMenuSize } from './popup-menu'
+import type { TrayContent, TrayEvents } from './tray-content'
 import { TrayWindow } from './tray-window'
-
-export interface TrayContent {
-  /** PNG file. */
-  icon: string
-  tooltip: string
-  menu: MenuEntry[]
-}
-
-export interface TrayEvents {
-  click(): void
-  /** Only from trays that don't draw the menu themselves. */
-  menu(at: Point): void
-}
 
 /**
  * An icon in the panel, by the session bus where a panel listens there, else as a small window that the older kind of
