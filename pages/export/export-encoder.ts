@@ -55,3 +55,14 @@ export class FirstFailure {
     }
   }
 }
+
+/** Waits until an encoder can take the next frame, and counts what the wait costs. */
+export async function waitForRoom(hasRoom: () => boolean, failure: FirstFailure, stats: EncoderStats): Promise<void> {
+  if (!hasRoom()) {
+    const since = performance.now()
+    stats.waitEvents += 1
+    await failure.until(hasRoom)
+    stats.waitMs += performance.now() - since
+  }
+  failure.throwIfSet()
+}

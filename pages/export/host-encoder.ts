@@ -1,5 +1,5 @@
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
-import { createEncoderStats, FirstFailure, type ExportEncoder } from './export-encoder'
+import { createEncoderStats, FirstFailure, waitForRoom, type ExportEncoder } from './export-encoder'
 import { encodingModeOrDefault, type EncodingMode } from './pacing'
 
 export interface HostEncoderConfig {
@@ -71,13 +71,7 @@ export class HostEncoder implements ExportEncoder {
     try {
       const hasRoom = () =>
         this.#writesInFlight < this.maxWritesInFlight && this.#encoder.encodeQueueSize < NATIVE_ENCODER_QUEUE_LIMIT
-      if (!hasRoom()) {
-        const since = performance.now()
-        this.stats.waitEvents += 1
-        await this.#failure.until(hasRoom)
-        this.stats.waitMs += performance.now() - since
-      }
-      this.#failure.throwIfSet()
+      await waitForRoom(hasRoom, this.#failure, this.stats)
       this.#encoder.encode(frame, { keyFrame: frameIndex % KEY_FRAME_INTERVAL === 0 })
       this.stats.peakQueue = Math.max(this.stats.peakQueue, this.#encoder.encodeQueueSize)
     } finally {

@@ -1,6 +1,6 @@
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import { defaultH264Codec, type EncoderPath } from './encoder-path'
-import { createEncoderStats, FirstFailure, type ExportEncoder } from './export-encoder'
+import { createEncoderStats, FirstFailure, waitForRoom, type ExportEncoder } from './export-encoder'
 import type { ExportMuxer } from './export-muxer'
 import { encodeQueueLimit, encodingModeOrDefault, type EncodingMode } from './pacing'
 
@@ -96,13 +96,7 @@ export class PageEncoder implements ExportEncoder {
   async encode(frame: VideoFrame, frameIndex: number): Promise<void> {
     try {
       const hasRoom = () => Math.max(this.#inside, this.#encoder.encodeQueueSize) < this.#queueLimit
-      if (!hasRoom()) {
-        const since = performance.now()
-        this.stats.waitEvents += 1
-        await this.#failure.until(hasRoom)
-        this.stats.waitMs += performance.now() - since
-      }
-      this.#failure.throwIfSet()
+      await waitForRoom(hasRoom, this.#failure, this.stats)
       this.#inside += 1
       this.stats.peakQueue = Math.max(this.stats.peakQueue, this.#inside)
       this.#encoder.encode(frame, { keyFrame: frameIndex % this.#keyFrameInterval === 0 })
