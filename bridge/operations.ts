@@ -72,6 +72,10 @@ export const appApiOperations = {
   onRecordingStateChanged: event<RecordingStateChange>('recording-state-changed'),
   onRecordingInterrupted: event<RecordingInterruption>('recording-interrupted'),
   storeMicrophoneSidecar: request<[audio: Bytes, videoPath: string, meta?: MicrophoneSidecarMeta], SuccessResult<{ path?: string }>>('store-microphone-sidecar'),
+  // The microphone beside a running capture program goes to disk as it comes, by `appendPageRecording` and `discardPageRecording`.
+  openMicrophoneRecording: request<[meta: MicrophoneSidecarMeta], PageRecordingResult>('microphone-recording-open'),
+  /** Without a video the sound is kept beside what is left of the take. */
+  finishMicrophoneRecording: request<[recordingId: string, videoPath: string | null, meta?: MicrophoneSidecarMeta], SuccessResult<{ path?: string }>>('microphone-recording-finish'),
   muxNativeWindowsRecording: request<[expectedDurationMs?: number], StoredRecordingResult>('mux-native-windows-recording'),
   startFfmpegRecording: request<[source: CaptureSource], SuccessResult>('start-ffmpeg-recording'),
   stopFfmpegRecording: request<[], SuccessResult>('stop-ffmpeg-recording'),

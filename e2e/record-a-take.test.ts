@@ -207,6 +207,40 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
   }
 })
 
+test('an application that is killed in the middle of a take leaves picture and narration', async () => {
+  const camera = await installFlashingCamera()
+  try {
+    const bar = await openBar({ environment: camera.environment })
+    await chooseSource(bar, 'Screen 1 (Primary)')
+    await application.click(bar, button('Enable microphone'))
+    await application.click(bar, 'button:has-text("Fake Audio Input 1")')
+    await screen.press('Escape')
+    await recordAtOnce(bar)
+    await pause(4000)
+    application.process.kill('SIGKILL')
+    await waitFor('the host to end', () => !application.isRunning)
+    await application.stop()
+
+    application = await TestApplication.start({ screen, userDataDir })
+    const home = await application.page('home')
+    const { path, paths } = await waitFor('the narration beside its take', () => home.evaluate(async () => {
+      const [take, ...others] = (await window.appApi!.listRecordings()).entries
+      if (!take || others.length) return null
+      const found = await window.appApi!.getVideoAudioFallbackPaths(take.path)
+      return found.paths.length ? { path: take.path, paths: found.paths } : null
+    }))
+    expect(paths).toEqual([path.replace('.mp4', '.mic.webm')])
+    const secondsHeard = await home.evaluate(async (track) => {
+      const { url } = await window.appApi!.getLocalMediaUrl(track)
+      const sound = await (await fetch(url!)).arrayBuffer()
+      return (await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(sound)).duration
+    }, paths[0])
+    expect(secondsHeard).toBeGreaterThan(3)
+  } finally {
+    rmSync(camera.folder, { recursive: true, force: true })
+  }
+})
+
 test('without its capture program the page films the screen itself', async () => {
   const root = mkdtempSync(join(tmpdir(), 'tavrix-plain-'))
   cpSync(join(BUILD_ROOT, 'dist-host'), join(root, 'dist-host'), { recursive: true })

@@ -13,7 +13,7 @@ import { currentRecording } from './current-recording'
 import { removeLeftoverFiles } from './leftover-files'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import { buildMediaServerUrl, getMediaServerUrl } from './media-server'
-import { rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
+import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings,
 } from './page-recordings'
@@ -37,6 +37,8 @@ export function registerRecordingFileIpc(): void {
   handle(operations.finishPageRecording, (_page, recordingId, options) => finishPageRecording(recordingId, options))
   handle(operations.discardPageRecording, (_page, recordingId) => discardPageRecording(recordingId))
   handle(operations.storeMicrophoneSidecar, (_page, audio, videoPath, meta) => storeMicrophoneSidecar(audio, videoPath, meta))
+  handle(operations.openMicrophoneRecording, openMicrophoneRecording)
+  handle(operations.finishMicrophoneRecording, (_page, recordingId, videoPath, meta) => finishMicrophoneRecording(recordingId, videoPath, meta))
   handle(operations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
   handle(operations.getVideoAudioFallbackPaths, (_page, videoPath) => getVideoAudioFallbackPaths(videoPath))
   void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)

@@ -1,15 +1,18 @@
 // The page's own microphone recording becomes a clean side track beside the video.
 
-import { readdir, rm, writeFile } from 'node:fs/promises'
+import { open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Bytes, MicrophoneSidecarMeta, SuccessResult } from '../../bridge/records'
+import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
+import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
 import { printedDuration, runFfmpeg } from './ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
+import { diskFailure, endPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
 import { basePath, fileSize, moveFile, trackTimingPath } from './recording-files'
 import { allRecordingsDirs } from './recordings-folder'
+import { runningCapture } from './running-capture'
 
 /** The clean-up runs many times faster than the sound plays; beyond this it may take as long as that. */
 const SHORTEST_LIMIT_MS = 120_000
@@ -72,20 +75,77 @@ async function storeTiming(trackPath: string, timing: object): Promise<void> {
   })
 }
 
-/** The microphone recording while it is converted. */
+/** The microphone recording until it is converted. */
 const ARRIVED_SUFFIX = '.mic.source.webm.tmp'
 
-/** Run at start-up: a narration whose conversion was cut off with the application takes its place as it came. */
+/** Those that this host records or converts. */
+const inWork = new Set<string>()
+
+/** A narration whose recording or conversion was cut off takes its place as it came. */
+async function keepAsItCame(arrived: string): Promise<void> {
+  const base = arrived.slice(0, -ARRIVED_SUFFIX.length)
+  await moveFile(arrived, `${base}.mic.webm`)
+    .then(() => rm(`${base}.mic.wav`, { force: true }))
+    .catch((error) => console.warn('A microphone recording could not be rescued:', arrived, error))
+}
+
+/** Run at start-up, for those that were cut off with the application. */
 export async function rescueNarrations(): Promise<void> {
   for (const folder of await allRecordingsDirs()) {
     for (const name of await readdir(folder).catch(() => [])) {
-      if (!name.endsWith(ARRIVED_SUFFIX)) continue
-      const base = join(folder, name.slice(0, -ARRIVED_SUFFIX.length))
-      await moveFile(join(folder, name), `${base}.mic.webm`)
-        .then(() => rm(`${base}.mic.wav`, { force: true }))
-        .catch((error) => console.warn('A microphone recording could not be rescued:', name, error))
+      if (name.endsWith(ARRIVED_SUFFIX) && !inWork.has(join(folder, name))) await keepAsItCame(join(folder, name))
     }
   }
+}
+
+/** Opens a file beside the running take, so that the narration outlives whatever ends the page or the host. */
+export async function openMicrophoneRecording(page: DesktopWindow, meta: MicrophoneSidecarMeta): Promise<PageRecordingResult> {
+  const videoPath = runningCapture()?.videoPath
+  if (!videoPath) return { success: false, error: 'No screen is being recorded' }
+  const path = basePath(videoPath) + ARRIVED_SUFFIX
+  const track = `${basePath(videoPath)}.mic.webm`
+  const remove = async () => {
+    await Promise.all([path, trackTimingPath(track)].map((each) => rm(each, { force: true })))
+    inWork.delete(path)
+  }
+  try {
+    inWork.add(path)
+    const file = await open(path, 'wx')
+    await storeTiming(track, buildMicrophoneTiming(meta))
+    return { success: true, recordingId: receivePieces(page, { path, file, webm: null, remove }, keepAbandoned), path }
+  } catch (error) {
+    console.error('Failed to open a microphone recording:', error)
+    return diskFailure(error)
+  }
+}
+
+/** The page has gone in the middle of its recording. */
+async function keepAbandoned(recordingId: string): Promise<void> {
+  const recording = await endPieces(recordingId)
+  if (!recording) return
+  await recording.file.close().catch(() => {})
+  await keepAsItCame(recording.path)
+  inWork.delete(recording.path)
+}
+
+/** Stores what was written as `storeMicrophoneSidecar` does. Without a video it is kept as it came, beside what is left of the take. */
+export async function finishMicrophoneRecording(
+  recordingId: string, video: unknown, meta: MicrophoneSidecarMeta = {},
+): Promise<SuccessResult<{ path?: string }>> {
+  const videoPath = toLocalPath(video)
+  if (!videoPath) {
+    await keepAbandoned(recordingId)
+    return { success: true }
+  }
+  const recording = await endPieces(recordingId)
+  if (!recording) return { success: false, error: 'Unknown recording' }
+  const { path, file } = recording
+  await file.close().catch(() => {})
+  return storeNarration(videoPath, meta, async (arrived) => {
+    if (arrived === path) return
+    await moveFile(path, arrived)
+    await rm(trackTimingPath(`${path.slice(0, -ARRIVED_SUFFIX.length)}.mic.webm`), { force: true })
+  })
 }
 
 /**
@@ -97,14 +157,22 @@ export async function storeMicrophoneSidecar(
 ): Promise<SuccessResult<{ path?: string }>> {
   const videoPath = toLocalPath(video)
   if (!videoPath) return { success: false, error: 'Missing video path' }
+  return storeNarration(videoPath, meta, (arrived) => writeFile(arrived, audio instanceof ArrayBuffer ? new Uint8Array(audio) : audio))
+}
+
+/** `bring` puts the recording where it is converted. */
+async function storeNarration(
+  videoPath: string, meta: MicrophoneSidecarMeta, bring: (arrived: string) => Promise<void>,
+): Promise<SuccessResult<{ path?: string }>> {
   const base = basePath(videoPath)
   const keptSource = `${base}.mic.source.webm`
   const arrived = base + ARRIVED_SUFFIX
   const unconverted = `${base}.mic.webm`
-  const bytes = audio instanceof ArrayBuffer ? new Uint8Array(audio) : audio
   const metadata = buildMicrophoneTiming(meta)
+  inWork.add(arrived)
   try {
-    await writeFile(arrived, bytes)
+    await bring(arrived)
+    const sourceBytes = await fileSize(arrived)
     // Under the name that the sound gets when the conversion is cut off.
     await storeTiming(unconverted, metadata)
     const wav = await convertMicrophone(arrived, `${base}.mic.wav`, meta?.browserMicrophoneProfile)
@@ -123,11 +191,13 @@ export async function storeMicrophoneSidecar(
       phase: 'mic-sidecar',
       outputPath: videoPath,
       microphonePath: path,
-      details: { sourceBytes: bytes.byteLength, sourceWebmPath, metadata },
+      details: { sourceBytes, sourceWebmPath, metadata },
     }).catch((error) => console.warn('Failed to write microphone sidecar diagnostics:', error))
     return { success: true, path }
   } catch (error) {
     console.error('Failed to store microphone sidecar:', error)
     return { success: false, error: errorText(error) }
+  } finally {
+    inWork.delete(arrived)
   }
 }

@@ -25,6 +25,8 @@ interface PageRecording {
   /** Pieces are written one after another; the first failure is the recording's. */
   writing: Promise<void>
   stopWatching: Release
+  /** Deletes the closed file and what was written beside it. */
+  remove: () => Promise<void>
 }
 
 const recordings = new Map<string, PageRecording>()
@@ -35,6 +37,26 @@ const unfinished = new Set<string>()
 /** What a page is still recording is no recording yet. */
 export const isBeingRecorded = (path: string) => unfinished.has(path)
 
+/** Lets a page send the pieces of an open file. `abandoned` is called when the page goes away before their end. */
+export function receivePieces(
+  page: DesktopWindow, recording: Omit<PageRecording, 'writing' | 'stopWatching'>, abandoned: (recordingId: string) => Promise<void>,
+): string {
+  const recordingId = randomUUID()
+  const stopWatching = whenPageIsGone(page, () => void abandoned(recordingId))
+  recordings.set(recordingId, { ...recording, writing: Promise.resolve(), stopWatching })
+  return recordingId
+}
+
+/** Takes no more pieces; answers once those that came are written. The file is still open. */
+export async function endPieces(recordingId: string): Promise<PageRecording | null> {
+  const recording = recordings.get(recordingId)
+  if (!recording) return null
+  recordings.delete(recordingId)
+  recording.stopWatching()
+  await recording.writing.catch((error) => console.error('A recording ends before its last piece:', error))
+  return recording
+}
+
 function diskMessage(error: unknown): string {
   const { code } = error as NodeJS.ErrnoException
   if (code === 'ENOSPC' || code === 'EDQUOT') return DISK_FULL_MESSAGE
@@ -42,7 +64,7 @@ function diskMessage(error: unknown): string {
   return 'The recording could not be written to the recordings folder.'
 }
 
-const diskFailure = (error: unknown) => ({ success: false, message: diskMessage(error), error: errorText(error) })
+export const diskFailure = (error: unknown) => ({ success: false, message: diskMessage(error), error: errorText(error) })
 
 async function requireSpace(folder: string): Promise<void> {
   const { bavail, bsize } = await statfs(folder)
@@ -66,14 +88,8 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
       unfinished.delete(path)
       throw error
     })
-    const recordingId = randomUUID()
-    recordings.set(recordingId, {
-      path,
-      file,
-      webm: extname(name).toLowerCase() === '.webm' ? new WebmRecording(file) : null,
-      writing: Promise.resolve(),
-      stopWatching: whenPageIsGone(page, () => void finishAbandoned(recordingId)),
-    })
+    const webm = extname(name).toLowerCase() === '.webm' ? new WebmRecording(file) : null
+    const recordingId = receivePieces(page, { path, file, webm, remove: () => deleteTake(path) }, finishAbandoned)
     return { success: true, recordingId, path }
   } catch (error) {
     console.error('Failed to open a recording:', error)
@@ -135,12 +151,9 @@ async function removeIfEmpty(path: string): Promise<boolean> {
 
 /** Ends the writing. What cannot be added to a file for want of space is left out: the pictures are there. */
 async function closeRecording(recordingId: string, durationMs?: number): Promise<string | null> {
-  const recording = recordings.get(recordingId)
+  const recording = await endPieces(recordingId)
   if (!recording) return null
-  recordings.delete(recordingId)
-  recording.stopWatching()
   const { path, file, webm } = recording
-  await recording.writing.catch((error) => console.error('A recording ends before its last piece:', error))
   try {
     await webm?.finish(durationMs).finally(() => file.close())
     if (!webm) await file.close().then(() => indexMp4(path))
@@ -167,13 +180,10 @@ export async function finishPageRecording(recordingId: string, options?: { durat
 }
 
 export async function discardPageRecording(recordingId: string): Promise<SuccessResult> {
-  const recording = recordings.get(recordingId)
+  const recording = await endPieces(recordingId)
   if (!recording) return { success: true }
-  recordings.delete(recordingId)
-  recording.stopWatching()
-  await recording.writing.catch(() => {})
   await recording.file.close().catch(() => {})
-  await deleteTake(recording.path).catch(() => {})
+  await recording.remove().catch(() => {})
   unfinished.delete(recording.path)
   return { success: true }
 }

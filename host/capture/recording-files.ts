@@ -16,6 +16,9 @@ export const companionAudioTable = [
 
 export const companionSuffixes: string[] = companionAudioTable.flatMap((row) => [row.system, row.microphone])
 
+/** Sound in a WebM file has the ending of a video. */
+export const isSideTrackName = (name: string) => [...companionSuffixes, '.mic.source.webm'].some((suffix) => name.endsWith(suffix))
+
 export const SESSION_SIDECAR_SUFFIX = '.tavrix-session.json'
 export const DIAGNOSTICS_SUFFIX = '.recording-diagnostics.json'
 export const PROJECT_EXTENSIONS = ['tavrix', 'kestova', 'lumenfold'] as const

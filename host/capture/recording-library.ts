@@ -13,7 +13,7 @@ import { runFfmpeg } from './ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { isBeingRecorded } from './page-recordings'
 import {
-  deleteTake, isPathInside, isRecorderFileName, isWebcamFile, realPathOrNull, thumbnailPath, videoExtensions,
+  deleteTake, isPathInside, isRecorderFileName, isSideTrackName, isWebcamFile, realPathOrNull, thumbnailPath, videoExtensions,
 } from './recording-files'
 import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
 import { clearCurrentVideo } from './recording-session'
@@ -25,6 +25,7 @@ const isRecordingIn = (folder: string, name: string) =>
   videoExtensions.some((extension) => name.endsWith(extension)) &&
   !name.includes('.tmp') &&
   !isWebcamFile(name) &&
+  !isSideTrackName(name) &&
   (folder === DEFAULT_RECORDINGS_DIR || isRecorderFileName(name))
 
 /** Stores a recording that the page hands over whole. */

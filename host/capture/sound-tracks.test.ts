@@ -5,15 +5,20 @@ import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { writeShortVideo } from '../../testing/short-video'
 import type { MicrophoneSidecarMeta } from '../../bridge/records'
-import type { Desktop } from '../../desktop/desktop'
+import type { Desktop, DesktopWindow } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import { isServableMediaPath } from './approved-media'
 import { getVideoAudioFallbackPaths } from './companion-audio'
 import { getFfmpegPath } from './ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
-import { microphoneFilters, rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
+import {
+  finishMicrophoneRecording, microphoneFilters, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar,
+} from './microphone-track'
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
+import { appendPageRecording, discardPageRecording } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
+import { listRecordings } from './recording-library'
+import { setRunningCapture } from './running-capture'
 import { muxNativeWindowsRecording, setPendingWindowsRecording } from './windows-mux'
 
 // Many runs of FFmpeg, on a machine that may be busy.
@@ -102,6 +107,47 @@ test('a narration whose conversion was cut off with the application is back afte
   const track = at('recording-1.mic.webm')
   expect(await getVideoAudioFallbackPaths(video)).toEqual({ success: true, paths: [track], startDelayMsByPath: { [track]: 120 } })
   expect(await readFile(track)).toEqual(narration)
+})
+
+test('a narration is on disk while it is recorded, whatever ends its page or the host', async () => {
+  const track = at('recording-1.mic.webm')
+  const arriving = at('recording-1.mic.source.webm.tmp')
+  const narrationFiles = async () => (await readdir(folder)).filter((name) => name.includes('.mic.')).sort()
+  const events: Record<string, () => void> = {}
+  const page = { on: (name: string, listener: () => void) => ((events[name] = listener), () => {}) } as unknown as DesktopWindow
+  expect(await openMicrophoneRecording(page, {})).toMatchObject({ success: false })
+  setRunningCapture({ videoPath: video, startedAtMs: 0, windowPicture: null })
+  const record = async (bytes: Buffer) => {
+    const { recordingId } = await openMicrophoneRecording(page, { startDelayMs: 120 })
+    for (let start = 0; start < bytes.length; start += 4000) await appendPageRecording(recordingId!, bytes.subarray(start, start + 4000))
+    return recordingId!
+  }
+  try {
+    const stopped = await record(narration)
+    expect(await readFile(arriving)).toEqual(narration)
+    // The start-up may still be tidying.
+    await rescueNarrations()
+    expect(await finishMicrophoneRecording(stopped, video, { startDelayMs: 130 })).toEqual({ success: true, path: at('recording-1.mic.wav') })
+    expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(3, 1)
+    expect((await readJson(at('recording-1.mic.wav.json'))).startDelayMs).toBe(130)
+    expect(await narrationFiles()).toEqual(['recording-1.mic.wav', 'recording-1.mic.wav.json'])
+    for (const name of await narrationFiles()) await rm(at(name))
+
+    await discardPageRecording(await record(narration))
+    expect(await narrationFiles()).toEqual([])
+
+    const most = narration.subarray(0, Math.floor(narration.length * 0.8))
+    await record(most)
+    events.crashed()
+    await vi.waitFor(async () => expect(await narrationFiles()).toEqual(['recording-1.mic.webm', 'recording-1.mic.webm.json']))
+    expect(await getVideoAudioFallbackPaths(video)).toEqual({ success: true, paths: [track], startDelayMsByPath: { [track]: 120 } })
+    const heard = execFileSync('ffmpeg', ['-v', 'quiet', '-i', track, '-f', 's16le', '-ac', '1', '-ar', '8000', '-'])
+    expect(heard.length / 16_000).toBeGreaterThan(2)
+    setRunningCapture(null)
+    expect((await listRecordings()).entries.map(({ path }) => path)).toEqual([video])
+  } finally {
+    setRunningCapture(null)
+  }
 })
 
 test('the timing file keeps what is valid and says whether sound may be missing', () => {

@@ -3,6 +3,7 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { JsonRecord, MicrophoneChunkEvent, MicrophoneSidecarMeta } from '../../../bridge/records'
+import { describeError } from './describe-error'
 import { buildMicrophoneConstraints, microphoneBitRate, recorderSliceMs, type MicrophoneProfile } from './media-choices'
 
 const mimeType = 'audio/webm;codecs=opus'
@@ -13,12 +14,19 @@ export interface MicrophoneTrackOptions {
   requestedProfile: string | null
   /** Wall clock of the video's first picture. */
   videoStartedAtMs: number
+  /** The file takes no more; what was written until then is kept. */
+  onTrouble: (message: string) => void
 }
 
 interface OpenPauseInterval { startElapsedMs: number; endElapsedMs?: number; durationMs?: number }
 
 export class MicrophoneTrack {
+  /** The host's file; null when it could not be opened, and the sound waits here for the end. */
+  readonly #file: Promise<string | null>
   readonly #pieces: Blob[] = []
+  #writing = Promise.resolve()
+  /** Nothing more is written. */
+  #isCut = false
   readonly #events: MicrophoneChunkEvent[] = []
   readonly #pauses: OpenPauseInterval[] = []
   readonly #startMark = performance.now()
@@ -27,9 +35,21 @@ export class MicrophoneTrack {
   /** After its last piece; also when the microphone was pulled out. */
   readonly #ended: Promise<void>
 
-  private constructor(private readonly stream: MediaStream, meta: MicrophoneSidecarMeta, videoStartedAtMs: number) {
+  private constructor(
+    private readonly host: AppApi, private readonly stream: MediaStream, meta: MicrophoneSidecarMeta,
+    { videoStartedAtMs, onTrouble }: MicrophoneTrackOptions,
+  ) {
     this.#recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: microphoneBitRate })
-    this.#recorder.ondataavailable = ({ data }) => this.#take(data)
+    this.#recorder.ondataavailable = ({ data }) => {
+      if (!data.size) return
+      this.#note(data)
+      this.#writing = this.#writing.then(() => this.#write(data)).catch((error: unknown) => {
+        if (this.#isCut) return
+        // Sound after a hole would be heard too early.
+        this.#isCut = true
+        onTrouble(describeError(error))
+      })
+    }
     this.#ended = new Promise((resolve) => {
       this.#recorder.onstop = () => resolve()
     })
@@ -39,20 +59,22 @@ export class MicrophoneTrack {
       mediaRecorder: { mimeType: this.#recorder.mimeType, audioBitsPerSecond: microphoneBitRate, timesliceMs: recorderSliceMs },
     }
     this.#recorder.start(recorderSliceMs)
+    this.#file = host.openMicrophoneRecording(this.#meta).then((answer) => answer.recordingId ?? null, () => null)
   }
 
-  static async start({ deviceId, profile, requestedProfile, videoStartedAtMs }: MicrophoneTrackOptions): Promise<MicrophoneTrack> {
+  static async start(host: AppApi, options: MicrophoneTrackOptions): Promise<MicrophoneTrack> {
+    const { deviceId, profile, requestedProfile } = options
     const constraints = buildMicrophoneConstraints(deviceId, profile)
     const stream = await navigator.mediaDevices.getUserMedia(constraints)
     const inputs = await listAudioInputs()
     try {
-      return new MicrophoneTrack(stream, {
+      return new MicrophoneTrack(host, stream, {
         browserMicrophoneProfile: profile,
         ...(requestedProfile && { requestedBrowserMicrophoneProfile: requestedProfile }),
         requestedConstraints: constraints as JsonRecord,
         mediaTrackSettings: snapshotAudioTrackSettings(stream),
         ...(inputs.length && { audioInputDevices: inputs }),
-      }, videoStartedAtMs)
+      }, options)
     } catch (error) {
       release(stream)
       throw error
@@ -72,33 +94,49 @@ export class MicrophoneTrack {
     this.#recorder.resume()
   }
 
-  /** Ends the track; null when it holds nothing. */
-  async stop(): Promise<Blob | null> {
+  /** Ends the track and waits until all of it is written. */
+  async stop(): Promise<void> {
     if (this.#recorder.state !== 'inactive') {
       this.#closePause()
       this.#recorder.stop()
     }
     await this.#ended
     release(this.stream)
-    return this.#pieces.length ? new Blob(this.#pieces, { type: mimeType }) : null
+    await this.#writing
   }
 
-  discard(): void {
+  async discard(): Promise<void> {
+    this.#isCut = true
     this.#recorder.ondataavailable = null
     if (this.#recorder.state !== 'inactive') this.#recorder.stop()
     release(this.stream)
+    const recordingId = await this.#file
+    if (recordingId) await this.host.discardPageRecording(recordingId).catch(() => {})
   }
 
-  /** Stores the ended track beside the video. */
-  async store(host: AppApi, videoPath: string): Promise<void> {
-    const track = await this.stop()
-    if (!track) return
-    const answer = await host.storeMicrophoneSidecar(await track.arrayBuffer(), videoPath, {
+  /** Stores the ended track beside the video, or beside what is left of a take whose video could not be stored. */
+  async store(videoPath: string | null): Promise<void> {
+    await this.stop()
+    if (!this.#events.length) return this.discard()
+    const meta = {
       ...this.#meta,
-      ...(this.#events.length && { chunkEvents: this.#events }),
+      chunkEvents: this.#events,
       ...(this.#pauses.length && { pauseIntervals: this.#pauses }),
-    })
+    }
+    const recordingId = await this.#file
+    if (!recordingId && !videoPath) return
+    const answer = recordingId
+      ? await this.host.finishMicrophoneRecording(recordingId, videoPath, meta)
+      : await this.host.storeMicrophoneSidecar(await new Blob(this.#pieces, { type: mimeType }).arrayBuffer(), videoPath!, meta)
     if (!answer.success) throw new Error(answer.error ?? 'Failed to save the fallback microphone audio track')
+  }
+
+  async #write(piece: Blob): Promise<void> {
+    if (this.#isCut) return
+    const recordingId = await this.#file
+    if (!recordingId) return void this.#pieces.push(piece)
+    const answer = await this.host.appendPageRecording(recordingId, await piece.arrayBuffer())
+    if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'The narration could not be written.')
   }
 
   #elapsedMs(): number {
@@ -116,9 +154,7 @@ export class MicrophoneTrack {
     open.durationMs = open.endElapsedMs - open.startElapsedMs
   }
 
-  #take(piece: Blob): void {
-    if (!piece.size) return
-    this.#pieces.push(piece)
+  #note(piece: Blob): void {
     const elapsedMs = this.#elapsedMs()
     const recordedElapsedMs = Math.max(0, elapsedMs - this.#pausedMs(elapsedMs))
     const previous = this.#events.at(-1)

@@ -19,6 +19,7 @@ function createHost(answers: Answers) {
     startNativeScreenRecording: { success: true, startedAtMs: Date.now() },
     stopNativeScreenRecording: { success: true, path: '/take.mp4' },
     openPageRecording: { success: true, recordingId: 'page-1' },
+    openMicrophoneRecording: { success: true, recordingId: 'microphone-1' },
     finishPageRecording: { success: true, path: '/page.webm' },
     recoverNativeScreenRecording: { success: false },
     switchToEditor: { ok: true },
@@ -52,7 +53,7 @@ const decisive = [
   'startCountdown', 'cancelCountdown', 'startNativeScreenRecording', 'pauseNativeScreenRecording', 'resumeNativeScreenRecording',
   'stopNativeScreenRecording', 'recoverNativeScreenRecording', 'deleteRecordingFile', 'openPageRecording', 'finishPageRecording',
   'discardPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'hudOverlayClose', 'openSourceSelector',
-  'storeMicrophoneSidecar',
+  'openMicrophoneRecording', 'finishMicrophoneRecording', 'storeMicrophoneSidecar',
 ]
 const short = (names: string[]) => names.filter((name) => decisive.includes(name)).map((name) => name.replace('NativeScreenRecording', ''))
 
@@ -133,8 +134,28 @@ const orders: Order[] = [
       startNativeScreenRecording: { success: true, microphoneFallbackRequired: true },
       recoverNativeScreenRecording: { success: true, path: '/rest.mp4' },
     },
-    asked: [...begun, 'recover', 'setCurrentVideoPath', 'switchToEditor', 'storeMicrophoneSidecar', 'setCurrentRecordingSession', 'hudOverlayClose'],
+    asked: [...begun, 'openMicrophoneRecording', 'recover', 'setCurrentVideoPath', 'switchToEditor', 'finishMicrophoneRecording', 'setCurrentRecordingSession', 'hudOverlayClose'],
     ends: 'idle',
+  },
+  {
+    name: 'a microphone whose file cannot be opened: its sound is handed over at the end',
+    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, stop],
+    answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, openMicrophoneRecording: { success: false } },
+    asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'storeMicrophoneSidecar', 'setCurrentRecordingSession', 'hudOverlayClose'],
+    ends: 'idle',
+  },
+  {
+    name: 'a microphone whose file takes no more: the user learns of it, and what was written is kept',
+    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => vi.advanceTimersByTimeAsync(600), stop],
+    answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, appendPageRecording: { success: false, message: 'The disk is full.' } },
+    asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'finishMicrophoneRecording', 'setCurrentRecordingSession', 'hudOverlayClose'],
+    ends: 'idle', told: 'The disk is full. The microphone is no longer recorded.',
+  },
+  {
+    name: 'Cancel while the page records the microphone',
+    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, cancel],
+    answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true } },
+    asked: [...begun, 'openMicrophoneRecording', 'stop', 'discardPageRecording', 'deleteRecordingFile'], ends: 'idle',
   },
   {
     name: 'the recorded window closes and nothing of the take is left',

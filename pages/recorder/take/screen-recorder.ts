@@ -287,11 +287,12 @@ export class ScreenRecorder {
 
   async #startMicrophoneTrack(videoStartedAtMs: number): Promise<MicrophoneTrack | null> {
     try {
-      return await MicrophoneTrack.start({
+      return await MicrophoneTrack.start(this.host, {
         deviceId: this.state.getState().microphoneDeviceId,
         profile: this.#microphoneProfile,
         requestedProfile: this.#requestedProfile,
         videoStartedAtMs,
+        onTrouble: (message) => this.messages.toast('error', `${message} The microphone is no longer recorded.`, longToast),
       })
     } catch (error) {
       const refused = error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
@@ -334,8 +335,9 @@ export class ScreenRecorder {
     const activeMs = take.clock.activeMs(Date.now())
     const webcamStored = take.webcam?.store() ?? Promise.resolve(null)
     void take.microphone?.stop()
+    let videoPath: string | null = null
     try {
-      const videoPath = await end(take.capture)
+      videoPath = await end(take.capture)
       if (videoPath) {
         if (this.#trouble) await this.#explainTrouble(this.#trouble)
         const opened = await this.#openInEditor(videoPath, take.capture.cursor)
@@ -350,6 +352,7 @@ export class ScreenRecorder {
     } catch (error) {
       this.messages.toast('error', describeError(error), longToast)
     }
+    if (!videoPath) await take.microphone?.store(null).catch(() => {})
     return 'done'
   }
 
@@ -362,7 +365,7 @@ export class ScreenRecorder {
 
   async #addSideRecordings(take: Take, videoPath: string, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
     const webcamPath = await webcamStored
-    await take.microphone?.store(this.host, videoPath).catch((error: unknown) => {
+    await take.microphone?.store(videoPath).catch((error: unknown) => {
       this.messages.toast('error', `${describeError(error)}. Recording was saved without the fallback microphone track.`, {
         ...longToast, id: 'recording-microphone-sidecar-error',
       })
@@ -382,8 +385,7 @@ export class ScreenRecorder {
   async #discard(): Promise<TakeEvent> {
     const take = this.#take!
     this.#take = null
-    take.microphone?.discard()
-    await Promise.allSettled([take.webcam?.discard(), take.capture.discard()])
+    await Promise.allSettled([take.microphone?.discard(), take.webcam?.discard(), take.capture.discard()])
     return 'done'
   }
 
@@ -414,8 +416,8 @@ export class ScreenRecorder {
     const take = this.#take
     this.#take = null
     if (!take) return
-    void take.capture.store().catch(() => {})
+    void take.microphone?.stop()
+    void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath)).catch(() => {})
     void take.webcam?.store()
-    take.microphone?.discard()
   }
 }
