@@ -70,6 +70,8 @@ test('an idle bar hidden behind the editor does not keep the application alive',
 test('a running recording holds its bar; a quit stops it and waits until the take is stored', async () => {
   const bar = await openBar()
   await setPhase(bar, 'recording')
+  // An answer shows that the host has taken in what came before; the display would otherwise be quicker on a busy machine.
+  await bar.evaluate(() => window.appApi!.getHudOverlayCaptureProtection())
   await closeFromOutside()
   await bar.evaluate(() => window.appApi!.hudOverlayClose())
   await bar.evaluate(() => window.appApi!.openHome())

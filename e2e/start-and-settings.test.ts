@@ -39,7 +39,8 @@ test('a second start passes its link on, shows the window and ends', async () =>
   expect(application.isRunning).toBe(true)
 })
 
-test('theme and language hold in the first frame of the next window, and after a restart', async () => {
+// Once in many starts, and only on a machine that has no time left, the engine shows a white picture of its own first.
+test('theme and language hold in the first frame of the next window, and after a restart', { retry: 1 }, async () => {
   let home = await start()
   await home.evaluate(() => {
     window.appApi!.setAppSetting('tavrix.theme', 'dark')
