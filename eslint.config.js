@@ -9,7 +9,7 @@ const walls = (files, group, message) => ({
 })
 
 export default tseslint.config(
-  { ignores: ['dist/**', 'dist-host/**', 'node_modules/**', 'public/**', 'coverage/**', 'e2e/output/**', 'bench/output/**'] },
+  { ignores: ['dist*/**', 'node_modules/**', 'public/**', 'coverage/**', 'e2e/output/**', 'bench/output/**'] },
   ...tseslint.configs.recommended,
   {
     files: ['pages/**/*.{ts,tsx}'],

@@ -149,7 +149,9 @@ function watchBar(window: DesktopWindow): Bar {
     const wasRecording = bar.phase !== 'idle'
     bar.phase = 'idle'
     window.destroy()
-    if (wasRecording) void whileSwitching(saveTakeOfLostBar)
+    // One that only stored its take must not end the recording of the bar after it.
+    const isAnotherRecording = [...bars.values()].some(({ phase }) => phase !== 'idle' && phase !== 'finishing')
+    if (wasRecording && !isAnotherRecording) void whileSwitching(saveTakeOfLostBar)
   })
   return bar
 }

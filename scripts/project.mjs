@@ -1,3 +1,5 @@
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 
-export const projectDir = join(import.meta.dirname, '..')
+// Not import.meta.dirname: an old Node.js has to get as far as the check of its version.
+export const projectDir = join(fileURLToPath(import.meta.url), '..', '..')

@@ -12,10 +12,11 @@ const application = spawn(process.execPath, ['--enable-source-maps', join(projec
   stdio: 'inherit',
   detached: true,
 })
-let asked = false
+let asked = 0
 function end() {
-  if (asked) return killAll()
-  asked = true
+  // With some shells one Ctrl+C arrives twice: from the terminal, and passed on by npm.
+  if (asked) return Date.now() - asked > 1000 ? killAll() : undefined
+  asked = Date.now()
   application.kill('SIGTERM')
   // A recording is stored first, however long that takes.
   setTimeout(() => console.log('Finishing. Ctrl+C once more ends it at once.'), 3000).unref()

@@ -30,7 +30,7 @@ export function createTray(icon: string, options: SystemOptions, bus: SessionBus
       popupAt: at,
     })
     const answer = await popup.answer
-    const entry = answer === null ? undefined : entries[Number(answer)]
+    const entry = answer ? entries[Number(answer)] : undefined
     if (entry && entry !== 'separator') entry.run()
   }
 

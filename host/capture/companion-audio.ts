@@ -5,6 +5,7 @@ import { errorText } from '../json-file'
 import { toLocalPath } from '../paths'
 import { approveMediaOfCurrentVideo } from './approved-media'
 import { runFfmpeg } from './ffmpeg'
+import { whenNarrationIsStored } from './microphone-track'
 import { readTrackStartDelay } from './recording-diagnostics'
 import { basePath, companionAudioTable, fileSize } from './recording-files'
 
@@ -42,6 +43,7 @@ export async function getVideoAudioFallbackPaths(video: unknown): Promise<Compan
   const videoPath = toLocalPath(video)
   if (!videoPath) return { success: true, paths: [], startDelayMsByPath: {} }
   try {
+    await whenNarrationIsStored(videoPath)
     const paths = await companionPaths(videoPath)
     const startDelayMsByPath: Record<string, number> = {}
     for (const path of paths) {

@@ -2,6 +2,7 @@
 
 import { open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText, replaceFile } from '../json-file'
@@ -81,6 +82,11 @@ const ARRIVED_SUFFIX = '.mic.source.webm.tmp'
 /** Those that this host records or converts. */
 const inWork = new Set<string>()
 
+/** The editor opens a take while its narration is still being converted. */
+export async function whenNarrationIsStored(videoPath: string): Promise<void> {
+  while (inWork.has(basePath(videoPath) + ARRIVED_SUFFIX)) await pause(100)
+}
+
 /** A narration whose recording or conversion was cut off takes its place as it came. */
 async function keepAsItCame(arrived: string): Promise<void> {
   const base = arrived.slice(0, -ARRIVED_SUFFIX.length)
@@ -114,6 +120,7 @@ export async function openMicrophoneRecording(page: DesktopWindow, meta: Microph
     await storeTiming(track, buildMicrophoneTiming(meta))
     return { success: true, recordingId: receivePieces(page, { path, file, webm: null, remove }, keepAbandoned), path }
   } catch (error) {
+    inWork.delete(path)
     console.error('Failed to open a microphone recording:', error)
     return diskFailure(error)
   }

@@ -17,7 +17,7 @@ import {
   createExportFolder, deleteAllExportTemps, discardExportTemp, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
 } from './export-temps'
 import { probeNativeVideoMetadata } from './media-probe'
-import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, writeExportedVideoToPath } from './save-export'
+import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, whenArrived, writeExportedVideoToPath } from './save-export'
 import { plainFailure } from './tracked-process'
 
 const UNKNOWN_SESSION = 'Invalid native export session'
@@ -130,6 +130,7 @@ export function registerExportIpc(): void {
 
   void removeLeftoverExports()
   onQuit('the exports', async () => {
+    await whenArrived()
     await killAllNativeExports()
     await closeAllExportStreams()
     await deleteAllExportTemps()

@@ -110,6 +110,10 @@ async function saved(path: string): Promise<ExportSaveResult> {
 const failed = (message: string, error: unknown): ExportSaveResult =>
   ({ success: false, canceled: false, message, error: plainFailure(String(error)) })
 
+let arriving: Promise<unknown> = Promise.resolve()
+/** Settles when the films on their way have arrived; the application does not end before. */
+export const whenArrived = () => arriving
+
 /** Saves a finished export. After a dismissed dialog or a failure it can be saved again. */
 export async function finalizeExportedVideo(page: DesktopWindow | null, request: FinalizeExportRequest): Promise<ExportSaveResult> {
   const { tempPath, fileName, outputPath } = request ?? {}
@@ -121,7 +125,9 @@ export async function finalizeExportedVideo(page: DesktopWindow | null, request:
   try {
     const target = outputPath ? resolvePath(outputPath) : await chooseTarget(page, fileName)
     if (!target) return canceled
-    await moveIntoPlace(tempPath, target)
+    const move = moveIntoPlace(tempPath, target)
+    arriving = Promise.allSettled([arriving, move])
+    await move
     await deleteExportTemp(tempPath)
     return await saved(target)
   } catch (error) {

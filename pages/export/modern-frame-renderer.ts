@@ -91,6 +91,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     if (this.#destroyed) return
     if (isPlain) {
       painter.paint(frame)
+      this.#paintDip(frame)
       if ((await this.#plain!.draw(frame, picture, this.#webcam?.view ?? null)) || this.#destroyed) return
       await painter.video.show(picture)
     }

@@ -254,10 +254,13 @@ class ExportRun {
     // An edit that FFmpeg can do from the file alone is quicker there than in the page.
     const hostMixes = encoder instanceof HostEncoder || plan.strategy === 'filtergraph-fast-path'
     if (encoder instanceof PageEncoder) {
-      this.#muxer = new ExportMuxer(config, hostMixes ? 'none' : plan.muxing)
-      await this.#step(this.#muxer.initialize())
-      encoder.writeTo(this.#muxer)
-      if (plan.audioMode !== 'none' && !hostMixes) this.#sound = this.#writeSound(audio, plan, this.#muxer)
+      const muxer = new ExportMuxer(config, hostMixes ? 'none' : plan.muxing)
+      this.#muxer = muxer
+      const opening = muxer.initialize()
+      this.#whenLate(opening, () => muxer.destroy())
+      await this.#step(opening)
+      encoder.writeTo(muxer)
+      if (plan.audioMode !== 'none' && !hostMixes) this.#sound = this.#writeSound(audio, plan, muxer)
     }
 
     await this.#timed('decodeLoopMs', this.#drawFrames(decoder, renderer, encoder, totalFrames))
@@ -371,6 +374,7 @@ class ExportRun {
     try {
       page = await this.#startPage()
     } catch (error) {
+      if (error instanceof ExportCancelled) throw error
       const host = await this.#tryHost()
       if (host) return host
       throw error
@@ -386,7 +390,9 @@ class ExportRun {
   }
 
   async #startPage(): Promise<PageEncoder> {
-    const encoder = await this.#step(PageEncoder.start(this.#config))
+    const starting = PageEncoder.start(this.#config)
+    this.#whenLate(starting, (late) => late.close())
+    const encoder = await this.#step(starting)
     this.#encoder = encoder
     return encoder
   }

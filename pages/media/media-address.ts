@@ -1,5 +1,6 @@
 // From a media value (a local path, a file address, an address of the media server) to something a page can load.
 
+import { fileUrlToPath } from '../model/file-url'
 import { recordEditorAction } from '../shell/action-log'
 
 export interface PlayableSource {
@@ -20,18 +21,11 @@ function mediaServerPath(value: string): string | null {
 
 export const isMediaServerUrl = (value: string) => mediaServerPath(value) !== null
 
-function fileUrlToLocalPath(value: string): string {
-  const url = new URL(value)
-  const path = decodeURIComponent(url.pathname)
-  if (url.hostname) return `\\\\${url.hostname}${path.replaceAll('/', '\\')}`
-  return /^\/[A-Za-z]:/.test(path) ? path.slice(1) : path
-}
-
 /** The local path behind a media value, or null for addresses and for the page's own assets. */
 export function toLocalMediaPath(value: string): string | null {
   const served = mediaServerPath(value)
   if (served) return served
-  if (/^file:\/\//i.test(value)) return fileUrlToLocalPath(value)
+  if (/^file:\/\//i.test(value)) return fileUrlToPath(value)
   if (value.startsWith('/wallpapers/') || value.startsWith('/app-icons/')) return null
   const absolute = value.startsWith('/') || /^[A-Za-z]:[\\/]/.test(value) || /^\\\\[^\\]+\\[^\\]+/.test(value)
   return absolute ? value : null

@@ -1,5 +1,6 @@
 import { fileUrlToPath } from '../../model/file-url'
 import { deepEqual } from '../../model/deep-equal'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { isProjectFile, projectEditorState } from '../../model/project-file'
 import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
 import { defaultAutoCaptionSettings } from '../../model/captions'
@@ -43,7 +44,7 @@ export function takeRecordingSession(session: EditorSession, recording: Recordin
 /** Opens a recording without any edits of its own: the look is the user's, everything else starts empty. */
 async function openFresh(session: EditorSession, path: string, options: { footage?: Footage; awaitsAutoZooms?: boolean; webcam?: Partial<WebcamSettings> } = {}): Promise<void> {
   const sourcePath = fileUrlToPath(path)
-  const { document } = session.state
+  const document = normalizeEditorState(loadEditorPreferences())
   const footage = options.footage ?? { sourcePath: null, timeOffsetMs: 0 }
   const webcam = withFootage({ ...(document.webcam ?? defaultWebcamSettings), sourcePath: null }, footage)
   session.open({

@@ -63,8 +63,16 @@ export class ProjectLibrary {
   async showChosen(): Promise<OpeningOutcome> {
     const { store } = this.#session
     const host = window.appApi!
-    const { work, isSwitching } = store.getState()
-    if (isSwitching) return { opened: false }
+    while (store.getState().isSwitching) {
+      await new Promise<void>((resolve) => {
+        const stop = store.subscribe(({ isSwitching }) => {
+          if (isSwitching) return
+          stop()
+          resolve()
+        })
+      })
+    }
+    const { work } = store.getState()
     store.setState({ isSwitching: true })
     try {
       const [{ path: chosenProject }, { session: chosenRecording }] = await Promise.all([host.loadCurrentProjectFile(), host.getCurrentRecordingSession()])

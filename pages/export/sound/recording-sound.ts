@@ -119,7 +119,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
       const decoderConfig = (await audio!.getDecoderConfig())!
       let first: number | null = null
       for await (const packet of new EncodedPacketSink(audio!).packets()) {
-        if (this.#cancelled) return
+        if (this.#cancelled || packet.timestamp >= plan.recordingSec) return
         // The encoder's lead-in lies a few milliseconds before zero, where a file may not begin.
         const shift: number = first ?? (packet.timestamp < 0.05 ? packet.timestamp : 0)
         await muxer.addAudioPacket(packet.clone({ timestamp: packet.timestamp - shift }), first === null ? { decoderConfig } : undefined)

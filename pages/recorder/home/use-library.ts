@@ -12,11 +12,12 @@ interface Library {
 
 const recordedAt = (entry: RecordingListEntry) => recordingDateFromName(entry.name, entry.mtimeMs).getTime()
 
-async function loadLibrary(): Promise<Library> {
+/** Without a list that could not be read. */
+async function loadLibrary(): Promise<Partial<Library>> {
   const [projects, recordings] = await Promise.all([window.appApi?.listProjectFiles(), window.appApi?.listRecordings()])
   return {
-    projects: projects?.entries ?? [],
-    recordings: (recordings?.entries ?? []).toSorted((one, other) => recordedAt(other) - recordedAt(one)),
+    ...(projects?.success && { projects: projects.entries }),
+    ...(recordings?.success && { recordings: recordings.entries.toSorted((one, other) => recordedAt(other) - recordedAt(one)) }),
   }
 }
 
@@ -28,7 +29,7 @@ export function useLibrary() {
     setRefreshing(true)
     const loaded = await loadLibrary().catch(() => null)
     // A failed load leaves what is shown.
-    setLibrary((shown) => loaded ?? shown ?? { projects: [], recordings: [] })
+    setLibrary((shown) => ({ projects: [], recordings: [], ...shown, ...loaded }))
     setRefreshing(false)
   }, [])
 

@@ -68,7 +68,7 @@ export class CompanionMedia {
     if (Math.abs(video.playbackRate - rate) > 0.001) video.playbackRate = rate
     if (seekTo !== null) video.currentTime = seekTo
     if (!playing) video.pause()
-    // A refusal comes when the element is paused again at once.
-    else if (video.paused) void video.play().catch(() => {})
+    // Played again after its end, it would start over. A refusal comes when the element is paused again at once.
+    else if (video.paused && !video.ended) void video.play().catch(() => {})
   }
 }

@@ -234,7 +234,8 @@ export class PreviewPlaybackController {
   }
 
   private trimAt(seconds: number): TrimRegion | null {
-    return spanIndex(this.options.plan().trimRegions).at(seconds * 1000)
+    // The element counts in microseconds, so the end of a cut may come back a hair early.
+    return spanIndex(this.options.plan().trimRegions).at(seconds * 1000 + 0.01)
   }
 
   /** NaN until the media knows its length. */

@@ -1,6 +1,6 @@
-import type { CursorShape, CursorTelemetrySample } from '../../model/cursor'
+import { isClickInteraction, type CursorShape, type CursorTelemetrySample } from '../../model/cursor'
 import { sourceMs } from '../../model/time'
-import { cursorTypeAt, isClick, sampleCursorAt } from './cursor-telemetry'
+import { cursorTypeAt, sampleCursorAt } from './cursor-telemetry'
 
 const returnMs = 670
 const restMs = 120
@@ -33,7 +33,7 @@ export function buildLoopedCursorTelemetry(
   const glide = Math.max(1, glideAndRest - rest)
   const active = Math.max(1, lastMovementMs(kept) - first.timeMs)
   const room = Math.max(1, returnStart - start)
-  const loopShape = kept.find((sample) => sample.cursorType && !isClick(sample.interactionType))?.cursorType ?? first.cursorType ?? 'arrow'
+  const loopShape = kept.find((sample) => sample.cursorType && !isClickInteraction(sample.interactionType))?.cursorType ?? first.cursorType ?? 'arrow'
 
   const looped: CursorTelemetrySample[] = []
   const add = (timeMs: number, sample: Omit<CursorTelemetrySample, 'timeMs'>) => {

@@ -1,4 +1,4 @@
-import type { CursorInteraction, CursorShape, CursorTelemetrySample } from '../../model/cursor'
+import { isClickInteraction, type CursorShape, type CursorTelemetrySample } from '../../model/cursor'
 import type { CursorPoint } from './cursor-point'
 
 type Samples = readonly CursorTelemetrySample[]
@@ -7,15 +7,6 @@ type Samples = readonly CursorTelemetrySample[]
 export const CURSOR_TYPES = [
   'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
 ] as const satisfies readonly CursorShape[]
-
-export function isClick(interaction: CursorInteraction | undefined): boolean {
-  return (
-    interaction === 'click' ||
-    interaction === 'double-click' ||
-    interaction === 'right-click' ||
-    interaction === 'middle-click'
-  )
-}
 
 /** For each sample, which earlier one (or itself) last clicked and last showed a shape; -1 for none. */
 interface SampleMarks {
@@ -33,7 +24,7 @@ function marks(samples: Samples): SampleMarks {
   let click = -1
   let shape = -1
   samples.forEach((sample, index) => {
-    if (isClick(sample.interactionType)) click = index
+    if (isClickInteraction(sample.interactionType)) click = index
     else if (sample.cursorType) shape = index
     found.click[index] = click
     found.shape[index] = shape
