@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Variant, interface as service, sessionBus, type MessageBus } from 'dbus-next'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
-import { createSystem, type SystemServices } from '../desktop/system/index'
+import { createSystem, type SystemServices } from '../desktop/x11/system/index'
 import { TestScreen, waitFor } from './support/screen'
 
 const icons = join(import.meta.dirname, '..', 'public', 'app-icons')

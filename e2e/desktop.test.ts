@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { request } from 'node:http'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import type { DesktopWindow } from '../desktop/index'
+import type { DesktopWindow } from '../desktop'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { startTestDesktop, type TestDesktop } from './support/test-desktop'
 

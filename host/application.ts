@@ -5,12 +5,12 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import { startDesktop, type Desktop, type SingleInstance } from '../desktop'
-import type { Ground } from '../desktop/ground'
+import type { Ground } from '../desktop/x11/ground'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
-import { approveMediaPathAndRealPath } from './capture/approved-media'
-import { registerAssetIpc, registerMediaPickerIpc, registerProjectIpc, registerRecordingFileIpc } from './capture/library-ipc'
-import { startMediaServer } from './capture/media-server'
+import { approveMediaPathAndRealPath } from './media/approved-media'
+import { registerAssetIpc, registerMediaPickerIpc, registerProjectIpc, registerRecordingFileIpc } from './library/library-ipc'
+import { startMediaServer } from './media/media-server'
 import { registerRecordingIpc } from './capture/recording-ipc'
 import { registerSourceIpc } from './capture/source-ipc'
 import { cancelCountdown, registerCountdownIpc } from './countdown'
@@ -104,7 +104,7 @@ async function start(instance: SingleInstance, ground: Ground): Promise<void> {
     await desktop.system.writeClipboardText(String(text))
     return { ok: true }
   })
-  // The groups of host/capture and host/export register here: sources, recording, assets, export, pickers, projects.
+  // The groups of media, library, capture and export register here: sources, recording, assets, export, pickers, projects.
   registerSourceIpc()
   registerRecordingIpc({ handleRecordingStateChange })
   onRecorderLost(saveTakeOfLostBar)

@@ -2,8 +2,8 @@
 // first, and everything else loads meanwhile. What this file imports keeps the engine waiting.
 
 import { mkdir } from 'node:fs/promises'
-import { Ground } from '../desktop/ground'
-import { takeSingleInstance } from '../desktop/system/single-instance'
+import { Ground } from '../desktop/x11/ground'
+import { takeSingleInstance } from '../desktop/x11/system/single-instance'
 import { appendDebugLog } from './debug-log'
 import { APP_ROOT, DEBUG_PORT, USER_DATA_DIR } from './folders'
 import { canQuit, isQuitting, quit } from './quit'

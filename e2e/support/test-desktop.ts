@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildPageScript } from '../../bridge/build-page-script'
-import { startDesktop, type Desktop, type DesktopWindow, type WindowOptions } from '../../desktop/index'
+import { startDesktop, type Desktop, type DesktopWindow, type WindowOptions } from '../../desktop'
 import type { TestScreen } from './screen'
 
 const icon = join(import.meta.dirname, '../../public/app-icons/tavrix-512.png')

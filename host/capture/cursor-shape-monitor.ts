@@ -3,7 +3,7 @@
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { CursorShape } from '../../pages/model/cursor'
-import { ensureCursorMonitorHelper, getCursorMonitorExePath } from './native-programs'
+import { ensureCursorMonitorHelper, getCursorMonitorExePath } from '../media/native-programs'
 
 const shapes: readonly string[] = [
   'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',

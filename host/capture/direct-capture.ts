@@ -9,7 +9,7 @@ import { finaliseRecording } from './finalise-recording'
 import {
   lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics, type NativeCaptureDiagnostics,
 } from './native-diagnostics'
-import { fileSize, isFile, moveFile } from './recording-files'
+import { fileSize, isFile, moveFile } from '../media/recording-files'
 import { reportInterruption } from './recording-interruption'
 import { recoverNativeRecording } from './recover-recording'
 import { setRunningCapture, type RunningCapture } from './running-capture'

@@ -7,10 +7,10 @@ import type { Rectangle } from '../../desktop/desktop'
 import { evenSize } from '../../native/x11-capture/window-fit'
 import { errorText } from '../json-file'
 import { displayOfSource, isWindowSource, physicalBounds, windowNumber, windowTitle } from './captured-source'
-import { getFfmpegPath } from './ffmpeg'
+import { getFfmpegPath } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
-import { isFile } from './recording-files'
-import { getRecordingsDir } from './recordings-folder'
+import { isFile } from '../media/recording-files'
+import { getRecordingsDir } from '../library/recordings-folder'
 import { findWindowBounds } from './window-bounds'
 
 /** An FFmpeg that lives this long has found its input. */

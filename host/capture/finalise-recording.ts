@@ -3,11 +3,11 @@
 import { basename } from 'node:path'
 import type { StoredRecordingResult } from '../../bridge/records'
 import { errorText } from '../json-file'
-import { currentRecording } from './current-recording'
+import { currentRecording } from '../library/current-recording'
 import { persistPendingCursorTelemetry } from './cursor-telemetry'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './native-diagnostics'
-import { pruneRecordings } from './prune-recordings'
-import { fileSize, isWebcamFile } from './recording-files'
+import { pruneRecordings } from '../library/prune-recordings'
+import { fileSize, isWebcamFile } from '../media/recording-files'
 import { validateRecording, type ValidRecording } from './recording-validation'
 
 /** Lets the page's failure message name what became of a native recording's file. */

@@ -6,8 +6,8 @@ import { DEV_SERVER_MODE } from '../folders'
 import { getDesktop } from '../running-desktop'
 import { numericDisplayId, windowNumber } from './captured-source'
 import type { DirectSystem } from './direct-capture'
-import { ensureScreenCaptureHelper } from './native-programs'
-import { getRecordingsDir } from './recordings-folder'
+import { ensureScreenCaptureHelper } from '../media/native-programs'
+import { getRecordingsDir } from '../library/recordings-folder'
 
 const permissions = [
   {

@@ -1,6 +1,6 @@
-import { runProgram } from '../../desktop/system/run-program'
+import { runProgram } from '../../desktop/run-program'
 import { isJsonObject, parseJsonText } from '../json-file'
-import { ensureWindowListHelper } from './native-programs'
+import { ensureWindowListHelper } from '../media/native-programs'
 
 /** A window as the macOS window-list program describes it. */
 export interface MacWindow {

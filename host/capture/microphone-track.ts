@@ -7,12 +7,12 @@ import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult }
 import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
-import { printedDuration, runFfmpeg } from './ffmpeg'
+import { printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import { diskFailure, endPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
-import { basePath, fileSize, moveFile, trackTimingPath } from './recording-files'
-import { allRecordingsDirs } from './recordings-folder'
+import { basePath, fileSize, moveFile, trackTimingPath } from '../media/recording-files'
+import { allRecordingsDirs } from '../library/recordings-folder'
 import { runningCapture } from './running-capture'
 
 /** The clean-up runs many times faster than the sound plays; beyond this it may take as long as that. */

@@ -16,7 +16,7 @@ const { folder, standIn } = vi.hoisted(() => {
   process.env.TAVRIX_USER_DATA_DIR = base
   return { folder: base, standIn: `${import.meta.dirname}/stand-in-recorder.mjs` }
 })
-vi.mock('./native-programs', async (original) => ({
+vi.mock('../media/native-programs', async (original) => ({
   ...await original<object>(), ensureScreenCaptureHelper: async () => standIn, getWgcCaptureExePath: () => standIn,
 }))
 vi.mock('node:os', async (original) => ({ ...await original<object>(), release: () => '10.0.22631' }))

@@ -9,9 +9,9 @@ import { useDesktop } from '../running-desktop'
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings,
 } from './page-recordings'
-import { removeLeftoverFiles } from './leftover-files'
-import { listRecordings } from './recording-library'
-import { setRecordingsDir } from './recordings-folder'
+import { removeLeftoverFiles } from '../library/leftover-files'
+import { listRecordings } from '../library/recording-library'
+import { setRecordingsDir } from '../library/recordings-folder'
 
 // Many runs of FFmpeg, on a machine that may be busy.
 vi.setConfig({ testTimeout: 60_000 })

@@ -9,10 +9,10 @@ import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { errorText } from '../json-file'
 import { whenPageIsGone } from '../page-gone'
-import { runFfmpeg } from './ffmpeg'
+import { runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
-import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from './recording-files'
-import { allRecordingsDirs, DISK_FULL_MESSAGE, getRecordingsDir } from './recordings-folder'
+import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from '../media/recording-files'
+import { allRecordingsDirs, DISK_FULL_MESSAGE, getRecordingsDir } from '../library/recordings-folder'
 import { completeWebmFile, WebmRecording } from './webm-recording'
 
 /** Less than this holds no recording worth starting. */

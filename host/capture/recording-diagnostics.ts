@@ -2,9 +2,9 @@
 
 import { readFile } from 'node:fs/promises'
 import { isJsonObject, parseJsonText, writeJsonFile, type JsonObject } from '../json-file'
-import { runProgram } from '../../desktop/system/run-program'
-import { getFfprobePath, printedDuration, runFfmpeg } from './ffmpeg'
-import { basePath, DIAGNOSTICS_SUFFIX, fileSize, trackTimingPath } from './recording-files'
+import { runProgram } from '../../desktop/run-program'
+import { getFfprobePath, printedDuration, runFfmpeg } from '../media/ffmpeg'
+import { basePath, DIAGNOSTICS_SUFFIX, fileSize, trackTimingPath } from '../media/recording-files'
 
 const DIAGNOSTICS_VERSION = 1
 const MAX_PROCESS_OUTPUT = 12_000

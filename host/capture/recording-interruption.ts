@@ -5,7 +5,7 @@ import { appendDebugLog } from '../debug-log'
 import { broadcast } from '../window-registry'
 import { selectedSource } from './captured-source'
 import { endCursorSamples } from './cursor-telemetry'
-import { DISK_FULL_MESSAGE } from './recordings-folder'
+import { DISK_FULL_MESSAGE } from '../library/recordings-folder'
 
 const messages = {
   'window-unavailable': 'The selected window is no longer capturable. Please reselect a window.',

@@ -4,7 +4,7 @@ import type { StoredRecordingResult } from '../../bridge/records'
 import { errorText } from '../json-file'
 import { finaliseRecording } from './finalise-recording'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics, type NativeCaptureDiagnostics } from './native-diagnostics'
-import { fileSize } from './recording-files'
+import { fileSize } from '../media/recording-files'
 
 /** What the recorder still knows of the take. */
 export interface BrokenOffTake {

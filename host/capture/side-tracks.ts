@@ -1,5 +1,5 @@
 import { extname } from 'node:path'
-import { basePath, fileSize, moveFile } from './recording-files'
+import { basePath, fileSize, moveFile } from '../media/recording-files'
 
 /** Moves the sound tracks of a take beside its video. They stay files of their own; one that fails leaves the other. */
 export async function placeSideTracks(videoPath: string, systemAudioPath: string | null, microphonePath: string | null): Promise<void> {

@@ -7,9 +7,9 @@ import { writeShortVideo } from '../../testing/short-video'
 import type { MicrophoneSidecarMeta } from '../../bridge/records'
 import type { Desktop, DesktopWindow } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
-import { isServableMediaPath } from './approved-media'
-import { getVideoAudioFallbackPaths } from './companion-audio'
-import { getFfmpegPath } from './ffmpeg'
+import { isServableMediaPath } from '../media/approved-media'
+import { getVideoAudioFallbackPaths } from '../library/companion-audio'
+import { getFfmpegPath } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import {
   finishMicrophoneRecording, microphoneFilters, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar,
@@ -17,7 +17,7 @@ import {
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
 import { appendPageRecording, discardPageRecording } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
-import { listRecordings } from './recording-library'
+import { listRecordings } from '../library/recording-library'
 import { setRunningCapture } from './running-capture'
 import { muxNativeWindowsRecording, setPendingWindowsRecording } from './windows-mux'
 

@@ -2,7 +2,7 @@
 
 import type { CaptureSource, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
-import { runProgram } from '../../desktop/system/run-program'
+import { runProgram } from '../../desktop/run-program'
 import { appendDebugLog } from '../debug-log'
 import { getScreen } from '../running-desktop'
 import { displayOfSource, isWindowSource, physicalBounds, windowNumber } from './captured-source'

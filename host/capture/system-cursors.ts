@@ -2,9 +2,9 @@
 
 import { stat } from 'node:fs/promises'
 import type { SuccessResult } from '../../bridge/records'
-import { runProgram } from '../../desktop/system/run-program'
+import { runProgram } from '../../desktop/run-program'
 import { errorText, isJsonObject, parseJsonText } from '../json-file'
-import { ensureSystemCursorsProgram, getSystemCursorAssetsSourcePath } from './native-programs'
+import { ensureSystemCursorsProgram, getSystemCursorAssetsSourcePath } from '../media/native-programs'
 
 export interface SystemCursorAsset {
   dataUrl: string

@@ -8,7 +8,7 @@ import { finaliseRecording } from './finalise-recording'
 import { keepsAudioSidecars } from './microphone-track'
 import { recordNativeCaptureDiagnostics } from './native-diagnostics'
 import { appendRecordingDiagnostics, type RecordingStep } from './recording-diagnostics'
-import { basePath, fileSize, moveFile } from './recording-files'
+import { basePath, fileSize, moveFile } from '../media/recording-files'
 import { validateRecording } from './recording-validation'
 
 /** A stopped Windows recording that waits for its sound tracks. */

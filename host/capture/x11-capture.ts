@@ -11,9 +11,9 @@ import { getHudWindow } from '../window-registry'
 import { isWaylandSession } from './capture-sources'
 import { captureTarget, displayOfSource, physicalBounds } from './captured-source'
 import type { DirectSystem } from './direct-capture'
-import { getFfmpegPath } from './ffmpeg'
-import { isRecorderFileName } from './recording-files'
-import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
+import { getFfmpegPath } from '../media/ffmpeg'
+import { isRecorderFileName } from '../media/recording-files'
+import { allRecordingsDirs, getRecordingsDir } from '../library/recordings-folder'
 
 const programPath = () => join(MAIN_DIST, 'x11-capture.js')
 

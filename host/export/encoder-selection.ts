@@ -2,7 +2,7 @@
 
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import { runProgram } from '../../desktop/system/run-program'
+import { runProgram } from '../../desktop/run-program'
 import { createExportFolder, deleteExportTemp } from './export-temps'
 
 export interface RawVideoOptions {

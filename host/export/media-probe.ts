@@ -2,10 +2,10 @@
 
 import type { SuccessResult } from '../../bridge/records'
 import type { NativeVideoMetadata } from '../../bridge/export-records'
-import { runProgram } from '../../desktop/system/run-program'
+import { runProgram } from '../../desktop/run-program'
 import { errorText } from '../json-file'
-import { approveMediaFile } from '../capture/approved-media'
-import { getFfmpegPath, printedDuration } from '../capture/ffmpeg'
+import { approveMediaFile } from '../media/approved-media'
+import { getFfmpegPath, printedDuration } from '../media/ffmpeg'
 
 const FALLBACK_FRAME_RATE = 60
 

@@ -1,0 +1,476 @@
+import type { Desktop, DesktopWindow, OutlineShape, Rectangle, Release, Size, WindowEvents, WindowOptions } from '../desktop'
+import type { EnginePipe } from './engine-pipe'
+import type { HostChannels, PageWishes } from './page-channels'
+import type { XDisplay } from './x-display'
+import { toLogical } from './x-displays'
+import { windowIcon } from './window-icon'
+import { XWindow } from './x-window'
+
+type Fields = Record<string, unknown>
+type Listeners = { [Name in keyof WindowEvents]?: Set<(...values: WindowEvents[Name]) => void> }
+
+export interface Surroundings {
+  pipe: EnginePipe
+  x: XDisplay
+  name: string
+  channels: HostChannels
+  scaleFactor: number
+  hasManager(): boolean
+  displays: Desktop['displays']
+  openOutside(url: string): void
+  onGone(window: PageWindow): void
+}
+
+let lastId = 0
+
+/** A page of the engine together with its window on the display. */
+export class PageWindow implements DesktopWindow, PageWishes {
+  readonly id = ++lastId
+  readonly url: string
+  private readonly listeners: Listeners = {}
+  private readonly releases: Release[] = []
+  /** Events that came before the window was handed over. */
+  private early: (() => void)[] | null = []
+  private session = ''
+  private target = ''
+  private window: XWindow | null = null
+  private gone = false
+  private loading = true
+  private failure: string | null = null
+  private painted = false
+  private wantsVisible = false
+  /** Whether somebody has chosen its place; until then the window manager may. */
+  private hasPlace = false
+  private listening = false
+  private wasMinimized = false
+  private wasFullScreen = false
+  private guard: (() => boolean | Promise<boolean>) | null = null
+  private asking = false
+  private closeAllowed = false
+  private reloading = false
+  private answer: ((text: string) => void) | null = null
+  private dragFrom: { x: number; y: number } | null = null
+
+  constructor(private readonly options: WindowOptions, private readonly around: Surroundings) {
+    this.url = options.url
+  }
+
+  // Birth: first the page, which starts to load at once, then the window.
+
+  async adoptPage(session: string, target: string, script: string): Promise<void> {
+    const { pipe } = this.around
+    this.session = session
+    this.target = target
+    this.releases.push(pipe.on(session, (event, values) => this.handleEngine(event, values)))
+    const { background } = this.options
+    await Promise.all([
+      this.call('Page.enable'),
+      this.call('Inspector.enable'),
+      this.call('Page.setLifecycleEventsEnabled', { enabled: true }),
+      script && this.call('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+      this.answer && this.call('Runtime.enable').then(() => this.call('Runtime.addBinding', { name: 'answer' })),
+      background && this.call('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(background) }),
+    ])
+    await this.call('Runtime.runIfWaitingForDebugger')
+  }
+
+  async adoptWindow(systemId: number): Promise<void> {
+    const { x, hasManager } = this.around
+    const window: XWindow = new XWindow(x, systemId, hasManager, {
+      moved: () => this.listening && this.emit('moved'),
+      resized: () => this.listening && this.emit('resized'),
+      focusChanged: (focused) => this.listening && this.emit(focused ? 'focus' : 'blur'),
+      stateChanged: () => this.listening && this.reportStates(),
+    })
+    this.window = window
+    await window.catch()
+    this.applyLooks()
+    await window.measureFrame()
+    this.setBounds(this.options.bounds)
+    this.listening = true
+    if (this.wantsVisible) this.show()
+    this.showIcon()
+  }
+
+  /** For whoever set something up for this window; unlike 'closed' it does not wait for the window to be handed over. */
+  onceGone(release: Release): void {
+    this.releases.push(release)
+  }
+
+  /** Called when whoever asked for the window has it and could subscribe. */
+  handOver(): void {
+    const early = this.early ?? []
+    this.early = null
+    for (const emit of early) emit()
+  }
+
+  private applyLooks(): void {
+    const { options, window } = this
+    if (!window) return
+    window.setClass(this.around.name)
+    if (options.background) window.setBackground(options.background)
+    window.setTitle(options.title)
+    window.setFrame(options.frame !== false, options.resizable !== false)
+    window.setFocusable(options.focusable !== false)
+    if (options.alwaysOnTop) window.setState(['_NET_WM_STATE_ABOVE'], true)
+    if (options.inTaskbar === false) window.setState(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], true)
+    if (options.onAllWorkspaces) window.setEveryWorkspace()
+  }
+
+  private showIcon(): void {
+    const { icon } = this.options
+    if (!icon) return
+    // Reading and scaling it keeps the host busy, which has the page to serve until then.
+    this.on('ready-to-show', () => {
+      try {
+        this.window?.setIcon(windowIcon(icon))
+      } catch (error) {
+        console.error('[desktop] The window icon could not be read:', error)
+      }
+    })
+  }
+
+  belongsTo(session: string): boolean {
+    return this.session === session
+  }
+
+  // State.
+
+  get systemId(): number | null {
+    return this.window?.id ?? null
+  }
+
+  isGone(): boolean {
+    return this.gone
+  }
+
+  isLoading(): boolean {
+    return this.loading
+  }
+
+  whenLoaded(): Promise<void> {
+    if (this.gone) return Promise.reject(new Error('The window is gone'))
+    if (this.failure) return Promise.reject(new Error(this.failure))
+    if (!this.loading) return Promise.resolve()
+    return new Promise((resolve, reject) => {
+      const releases = [
+        this.on('loaded', () => settle(resolve)),
+        this.on('load-failed', (reason) => settle(() => reject(new Error(reason)))),
+        this.on('closed', () => settle(() => reject(new Error('The window was closed before its page had loaded')))),
+      ]
+      const settle = (finish: () => void) => {
+        for (const release of releases) release()
+        finish()
+      }
+    })
+  }
+
+  isVisible(): boolean {
+    return !this.gone && this.wantsVisible && !this.isMinimized()
+  }
+
+  isFocused(): boolean {
+    return !this.gone && (this.window?.focused ?? false)
+  }
+
+  isMinimized(): boolean {
+    return this.window?.minimized ?? false
+  }
+
+  isMaximized(): boolean {
+    return this.window?.states.has('_NET_WM_STATE_MAXIMIZED_VERT') ?? false
+  }
+
+  isFullScreen(): boolean {
+    return this.window?.states.has('_NET_WM_STATE_FULLSCREEN') ?? false
+  }
+
+  bounds(): Rectangle {
+    return toLogical(this.window?.outer ?? { x: 0, y: 0, width: 0, height: 0 }, this.around.scaleFactor)
+  }
+
+  // Orders. A window that is gone takes none.
+
+  show({ focus = this.options.focusable !== false } = {}): void {
+    this.wantsVisible = true
+    if (!this.window) return
+    // Where it was before it was hidden; the window manager has forgotten it.
+    if (!this.window.shown && !this.isMaximized() && !this.isFullScreen()) this.setBounds({})
+    this.hasPlace = true
+    this.window.show(focus)
+  }
+
+  hide(): void {
+    this.wantsVisible = false
+    this.window?.hide()
+  }
+
+  focus(): void {
+    this.window?.activate()
+  }
+
+  raise(): void {
+    this.window?.raise()
+  }
+
+  minimize(): void {
+    this.window?.minimize()
+  }
+
+  restore(): void {
+    if (this.isMinimized()) this.show()
+    else if (this.isMaximized()) this.window?.setMaximized(false, this.physicalArea('workArea'))
+  }
+
+  maximize(): void {
+    this.window?.setMaximized(true, this.physicalArea('workArea'))
+  }
+
+  setFullScreen(full: boolean): void {
+    this.window?.setFullScreen(full, this.physicalArea('bounds'))
+  }
+
+  setBounds(bounds: Partial<Rectangle>): void {
+    if (!this.window) return
+    this.hasPlace ||= bounds.x !== undefined || bounds.y !== undefined
+    const { x, y, width, height } = { ...this.bounds(), ...bounds }
+    const area = this.toPhysical({ x, y, width, height })
+    const { resizable = true, minimumSize, maximumSize } = this.options
+    const inner = {
+      width: area.width - this.window.frame.left - this.window.frame.right,
+      height: area.height - this.window.frame.top - this.window.frame.bottom,
+    }
+    this.window.setSizeLimits({
+      minimum: resizable ? minimumSize && this.toPhysical({ x: 0, y: 0, ...minimumSize }) : inner,
+      maximum: resizable ? maximumSize && this.toPhysical({ x: 0, y: 0, ...maximumSize }) : inner,
+      place: this.hasPlace ? area : null,
+    })
+    this.window.setOuter(area)
+  }
+
+  setFocusable(focusable: boolean): void {
+    this.window?.setFocusable(focusable)
+  }
+
+  setAlwaysOnTop(onTop: boolean): void {
+    this.window?.setState(['_NET_WM_STATE_ABOVE'], onTop)
+  }
+
+  setOutline(shapes: OutlineShape[] | null): void {
+    const { scaleFactor } = this.around
+    this.window?.setOutline(shapes && shapes.map((shape) => ({ ...this.toPhysical(shape), radius: shape.radius * scaleFactor })))
+  }
+
+  setIgnoreMouse(): void {
+    // X11 has nothing for it that works with every window manager; see Desktop.abilities.
+  }
+
+  setHiddenFromCapture(): void {
+    // X11 shows every window to every program; see Desktop.abilities.
+  }
+
+  reload(): void {
+    this.loading = true
+    this.failure = null
+    void this.call('Page.navigate', { url: this.url }).catch(() => {})
+  }
+
+  /** The text that a document of the desktop's own gives to its `answer` function. */
+  awaitAnswer(): Promise<string> {
+    return new Promise((resolve) => { this.answer = resolve })
+  }
+
+  /** Stays above another window, which takes no clicks and keys until this one has gone. */
+  standOver(parent: PageWindow): void {
+    if (parent.window) this.window?.setParent(parent.window.id)
+    const ignore = (on: boolean) => void parent.call('Input.setIgnoreInputEvents', { ignore: on }).catch(() => {})
+    ignore(true)
+    this.on('closed', () => {
+      ignore(false)
+      if (parent.isVisible()) parent.focus()
+    })
+  }
+
+  /** Gives the page this much room inside the frame, around the same middle. */
+  setPageSize(size: Size): void {
+    if (!this.window) return
+    const { x, y, width, height } = this.bounds()
+    const { left, right, top, bottom } = this.window.frame
+    const edges = toLogical({ x: 0, y: 0, width: left + right, height: top + bottom }, this.around.scaleFactor)
+    const next = { width: size.width + edges.width, height: size.height + edges.height }
+    this.setBounds({ ...next, x: Math.round(x + (width - next.width) / 2), y: Math.round(y + (height - next.height) / 2) })
+  }
+
+  // The end.
+
+  guardClose(guard: () => boolean | Promise<boolean>): void {
+    this.guard = guard
+    this.armGuard()
+  }
+
+  close(): void {
+    void this.askGuard()
+  }
+
+  destroy(): void {
+    if (this.gone) return
+    this.closeAllowed = true
+    this.window?.hide()
+    void this.around.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
+    this.die()
+  }
+
+  /** The page or its engine has gone. */
+  die(): void {
+    if (this.gone) return
+    this.gone = true
+    for (const release of this.releases.splice(0)) release()
+    this.window?.forget()
+    this.window = null
+    this.around.onGone(this)
+    this.emit('closed')
+  }
+
+  // Page.
+
+  send(channel: string, ...values: unknown[]): void {
+    this.around.channels.send(this, channel, values)
+  }
+
+  async capture(): Promise<Buffer> {
+    const { data } = await this.call<{ data: string }>('Page.captureScreenshot', { format: 'png' })
+    return Buffer.from(data, 'base64')
+  }
+
+  on<Name extends keyof WindowEvents>(event: Name, listener: (...values: WindowEvents[Name]) => void): Release {
+    const known = (this.listeners[event] ??= new Set() as never) as Set<(...values: WindowEvents[Name]) => void>
+    const entry = (...values: WindowEvents[Name]) => listener(...values)
+    known.add(entry)
+    return () => { known.delete(entry) }
+  }
+
+  drag(phase: 'start' | 'move' | 'end', x: number, y: number): void {
+    const { x: left, y: top } = this.bounds()
+    if (phase === 'start') this.dragFrom = { x: x - left, y: y - top }
+    else if (this.dragFrom) {
+      this.setBounds({ x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) })
+      if (phase !== 'end') return
+      this.dragFrom = null
+      // The window system reports only moves that this side has not ordered.
+      this.emit('moved')
+    }
+  }
+
+  leave(url: string): void {
+    this.around.openOutside(url)
+  }
+
+  private emit<Name extends keyof WindowEvents>(event: Name, ...values: WindowEvents[Name]): void {
+    const tell = () => {
+      for (const listener of [...(this.listeners[event] ?? [])] as ((...values: WindowEvents[Name]) => void)[]) listener(...values)
+    }
+    if (this.early) this.early.push(tell)
+    else tell()
+  }
+
+  private call<Answer = Fields>(method: string, values?: Fields): Promise<Answer> {
+    return this.around.pipe.call<Answer>(method, values, this.session)
+  }
+
+  private handleEngine(event: string, values: Fields): void {
+    switch (event) {
+      case 'Page.lifecycleEvent':
+        if (values.name === 'firstPaint' && !this.painted) {
+          this.painted = true
+          this.emit('ready-to-show')
+        }
+        return
+      case 'Page.frameNavigated': {
+        const frame = values.frame as { parentId?: string; unreachableUrl?: string }
+        if (!frame.parentId && frame.unreachableUrl) this.fail(`The page could not be loaded: ${frame.unreachableUrl}`)
+        return
+      }
+      case 'Page.loadEventFired':
+        if (this.failure) return
+        this.loading = false
+        this.armGuard()
+        return this.emit('loaded')
+      case 'Page.javascriptDialogOpening':
+        if (values.type === 'beforeunload') {
+          // A page that loads itself anew knows what it does; only closing is the guard's matter.
+          const allowed = this.closeAllowed || this.loading || this.reloading
+          void this.call('Page.handleJavaScriptDialog', { accept: allowed }).catch(() => {})
+          if (!allowed) void this.askGuard()
+        }
+        return
+      case 'Page.frameRequestedNavigation':
+        this.reloading ||= values.reason === 'reload'
+        return
+      case 'Page.frameClearedScheduledNavigation':
+        this.reloading = false
+        return
+      case 'Page.windowOpen':
+        return this.leave(values.url as string)
+      case 'Runtime.bindingCalled':
+        return this.answer?.(values.payload as string)
+      case 'Inspector.targetCrashed':
+        this.loading = false
+        return this.emit('crashed', 'The page ended unexpectedly')
+    }
+  }
+
+  private fail(reason: string): void {
+    this.loading = false
+    this.failure = reason
+    this.emit('load-failed', reason)
+  }
+
+  /** The engine asks about closing only when the page wants it to and the user has touched the page; both are arranged here. */
+  private armGuard(): void {
+    if (!this.guard || this.loading || this.gone) return
+    void this.call('Runtime.evaluate', {
+      expression: 'addEventListener("beforeunload", (event) => event.preventDefault()); undefined',
+      userGesture: true,
+    }).catch(() => {})
+  }
+
+  private async askGuard(): Promise<void> {
+    if (this.gone || this.asking || this.closeAllowed) return
+    this.asking = true
+    let agreed = false
+    try {
+      agreed = this.guard ? await this.guard() : true
+    } catch (error) {
+      console.error('[desktop] The question before closing failed; the window stays:', error)
+    }
+    this.asking = false
+    if (!agreed || this.gone) return
+    this.closeAllowed = true
+    await this.around.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
+    // A page that hangs does not get to keep its window.
+    const impatient = setTimeout(() => this.destroy(), 5000)
+    this.onceGone(() => clearTimeout(impatient))
+  }
+
+  private reportStates(): void {
+    const minimized = this.isMinimized()
+    const full = this.isFullScreen()
+    if (minimized !== this.wasMinimized) this.emit(minimized ? 'minimized' : 'restored')
+    if (full !== this.wasFullScreen) this.emit('full-screen', full)
+    this.wasMinimized = minimized
+    this.wasFullScreen = full
+  }
+
+  private toPhysical(area: Rectangle): Rectangle {
+    return toLogical(area, 1 / this.around.scaleFactor)
+  }
+
+  private physicalArea(part: 'bounds' | 'workArea'): Rectangle {
+    return this.toPhysical(this.around.displays.matching(this.bounds())[part])
+  }
+}
+
+function colorOf(text: string): { r: number; g: number; b: number; a: number } {
+  const [r, g, b, a = 255] = (/^#(..)(..)(..)(..)?$/.exec(text)?.slice(1) ?? ['00', '00', '00']).map((part) => parseInt(part ?? 'ff', 16))
+  return { r, g, b, a: a / 255 }
+}

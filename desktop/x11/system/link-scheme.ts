@@ -1,0 +1,64 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { ProgramMissingError, runProgram } from '../../run-program'
+
+const TIME_LIMIT_MS = 10_000
+
+/**
+ * Writes the entry that lets the desktop start the application for a link, and makes it the scheme's handler. Starts no
+ * program when it is already. A desktop without these tools has no such links.
+ */
+export async function registerLinkScheme(scheme: string, command: string[], { name, icon }: { name: string; icon?: string }): Promise<void> {
+  const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
+  const choices = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'mimeapps.list')
+  const fileName = `${scheme}-links.desktop`
+  const path = join(folder, fileName)
+  const entry = linkHandlerEntry(scheme, command, { name, icon })
+  const type = `x-scheme-handler/${scheme}`
+  if (readText(path) === entry && readText(choices)?.split('\n').includes(`${type}=${fileName}`)) return
+  try {
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(path, entry)
+    await runProgram('xdg-mime', ['default', fileName, type], { timeLimitMs: TIME_LIMIT_MS })
+    // Some desktops look only into its cache.
+    await runProgram('update-desktop-database', [folder], { timeLimitMs: TIME_LIMIT_MS })
+  } catch (error) {
+    if (!(error instanceof ProgramMissingError)) throw error
+  }
+}
+
+export function linkHandlerEntry(scheme: string, command: string[], { name, icon }: { name: string; icon?: string }): string {
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${escapeValue(name)}`,
+    `Exec=${escapeValue([...command.map(quoteArgument), '%u'].join(' '))}`,
+    ...(icon ? [`Icon=${escapeValue(icon)}`] : []),
+    'Terminal=false',
+    'NoDisplay=true',
+    'StartupNotify=false',
+    `MimeType=x-scheme-handler/${scheme};`,
+    '',
+  ].join('\n')
+}
+
+/**
+ * An argument of an Exec line. Inside quotes four characters keep a meaning; plain words stay without quotes, as simple
+ * readers of these files don't know them.
+ */
+function quoteArgument(text: string): string {
+  const escaped = text.replaceAll('%', '%%')
+  return /^[\w@%+=:,./-]+$/.test(text) ? escaped : `"${escaped.replace(/["`$\\]/g, '\\$&')}"`
+}
+
+/** The rule of the file's own text values, laid over the quoting above. */
+const escapeValue = (text: string) => text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n')
+
+function readText(path: string): string | null {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,386 @@
+import type { OutlineShape, Rectangle, Release, Size } from '../desktop'
+import type { IconPicture } from './window-icon'
+import { eventsOf, type AtomName, type XDisplay, type XEvent } from './x-display'
+
+export interface XWindowEvents {
+  moved(): void
+  resized(): void
+  /** Also called when the focus has not changed. */
+  focusChanged(focused: boolean): void
+  stateChanged(): void
+}
+
+interface Edges { left: number; right: number; top: number; bottom: number }
+
+const none: Edges = { left: 0, right: 0, top: 0, bottom: 0 }
+const sourceIsUser = 2
+const [remove, add] = [0, 1]
+const everyWorkspace = 0xffffffff
+const iconic = 3
+
+/** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
+export class XWindow {
+  /** Without the frame that the window manager draws. */
+  inner: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+  focused = false
+  states = new Set<AtomName>()
+  /** Whether the window is meant to be seen; a minimised one still is. */
+  shown = false
+  private edges: Edges = none
+  private framed = true
+  private title = ''
+  private icon: IconPicture[] | null = null
+  private iconified = false
+  private appeared = () => {}
+  private frameMeasured: (() => void) | null = null
+  private readonly release: Release
+  private parent: number
+  private outline: Rectangle[] | null = null
+  /** Where the window was before it filled the screen, when no window manager remembers it. */
+  private before: Rectangle | null = null
+
+  constructor(
+    private readonly x: XDisplay,
+    readonly id: number,
+    private readonly hasManager: () => boolean,
+    private readonly events: XWindowEvents,
+  ) {
+    this.parent = x.root
+    this.release = x.watch(id, eventsOf.window, (event) => this.handle(event))
+    x.watchOutline(id)
+  }
+
+  /**
+   * The engine shows its windows by itself. This lets it do so where nobody sees it and the window manager does not
+   * look, and takes the window away again.
+   */
+  async catch(): Promise<void> {
+    this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 1 })
+    this.x.do('ConfigureWindow', this.id, { x: -30_000, y: -30_000 })
+    this.x.cut(this.id, [])
+    const appeared = new Promise<void>((resolve) => { this.appeared = resolve })
+    const { mapState } = await this.x.ask<{ mapState: number }>('GetWindowAttributes', this.id)
+    // A window manager that had just been asked to show it has dropped that request by now; so it is made once more.
+    const again = setTimeout(() => this.x.do('MapWindow', this.id), 1000)
+    if (mapState === 0) await appeared
+    clearTimeout(again)
+    this.hide()
+    this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 0 })
+    const { width, height } = await this.x.ask<Size>('GetGeometry', this.id)
+    this.inner = { ...this.inner, width, height }
+    this.setOutline(null)
+  }
+
+  /** Asks the window manager how large the frame will be, so that the first size is right. */
+  async measureFrame(): Promise<void> {
+    if (!this.framed || !this.hasManager()) return
+    const measured = new Promise<void>((resolve) => { this.frameMeasured = resolve })
+    this.x.tellManager(this.id, '_NET_REQUEST_FRAME_EXTENTS', [])
+    // Some window managers have no answer; then the frame comes on top of the size.
+    await Promise.race([measured, new Promise((resolve) => setTimeout(resolve, 200))])
+    this.frameMeasured = null
+  }
+
+  forget(): void {
+    this.release()
+  }
+
+  get frame(): Edges {
+    return this.framed ? this.edges : none
+  }
+
+  get outer(): Rectangle {
+    const { left, right, top, bottom } = this.frame
+    const { x, y, width, height } = this.inner
+    return { x: x - left, y: y - top, width: width + left + right, height: height + top + bottom }
+  }
+
+  get minimized(): boolean {
+    return this.iconified || this.states.has('_NET_WM_STATE_HIDDEN')
+  }
+
+  // Looks. The window manager reads these when the window appears and most of them also later.
+
+  setFrame(frame: boolean, resizable: boolean): void {
+    this.framed = frame
+    // Functions first: either all of them, or moving, minimising and closing.
+    const functions = resizable ? 1 : 4 | 8 | 32
+    this.x.setNumbers(this.id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [1 | 2, functions, frame ? 1 : 0, 0, 0])
+  }
+
+  /** What the display shows in the moments before the engine's first picture. */
+  setBackground(color: string): void {
+    this.x.do('ChangeWindowAttributes', this.id, { backgroundPixel: parseInt(color.slice(1, 7), 16) })
+  }
+
+  setTitle(title: string): void {
+    this.title = title
+    this.x.setText(this.id, 'WM_NAME', 'STRING', title)
+    this.x.setText(this.id, '_NET_WM_NAME', 'UTF8_STRING', title)
+  }
+
+  setClass(name: string): void {
+    this.x.setText(this.id, 'WM_CLASS', 'STRING', `${name.toLowerCase()}\0${name}\0`)
+  }
+
+  setIcon(pictures: IconPicture[]): void {
+    this.icon = pictures
+    this.x.setNumbers(this.id, '_NET_WM_ICON', 'CARDINAL', pictures.flatMap(({ width, height, argb }) => [width, height, ...argb]))
+  }
+
+  setFocusable(focusable: boolean): void {
+    // Flags: the input field is given, and the state in which the window first appears.
+    this.x.setNumbers(this.id, 'WM_HINTS', 'WM_HINTS', [3, focusable ? 1 : 0, 1, 0, 0, 0, 0, 0, 0])
+    const protocols: AtomName[] = focusable ? ['WM_DELETE_WINDOW', 'WM_TAKE_FOCUS'] : ['WM_DELETE_WINDOW']
+    this.x.setNumbers(this.id, 'WM_PROTOCOLS', 'ATOM', protocols.map((name) => this.x.atom(name)))
+  }
+
+  /** Makes this a dialog of another window. */
+  setParent(parent: number): void {
+    this.x.setNumbers(this.id, 'WM_TRANSIENT_FOR', 'WINDOW', [parent])
+    this.x.setNumbers(this.id, '_NET_WM_WINDOW_TYPE', 'ATOM', [this.x.atom('_NET_WM_WINDOW_TYPE_DIALOG')])
+    this.setState(['_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_TASKBAR'], true)
+  }
+
+  setSizeLimits({ minimum, maximum, place }: { minimum?: Size; maximum?: Size; place: Rectangle | null }): void {
+    const flags = (place ? 1 | 2 : 0) | (minimum ? 16 : 0) | (maximum ? 32 : 0) | 512
+    const at = place ?? { x: 0, y: 0, width: 0, height: 0 }
+    const northWest = 1
+    this.x.setNumbers(this.id, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', [
+      flags, at.x, at.y, at.width, at.height, minimum?.width ?? 0, minimum?.height ?? 0, maximum?.width ?? 0, maximum?.height ?? 0,
+      0, 0, 0, 0, 0, 0, 0, 0, northWest,
+    ])
+  }
+
+  setState(names: AtomName[], on: boolean): void {
+    for (const name of names) {
+      if (on) this.states.add(name)
+      else this.states.delete(name)
+    }
+    if (this.shown && this.hasManager()) {
+      const [first, second] = names.map((name) => this.x.atom(name))
+      this.x.tellManager(this.id, '_NET_WM_STATE', [on ? add : remove, first, second ?? 0, sourceIsUser])
+    } else {
+      this.writeStates()
+    }
+  }
+
+  setEveryWorkspace(): void {
+    this.setState(['_NET_WM_STATE_STICKY'], true)
+    this.x.setNumbers(this.id, '_NET_WM_DESKTOP', 'CARDINAL', [everyWorkspace])
+  }
+
+  /** The window manager's frame window is cut as well, or it would show where the window does not. */
+  setOutline(shapes: OutlineShape[] | null): void {
+    this.outline = shapes && shapes.flatMap(roundedRows)
+    this.applyOutline()
+  }
+
+  // What a window does.
+
+  show(focus: boolean): void {
+    if (this.shown && !this.minimized) {
+      if (focus) this.activate()
+      return
+    }
+    // A moment of 0 tells the window manager that nobody asked for the keyboard.
+    if (focus) this.x.deleteProperty(this.id, '_NET_WM_USER_TIME')
+    else this.x.setNumbers(this.id, '_NET_WM_USER_TIME', 'CARDINAL', [0])
+    this.iconified = false
+    this.states.delete('_NET_WM_STATE_HIDDEN')
+    if (!this.shown) this.writeStates()
+    this.shown = true
+    this.x.do('MapWindow', this.id)
+    if (focus) this.activate()
+  }
+
+  hide(): void {
+    this.shown = false
+    this.x.do('UnmapWindow', this.id)
+    if (!this.hasManager()) return
+    // The window manager lets go of the window when it reads this, also when it was minimised.
+    this.x.do('SendEvent', this.x.root, 0, 0x180000, { name: 'UnmapNotify', event: this.x.root, wid: this.id, fromConfigure: false })
+  }
+
+  activate(): void {
+    if (this.hasManager()) this.x.tellManager(this.id, '_NET_ACTIVE_WINDOW', [sourceIsUser, 0, 0])
+    else {
+      this.raise()
+      this.x.do('SetInputFocus', this.id, 1)
+    }
+  }
+
+  raise(): void {
+    this.x.do('RaiseWindow', this.id)
+  }
+
+  minimize(): void {
+    if (this.hasManager()) this.x.tellManager(this.id, 'WM_CHANGE_STATE', [iconic])
+    else {
+      this.iconified = true
+      this.x.do('UnmapWindow', this.id)
+      this.events.stateChanged()
+    }
+  }
+
+  setMaximized(on: boolean, area: Rectangle): void {
+    this.fill(['_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT'], on, area)
+  }
+
+  setFullScreen(on: boolean, area: Rectangle): void {
+    this.fill(['_NET_WM_STATE_FULLSCREEN'], on, area)
+  }
+
+  /** Place and size with the frame around it. */
+  setOuter(area: Rectangle): void {
+    const { left, right, top, bottom } = this.frame
+    const next = { x: area.x, y: area.y, width: Math.max(1, area.width - left - right), height: Math.max(1, area.height - top - bottom) }
+    this.x.do('ConfigureWindow', this.id, next)
+    this.inner = { ...next, x: next.x + left, y: next.y + top }
+  }
+
+  private fill(names: AtomName[], on: boolean, area: Rectangle): void {
+    const was = names.every((name) => this.states.has(name))
+    this.setState(names, on)
+    if (this.hasManager() || was === on) return
+    if (on) this.before ??= this.outer
+    this.setOuter(on ? area : this.before ?? area)
+    if (!on) this.before = null
+    this.events.stateChanged()
+  }
+
+  private writeStates(): void {
+    this.x.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', [...this.states].map((name) => this.x.atom(name)))
+  }
+
+  private applyOutline(): void {
+    this.x.cut(this.id, this.outline)
+    if (this.parent !== this.x.root) this.x.cut(this.parent, this.outline)
+  }
+
+  /** The engine takes the outline away whenever it learns of a new size. */
+  private keepOutline(event: XEvent): void {
+    const bounding = 0
+    if (!this.outline || event.kind !== bounding) return
+    const whole = around(this.outline)
+    const same = event.shaped && event.x === whole.x && event.y === whole.y && event.width === whole.width && event.height === whole.height
+    if (!same) this.applyOutline()
+  }
+
+  private handle(event: XEvent): void {
+    const sentByManager = (event.rawData[0] & 0x80) !== 0
+    switch (event.name) {
+      case 'ConfigureNotify': {
+        const size = { width: event.width as number, height: event.height as number }
+        const resized = size.width !== this.inner.width || size.height !== this.inner.height
+        this.inner = { ...this.inner, ...size }
+        if (resized) this.events.resized()
+        // The window manager reports places on the screen, the server those inside the frame window.
+        if (sentByManager || this.parent === this.x.root) this.moveTo(event.x as number, event.y as number)
+        else this.readPlace()
+        return
+      }
+      case 'ReparentNotify':
+        this.parent = event.parent as number
+        if (this.outline) this.applyOutline()
+        return
+      case 'MapNotify':
+        this.appeared()
+        if (this.shown) this.readPlace()
+        else this.hide()
+        return
+      case 'FocusIn':
+      case 'FocusOut': {
+        const [inferior, pointer] = [2, 5]
+        if (event.detail === inferior || event.detail as number >= pointer) return
+        this.focused = event.name === 'FocusIn'
+        return this.events.focusChanged(this.focused)
+      }
+      case 'ShapeNotify':
+        return this.keepOutline(event)
+      case 'PropertyNotify':
+        if (event.atom === this.x.atom('_NET_WM_STATE')) void this.readStates()
+        else if (event.atom === this.x.atom('_NET_FRAME_EXTENTS')) void this.readFrame()
+        else if (event.atom === this.x.atom('_NET_WM_NAME')) void this.keepTitle()
+        else if (event.atom === this.x.atom('_NET_WM_ICON')) void this.keepIcon()
+    }
+  }
+
+  /** A hidden window keeps the place where it was; what the window manager does with it meanwhile says nothing. */
+  private moveTo(x: number, y: number): void {
+    if (!this.shown || (x === this.inner.x && y === this.inner.y)) return
+    this.inner = { ...this.inner, x, y }
+    this.events.moved()
+  }
+
+  private readPlace(): void {
+    this.x.ask<{ destX: number; destY: number }>('TranslateCoordinates', this.id, this.x.root, 0, 0).then(
+      (place) => this.moveTo(place.destX, place.destY),
+      () => {},
+    )
+  }
+
+  private async readFrame(): Promise<void> {
+    const [left, right, top, bottom] = await this.x.numbers(this.id, '_NET_FRAME_EXTENTS')
+    // Hidden windows have no frame; they get the same one back.
+    if (bottom === undefined || !(this.shown || this.frameMeasured)) return
+    this.edges = { left, right, top, bottom }
+    this.frameMeasured?.()
+  }
+
+  private async readStates(): Promise<void> {
+    const numbers = new Set(await this.x.numbers(this.id, '_NET_WM_STATE'))
+    // The window manager strips hidden windows of their states; they get them back when they are shown.
+    if (!this.shown) return
+    this.states = new Set(stateNames.filter((name) => numbers.has(this.x.atom(name))))
+    this.events.stateChanged()
+  }
+
+  /** The engine renames a window whenever the page's own title changes. */
+  private async keepTitle(): Promise<void> {
+    const title = (await this.x.property(this.id, '_NET_WM_NAME'))?.data.toString('utf8')
+    if (this.title && title !== undefined && title !== this.title) this.setTitle(this.title)
+  }
+
+  /** The same with the page's own icon. */
+  private async keepIcon(): Promise<void> {
+    if (!this.icon) return
+    const length = this.icon.reduce((sum, { argb }) => sum + 2 + argb.length, 0)
+    const now = await this.x.property(this.id, '_NET_WM_ICON')
+    if (this.icon && now && now.data.length !== length * 4) this.setIcon(this.icon)
+  }
+}
+
+const stateNames: AtomName[] = [
+  '_NET_WM_STATE_ABOVE', '_NET_WM_STATE_FULLSCREEN', '_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_MAXIMIZED_HORZ',
+  '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_PAGER', '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_STICKY',
+]
+
+function around(rectangles: Rectangle[]): Rectangle {
+  if (rectangles.length === 0) return { x: 0, y: 0, width: 0, height: 0 }
+  const x = Math.min(...rectangles.map((one) => one.x))
+  const y = Math.min(...rectangles.map((one) => one.y))
+  return {
+    x, y,
+    width: Math.max(...rectangles.map((one) => one.x + one.width)) - x,
+    height: Math.max(...rectangles.map((one) => one.y + one.height)) - y,
+  }
+}
+
+/** A rounded rectangle as the rows of pixels that the server's cutting takes. */
+export function roundedRows(shape: OutlineShape): Rectangle[] {
+  const x = Math.round(shape.x)
+  const y = Math.round(shape.y)
+  const width = Math.round(shape.width)
+  const height = Math.round(shape.height)
+  const radius = Math.max(0, Math.min(Math.round(shape.radius), Math.floor(width / 2), Math.floor(height / 2)))
+  const rows: Rectangle[] = []
+  for (let row = 0; row < radius; row++) {
+    const inset = Math.round(radius - Math.sqrt(radius ** 2 - (radius - row - 0.5) ** 2))
+    const [left, across] = [x + inset, width - 2 * inset]
+    if (across <= 0) continue
+    rows.push({ x: left, y: y + row, width: across, height: 1 }, { x: left, y: y + height - 1 - row, width: across, height: 1 })
+  }
+  if (height > 2 * radius) rows.push({ x, y: y + radius, width, height: height - 2 * radius })
+  return rows
+}

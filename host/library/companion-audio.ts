@@ -1,0 +1,59 @@
+// The sound files beside a video that belong to its playback and export.
+
+import type { SuccessResult } from '../../bridge/records'
+import { errorText } from '../json-file'
+import { toLocalPath } from '../paths'
+import { approveMediaOfCurrentVideo } from '../media/approved-media'
+import { runFfmpeg } from '../media/ffmpeg'
+import { whenNarrationIsStored } from '../capture/microphone-track'
+import { readTrackStartDelay } from '../capture/recording-diagnostics'
+import { basePath, companionAudioTable, fileSize } from '../media/recording-files'
+
+type CompanionAudio = SuccessResult<{ paths: string[]; startDelayMsByPath: Record<string, number> }>
+
+interface CompanionTrack {
+  path: string
+  isMicrophone: boolean
+}
+
+async function usableTracks(videoPath: string): Promise<CompanionTrack[]> {
+  const tracks = companionAudioTable.flatMap((row) => [
+    { path: basePath(videoPath) + row.system, isMicrophone: false },
+    { path: basePath(videoPath) + row.microphone, isMicrophone: true },
+  ])
+  const sizes = await Promise.all(tracks.map((track) => fileSize(track.path)))
+  return tracks.filter((_track, position) => sizes[position])
+}
+
+async function hasSound(videoPath: string): Promise<boolean> {
+  const oneFrame = ['-hide_banner', '-i', videoPath, '-map', '0:a:0', '-frames:a', '1', '-f', 'null', '-']
+  return /Stream #.*Audio:/i.test((await runFfmpeg(oneFrame, 20_000)).stderr)
+}
+
+async function companionPaths(videoPath: string): Promise<string[]> {
+  const tracks = await usableTracks(videoPath)
+  if (tracks.length === 0) return []
+  if (!(await hasSound(videoPath))) return tracks.map((track) => track.path)
+  // The video's own sound is the system's; only the microphone is missing there.
+  const microphones = tracks.filter((track) => track.isMicrophone).map((track) => track.path)
+  return microphones.length > 0 ? [videoPath, ...microphones] : []
+}
+
+export async function getVideoAudioFallbackPaths(video: unknown): Promise<CompanionAudio> {
+  const videoPath = toLocalPath(video)
+  if (!videoPath) return { success: true, paths: [], startDelayMsByPath: {} }
+  try {
+    await whenNarrationIsStored(videoPath)
+    const paths = await companionPaths(videoPath)
+    const startDelayMsByPath: Record<string, number> = {}
+    for (const path of paths) {
+      const delayMs = await readTrackStartDelay(path)
+      if (delayMs !== null) startDelayMsByPath[path] = delayMs
+    }
+    if (paths.length > 0) await approveMediaOfCurrentVideo([videoPath, ...paths])
+    return { success: true, paths, startDelayMsByPath }
+  } catch (error) {
+    console.error('Failed to resolve companion audio fallback paths:', error)
+    return { success: false, paths: [], startDelayMsByPath: {}, error: errorText(error) }
+  }
+}

@@ -1,0 +1,164 @@
+// The channels by which pages store and find recordings, projects and packaged pictures.
+
+import { dirname } from 'node:path'
+import { appApiOperations as operations } from '../../bridge/operations'
+import { handle } from '../bridge'
+import { DEFAULT_RECORDINGS_DIR } from '../folders'
+import { errorText } from '../json-file'
+import { getDesktop } from '../running-desktop'
+import { approveMediaFile } from '../media/approved-media'
+import { generateWallpaperThumbnail, getAssetBasePath, listAssetDirectory, readLocalFile } from '../media/asset-files'
+import { getVideoAudioFallbackPaths } from './companion-audio'
+import { currentRecording } from './current-recording'
+import { removeLeftoverFiles } from './leftover-files'
+import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
+import { buildMediaServerUrl, getMediaServerUrl } from '../media/media-server'
+import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from '../capture/microphone-track'
+import {
+  appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings,
+} from '../capture/page-recordings'
+import {
+  deleteProject, getProjectsDirectory, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject,
+  openProjectFileAtPath, openProjectsDirectory, saveProjectFile, saveProjectFileNamed, saveRecordingProject,
+} from './project-library'
+import {
+  deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings, storeRecordedVideo,
+} from './recording-library'
+import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath } from './recording-session'
+import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
+import { muxNativeWindowsRecording } from '../capture/windows-mux'
+
+/** What recorders hand over and ask back. */
+export function registerRecordingFileIpc(): void {
+  handle(operations.storeRecordedVideo, (_page, video, fileName) => storeRecordedVideo(video, fileName))
+  handle(operations.getRecordedVideoPath, getRecordedVideoPath)
+  handle(operations.openPageRecording, openPageRecording)
+  handle(operations.appendPageRecording, (_page, recordingId, bytes) => appendPageRecording(recordingId, bytes))
+  handle(operations.finishPageRecording, (_page, recordingId, options) => finishPageRecording(recordingId, options))
+  handle(operations.discardPageRecording, (_page, recordingId) => discardPageRecording(recordingId))
+  handle(operations.storeMicrophoneSidecar, (_page, audio, videoPath, meta) => storeMicrophoneSidecar(audio, videoPath, meta))
+  handle(operations.openMicrophoneRecording, openMicrophoneRecording)
+  handle(operations.finishMicrophoneRecording, (_page, recordingId, videoPath, meta) => finishMicrophoneRecording(recordingId, videoPath, meta))
+  handle(operations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
+  handle(operations.getVideoAudioFallbackPaths, (_page, videoPath) => getVideoAudioFallbackPaths(videoPath))
+  void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)
+    .catch((error) => console.warn('The recordings folder could not be tidied:', error))
+}
+
+export function registerAssetIpc(): void {
+  handle(operations.generateWallpaperThumbnail, (_page, imagePath) => generateWallpaperThumbnail(imagePath))
+  handle(operations.getAssetBasePath, getAssetBasePath)
+  handle(operations.listAssetDirectory, (_page, folder) => listAssetDirectory(folder))
+  handle(operations.readLocalFile, (_page, path) => readLocalFile(path))
+}
+
+export function registerMediaPickerIpc(): void {
+  handle(operations.openVideoFilePicker, openVideoFilePicker)
+  handle(operations.openAudioFilePicker, openAudioFilePicker)
+}
+
+export function registerProjectIpc(): void {
+  registerProjectFiles()
+  registerRecordingsFolder()
+  registerCurrentRecording()
+
+  handle(operations.listRecordings, listRecordings)
+  handle(operations.getRecordingThumbnail, (_page, videoPath) => getRecordingThumbnail(videoPath))
+  handle(operations.deleteRecording, (_page, videoPath) => deleteRecording(videoPath))
+  handle(operations.deleteRecordingFile, (_page, path) => deleteRecordingFile(path))
+  handle(operations.getLocalMediaUrl, async (_page, path) => {
+    const base = getMediaServerUrl()
+    if (!base || !path) return { success: false }
+    const real = await approveMediaFile(path)
+    if (real) return { success: true, url: buildMediaServerUrl(base, real) }
+    console.warn('[get-local-media-url] Blocked disallowed path:', path)
+    return { success: false }
+  })
+}
+
+function registerProjectFiles(): void {
+  handle(operations.saveProjectFile, saveProjectFile)
+  handle(operations.saveProjectFileNamed, (_page, ...project) => saveProjectFileNamed(...project))
+  handle(operations.loadProjectFile, loadProjectFile)
+  handle(operations.loadCurrentProjectFile, loadCurrentProjectFile)
+  handle(operations.openProjectFileAtPath, (_page, path) => openProjectFileAtPath(path))
+  handle(operations.listProjectFiles, listProjectFiles)
+  handle(operations.deleteProject, (_page, path) => deleteProject(path))
+  handle(operations.getProjectsDirectory, getProjectsDirectory)
+  handle(operations.openProjectsDirectory, openProjectsDirectory)
+  handle(operations.saveRecordingProject, (_page, videoPath, project) => saveRecordingProject(videoPath, project))
+  handle(operations.loadRecordingProject, (_page, videoPath) => loadRecordingProject(videoPath))
+}
+
+function registerRecordingsFolder(): void {
+  handle(operations.getRecordingsDirectory, async () => {
+    try {
+      const path = await getRecordingsDir()
+      return { success: true, path, isDefault: path === DEFAULT_RECORDINGS_DIR }
+    } catch (error) {
+      return { success: false, path: DEFAULT_RECORDINGS_DIR, isDefault: true, error: errorText(error) }
+    }
+  })
+
+  handle(operations.chooseRecordingsDirectory, async (page) => {
+    try {
+      const current = await getRecordingsDir().catch(() => DEFAULT_RECORDINGS_DIR)
+      const picked = await getDesktop().dialogs.open({ parent: page, title: 'Choose recordings folder', folder: current, pick: 'folder' })
+      if (!picked?.[0]) return { success: false, canceled: true, path: current }
+      const path = await setRecordingsDir(picked[0])
+      return { success: true, path, isDefault: path === DEFAULT_RECORDINGS_DIR }
+    } catch (error) {
+      return { success: false, error: errorText(error), message: 'Failed to set recordings folder' }
+    }
+  })
+
+  handle(operations.openRecordingsFolder, async () => {
+    try {
+      await getDesktop().system.openPath(await getRecordingsDir())
+      return { success: true }
+    } catch (error) {
+      console.error('Failed to open recordings folder:', error)
+      return { success: false, error: errorText(error), message: 'Failed to open recordings folder.' }
+    }
+  })
+
+  handle(operations.revealInFolder, async (_page, path) => {
+    try {
+      await getDesktop().system.revealFile(path)
+      return { success: true }
+    } catch (failure) {
+      console.error(`Error revealing item in folder: ${path}`, failure)
+      return getDesktop().system.openPath(dirname(path)).then(
+        () => ({ success: true, message: 'Could not reveal item, but opened directory.' }),
+        (error) => {
+          console.error(`Error opening directory: ${dirname(path)}`, error)
+          return { success: false, error: errorText(failure) }
+        },
+      )
+    }
+  })
+}
+
+function registerCurrentRecording(): void {
+  handle(operations.setCurrentVideoPath, async (_page, path, options) => {
+    const session = await setCurrentVideoPath(path, options)
+    return { success: true, webcamPath: session.webcamPath ?? null }
+  })
+  handle(operations.setCurrentRecordingSession, async (_page, session, options) => {
+    if (session) await setCurrentRecordingSession(session, options)
+    else clearCurrentVideo()
+    return { success: true }
+  })
+  handle(operations.getCurrentRecordingSession, () => {
+    const { session } = currentRecording
+    return session ? { success: true, session } : { success: false }
+  })
+  handle(operations.getCurrentVideoPath, () => {
+    const { videoPath } = currentRecording
+    return videoPath ? { success: true, path: videoPath } : { success: false }
+  })
+  handle(operations.clearCurrentVideoPath, () => {
+    clearCurrentVideo()
+    return { success: true }
+  })
+}

@@ -1,0 +1,48 @@
+import type { SuccessResult } from '../../bridge/records'
+import type { DesktopWindow, OpenDialog } from '../../desktop/desktop'
+import { errorText } from '../json-file'
+import { getDesktop } from '../running-desktop'
+import { approveMediaPathAndRealPath } from '../media/approved-media'
+import { currentRecording } from './current-recording'
+import { getRecordingsDir } from './recordings-folder'
+
+type PickedFile = SuccessResult<{ path?: string }>
+
+const allFiles = { name: 'All Files', extensions: ['*'] }
+
+/** Lets the user pick one file, which pages may then read. */
+async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {
+  const path = (await getDesktop().dialogs.open({ ...dialog, pick: 'file' }))?.[0]
+  if (!path) return { success: false, canceled: true }
+  await approveMediaPathAndRealPath(path)
+  return { success: true, path }
+}
+
+export async function openVideoFilePicker(page: DesktopWindow): Promise<PickedFile> {
+  try {
+    const picked = await pickFile({
+      parent: page,
+      title: 'Select Video File',
+      folder: await getRecordingsDir(),
+      filters: [{ name: 'Video Files', extensions: ['webm', 'mp4', 'mov', 'avi', 'mkv'] }, allFiles],
+    })
+    if (picked.success) currentRecording.projectPath = null
+    return picked
+  } catch (error) {
+    console.error('Failed to open file picker:', error)
+    return { success: false, message: 'Failed to open file picker', error: errorText(error) }
+  }
+}
+
+export async function openAudioFilePicker(page: DesktopWindow): Promise<PickedFile> {
+  try {
+    return await pickFile({
+      parent: page,
+      title: 'Select Audio File',
+      filters: [{ name: 'Audio Files', extensions: ['mp3', 'wav', 'aac', 'm4a', 'flac', 'ogg'] }, allFiles],
+    })
+  } catch (error) {
+    console.error('Failed to open audio file picker:', error)
+    return { success: false, message: 'Failed to open audio file picker', error: errorText(error) }
+  }
+}

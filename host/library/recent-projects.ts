@@ -1,0 +1,45 @@
+// The project files that were used last, newest first.
+
+import { readFile } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import { USER_DATA_DIR } from '../folders'
+import { isJsonObject, parseJsonText, writeJsonFile } from '../json-file'
+import { resolvePath } from '../paths'
+import { PROJECT_EXTENSIONS } from '../media/recording-files'
+
+const RECENT_PROJECTS_PATH = join(USER_DATA_DIR, 'recent-projects.json')
+const MAX_RECENT_PROJECTS = 16
+
+let lastChange: Promise<unknown> = Promise.resolve()
+
+export const hasProjectExtension = (path: string) =>
+  PROJECT_EXTENSIONS.some((extension) => extname(path).toLowerCase() === `.${extension}`)
+
+async function readList(): Promise<string[]> {
+  try {
+    const stored = parseJsonText(await readFile(RECENT_PROJECTS_PATH, 'utf8'))
+    const paths = isJsonObject(stored) && Array.isArray(stored.paths) ? stored.paths : []
+    return paths.filter((path) => typeof path === 'string' && path.trim() !== '')
+  } catch {
+    return []
+  }
+}
+
+export async function readRecentProjects(): Promise<string[]> {
+  await lastChange.catch(() => {})
+  return readList()
+}
+
+/** Changes follow one another, each on what the one before left. */
+export function changeRecentProjects(edit: (paths: string[]) => string[] | Promise<string[]>): Promise<void> {
+  const change = lastChange.catch(() => {}).then(async () => {
+    const paths = [...new Set((await edit(await readList())).map(resolvePath))]
+    await writeJsonFile(RECENT_PROJECTS_PATH, { paths: paths.slice(0, MAX_RECENT_PROJECTS) })
+  })
+  lastChange = change
+  return change
+}
+
+export async function addRecentProject(path: string): Promise<void> {
+  if (hasProjectExtension(path)) await changeRecentProjects((paths) => [path, ...paths])
+}

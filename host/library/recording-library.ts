@@ -1,0 +1,167 @@
+// The recordings on disk: storing, listing, picturing and deleting them.
+
+import { randomUUID } from 'node:crypto'
+import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { Bytes, RecordingListEntry, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import { DEFAULT_RECORDINGS_DIR } from '../folders'
+import { errorText, isMissingFile, replaceFile } from '../json-file'
+import { resolvePath, toLocalPath } from '../paths'
+import { approveMediaPathAndRealPath } from '../media/approved-media'
+import { currentRecording } from './current-recording'
+import { runFfmpeg } from '../media/ffmpeg'
+import { finaliseRecording } from '../capture/finalise-recording'
+import { isBeingRecorded } from '../capture/page-recordings'
+import {
+  deleteTake, isPathInside, isRecorderFileName, isSideTrackName, isWebcamFile, realPathOrNull, thumbnailPath, videoExtensions,
+} from '../media/recording-files'
+import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
+import { clearCurrentVideo } from './recording-session'
+import { validateRecording } from '../capture/recording-validation'
+import { runningCapture } from '../capture/running-capture'
+
+/** Everything in the application's own folder is a recording; in a folder of the user only what a recorder wrote. */
+const isRecordingIn = (folder: string, name: string) =>
+  videoExtensions.some((extension) => name.endsWith(extension)) &&
+  !name.includes('.tmp') &&
+  !isWebcamFile(name) &&
+  !isSideTrackName(name) &&
+  (folder === DEFAULT_RECORDINGS_DIR || isRecorderFileName(name))
+
+/** Stores a recording that the page hands over whole. */
+export async function storeRecordedVideo(video: Bytes, fileName: string): Promise<StoredRecordingResult> {
+  try {
+    const path = join(await getRecordingsDir(), basename(String(fileName)))
+    await replaceFile(path, video instanceof ArrayBuffer ? new Uint8Array(video) : video)
+    return await finaliseRecording(path)
+  } catch (error) {
+    console.error('Failed to store video:', error)
+    return { success: false, message: 'Failed to store video', error: errorText(error) }
+  }
+}
+
+async function readEntry(path: string): Promise<RecordingListEntry | null> {
+  const status = await stat(path).catch(() => null)
+  if (!status?.isFile() || status.size === 0) return null
+  return { path, name: basename(path), sizeBytes: status.size, mtimeMs: status.mtimeMs }
+}
+
+async function listEntries(folder: string, belongs: (name: string) => boolean): Promise<RecordingListEntry[]> {
+  const names = await readdir(folder).catch(() => [])
+  const entries = await Promise.all(names.filter(belongs).map((name) => readEntry(join(folder, name))))
+  const isGrowing = (path: string) => isBeingRecorded(path) || runningCapture()?.videoPath === path
+  return entries.filter((entry) => entry !== null && !isGrowing(entry.path)) as RecordingListEntry[]
+}
+
+const newestFirst = (one: RecordingListEntry, other: RecordingListEntry) => other.mtimeMs - one.mtimeMs
+
+/** Recordings of the chosen folder and the default one, approved for the pages that show them. */
+export async function listRecordings(): Promise<SuccessResult<{ recordingsDir: string; entries: RecordingListEntry[] }>> {
+  try {
+    const folders = await allRecordingsDirs()
+    const lists = await Promise.all(folders.map((folder) => listEntries(folder, (name) => isRecordingIn(folder, name))))
+    const entries = lists.flat().sort(newestFirst)
+    for (const entry of entries) await approveMediaPathAndRealPath(entry.path)
+    return { success: true, recordingsDir: folders[0], entries }
+  } catch (error) {
+    return { success: false, recordingsDir: DEFAULT_RECORDINGS_DIR, entries: [], error: errorText(error) }
+  }
+}
+
+/** The newest recording that can be played. */
+export async function getRecordedVideoPath(): Promise<StoredRecordingResult> {
+  try {
+    const folder = await getRecordingsDir()
+    const candidates = await listEntries(folder, (name) => isRecorderFileName(name) && !isWebcamFile(name))
+    for (const { path } of candidates.sort(newestFirst)) {
+      try {
+        await validateRecording(path)
+        return { success: true, path }
+      } catch (error) {
+        console.warn('Skipping unusable recovered recording candidate:', path, error)
+      }
+    }
+    return { success: false, message: candidates.length > 0 ? 'No usable recorded video found' : 'No recorded video found' }
+  } catch (error) {
+    console.error('Failed to get video path:', error)
+    return { success: false, message: 'Failed to get video path', error: errorText(error) }
+  }
+}
+
+/** The path of a listed recording, or null for every other file that a page may name. */
+async function listedRecording(video: unknown): Promise<string | null> {
+  const local = toLocalPath(video)
+  if (!local) return null
+  const path = resolvePath(local)
+  const isListed = (folder: string) => dirname(path) === folder && isRecordingIn(folder, basename(path))
+  return (await allRecordingsDirs()).some(isListed) ? path : null
+}
+
+async function writeThumbnail(videoPath: string, thumbnail: string): Promise<boolean> {
+  const arriving = join(dirname(thumbnail), `.${basename(thumbnail, '.jpg')}.${randomUUID()}.tmp.jpg`)
+  try {
+    const firstPicture = ['-y', '-ss', '0', '-i', videoPath, '-frames:v', '1', '-vf', 'scale=480:-1', '-q:v', '4']
+    // `-update` takes the name as it is; without it a percent sign would number pictures.
+    const run = await runFfmpeg([...firstPicture, '-update', '1', arriving], 15_000)
+    if (run.code !== 0) return false
+    await rename(arriving, thumbnail)
+    return true
+  } catch (error) {
+    console.warn('Failed to picture a recording:', videoPath, error)
+    return false
+  } finally {
+    await rm(arriving, { force: true }).catch(() => {})
+  }
+}
+
+const thumbnailsInWork = new Map<string, Promise<boolean>>()
+
+export async function getRecordingThumbnail(video: unknown): Promise<SuccessResult<{ thumbnailPath?: string }>> {
+  const videoPath = await listedRecording(video)
+  if (!videoPath) return { success: false }
+  const thumbnail = thumbnailPath(videoPath)
+  const [pictured, recorded] = await Promise.all([thumbnail, videoPath].map((path) => stat(path).catch(() => null)))
+  if (!pictured || (recorded && recorded.mtimeMs > pictured.mtimeMs)) {
+    const work = thumbnailsInWork.get(thumbnail) ?? writeThumbnail(videoPath, thumbnail)
+    thumbnailsInWork.set(thumbnail, work)
+    const isWritten = await work.finally(() => thumbnailsInWork.delete(thumbnail))
+    if (!isWritten && !pictured) return { success: false }
+  }
+  await approveMediaPathAndRealPath(thumbnail)
+  return { success: true, thumbnailPath: thumbnail }
+}
+
+async function deleteRecordedTake(videoPath: string): Promise<void> {
+  const current = currentRecording.videoPath && (await realPathOrNull(currentRecording.videoPath))
+  const isCurrent = current !== null && current === (await realPathOrNull(videoPath))
+  await deleteTake(videoPath)
+  if (isCurrent) clearCurrentVideo()
+}
+
+/** Deletes a listed recording with everything that belongs to it. */
+export async function deleteRecording(video: unknown): Promise<SuccessResult> {
+  const videoPath = await listedRecording(video)
+  if (!videoPath) return { success: false, error: 'Not a deletable recording' }
+  try {
+    await deleteRecordedTake(videoPath)
+    return { success: true }
+  } catch (error) {
+    return { success: false, error: isMissingFile(error) ? 'File not found' : errorText(error) }
+  }
+}
+
+/** Discards a take that a recorder has just written. */
+export async function deleteRecordingFile(file: unknown): Promise<SuccessResult> {
+  const refused = { success: false, error: 'Only auto-generated recordings can be deleted' }
+  const local = toLocalPath(file)
+  if (!local) return refused
+  try {
+    const path = (await realPathOrNull(local)) ?? resolvePath(local)
+    const folders = await Promise.all((await allRecordingsDirs()).map(async (folder) => (await realPathOrNull(folder)) ?? folder))
+    if (!isRecorderFileName(basename(path)) || !folders.some((folder) => isPathInside(path, folder))) return refused
+    await deleteRecordedTake(path)
+    return { success: true }
+  } catch (error) {
+    return { success: false, error: errorText(error) }
+  }
+}

@@ -1,0 +1,129 @@
+// A take's session: its webcam recording, the offset between the two and how its cursor was recorded. Kept in memory
+// for the video in the editor and in a side file beside the video for the next time it is opened.
+
+import { readFile, rm } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import { appApiOperations } from '../../bridge/operations'
+import type { CurrentVideoOptions, RecordingSession } from '../../bridge/records'
+import { isJsonObject, parseJsonText, writeJsonFile } from '../json-file'
+import { toLocalPath } from '../paths'
+import { broadcast } from '../window-registry'
+import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
+import { currentRecording } from './current-recording'
+import { isBeingRecorded } from '../capture/page-recordings'
+import { basePath, isFile, isWebcamFile, sessionSidecarPath } from '../media/recording-files'
+
+const SESSION_SIDECAR_VERSION = 2
+
+const wholeNumber = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? Math.round(value) : 0)
+
+async function readSessionSidecar(videoPath: string): Promise<RecordingSession | null> {
+  try {
+    const stored = parseJsonText(await readFile(sessionSidecarPath(videoPath), 'utf8'))
+    if (!isJsonObject(stored) || (stored.version !== 1 && stored.version !== 2)) return null
+    const webcamName = typeof stored.webcamFileName === 'string' ? stored.webcamFileName.trim() : ''
+    // The name alone counts: a side file cannot point out of its folder.
+    const webcamPath = webcamName ? join(dirname(videoPath), basename(webcamName)) : null
+    return {
+      videoPath,
+      webcamPath: webcamPath === null ? await findWebcamBesideVideo(videoPath) : (await isFile(webcamPath)) ? webcamPath : null,
+      timeOffsetMs: wholeNumber(stored.timeOffsetMs),
+      hideOverlayCursorByDefault: stored.hideOverlayCursorByDefault === true,
+      nativeCaptureUnavailable: stored.nativeCaptureUnavailable === true,
+    }
+  } catch {
+    return null
+  }
+}
+
+async function findWebcamBesideVideo(videoPath: string): Promise<string | null> {
+  const ownExtension = extname(videoPath)
+  if (!basename(videoPath, ownExtension) || isWebcamFile(videoPath)) return null
+  for (const extension of new Set([ownExtension, '.webm', '.mp4', '.mov', '.mkv', '.avi'])) {
+    const candidate = `${basePath(videoPath)}-webcam${extension}`
+    // One that is still being stored cannot play yet; its session follows.
+    if (!isBeingRecorded(candidate) && (await isFile(candidate))) return candidate
+  }
+  return null
+}
+
+/** The session of a video on disk, from its side file or from the files beside it. */
+export async function resolveRecordingSession(video: unknown): Promise<RecordingSession | null> {
+  const videoPath = toLocalPath(video)
+  if (!videoPath) return null
+  return (await readSessionSidecar(videoPath)) ?? { videoPath, webcamPath: await findWebcamBesideVideo(videoPath) }
+}
+
+/** Writes what a later opening of the video must know; without anything to know there is no file. */
+export async function writeSessionSidecar(session: RecordingSession): Promise<void> {
+  const videoPath = toLocalPath(session.videoPath)
+  if (!videoPath) return
+  const { webcamPath, hideOverlayCursorByDefault, nativeCaptureUnavailable } = session
+  if (!webcamPath && !hideOverlayCursorByDefault && !nativeCaptureUnavailable) {
+    await rm(sessionSidecarPath(videoPath), { force: true })
+    return
+  }
+  await writeJsonFile(sessionSidecarPath(videoPath), {
+    version: SESSION_SIDECAR_VERSION,
+    videoFileName: basename(videoPath),
+    webcamFileName: webcamPath ? basename(webcamPath) : undefined,
+    timeOffsetMs: wholeNumber(session.timeOffsetMs),
+    hideOverlayCursorByDefault: hideOverlayCursorByDefault || undefined,
+    nativeCaptureUnavailable: nativeCaptureUnavailable || undefined,
+  })
+}
+
+/** The video opens without its side file too, as from a folder that cannot be written. */
+async function keepSession(session: RecordingSession): Promise<void> {
+  await writeSessionSidecar(session).catch((error) => console.warn('Failed to write the recording session beside the video:', error))
+}
+
+export async function setCurrentVideoPath(path: unknown, options: CurrentVideoOptions = {}): Promise<RecordingSession> {
+  const videoPath = toLocalPath(path) ?? String(path ?? '')
+  currentRecording.videoPath = videoPath
+  if (!options.preserveProjectPath) currentRecording.projectPath = null
+  const stored = await resolveRecordingSession(videoPath)
+  const session: RecordingSession = {
+    videoPath,
+    webcamPath: null,
+    timeOffsetMs: 0,
+    ...stored,
+    hideOverlayCursorByDefault: options.hideOverlayCursorByDefault ?? stored?.hideOverlayCursorByDefault ?? false,
+    nativeCaptureUnavailable: options.nativeCaptureUnavailable ?? stored?.nativeCaptureUnavailable ?? false,
+  }
+  await approveVideoForEditor(videoPath, [session.webcamPath])
+
+  // Another video may have been chosen meanwhile.
+  if (currentRecording.videoPath === videoPath) currentRecording.session = session
+  const flagsGiven = options.hideOverlayCursorByDefault !== undefined || options.nativeCaptureUnavailable !== undefined
+  if (session.webcamPath || flagsGiven) await keepSession(session)
+  broadcast(appApiOperations.onRecordingSessionChanged, session)
+  return session
+}
+
+export async function setCurrentRecordingSession(given: RecordingSession, { preserveProjectPath = false } = {}): Promise<RecordingSession> {
+  const videoPath = toLocalPath(given.videoPath) ?? given.videoPath
+  // The camera of a take may be stored when the user edits another video already. It then waits beside its own.
+  const isLate = preserveProjectPath && currentRecording.videoPath !== null && currentRecording.videoPath !== videoPath
+  if (!isLate) currentRecording.videoPath = videoPath
+  if (!preserveProjectPath) currentRecording.projectPath = null
+  const stored = await readSessionSidecar(videoPath)
+  const flag = (value: unknown, kept: boolean | undefined) => (typeof value === 'boolean' ? value : (kept ?? false))
+  const session: RecordingSession = {
+    videoPath,
+    webcamPath: toLocalPath(given.webcamPath),
+    timeOffsetMs: wholeNumber(given.timeOffsetMs),
+    hideOverlayCursorByDefault: flag(given.hideOverlayCursorByDefault, stored?.hideOverlayCursorByDefault),
+    nativeCaptureUnavailable: flag(given.nativeCaptureUnavailable, stored?.nativeCaptureUnavailable),
+  }
+  if (!isLate) await approveRecordingSession(videoPath, session.webcamPath ?? null)
+  if (currentRecording.videoPath === videoPath) currentRecording.session = session
+  await keepSession(session)
+  broadcast(appApiOperations.onRecordingSessionChanged, session)
+  return session
+}
+
+export function clearCurrentVideo(): void {
+  currentRecording.videoPath = null
+  currentRecording.session = null
+}

@@ -1,0 +1,228 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { copyFile, mkdir, readdir, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { writeShortVideo } from '../../testing/short-video'
+import type { Desktop } from '../../desktop/desktop'
+import { useDesktop } from '../running-desktop'
+import { currentRecording } from './current-recording'
+import { finaliseRecording } from '../capture/finalise-recording'
+import {
+  deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings, storeRecordedVideo,
+} from './recording-library'
+import { setCurrentRecordingSession, setCurrentVideoPath } from './recording-session'
+import { setRecordingsDir } from './recordings-folder'
+import { validateRecording } from '../capture/recording-validation'
+
+// Many runs of FFmpeg, on a machine that may be busy.
+vi.setConfig({ testTimeout: 60_000 })
+
+const telemetry = vi.hoisted(() => ({ storedBeside: [] as string[] }))
+vi.mock('../capture/cursor-telemetry', () => ({
+  persistPendingCursorTelemetry: async (path: string) => void telemetry.storedBeside.push(path),
+}))
+
+const defaultFolder = join(userDataDir, 'recordings')
+const sample = join(userDataDir, 'sample.mp4')
+const at = (name: string) => join(defaultFolder, name)
+const namesIn = async (folder: string) => (await readdir(folder)).sort()
+const daysAgo = (days: number) => new Date(Date.now() - days * 24 * 60 * 60 * 1000)
+
+async function makeTake(name: string, age = 0, folder = defaultFolder): Promise<string> {
+  const path = join(folder, name)
+  await copyFile(sample, path)
+  await utimes(path, daysAgo(age), daysAgo(age))
+  return path
+}
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  useDesktop({ windows: () => [] } as unknown as Desktop)
+  await rm(defaultFolder, { recursive: true, force: true })
+  await rm(join(userDataDir, 'recent-projects.json'), { force: true })
+  await mkdir(join(defaultFolder, 'Projects'), { recursive: true })
+  if (!(await stat(sample).catch(() => null))) await writeShortVideo(sample)
+  Object.assign(currentRecording, { videoPath: null, session: null, projectPath: null })
+  telemetry.storedBeside.length = 0
+})
+afterEach(() => void vi.restoreAllMocks())
+
+test('tells what is wrong with a recording that cannot be played', async () => {
+  await writeFile(at('empty.mp4'), '')
+  await writeFile(at('short.mp4'), Buffer.alloc(1023))
+  await writeFile(at('noise.mp4'), Buffer.alloc(5000, 'noise'))
+  await writeShortVideo(at('sound.mp4'), 1, ['-f', 'lavfi', '-i', 'sine=duration=1', '-map', '1:a'])
+  await writeShortVideo(at('endless.webm'), 1, ['-c:v', 'libvpx', '-live', '1'])
+  for (const [path, problem] of [
+    [defaultFolder, /^Recorded output is not a file: /],
+    [at('empty.mp4'), /^Recorded output is empty: /],
+    [at('short.mp4'), /^Recorded output is too small to contain playable video \(1023 bytes\): /],
+    [at('noise.mp4'), /Invalid data/],
+    [at('sound.mp4'), /matches no streams/],
+    [at('endless.webm'), /^Recorded output has an invalid duration: /],
+  ] as const) {
+    await expect(validateRecording(path), path).rejects.toThrow(problem)
+  }
+})
+
+test('a stored recording becomes the current one, in whichever order its webcam file arrives', async () => {
+  const { size } = await stat(sample)
+  for (const webcamFirst of [true, false]) {
+    currentRecording.projectPath = '/open.tavrix'
+    telemetry.storedBeside.length = 0
+    const stamp = webcamFirst ? 1000 : 2000
+    const names = [`recording-${stamp}-webcam.mp4`, `recording-${stamp}.mp4`]
+    for (const name of webcamFirst ? names : names.reverse()) {
+      expect(await storeRecordedVideo(await readFile(sample), `../elsewhere/${name}`)).toEqual({
+        success: true, path: at(name), message: `Video stored successfully (${size} bytes, 1.50s)`,
+      })
+    }
+    expect(currentRecording).toMatchObject({ videoPath: at(`recording-${stamp}.mp4`), projectPath: null })
+    expect(telemetry.storedBeside).toEqual([at(`recording-${stamp}.mp4`)])
+  }
+  expect(await storeRecordedVideo(Buffer.alloc(10), 'recording-3000.mp4'))
+    .toMatchObject({ success: false, message: 'Failed to store video', error: expect.stringMatching(/too small/) })
+})
+
+test('old recordings make room, each with all its files, unless something needs them', async () => {
+  // The newest twenty stay; the webcam recording of a take is no take of its own.
+  for (let age = 0; age < 22; age++) await makeTake(`recording-${1000 - age}.mp4`, age / 24)
+  await makeTake('recording-5000-webcam.mp4', 21 / 24)
+  await setCurrentRecordingSession({ videoPath: at('recording-979.mp4'), webcamPath: at('recording-5000-webcam.mp4') })
+  Object.assign(currentRecording, { videoPath: null, session: null })
+  for (const besides of ['979.mp4.cursor.json', '979.mic.wav', '979.mic.wav.json', '979.thumb.jpg']) await writeFile(at(`recording-${besides}`), 'x')
+
+  const needed = ['named', 'webcam-named', 'recent', 'beside', 'json', 'narration'].map((_reason, index) => `recording-${100 + index}.mp4`)
+  for (const name of [...needed, 'recording-200.mp4', 'recording-notes.mp4', 'holiday.mp4']) await makeTake(name, 30)
+  await makeTake('recording-201-webcam.mp4', 30)
+  const project = (videoPath: string | null, sourcePath?: string) => JSON.stringify({ videoPath, editor: { webcam: { sourcePath } } })
+  await writeFile(at('Projects/one.tavrix'), `\ufeff${project(at(needed[0]))}`)
+  await writeFile(at('Projects/two.kestova'), project('/elsewhere.mp4', `file://${at(needed[1])}`))
+  await writeFile(join(userDataDir, 'afar.tavrix'), project(at(needed[2])))
+  await writeFile(join(userDataDir, 'recent-projects.json'), JSON.stringify({ paths: [join(userDataDir, 'afar.tavrix'), '/gone.tavrix'] }))
+  await writeFile(at('recording-103.tavrix'), '{}')
+  await writeFile(at('Projects/five.json'), project(at(needed[4])))
+  await writeFile(at('Projects/six.tavrix'), JSON.stringify({ videoPath: '/elsewhere.mp4', editor: { audioRegions: [{ audioPath: at('recording-105.mic.wav') }] } }))
+  // The editor's own copy beside the recording protects nothing.
+  await writeFile(at('recording-200.mp4.project.json'), project(at('recording-200.mp4')))
+
+  const before = await namesIn(defaultFolder)
+  await writeFile(at('Projects/broken.tavrix'), '{')
+  await finaliseRecording(await makeTake('recording-9000.mp4'))
+  expect(await namesIn(defaultFolder)).toEqual([...before, 'recording-9000.mp4'].sort())
+
+  await rm(at('Projects/broken.tavrix'))
+  await finaliseRecording(at('recording-9000.mp4'))
+  const gone = before.filter((name) => /-(979|980|981|200|201|5000)\b/.test(name))
+  expect(gone).toHaveLength(12)
+  expect(await namesIn(defaultFolder)).toEqual([...before, 'recording-9000.mp4'].filter((name) => !gone.includes(name)).sort())
+})
+
+test('a camera that is stored late joins its own take, not the one that the user edits by now', async () => {
+  const take = await makeTake('recording-1800.mp4')
+  const webcamPath = await makeTake('recording-1800-webcam.mp4')
+  const next = await makeTake('recording-1900.mp4')
+  await setCurrentVideoPath(next)
+  currentRecording.projectPath = at('Projects/next.tavrix')
+  await setCurrentRecordingSession({ videoPath: take, webcamPath, timeOffsetMs: 12 }, { preserveProjectPath: true })
+  expect(currentRecording).toMatchObject({ videoPath: next, session: { videoPath: next }, projectPath: at('Projects/next.tavrix') })
+  expect(await setCurrentVideoPath(take)).toMatchObject({ webcamPath, timeOffsetMs: 12 })
+  for (const path of [take, next]) await deleteRecording(path)
+})
+
+test('deleting a take removes everything of its own and nothing else', async () => {
+  const take = await makeTake('recording-1700.mp4')
+  const webcam = await makeTake('recording-1712-webcam.mp4')
+  await setCurrentRecordingSession({ videoPath: take, webcamPath: webcam, timeOffsetMs: 12 })
+  await getRecordingThumbnail(take)
+  const own = [
+    'recording-1700.mp4.cursor.json', 'recording-1700.mp4.project.json', 'recording-1700.recording-diagnostics.json',
+    'recording-1700.mic.wav', 'recording-1700.mic.wav.json', 'recording-1700.mic.source.webm', 'recording-1700.system.m4a',
+  ]
+  const others = [
+    'recording-1700.tavrix', 'recording-1700.tavrix.preview.png', 'recording-17001.mp4', 'recording-17001.mp4.cursor.json',
+    'recording-1713-webcam.mp4', 'recording-1700 copy.mp4', 'notes.txt',
+  ]
+  for (const name of [...own, ...others]) await writeFile(at(name), 'x')
+  expect(await deleteRecording(take)).toEqual({ success: true })
+  expect(await namesIn(defaultFolder)).toEqual([...others, 'Projects'].sort())
+  expect(currentRecording).toMatchObject({ videoPath: null, session: null })
+  expect(await deleteRecording(take)).toEqual({ success: false, error: 'File not found' })
+
+  // Two films of one name share what lies beside them, until one is left.
+  await makeTake('film.mp4')
+  await makeTake('film.webm')
+  for (const name of ['film.mic.wav', 'film.mp4.cursor.json', 'film.webm.cursor.json']) await writeFile(at(name), 'x')
+  await deleteRecording(at('film.mp4'))
+  expect((await namesIn(defaultFolder)).filter((name) => name.startsWith('film'))).toEqual(['film.mic.wav', 'film.webm', 'film.webm.cursor.json'])
+
+  await writeFile(at('recording-1.txt'), 'x')
+  for (const path of [join(userDataDir, 'sample.mp4'), at('notes.txt'), at('recording-1.txt'), at('recording-1713-webcam.mp4'), '', null]) {
+    expect(await deleteRecording(path), String(path)).toEqual({ success: false, error: 'Not a deletable recording' })
+  }
+  for (const path of [at('film.webm'), at('recording-1.txt'), sample, null]) {
+    expect(await deleteRecordingFile(path)).toEqual({ success: false, error: 'Only auto-generated recordings can be deleted' })
+  }
+  expect(await deleteRecordingFile(at('recording-1713-webcam.mp4'))).toEqual({ success: true })
+})
+
+test('lists and pictures recordings of the chosen folder and the default one', async () => {
+  const chosen = join(userDataDir, '100% chosen')
+  await writeFile(join(userDataDir, 'recordings-settings.json'), JSON.stringify({ microphoneEnabled: true }))
+  await makeTake('demo.mp4', 3)
+  await makeTake('recording-10.webm', 2)
+  await makeTake('recording-10-webcam.mp4', 2)
+  await writeFile(at('recording-11.mp4'), '')
+  await writeFile(at('recording-12.tmp.mp4'), 'x')
+  await setRecordingsDir(chosen)
+  try {
+    await makeTake('recording-20.mp4', 1, chosen)
+    await makeTake('my holiday.mp4', 1, chosen)
+    const listed = await listRecordings()
+    expect(listed).toMatchObject({ success: true, recordingsDir: chosen })
+    expect(listed.entries.map((entry) => entry.name)).toEqual(['recording-20.mp4', 'recording-10.webm', 'demo.mp4'])
+    expect(listed.entries[0]).toMatchObject({ path: join(chosen, 'recording-20.mp4'), sizeBytes: (await stat(sample)).size })
+
+    const [one, other] = await Promise.all([1, 2].map(() => getRecordingThumbnail(join(chosen, 'recording-20.mp4'))))
+    expect(one).toEqual({ success: true, thumbnailPath: join(chosen, 'recording-20.thumb.jpg') })
+    expect(other).toEqual(one)
+    expect((await readFile(one.thumbnailPath!)).subarray(0, 2)).toEqual(Buffer.of(0xff, 0xd8))
+    expect(await getRecordingThumbnail(join(chosen, 'my holiday.mp4'))).toEqual({ success: false })
+    expect(await namesIn(chosen)).toEqual(['my holiday.mp4', 'recording-20.mp4', 'recording-20.thumb.jpg'])
+
+    expect(await getRecordedVideoPath()).toEqual({ success: true, path: join(chosen, 'recording-20.mp4') })
+    await truncate(join(chosen, 'recording-20.mp4'), 500)
+    expect(await getRecordedVideoPath()).toEqual({ success: false, message: 'No usable recorded video found' })
+    expect(JSON.parse(await readFile(join(userDataDir, 'recordings-settings.json'), 'utf8')))
+      .toEqual({ microphoneEnabled: true, recordingsDir: chosen })
+  } finally {
+    await setRecordingsDir(defaultFolder)
+  }
+})
+
+test('a reopened recording finds its webcam, its offset and how its cursor was recorded', async () => {
+  const video = await makeTake('recording-1.mp4')
+  const webcam = await makeTake('recording-7-webcam.mp4')
+  const sideFile = at('recording-1.tavrix-session.json')
+  const reopened = async (path = video) => {
+    await setCurrentVideoPath(path)
+    return currentRecording.session
+  }
+  await setCurrentRecordingSession({ videoPath: video, webcamPath: webcam, timeOffsetMs: 40.4, nativeCaptureUnavailable: true })
+  expect(await reopened()).toEqual({
+    videoPath: video, webcamPath: webcam, timeOffsetMs: 40, hideOverlayCursorByDefault: false, nativeCaptureUnavailable: true,
+  })
+  // A setter that says nothing of the cursor changes nothing about it; without a webcam the side file still tells it.
+  await setCurrentRecordingSession({ videoPath: video, webcamPath: null })
+  expect(await reopened()).toMatchObject({ webcamPath: null, timeOffsetMs: 0, nativeCaptureUnavailable: true })
+  await setCurrentVideoPath(video, { nativeCaptureUnavailable: false })
+  expect(await stat(sideFile).catch(() => null)).toBeNull()
+
+  // Earlier versions, later versions, and none.
+  await writeFile(sideFile, JSON.stringify({ version: 1, webcamFileName: ' recording-7-webcam.mp4 ', timeOffsetMs: 3 }))
+  expect(await reopened()).toMatchObject({ webcamPath: webcam, timeOffsetMs: 3 })
+  await makeTake('recording-1-webcam.webm')
+  await writeFile(sideFile, JSON.stringify({ version: 3, webcamFileName: 'recording-7-webcam.mp4' }))
+  expect(await reopened()).toMatchObject({ webcamPath: at('recording-1-webcam.webm'), timeOffsetMs: 0 })
+  expect(await reopened(webcam)).toMatchObject({ webcamPath: null })
+})

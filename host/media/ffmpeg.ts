@@ -1,0 +1,41 @@
+// Where FFmpeg and FFprobe are. Asked anew before each run: the user may install them while the application runs.
+
+import { spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { runProgram, type ProgramResult } from '../../desktop/run-program'
+import { getBundledBinPath } from './native-programs'
+
+function findOnSystem(program: string): string | null {
+  const lookup = spawnSync(process.platform === 'win32' ? 'where' : 'which', [program], { encoding: 'utf8', windowsHide: true })
+  if (lookup.status === 0) {
+    const found = lookup.stdout.split(/\r?\n/).map((line) => line.trim()).find(Boolean)
+    if (found) return found
+  }
+  if (process.platform === 'win32') return null
+  // An application started from the desktop may lack the folders that a shell has on its path.
+  return ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin'].map((folder) => join(folder, program)).find(existsSync) ?? null
+}
+
+function locate(program: 'ffmpeg' | 'ffprobe', name: string): string {
+  const packaged = getBundledBinPath(process.platform === 'win32' ? `${program}.exe` : program)
+  const path = existsSync(packaged) ? packaged : findOnSystem(program)
+  if (path) return path
+  throw new Error(
+    `${name} binary is unavailable. Install the packaged static ${name} for this platform, or make ${program} available on the PATH.`,
+  )
+}
+
+export const getFfmpegPath = () => locate('ffmpeg', 'FFmpeg')
+export const getFfprobePath = () => locate('ffprobe', 'FFprobe')
+
+/** Runs FFmpeg to its end. A failed run is told by its exit code, one that passed the limit by null. */
+export async function runFfmpeg(args: string[], timeLimitMs: number): Promise<ProgramResult> {
+  return runProgram(getFfmpegPath(), args, { timeLimitMs })
+}
+
+/** The container's duration in seconds as FFmpeg prints it; 0 when it states none. */
+export function printedDuration(ffmpegOutput: string): number {
+  const match = /Duration:\s*(\d+):(\d+):(\d+(?:\.\d+)?)/.exec(ffmpegOutput)
+  return match ? Number(match[1]) * 3600 + Number(match[2]) * 60 + Number(match[3]) : 0
+}
