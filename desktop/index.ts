@@ -1,0 +1,3 @@
+// The desktop that this machine has.
+
+export * from './x11/x11-desktop'
