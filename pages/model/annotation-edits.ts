@@ -4,6 +4,7 @@ import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
 import { nextRegionIdNumber, normalizeTrackIndex, placedSpan } from './region'
+import { selectionOf } from './selection'
 import { clampFinite, isFiniteNumber, patched } from './values'
 
 const placeholderText = 'Enter text...'
@@ -27,7 +28,7 @@ export function addAnnotation(document: EditorDocument, span: Span, trackIndex =
     trackIndex: normalizeTrackIndex(trackIndex),
   }
   return {
-    document: edit(document, { annotationRegions: [...others, annotation], selectedAnnotationId: annotation.id, selectedZoomId: null }),
+    document: edit(document, { annotationRegions: [...others, annotation], selection: selectionOf('annotation', annotation.id) }),
   }
 }
 

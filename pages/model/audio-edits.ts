@@ -3,6 +3,7 @@ import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
 import { nextRegionIdNumber, normalizeTrackIndex, placedSpan } from './region'
+import { selectionOf } from './selection'
 import type { TimelineMs } from './time'
 import { clampRange, isFiniteNumber, patched } from './values'
 
@@ -20,9 +21,7 @@ export function addAudio(document: EditorDocument, span: Span, audioPath: string
   return {
     document: edit(document, {
       audioRegions: [...document.audioRegions, audio],
-      selectedAudioId: audio.id,
-      selectedZoomId: null,
-      selectedAnnotationId: null,
+      selection: selectionOf('audio', audio.id),
     }),
   }
 }

@@ -11,6 +11,8 @@ import type { EditorDocument } from './editor-document'
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
 import { normalizeEditorState } from './normalize-editor-state'
+import { selectedId } from './selection'
+import { selectRegion } from './selection-edits'
 import { sourceMs, timelineMs } from './time'
 
 /** A frame at 30 frames a second. */
@@ -42,7 +44,7 @@ const operations: Record<string, Operation> = {
   restore: (document) => [restoreTrimmedTail(document, recordingMs).document, 'kept'],
   speed: (document, pick, at, amount) => [setClipSpeed(document, pickClip(document, pick)?.id ?? null, 0.1 + (at > 0.5 ? 29.9 : 2) * amount).document, 'retimed'],
   delete: (document, pick) => [document.clipRegions.length > 2 ? deleteClip(document, pickClip(document, pick).id).document : document, 'kept'],
-  select: (document, pick) => [{ ...document, selectedClipId: pickClip(document, pick)?.id ?? null }, 'kept'],
+  select: (document, pick) => [selectRegion(document, 'clip', pickClip(document, pick)?.id ?? ''), 'kept'],
   'drag the end': drag(0, 1, 'retimed'),
   'drag the start': drag(1, 0, 'retimed'),
   move: drag(1, 1, 'kept'),
@@ -109,7 +111,7 @@ test('200 clip operations in any order keep clips apart, footage in its place an
           expectFootageKept(document, after, footage)
         } catch (fault) {
           const clips = (of: EditorDocument) => JSON.stringify(pinSourceStarts(of.clipRegions).map(({ id, startMs, endMs, sourceStartMs, speed }) => [id, startMs, endMs, sourceStartMs, speed]))
-          throw new Error(`${name} ${pick} ${at} ${amount} (selected ${document.selectedClipId})\n${clips(document)}\n${clips(after)}`, { cause: fault })
+          throw new Error(`${name} ${pick} ${at} ${amount} (selected ${document.selection?.id})\n${clips(document)}\n${clips(after)}`, { cause: fault })
         }
         document = frozen(after)
       }
@@ -244,7 +246,7 @@ describe('dragging the start of a clip', () => {
   })
 
   test('sets the speed of the selected clip in front of it', () => {
-    const document = frozen({ ...documentWith({ clipRegions: threeClips }), selectedClipId: 'clip-1' })
+    const document = frozen(selectRegion(documentWith({ clipRegions: threeClips }), 'clip', 'clip-1'))
     const retimed = changeClipSpan(document, 'clip-2', span(500, 2000)).document
     expect(retimed.clipRegions.map(({ speed }) => speed)).toEqual([2, 1, 1])
     expect(spans(retimed.clipRegions)).toEqual([[0, 500], [500, 1500], [1500, 2500]])
@@ -281,9 +283,9 @@ describe('cutting', () => {
   })
 
   test('leaves the left piece its id, and gives the right one all but the sound rows', () => {
-    const split = splitClip(frozen({ ...document, selectedClipId: 'clip-2' }), timelineMs(1500))
+    const split = splitClip(frozen(selectRegion(document, 'clip', 'clip-2')), timelineMs(1500))
     expect(split.logged).toEqual({ action: 'clip-split', details: { splitMs: 1500, leftId: 'clip-2', rightId: 'clip-4' } })
-    expect(split.document).toMatchObject({ selectedClipId: 'clip-2', clipTransitions: [{ atClipId: 'clip-2' }], sourceAudioTrackSettingsByClip: { 'clip-4': { mic: { volume: 0.2 } } } })
+    expect(split.document).toMatchObject({ selection: { kind: 'clip', id: 'clip-2' }, clipTransitions: [{ atClipId: 'clip-2' }], sourceAudioTrackSettingsByClip: { 'clip-4': { mic: { volume: 0.2 } } } })
     const kept = { muted: true, showSourceAudio: false, speed: 2, effect: { preset: 'warm' } }
     expect(split.document.clipRegions.slice(1)).toMatchObject([kept, kept])
     expect(footage(split.document)).toEqual([['clip-1', 0, 1000], ['clip-2', 1000, 2000], ['clip-4', 2000, 5000]])
@@ -295,8 +297,8 @@ describe('cutting', () => {
     expect(spans(carved.document.clipRegions)).toEqual([[0, 500], [500, 1000], [1000, 2000], [2000, 3000]])
     expect(footage(carved.document).map(([, ...times]) => times)).toEqual([[0, 500], [500, 1000], [1000, 3000], [3000, 5000]])
     expect(carved.document.clipRegions.map(({ speed, muted }) => [speed, muted])).toEqual([[1, false], [1, false], [2, true], [2, true]])
-    expect(carved.document.selectedClipId).toBe(carved.logged?.details.carvedId)
-    expect(carved.document.clipRegions[1].id).toBe(carved.document.selectedClipId)
+    expect(selectedId(carved.document, 'clip')).toBe(carved.logged?.details.carvedId)
+    expect(carved.document.clipRegions[1].id).toBe(selectedId(carved.document, 'clip'))
     expect(carveClips(document, span(500, 580)).document).toBe(document)
   })
 
@@ -313,13 +315,14 @@ test('deleting a clip closes its gap and takes along what lies on it', () => {
   const regions = [[1500, 1800], [900, 1100], [2500, 3000], [1200, 1800]].map(([startMs, endMs], index) => ({ id: `${index}`, startMs, endMs, audioPath: 'a' }))
   const document = frozen({
     ...documentWith({ clipRegions: threeClips, zoomRegions: regions, audioRegions: regions, clipTransitions: [{ id: 't', atClipId: 'clip-2', kind: 'zoom' }] }),
-    selectedClipId: 'clip-2', selectedZoomId: '0', zoomSelection: { ids: ['0', '2'], anchorId: '0' },
+    selection: { kind: 'zoom' as const, ids: ['0', '2'], id: '0', anchorId: '0' },
   })
   const after = deleteClip(document, 'clip-2').document
   expect(footage(after)).toEqual([['clip-1', 0, 1000], ['clip-3', 2000, 3000]])
   expect(spans(after.zoomRegions)).toEqual([[1500, 2000]])
   expect(spans(after.audioRegions)).toEqual([[900, 1100], [1500, 2000]])
-  expect(after).toMatchObject({ clipTransitions: [], selectedClipId: null, selectedZoomId: null, zoomSelection: { ids: ['2'], anchorId: '2' } })
+  expect(after).toMatchObject({ clipTransitions: [], selection: { kind: 'zoom', ids: ['2'], id: '2', anchorId: '2' } })
+  expect(deleteClip(selectRegion(document, 'clip', 'clip-2'), 'clip-2').document.selection).toBeNull()
   expect(deleteClip(document, 'clip-9').document).toBe(document)
 })
 

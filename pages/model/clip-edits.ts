@@ -3,9 +3,10 @@ import { clipSpeed } from './clip'
 import { changeClipSpeed, deleteClipRipple, findRetimePair, pinSourceStarts, roundClipSpeed, trimmedTailMs } from './clip-list'
 import { mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
-import { edit, nothingSelected } from './editor-document'
+import { edit } from './editor-document'
 import type { Span } from './region'
 import { nextRegionIdNumber } from './region'
+import { selectionOf } from './selection'
 import type { SourceMs, TimelineMs } from './time'
 import { patched } from './values'
 
@@ -88,9 +89,8 @@ export function carveClips(document: EditorDocument, { startMs, endMs }: Span): 
   const isWhole = document.clipRegions.some((clip) => clip.id === id && clip.startMs === first.clip.startMs && clip.endMs === first.clip.endMs)
   return {
     document: edit(carved, {
-      ...nothingSelected,
       clipRegions: isWhole ? carved.clipRegions : setClip(carved.clipRegions, id, { showSourceAudio: false }),
-      selectedClipId: id,
+      selection: selectionOf('clip', id),
     }),
     logged: { action: 'clip-carve', details: { carvedId: id, startMs: start, endMs: end } },
   }

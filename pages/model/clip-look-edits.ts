@@ -6,6 +6,7 @@ import type { ClipTransition, ClipTransitionKind } from './clip-transition'
 import { defaultTransitionDurationMs, dropOrphanTransitions } from './clip-transition'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
+import { selectedId } from './selection'
 
 export interface TransitionChoice {
   readonly kind: ClipTransitionKind
@@ -95,13 +96,14 @@ const shownTransition = (transition: ClipTransition | undefined) => ({
   durationMs: transition?.durationMs ?? defaultTransitionDurationMs,
 })
 
-export function buildClipLookModel({ clipRegions, clipTransitions, selectedClipId }: EditorDocument): ClipLookModel | null {
+export function buildClipLookModel(document: EditorDocument): ClipLookModel | null {
+  const { clipRegions, clipTransitions } = document
   if (clipRegions.length === 0) return null
   const boundaries = listClipBoundaries(clipRegions)
   const cutCount = boundaries.filter(({ isCut }) => isCut).length
   const transitionAt = (clipId: string) => clipTransitions.find(({ atClipId }) => atClipId === clipId)
 
-  const selected = clipRegions.find(({ id }) => id === selectedClipId)
+  const selected = clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
   if (selected) {
     const boundary = boundaries.find(({ clipId }) => clipId === selected.id)
     return {

@@ -7,6 +7,7 @@ import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
 import { spansOverlap } from './region'
+import { selectedId } from './selection'
 import type { SourceMs, TimelineMs } from './time'
 import { clampRange } from './values'
 
@@ -34,7 +35,7 @@ const roundingMs = 1
 
 /** Dragging the start of the clip behind the selected one sets the selected one's speed. */
 function retimeClipBefore(document: EditorDocument, dragged: ClipRegion, startMs: number): FootageLists | null {
-  const selected = document.clipRegions.find(({ id }) => id === document.selectedClipId)
+  const selected = document.clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
   if (!selected || selected.id === dragged.id || selected.retimeGroupId || dragged.retimeGroupId) return null
   if (Math.abs(selected.endMs - dragged.startMs) > 1) return null
   const length = startMs - selected.startMs

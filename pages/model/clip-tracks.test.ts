@@ -54,7 +54,9 @@ test('trims and clips cover the recording together, once', () => {
   fc.assert(
     fc.property(soundClips(), fc.integer({ min: 1, max: 300_000 }), (clips, durationMs) => {
       const trims = trimsFromClips(clips, durationMs)
-      const shown = mapClipSegments(clips).map((segment) => ({ startMs: segment.sourceStartMs, endMs: segment.sourceEndMs }))
+      const footage = mapClipSegments(clips).map((segment) => ({ startMs: segment.sourceStartMs, endMs: segment.sourceEndMs }))
+      // What is too short for a millisecond of the recording covers nothing.
+      const shown = footage.filter(({ startMs, endMs }) => endMs > startMs)
       const parts = [...shown, ...trims].filter(({ startMs }) => startMs < durationMs).toSorted((a, b) => a.startMs - b.startMs || a.endMs - b.endMs)
       parts.reduce((end, part) => {
         expect(Math.abs(part.startMs - end)).toBeLessThanOrEqual(1)

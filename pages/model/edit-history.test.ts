@@ -3,7 +3,7 @@ import { emptyEditHistory, recordEdit, redoEdit, undoEdit } from './edit-history
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
 import { normalizeEditorState } from './normalize-editor-state'
-import { selectZoom } from './selection'
+import { clearSelection } from './selection-edits'
 import { timelineMs } from './time'
 import { addZoom, setZoomSpan } from './zoom-edits'
 
@@ -12,18 +12,18 @@ const span = (startMs: number) => ({ startMs: timelineMs(startMs), endMs: timeli
 test('undo and redo walk through regions and selection, and leave the settings alone', () => {
   const first = frozen(openDocument(normalizeEditorState({})))
   const second = frozen(addZoom(first, span(0)).document)
-  const third = frozen(selectZoom(second, null))
+  const third = frozen(clearSelection(second))
   let history = recordEdit(recordEdit(emptyEditHistory, first, second), second, third)
   expect(recordEdit(history, third, { ...setZoomSpan(third, 'zoom-1', span(0)).document, cursorSize: 9 })).toBe(history)
 
   let document = { ...third, cursorSize: 9 }
   ;({ history, document } = undoEdit(history, document))
-  expect(document).toMatchObject({ selectedZoomId: 'zoom-1', zoomRegions: second.zoomRegions, cursorSize: 9 })
+  expect(document).toMatchObject({ selection: { id: 'zoom-1' }, zoomRegions: second.zoomRegions, cursorSize: 9 })
   ;({ history, document } = undoEdit(history, document))
   expect(document.zoomRegions).toEqual([])
   expect(undoEdit(history, document).document).toBe(document)
   ;({ history, document } = redoEdit(history, document))
-  expect(document.selectedZoomId).toBe('zoom-1')
+  expect(document.selection?.id).toBe('zoom-1')
   expect(recordEdit(history, document, addZoom(document, span(50)).document).future).toEqual([])
 })
 

@@ -4,7 +4,7 @@ import { edit } from './editor-document'
 
 const historyKeys = [
   'zoomRegions', 'clipRegions', 'clipTransitions', 'speedRegions', 'annotationRegions', 'audioRegions', 'autoCaptions',
-  'selectedZoomId', 'selectedClipId', 'selectedAnnotationId', 'selectedAudioId',
+  'selection',
 ] as const
 
 /** What undo brings back: the regions and the selection. Documents are never written to, so an entry needs no copy. */

@@ -6,7 +6,8 @@ import { neutralClipEffect } from './clip-look'
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
 import { normalizeEditorState } from './normalize-editor-state'
-import { selectAllZooms, selectAnnotation, selectClip, selectZoom } from './selection'
+import { selectedId } from './selection'
+import { clearSelection, deleteSelected, selectAllZooms, selectRegion, selectZoom } from './selection-edits'
 import { sourceMs, timelineMs } from './time'
 import { addSuggestedZooms, addZoom, deleteZooms, setZoomDepth, setZoomFocus } from './zoom-edits'
 
@@ -17,14 +18,20 @@ describe('zooms', () => {
   const zooms = documentWith({ zoomRegions: [3, 1, 2, 4].map((n) => ({ id: `zoom-${n}`, startMs: n * 1000, endMs: n * 1000 + 500 })) })
 
   test('are selected one by one, as a range, or one more and one less', () => {
-    const select = (...clicks: [id: string | null, modifiers?: { shift?: boolean; meta?: boolean }][]) =>
-      clicks.reduce((document, [id, modifiers]) => selectZoom(document, id, modifiers), zooms).zoomSelection
-    expect(select(['zoom-3'], ['zoom-1', { shift: true }])).toEqual({ ids: ['zoom-1', 'zoom-2', 'zoom-3'], anchorId: 'zoom-3' })
-    expect(select(['zoom-2', { shift: true }])).toEqual({ ids: ['zoom-2'], anchorId: 'zoom-2' })
-    expect(select(['zoom-4'], ['zoom-1', { meta: true }])).toEqual({ ids: ['zoom-1', 'zoom-4'], anchorId: 'zoom-1' })
-    expect(select(['zoom-4'], ['zoom-4', { meta: true }])).toEqual({ ids: [], anchorId: null })
-    expect(select(['zoom-4'], [null])).toEqual({ ids: [], anchorId: null })
-    expect(selectAllZooms(zooms)).toMatchObject({ selectedZoomId: 'zoom-1', zoomSelection: { ids: ['zoom-1', 'zoom-2', 'zoom-3', 'zoom-4'] } })
+    const select = (...presses: [id: string, modifiers?: { shift?: boolean; meta?: boolean }][]) =>
+      presses.reduce((document, [id, modifiers]) => selectZoom(document, id, modifiers), zooms).selection
+    expect(select(['zoom-3'], ['zoom-1', { shift: true }])).toEqual({ kind: 'zoom', ids: ['zoom-1', 'zoom-2', 'zoom-3'], id: 'zoom-1', anchorId: 'zoom-3' })
+    expect(select(['zoom-2', { shift: true }])).toMatchObject({ ids: ['zoom-2'], anchorId: 'zoom-2' })
+    expect(select(['zoom-4'], ['zoom-1', { meta: true }])).toMatchObject({ ids: ['zoom-1', 'zoom-4'], anchorId: 'zoom-1' })
+    expect(select(['zoom-4'], ['zoom-1', { meta: true }], ['zoom-1', { meta: true }])).toMatchObject({ ids: ['zoom-4'], id: 'zoom-4', anchorId: 'zoom-4' })
+    expect(select(['zoom-4'], ['zoom-4', { meta: true }])).toBeNull()
+    expect(selectAllZooms(zooms).selection).toMatchObject({ id: 'zoom-1', ids: ['zoom-1', 'zoom-2', 'zoom-3', 'zoom-4'] })
+  })
+
+  test('that are selected together go together, and a new one is selected alone', () => {
+    const three = selectZoom(selectZoom(zooms, 'zoom-2'), 'zoom-4', { shift: true })
+    expect(deleteSelected(three).document).toMatchObject({ zoomRegions: [{ id: 'zoom-1' }], selection: null })
+    expect(addZoom(three, span(9000, 9500)).document.selection?.ids).toEqual(['zoom-5'])
   })
 
   test('take a depth together when several are selected, else the selected one alone', () => {
@@ -36,11 +43,11 @@ describe('zooms', () => {
   })
 
   test('are added selected, placed on the timeline and looked at within the picture', () => {
-    const added = addZoom(selectAnnotation(zooms, null), span(-500.4, 800.6)).document
+    const added = addZoom(clearSelection(zooms), span(-500.4, 800.6)).document
     expect(added.zoomRegions.at(-1)).toEqual({ id: 'zoom-5', startMs: 0, endMs: 801, depth: 2, focus: { cx: 0.5, cy: 0.5 }, mode: 'auto' })
-    expect(added.selectedZoomId).toBe('zoom-5')
+    expect(selectedId(added, 'zoom')).toBe('zoom-5')
     expect(setZoomFocus(added, 'zoom-5', { cx: NaN, cy: 7 }).document.zoomRegions.at(-1)?.focus).toEqual({ cx: 0.5, cy: 1 })
-    expect(deleteZooms(added, ['zoom-5']).document).toMatchObject({ selectedZoomId: null, zoomRegions: zooms.zoomRegions })
+    expect(deleteZooms(added, ['zoom-5']).document).toMatchObject({ selection: null, zoomRegions: zooms.zoomRegions })
   })
 
   test('are suggested in one step, clear of those that are there', () => {
@@ -48,13 +55,13 @@ describe('zooms', () => {
     const { document, status } = addSuggestedZooms(zooms, clicks, 60_000)
     expect(status).toBe('ok')
     expect(document.zoomRegions.slice(4)).toMatchObject([{ id: 'zoom-5', startMs: 9500, endMs: 10_500, depth: 1, focus: { cx: 0.2, cy: 0.3 } }, { id: 'zoom-6', startMs: 19_500 }])
-    expect(document.selectedZoomId).toBeNull()
+    expect(document.selection).toBeNull()
   })
 })
 
 test('an annotation turned into something else and back has its text and picture again', () => {
   let document = addAnnotation(documentWith({ annotationRegions: [{ id: 'annotation-7', startMs: 0, endMs: 10, zIndex: 9, trackIndex: 2 }] }), span(0, 1000)).document
-  const id = document.selectedAnnotationId ?? ''
+  const id = selectedId(document, 'annotation') ?? ''
   const content = () => document.annotationRegions[1].content
   expect(document.annotationRegions[1]).toMatchObject({ id: 'annotation-8', type: 'text', content: 'Enter text...', zIndex: 10, trackIndex: 0 })
   expect(newAnnotationTrack(document.annotationRegions)).toBe(3)
@@ -66,15 +73,15 @@ test('an annotation turned into something else and back has its text and picture
   expect(content()).toBe('Hello')
   document = setAnnotationType(document, id, 'image').document
   expect(content()).toBe('data:image/png;base64,AA')
-  expect(deleteAnnotation(document, id).document.selectedAnnotationId).toBeNull()
+  expect(deleteAnnotation(document, id).document.selection).toBeNull()
 })
 
 test('a second narration takes the place and the settings of the first', () => {
   const music = addAudio(documentWith({}), span(0, 500), 'music.mp3', 0).document
   const first = setNarrationVolume(addNarrationRegion(music, 'one.mp3', 1.5, 2).document, 0.3).document
-  const second = addNarrationRegion({ ...first, selectedAudioId: 'audio-2' }, 'two.mp3', -1, 3).document
+  const second = addNarrationRegion(selectRegion(first, 'audio', 'audio-2'), 'two.mp3', -1, 3).document
   expect(second.audioRegions).toMatchObject([{ audioPath: 'music.mp3', volume: 1 }, { audioPath: 'two.mp3', startMs: 0, endMs: 3000, volume: 0.3, isNarration: true }])
-  expect(second.selectedAudioId).toBeNull()
+  expect(second.selection).toBeNull()
   expect(setAudioVolume(second, 'audio-1', NaN).document).toBe(second)
 })
 
@@ -100,7 +107,7 @@ describe('looks and transitions', () => {
     expect(buildClipLookModel(clips)).toMatchObject({ transitionMixed: true, effect: null, effectMixed: false })
     const warm = setEffectOfWholeVideo(clips, { ...neutralClipEffect, preset: 'warm' }).document
     expect(buildClipLookModel(warm)).toMatchObject({ effect: { preset: 'warm' }, effectMixed: false })
-    expect(buildClipLookModel(selectClip(warm, 'c'))).toMatchObject({ scope: 'clip', transition: { kind: 'zoom', durationMs: 600 }, isFirstClip: false, boundaryIsCut: true, selectedClipLabel: '0:02–1:05' })
+    expect(buildClipLookModel(selectRegion(warm, 'clip', 'c'))).toMatchObject({ scope: 'clip', transition: { kind: 'zoom', durationMs: 600 }, isFirstClip: false, boundaryIsCut: true, selectedClipLabel: '0:02–1:05' })
     expect(buildClipLookModel(documentWith({}))).toBeNull()
   })
 })

@@ -1,53 +1,36 @@
-import type { EditorDocument, ZoomSelection } from './editor-document'
-import { edit, emptyZoomSelection, nothingSelected } from './editor-document'
-import type { Region } from './region'
+import type { RegionKind } from './region'
+import { deepEqual } from './deep-equal'
 
-export interface SelectModifiers {
-  readonly shift?: boolean
-  readonly meta?: boolean
+/** What the settings and keys act on: one region, or several zooms. */
+export interface Selection {
+  readonly kind: RegionKind
+  /** Never empty, in order of start. */
+  readonly ids: readonly string[]
+  /** The one pressed last, whose settings are shown. */
+  readonly id: string
+  /** Where a range of zooms begins. */
+  readonly anchorId: string
 }
 
-/** Region ids in order of start, then end. */
-export const orderIdsByStart = (regions: readonly Region[]) =>
-  regions.toSorted((a, b) => a.startMs - b.startMs || a.endMs - b.endMs).map(({ id }) => id)
-
-/** The zooms selected after a click: one, with shift all from the anchor on, with meta one more or one less. */
-function clickZoom(selection: ZoomSelection, id: string, orderedIds: readonly string[], { shift, meta }: SelectModifiers): ZoomSelection {
-  const clicked = orderedIds.indexOf(id)
-  if (clicked < 0) return selection
-  const anchor = selection.anchorId === null ? -1 : orderedIds.indexOf(selection.anchorId)
-  if (shift && anchor >= 0) {
-    return { ids: orderedIds.slice(Math.min(anchor, clicked), Math.max(anchor, clicked) + 1), anchorId: selection.anchorId }
-  }
-  if (!meta) return { ids: [id], anchorId: id }
-  const isAdded = !selection.ids.includes(id)
-  const ids = orderedIds.filter((other) => (other === id ? isAdded : selection.ids.includes(other)))
-  return { ids, anchorId: isAdded ? id : (ids.at(-1) ?? null) }
+interface Selectable {
+  readonly selection: Selection | null
 }
 
-export function selectZoom(document: EditorDocument, id: string | null, modifiers: SelectModifiers = {}): EditorDocument {
-  if (id === null) return edit(document, { selectedZoomId: null, zoomSelection: emptyZoomSelection })
-  return edit(document, {
-    selectedZoomId: id,
-    zoomSelection: clickZoom(document.zoomSelection, id, orderIdsByStart(document.zoomRegions), modifiers),
-    selectedAnnotationId: null,
-    selectedAudioId: null,
-  })
+export const selectionOf = (kind: RegionKind, id: string): Selection => ({ kind, ids: [id], id, anchorId: id })
+
+/** The selected region of a kind whose settings are shown. */
+export const selectedId = ({ selection }: Selectable, kind: RegionKind) => (selection?.kind === kind ? selection.id : null)
+
+const none: readonly string[] = Object.freeze([])
+
+export const selectedIds = ({ selection }: Selectable, kind: RegionKind) => (selection?.kind === kind ? selection.ids : none)
+
+/** The selection without regions that are gone. */
+export function keepExisting(selection: Selection | null, isThere: (id: string) => boolean): Selection | null {
+  const ids = selection?.ids.filter(isThere) ?? []
+  const last = ids.at(-1)
+  if (!selection || last === undefined) return null
+  const orLast = (id: string) => (ids.includes(id) ? id : last)
+  const kept = { kind: selection.kind, ids, id: orLast(selection.id), anchorId: orLast(selection.anchorId) }
+  return deepEqual(kept, selection) ? selection : kept
 }
-
-export function selectAllZooms(document: EditorDocument): EditorDocument {
-  const ids = orderIdsByStart(document.zoomRegions)
-  if (ids.length === 0) return document
-  return edit(document, { selectedZoomId: ids[0], zoomSelection: { ids, anchorId: ids[0] }, selectedAnnotationId: null, selectedAudioId: null })
-}
-
-export const selectClip = (document: EditorDocument, id: string | null): EditorDocument =>
-  edit(document, id === null ? { selectedClipId: null } : { ...nothingSelected, selectedClipId: id })
-
-const noZoomSelected = { selectedZoomId: null, zoomSelection: emptyZoomSelection }
-
-export const selectAnnotation = (document: EditorDocument, id: string | null): EditorDocument =>
-  edit(document, id === null ? { selectedAnnotationId: null } : { ...noZoomSelected, selectedAnnotationId: id, selectedAudioId: null })
-
-export const selectAudio = (document: EditorDocument, id: string | null): EditorDocument =>
-  edit(document, id === null ? { selectedAudioId: null } : { ...noZoomSelected, selectedAudioId: id, selectedAnnotationId: null })

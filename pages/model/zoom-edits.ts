@@ -4,6 +4,7 @@ import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
 import { nextRegionIdNumber, placedSpan } from './region'
+import { selectedIds, selectionOf } from './selection'
 import { patched } from './values'
 import type { ZoomDepth, ZoomFocus, ZoomRegion } from './zoom'
 import { clampZoomFocus } from './zoom'
@@ -21,7 +22,7 @@ const newZoom = (zooms: readonly ZoomRegion[], span: Span, depth: ZoomDepth, foc
 export function addZoom(document: EditorDocument, span: Span): Edit {
   const zoom = newZoom(document.zoomRegions, span, 2, { cx: 0.5, cy: 0.5 })
   return {
-    document: edit(document, { zoomRegions: [...document.zoomRegions, zoom], selectedZoomId: zoom.id, selectedAnnotationId: null }),
+    document: edit(document, { zoomRegions: [...document.zoomRegions, zoom], selection: selectionOf('zoom', zoom.id) }),
     logged: { action: 'zoom-add', details: { startMs: zoom.startMs, endMs: zoom.endMs } },
   }
 }
@@ -45,7 +46,7 @@ export function addSuggestedZooms(
   return { ...result, document: edit(document, { zoomRegions }) }
 }
 
-const changeZooms = (document: EditorDocument, ids: readonly (string | null)[], change: (zoom: ZoomRegion) => Partial<ZoomRegion>): Edit => ({
+const changeZooms = (document: EditorDocument, ids: readonly string[], change: (zoom: ZoomRegion) => Partial<ZoomRegion>): Edit => ({
   document: edit(document, { zoomRegions: document.zoomRegions.map((zoom) => (ids.includes(zoom.id) ? patched(zoom, change(zoom)) : zoom)) }),
 })
 
@@ -54,14 +55,10 @@ export const setZoomSpan = (document: EditorDocument, id: string, span: Span) =>
 export const setZoomFocus = (document: EditorDocument, id: string, focus: ZoomFocus) =>
   changeZooms(document, [id], (zoom) => ({ focus: patched(zoom.focus, clampZoomFocus(focus)) }))
 
-/** The zooms that the settings act on: all selected ones, or the single one. */
-const selectedZoomIds = ({ zoomSelection, selectedZoomId }: EditorDocument) =>
-  zoomSelection.ids.length > 1 ? zoomSelection.ids : [selectedZoomId]
-
-const applyZoomDepth = (document: EditorDocument, ids: readonly (string | null)[], depth: ZoomDepth) =>
+const applyZoomDepth = (document: EditorDocument, ids: readonly string[], depth: ZoomDepth) =>
   changeZooms(document, ids, (zoom) => (zoom.depth === depth ? {} : { depth, focus: clampZoomFocus(zoom.focus) }))
 
-export const setZoomDepth = (document: EditorDocument, depth: ZoomDepth) => applyZoomDepth(document, selectedZoomIds(document), depth)
+export const setZoomDepth = (document: EditorDocument, depth: ZoomDepth) => applyZoomDepth(document, selectedIds(document, 'zoom'), depth)
 
 export const setDepthOfAllZooms = (document: EditorDocument, depth: ZoomDepth): Edit => ({
   ...applyZoomDepth(document, document.zoomRegions.map(({ id }) => id), depth),
@@ -69,7 +66,7 @@ export const setDepthOfAllZooms = (document: EditorDocument, depth: ZoomDepth): 
 })
 
 export const setZoomMode = (document: EditorDocument, mode: NonNullable<ZoomRegion['mode']>) =>
-  changeZooms(document, selectedZoomIds(document), () => ({ mode }))
+  changeZooms(document, selectedIds(document, 'zoom'), () => ({ mode }))
 
 export function deleteZooms(document: EditorDocument, ids: readonly string[]): Edit {
   const zoomRegions = document.zoomRegions.filter(({ id }) => !ids.includes(id))

@@ -1,6 +1,7 @@
 import { TrashIcon } from '@phosphor-icons/react'
 import { clipSpeed } from '../model/clip'
 import { deleteClip, setClipSound, setClipSpeed } from '../model/clip-edits'
+import { selectedId } from '../model/selection'
 import { useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { SectionBlock } from './section-block'
@@ -12,7 +13,7 @@ const speeds = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3, 4, 5, 8, 10, 15, 20, 3
 /** How the selected clip plays. */
 export function ClipSection({ document, onEdit }: SectionProps) {
   const t = useScopedTranslator('settings')
-  const clip = document.clipRegions.find(({ id }) => id === document.selectedClipId)
+  const clip = document.clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
   if (!clip) return null
   const speed = clipSpeed(clip)
 

@@ -5,7 +5,8 @@ import {
   type ClipLookModel, type TransitionChoice,
 } from '../model/clip-look-edits'
 import { clipTransitionKinds, clipTransitionLabels } from '../model/clip-transition'
-import { selectClip } from '../model/selection'
+import { selectedId } from '../model/selection'
+import { clearSelection } from '../model/selection-edits'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
@@ -43,7 +44,7 @@ export function EffectsSection({ document, onEdit }: SectionProps) {
   const model = buildClipLookModel(document)
   if (!model) return <p className="text-muted-foreground">{t('clipLook.noVideo', 'Load or record a video to give it a look or a transition.')}</p>
 
-  const { selectedClipId } = document
+  const selectedClipId = selectedId(document, 'clip')
   const setEffect = (effect: ClipEffect | null) =>
     onEdit((current) => (model.scope === 'clip' ? setClipEffect(current, selectedClipId, effect) : setEffectOfWholeVideo(current, effect)))
   const setTransition = (choice: TransitionChoice | null) =>
@@ -65,7 +66,7 @@ export function EffectsSection({ document, onEdit }: SectionProps) {
           { value: 'clip', label: model.selectedClipLabel ?? t('clipLook.targetOneClip', 'One clip') },
         ]}
         onChange={(scope) => {
-          if (scope === 'video') onEdit((current) => ({ document: selectClip(current, null) }))
+          if (scope === 'video') onEdit((current) => ({ document: clearSelection(current) }))
           else toast.info(t('clipLook.targetClipHint', 'Click a clip on the timeline'))
         }}
       />

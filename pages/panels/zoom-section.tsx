@@ -1,7 +1,9 @@
 import { TrashIcon } from '@phosphor-icons/react'
 import { defaultZoomMotionBlurTuning } from '../model/motion'
+import { selectedId, selectedIds } from '../model/selection'
+import { deleteSelected } from '../model/selection-edits'
 import type { ZoomDepth } from '../model/zoom'
-import { deleteZooms, setDepthOfAllZooms, setZoomDepth, setZoomMode } from '../model/zoom-edits'
+import { setDepthOfAllZooms, setZoomDepth, setZoomMode } from '../model/zoom-edits'
 import { useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
@@ -24,11 +26,11 @@ export function ZoomSection(props: SectionProps) {
 
 function SelectedZoom({ document, onEdit }: SectionProps) {
   const t = useScopedTranslator('settings')
-  const { zoomRegions, selectedZoomId, zoomSelection } = document
-  const zoom = zoomRegions.find(({ id }) => id === selectedZoomId)
+  const { zoomRegions } = document
+  const zoom = zoomRegions.find(({ id }) => id === selectedId(document, 'zoom'))
   if (!zoom) return null
   const { depth, mode = 'auto' } = zoom
-  const count = Math.max(1, zoomSelection.ids.length)
+  const count = selectedIds(document, 'zoom').length
   const hint =
     count > 1 ? t('zoom.multiSelected', '{{count}} zooms selected — depth and mode apply to all of them', { count })
     : mode === 'manual' ? t('zoom.modeManualDescription')
@@ -65,7 +67,7 @@ function SelectedZoom({ document, onEdit }: SectionProps) {
         variant="ghost"
         size="sm"
         className="h-8 text-destructive hover:bg-destructive/10 hover:text-destructive"
-        onClick={() => onEdit((current) => deleteZooms(current, [zoom.id]))}
+        onClick={() => onEdit(deleteSelected)}
       >
         <TrashIcon size={14} />
         {t('zoom.deleteZoom', 'Delete Zoom')}

@@ -6,7 +6,8 @@ import { setZoomFocus } from '../../model/zoom-edits'
 import { VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
 import { useEditor, useSession } from '../editor'
-import { selectZoom } from '../../model/selection'
+import { selectedId } from '../../model/selection'
+import { selectZoom } from '../../model/selection-edits'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
 
 /** The edited video, as large as its place allows. */
@@ -58,7 +59,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
       volume={volume}
       suspendRendering={isSuspended}
       webcamVideoPath={webcamUrl}
-      selectedZoomId={document.selectedZoomId}
+      selectedZoomId={selectedId(document, 'zoom')}
       onSelectZoom={(id) => session.commit((current) => selectZoom(current, id))}
       onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
       onDurationChange={(seconds) => session.setDuration(seconds)}

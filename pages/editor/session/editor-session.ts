@@ -71,10 +71,10 @@ const isEdit = (result: Edit | EditorDocument): result is Edit => 'document' in 
 
 /** The settings of a zoom or clip come and go with its selection. Looks are chosen clip by clip, so they stay. */
 function sectionAfter(section: string, before: EditorDocument, after: EditorDocument): string {
-  if (after.selectedZoomId && after.selectedZoomId !== before.selectedZoomId) return 'zoom'
-  if (after.selectedClipId && after.selectedClipId !== before.selectedClipId) return section === 'effects' ? section : 'clip'
-  const isGone = (section === 'zoom' && !after.selectedZoomId) || (section === 'clip' && !after.selectedClipId)
-  return isGone ? 'scene' : section
+  const kind = after.selection?.kind
+  if (after.selection !== before.selection && kind === 'zoom') return kind
+  if (after.selection !== before.selection && kind === 'clip') return section === 'effects' ? section : kind
+  return (section === 'zoom' || section === 'clip') && section !== kind ? 'scene' : section
 }
 
 /** The editor's one store. Views subscribe to single values; every user action is one commit. */
@@ -256,7 +256,7 @@ export class EditorSession {
 
 /** The document's part that goes into a file: without the selection and what is tuned only in memory. */
 export function storedStateOf(document: EditorDocument): StoredEditorState {
-  const { selectedZoomId: _1, selectedClipId: _2, selectedAnnotationId: _3, selectedAudioId: _4, zoomSelection: _5, ...state } = document
+  const { selection: _, ...state } = document
   return stripZoomMotionBlurTuning(state)
 }
 

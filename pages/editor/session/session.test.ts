@@ -2,9 +2,8 @@ import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { addAnnotation, deleteAnnotation } from '../../model/annotation-edits'
 import { splitClip, setClipSpeed, deleteClip } from '../../model/clip-edits'
-import type { EditorDocument } from '../../model/editor-document'
 import type { ProjectFile } from '../../model/project-file'
-import { selectClip, selectZoom } from '../../model/selection'
+import { clearSelection, selectRegion, selectZoom } from '../../model/selection-edits'
 import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
 import { EditorSession, type Operation } from './editor-session'
@@ -82,10 +81,9 @@ test('of 120 mixed edits the last hundred come back one by one, and go forward a
     (at) => (document) => setClipSpeed(document, pick(document.clipRegions, at), 1 + (at % 4) / 2),
     (at) => (document) => deleteAnnotation(document, pick(document.annotationRegions, at) ?? 'none'),
     (at) => (document) => (document.clipRegions.length > 3 ? deleteClip(document, pick(document.clipRegions, at)!) : document),
-    (at) => (document) => selectClip(document, pick(document.clipRegions, at)),
-    (at) => (document) => selectZoom(document, pick(document.zoomRegions, at)),
+    (at) => (document) => selectRegion(document, 'clip', pick(document.clipRegions, at)!),
+    (at) => (document) => (document.zoomRegions.length > 0 ? selectZoom(document, pick(document.zoomRegions, at)!, { shift: at % 2 === 0 }) : clearSelection(document)),
   ]
-  const withoutRange = ({ zoomSelection: _, ...document }: EditorDocument) => document
   fc.assert(
     fc.property(fc.array(fc.tuple(fc.nat(operations.length - 1), fc.nat(500)), { minLength: 120, maxLength: 120 }), (edits) => {
       const documents = [session.state.document]
@@ -97,11 +95,11 @@ test('of 120 mixed edits the last hundred come back one by one, and go forward a
       const steps = Math.min(100, documents.length - 1)
       for (let step = 1; step <= steps; step += 1) {
         session.undo()
-        expect(withoutRange(session.state.document)).toEqual(withoutRange(documents.at(-1 - step)!))
+        expect(session.state.document).toEqual(documents.at(-1 - step)!)
       }
       for (let step = steps - 1; step >= 0; step -= 1) {
         session.redo()
-        expect(withoutRange(session.state.document)).toEqual(withoutRange(documents.at(-1 - step)!))
+        expect(session.state.document).toEqual(documents.at(-1 - step)!)
       }
     }),
     { numRuns: 10 },

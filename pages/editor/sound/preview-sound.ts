@@ -2,6 +2,7 @@ import { toast } from 'sonner'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { clipSpeed, type ClipSegment } from '../../model/clip'
 import { mapClipSegments } from '../../model/clip-map'
+import { selectedId } from '../../model/selection'
 import { resolveCompanionStartDelaySec } from '../../media/media-time'
 import { recordEditorAction } from '../../shell/action-log'
 import { pathBaseName } from '../../shell/report-text'
@@ -90,7 +91,7 @@ export class PreviewSound {
     const mix = mixPreview({
       document,
       clip: segment?.clip ?? null,
-      selectedClipId: document.selectedClipId,
+      selectedClipId: selectedId(document, 'clip'),
       recordingPath,
       sidePaths: this.#sideFiles.paths,
       timelineEndMs: this.#transport.endMs,

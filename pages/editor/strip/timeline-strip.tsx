@@ -2,7 +2,8 @@ import { SpeakerXIcon } from '@phosphor-icons/react'
 import { memo, useLayoutEffect, useRef, useState } from 'react'
 import type { ClipRegion } from '../../model/clip'
 import { listClipBoundaries, mapClipSegments, timelineEndMs } from '../../model/clip-map'
-import { selectClip, selectZoom } from '../../model/selection'
+import { selectedId } from '../../model/selection'
+import { clearSelection, selectRegion } from '../../model/selection-edits'
 import type { TimelineMs } from '../../model/time'
 import { speedLabel } from '../../model/timeline-items'
 import { useEditor, useSession } from '../editor'
@@ -42,8 +43,7 @@ export function TimelineStrip() {
     },
     onClick(target) {
       const clip = target.closest<HTMLElement>('[data-clip]')?.dataset.clip
-      // The only clip is the whole video, which nobody means to pick by looking for a place in it.
-      session.commit((current) => selectClip(selectZoom(current, null), current.clipRegions.length > 1 && clip ? clip : null))
+      session.commit((current) => (clip ? selectRegion(current, 'clip', clip) : clearSelection(current)))
     },
   })
 
@@ -56,7 +56,7 @@ export function TimelineStrip() {
     >
       <div ref={trackRef} className="relative flex h-full flex-col gap-1.5">
         <Ruler endMs={endMs} width={width} />
-        <Clips clips={document.clipRegions} endMs={endMs} width={width} selectedId={document.selectedClipId} />
+        <Clips clips={document.clipRegions} endMs={endMs} width={width} selectedId={selectedId(document, 'clip')} />
         <ZoomLane trackRef={trackRef} />
         <div
           ref={pointRef}

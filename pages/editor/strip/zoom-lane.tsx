@@ -1,7 +1,8 @@
 import { MagnifyingGlassPlusIcon } from '@phosphor-icons/react'
 import type { PointerEvent, RefObject } from 'react'
 import { timelineEndMs } from '../../model/clip-map'
-import { selectClip, selectZoom } from '../../model/selection'
+import { selectedIds } from '../../model/selection'
+import { selectZoom } from '../../model/selection-edits'
 import { toRegionSpan } from '../../model/timeline-items'
 import { useEditor, useSession } from '../editor'
 import { timeLabel } from '../transport/time-label'
@@ -13,14 +14,14 @@ export function ZoomLane({ trackRef }: { trackRef: RefObject<HTMLElement | null>
   const { session, transport } = useEditor()
   const document = useSession((state) => state.document)
   const durationSec = useSession((state) => state.durationSec)
-  const { zoomRegions, zoomSelection, selectedZoomId } = document
-  const selectedIds = zoomSelection.ids.length > 1 ? zoomSelection.ids : [selectedZoomId]
+  const { zoomRegions } = document
+  const selected = selectedIds(document, 'zoom')
   const endMs = timelineEndMs(document.clipRegions, durationSec * 1000)
 
   const select = (event: PointerEvent) => {
     const id = (event.currentTarget as HTMLElement).closest<HTMLElement>('[data-zoom]')!.dataset.zoom!
     const { shiftKey: shift, metaKey, ctrlKey } = event
-    session.commit((current) => selectZoom(selectClip(current, null), id, { shift, meta: metaKey || ctrlKey }))
+    session.commit((current) => selectZoom(current, id, { shift, meta: metaKey || ctrlKey }))
     // Its settings show their effect where the zoom is.
     const zoom = zoomRegions.find((region) => region.id === id)!
     const { timelineMs } = transport
@@ -37,7 +38,7 @@ export function ZoomLane({ trackRef }: { trackRef: RefObject<HTMLElement | null>
           <div
             key={zoom.id}
             data-zoom={zoom.id}
-            data-selected={selectedIds.includes(zoom.id)}
+            data-selected={selected.includes(zoom.id)}
             title={`Zoom ${timeLabel(span.startMs)}–${timeLabel(span.endMs)}`}
             className="group absolute inset-y-0 min-w-2 cursor-grab rounded-full bg-accent text-accent-foreground transition-colors duration-100 hover:bg-accent-hover active:cursor-grabbing data-[selected=true]:outline-2 data-[selected=true]:outline-offset-1 data-[selected=true]:outline-accent-text"
             style={placeOf(span, endMs)}

@@ -1,11 +1,13 @@
 // What the toolbar and its keys do to the recording at the playhead.
 
 import { toast } from 'sonner'
-import { deleteClip, restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
+import { restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
 import { mapClipSegments, timelineEndMs } from '../../model/clip-map'
 import type { EditorDocument } from '../../model/editor-document'
+import { selectedId } from '../../model/selection'
+import { deleteSelected } from '../../model/selection-edits'
 import { timelineMs, type TimelineMs } from '../../model/time'
-import { addZoom, deleteZooms } from '../../model/zoom-edits'
+import { addZoom } from '../../model/zoom-edits'
 import type { ShortcutAction } from '../../shell/shortcuts'
 import type { Editor } from '../editor'
 import type { SuggestionOutcome } from '../session/cursor-tracking'
@@ -50,18 +52,9 @@ async function suggestZooms({ session, tracking }: Editor): Promise<void> {
   toast.info(title, { description })
 }
 
-/** The selected zoom goes first; a clip is cut out and the rest moves up. */
-function deleteSelected({ session }: Editor): void {
-  session.commit((document) => {
-    const { selectedZoomId, selectedClipId, zoomSelection } = document
-    if (selectedZoomId) return deleteZooms(document, zoomSelection.ids.length > 1 ? zoomSelection.ids : [selectedZoomId])
-    return selectedClipId ? deleteClip(document, selectedClipId) : document
-  })
-}
-
 function toggleClipMute({ session }: Editor): void {
   session.commit((document) => {
-    const clip = document.clipRegions.find(({ id }) => id === document.selectedClipId)
+    const clip = document.clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
     return clip ? setClipSound(document, clip.id, { muted: !clip.muted }) : document
   })
 }
@@ -72,7 +65,7 @@ export const editCommands = {
   splitClip: ({ session, transport }: Editor) => session.commit((document) => splitClip(document, transport.timelineMs)),
   trimToEnd: ({ session, transport }: Editor) => session.commit((document) => trimToEnd(document, transport.timelineMs)),
   restoreTail: ({ session }: Editor) => session.commit((document) => restoreTrimmedTail(document, session.state.durationSec * 1000)),
-  deleteSelected,
+  deleteSelected: ({ session }: Editor) => session.commit(deleteSelected),
   muteClip: toggleClipMute,
 }
 

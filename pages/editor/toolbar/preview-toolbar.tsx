@@ -49,7 +49,7 @@ function EditTools() {
   const { t } = useI18n()
   const { shortcuts, isMac } = useShortcuts()
   const trimmedMs = useSession(({ document, durationSec }) => (durationSec > 0 ? trimmedTailMs(document.clipRegions, durationSec * 1000) : 0))
-  const hasSelection = useSession(({ document }) => document.selectedClipId !== null || document.selectedZoomId !== null)
+  const hasSelection = useSession(({ document }) => document.selection !== null)
   const tip = (name: string, action: ShortcutAction) => `${name} (${formatShortcut(shortcuts[action], isMac)})`
   const canRestore = trimmedMs >= 1
   return (
