@@ -29,4 +29,10 @@ export default tseslint.config(
   ),
   walls(['pages/**/*.{ts,tsx}'], ['**/host/**', '**/desktop/**', 'node:*'], 'Pages reach the host only through the bridge.'),
   walls(['desktop/**/*.ts'], ['**/host/**', '**/pages/**'], 'The desktop layer knows nothing of the application on top of it.'),
+  walls(
+    ['host/media/**/*.ts'],
+    ['**/library/**', '**/capture/**', '**/export/**'],
+    'What serves and checks media knows nothing of those who make and keep them.',
+  ),
+  walls(['host/library/**/*.ts'], ['**/capture/**', '**/export/**'], 'Recorders and exports use the library, not the other way round.'),
 )

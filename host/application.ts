@@ -9,8 +9,10 @@ import type { Ground } from '../desktop/x11/ground'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
 import { approveMediaPathAndRealPath } from './media/approved-media'
-import { registerAssetIpc, registerMediaPickerIpc, registerProjectIpc, registerRecordingFileIpc } from './library/library-ipc'
+import { registerLibraryIpc } from './library/library-ipc'
+import { registerMediaIpc } from './media/media-ipc'
 import { startMediaServer } from './media/media-server'
+import { registerPageRecordingIpc } from './capture/page-recording-ipc'
 import { registerRecordingIpc } from './capture/recording-ipc'
 import { registerSourceIpc } from './capture/source-ipc'
 import { cancelCountdown, registerCountdownIpc } from './countdown'
@@ -104,14 +106,12 @@ async function start(instance: SingleInstance, ground: Ground): Promise<void> {
     await desktop.system.writeClipboardText(String(text))
     return { ok: true }
   })
-  // The groups of media, library, capture and export register here: sources, recording, assets, export, pickers, projects.
   registerSourceIpc()
   registerRecordingIpc({ handleRecordingStateChange })
   onRecorderLost(saveTakeOfLostBar)
-  registerRecordingFileIpc()
-  registerAssetIpc()
-  registerMediaPickerIpc()
-  registerProjectIpc()
+  registerPageRecordingIpc()
+  registerMediaIpc()
+  registerLibraryIpc()
   registerExportIpc()
   registerPermissionIpc()
   registerSettingsIpc()

@@ -8,7 +8,7 @@ import { persistPendingCursorTelemetry } from './cursor-telemetry'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './native-diagnostics'
 import { pruneRecordings } from '../library/prune-recordings'
 import { fileSize, isWebcamFile } from '../media/recording-files'
-import { validateRecording, type ValidRecording } from './recording-validation'
+import { validateRecording, type ValidRecording } from '../media/recording-validation'
 
 /** Lets the page's failure message name what became of a native recording's file. */
 async function noteOutcome(path: string, error?: string): Promise<void> {

@@ -2,7 +2,6 @@
 
 import { open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText, replaceFile } from '../json-file'
@@ -11,7 +10,8 @@ import { printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import { diskFailure, endPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
-import { basePath, fileSize, moveFile, trackTimingPath } from '../media/recording-files'
+import { ARRIVING_NARRATION_SUFFIX, basePath, fileSize, moveFile, trackTimingPath } from '../media/recording-files'
+import { filesInWork } from '../library/files-in-work'
 import { allRecordingsDirs } from '../library/recordings-folder'
 import { runningCapture } from './running-capture'
 
@@ -76,20 +76,9 @@ async function storeTiming(trackPath: string, timing: object): Promise<void> {
   })
 }
 
-/** The microphone recording until it is converted. */
-const ARRIVED_SUFFIX = '.mic.source.webm.tmp'
-
-/** Those that this host records or converts. */
-const inWork = new Set<string>()
-
-/** The editor opens a take while its narration is still being converted. */
-export async function whenNarrationIsStored(videoPath: string): Promise<void> {
-  while (inWork.has(basePath(videoPath) + ARRIVED_SUFFIX)) await pause(100)
-}
-
 /** A narration whose recording or conversion was cut off takes its place as it came. */
 async function keepAsItCame(arrived: string): Promise<void> {
-  const base = arrived.slice(0, -ARRIVED_SUFFIX.length)
+  const base = arrived.slice(0, -ARRIVING_NARRATION_SUFFIX.length)
   await moveFile(arrived, `${base}.mic.webm`)
     .then(() => rm(`${base}.mic.wav`, { force: true }))
     .catch((error) => console.warn('A microphone recording could not be rescued:', arrived, error))
@@ -99,7 +88,7 @@ async function keepAsItCame(arrived: string): Promise<void> {
 export async function rescueNarrations(): Promise<void> {
   for (const folder of await allRecordingsDirs()) {
     for (const name of await readdir(folder).catch(() => [])) {
-      if (name.endsWith(ARRIVED_SUFFIX) && !inWork.has(join(folder, name))) await keepAsItCame(join(folder, name))
+      if (name.endsWith(ARRIVING_NARRATION_SUFFIX) && !filesInWork.has(join(folder, name))) await keepAsItCame(join(folder, name))
     }
   }
 }
@@ -108,19 +97,19 @@ export async function rescueNarrations(): Promise<void> {
 export async function openMicrophoneRecording(page: DesktopWindow, meta: MicrophoneSidecarMeta): Promise<PageRecordingResult> {
   const videoPath = runningCapture()?.videoPath
   if (!videoPath) return { success: false, error: 'No screen is being recorded' }
-  const path = basePath(videoPath) + ARRIVED_SUFFIX
+  const path = basePath(videoPath) + ARRIVING_NARRATION_SUFFIX
   const track = `${basePath(videoPath)}.mic.webm`
   const remove = async () => {
     await Promise.all([path, trackTimingPath(track)].map((each) => rm(each, { force: true })))
-    inWork.delete(path)
+    filesInWork.delete(path)
   }
   try {
-    inWork.add(path)
+    filesInWork.add(path)
     const file = await open(path, 'wx')
     await storeTiming(track, buildMicrophoneTiming(meta))
     return { success: true, recordingId: receivePieces(page, { path, file, webm: null, remove }, keepAbandoned), path }
   } catch (error) {
-    inWork.delete(path)
+    filesInWork.delete(path)
     console.error('Failed to open a microphone recording:', error)
     return diskFailure(error)
   }
@@ -132,7 +121,7 @@ async function keepAbandoned(recordingId: string): Promise<void> {
   if (!recording) return
   await recording.file.close().catch(() => {})
   await keepAsItCame(recording.path)
-  inWork.delete(recording.path)
+  filesInWork.delete(recording.path)
 }
 
 /** Stores what was written as `storeMicrophoneSidecar` does. Without a video it is kept as it came, beside what is left of the take. */
@@ -151,7 +140,7 @@ export async function finishMicrophoneRecording(
   return storeNarration(videoPath, meta, async (arrived) => {
     if (arrived === path) return
     await moveFile(path, arrived)
-    await rm(trackTimingPath(`${path.slice(0, -ARRIVED_SUFFIX.length)}.mic.webm`), { force: true })
+    await rm(trackTimingPath(`${path.slice(0, -ARRIVING_NARRATION_SUFFIX.length)}.mic.webm`), { force: true })
   })
 }
 
@@ -173,10 +162,10 @@ async function storeNarration(
 ): Promise<SuccessResult<{ path?: string }>> {
   const base = basePath(videoPath)
   const keptSource = `${base}.mic.source.webm`
-  const arrived = base + ARRIVED_SUFFIX
+  const arrived = base + ARRIVING_NARRATION_SUFFIX
   const unconverted = `${base}.mic.webm`
   const metadata = buildMicrophoneTiming(meta)
-  inWork.add(arrived)
+  filesInWork.add(arrived)
   try {
     await bring(arrived)
     const sourceBytes = await fileSize(arrived)
@@ -205,6 +194,6 @@ async function storeNarration(
     console.error('Failed to store microphone sidecar:', error)
     return { success: false, error: errorText(error) }
   } finally {
-    inWork.delete(arrived)
+    filesInWork.delete(arrived)
   }
 }

@@ -7,11 +7,12 @@ import { basename, dirname, extname, join } from 'node:path'
 import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
-import { errorText } from '../json-file'
+import { errorText, replaceFile } from '../json-file'
 import { whenPageIsGone } from '../page-gone'
 import { runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from '../media/recording-files'
+import { filesInWork } from '../library/files-in-work'
 import { allRecordingsDirs, DISK_FULL_MESSAGE, getRecordingsDir } from '../library/recordings-folder'
 import { completeWebmFile, WebmRecording } from './webm-recording'
 
@@ -30,12 +31,6 @@ interface PageRecording {
 }
 
 const recordings = new Map<string, PageRecording>()
-
-/** Files that are still written or closed. */
-const unfinished = new Set<string>()
-
-/** What a page is still recording is no recording yet. */
-export const isBeingRecorded = (path: string) => unfinished.has(path)
 
 /** Lets a page send the pieces of an open file. `abandoned` is called when the page goes away before their end. */
 export function receivePieces(
@@ -81,11 +76,11 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
     const path = join(folder, name)
     const file = await open(path, 'wx+')
     // Before the mark is seen: a start-up that still tidies the folder must not take this for a leftover.
-    unfinished.add(path)
+    filesInWork.add(path)
     await writeFile(unfinishedMarkPath(path), '').catch(async (error) => {
       await file.close()
       await deleteTake(path)
-      unfinished.delete(path)
+      filesInWork.delete(path)
       throw error
     })
     const webm = extname(name).toLowerCase() === '.webm' ? new WebmRecording(file) : null
@@ -162,7 +157,7 @@ async function closeRecording(recordingId: string, durationMs?: number): Promise
     // The mark stays: the next start tries again.
     console.warn('A recording has no seek index yet:', path, error)
   }
-  unfinished.delete(path)
+  filesInWork.delete(path)
   return path
 }
 
@@ -184,7 +179,7 @@ export async function discardPageRecording(recordingId: string): Promise<Success
   if (!recording) return { success: true }
   await recording.file.close().catch(() => {})
   await recording.remove().catch(() => {})
-  unfinished.delete(recording.path)
+  filesInWork.delete(recording.path)
   return { success: true }
 }
 
@@ -193,6 +188,18 @@ async function finishAbandoned(recordingId: string): Promise<void> {
   const path = recordings.get(recordingId)?.path
   const stored = await finishPageRecording(recordingId)
   console.warn(`A page went away while it recorded ${path}:`, stored.message)
+}
+
+/** Stores a recording that the page hands over whole. */
+export async function storeRecordedVideo(video: Bytes, fileName: string): Promise<StoredRecordingResult> {
+  try {
+    const path = join(await getRecordingsDir(), basename(String(fileName)))
+    await replaceFile(path, video instanceof ArrayBuffer ? new Uint8Array(video) : video)
+    return await finaliseRecording(path)
+  } catch (error) {
+    console.error('Failed to store video:', error)
+    return { success: false, message: 'Failed to store video', error: errorText(error) }
+  }
 }
 
 /** Closes a file that was being recorded when the application ended. */
@@ -212,7 +219,7 @@ export async function repairUnfinishedRecordings(): Promise<void> {
     const marks = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.unfinished'))
     for (const mark of marks) {
       const path = join(folder, basename(mark, '.unfinished'))
-      if (!isRecorderFileName(basename(path)) || isBeingRecorded(path)) continue
+      if (!isRecorderFileName(basename(path)) || filesInWork.has(path)) continue
       if ((await isFile(path)) && !(await removeIfEmpty(path))) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
       await rm(join(folder, mark), { force: true }).catch(() => {})
     }

@@ -4,7 +4,8 @@ import { readFile } from 'node:fs/promises'
 import { isJsonObject, parseJsonText, writeJsonFile, type JsonObject } from '../json-file'
 import { runProgram } from '../../desktop/run-program'
 import { getFfprobePath, printedDuration, runFfmpeg } from '../media/ffmpeg'
-import { basePath, DIAGNOSTICS_SUFFIX, fileSize, trackTimingPath } from '../media/recording-files'
+import { readTrackStartDelay } from '../library/companion-audio'
+import { basePath, DIAGNOSTICS_SUFFIX, fileSize } from '../media/recording-files'
 
 const DIAGNOSTICS_VERSION = 1
 const MAX_PROCESS_OUTPUT = 12_000
@@ -46,17 +47,6 @@ async function probeStream(path: string): Promise<JsonObject | null> {
       frameCount: frames && Math.round(frames),
       frameRate: rate,
     }
-  } catch {
-    return null
-  }
-}
-
-/** A side track's start after the video's, as its timing file says. */
-export async function readTrackStartDelay(trackPath: string): Promise<number | null> {
-  try {
-    const timing = parseJsonText(await readFile(trackTimingPath(trackPath), 'utf8'))
-    const delay = isJsonObject(timing) ? timing.startDelayMs : null
-    return typeof delay === 'number' && Number.isFinite(delay) && delay >= 0 ? Math.round(delay) : null
   } catch {
     return null
   }

@@ -16,6 +16,7 @@ import { recordedSourceName } from './recording-interruption'
 import { getSystemCursorAssets } from './system-cursors'
 import { isNativeWindowsCaptureAvailable, killWindowsCaptureHelper } from './windows-capture'
 import { showWindowsCursor } from './windows-cursor'
+import { muxNativeWindowsRecording } from './windows-mux'
 import { completeBrokenOffTakes } from './x11-capture'
 
 export interface RecordingCallbacks {
@@ -37,6 +38,7 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
   handle(appApiOperations.pauseNativeScreenRecording, () => pauseNativeRecording())
   handle(appApiOperations.resumeNativeScreenRecording, () => resumeNativeRecording())
   handle(appApiOperations.isNativeWindowsCaptureAvailable, () => ({ success: true, available: isNativeWindowsCaptureAvailable() }))
+  handle(appApiOperations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
   handle(appApiOperations.getLastNativeCaptureDiagnostics, () => ({ success: true, diagnostics: lastNativeCaptureDiagnostics() }))
   handle(appApiOperations.getSystemCursorAssets, () => getSystemCursorAssets())
   handle(appApiOperations.startFfmpegRecording, (_page, source) => startFfmpegRecording(source))

@@ -2,6 +2,7 @@
 // from the same moments, so that both agree however long a message between page and host takes.
 
 import type { PictureSize } from '../../native/x11-capture/window-fit'
+import { filesInWork } from '../library/files-in-work'
 
 export interface RunningCapture {
   /** Where the video grows. */
@@ -21,5 +22,7 @@ let capture: RunningCapture | null = null
 export const runningCapture = () => capture
 
 export function setRunningCapture(next: RunningCapture | null): void {
+  if (capture) filesInWork.delete(capture.videoPath)
+  if (next) filesInWork.add(next.videoPath)
   capture = next
 }

@@ -16,7 +16,7 @@ import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './
 import { getWgcCaptureExePath } from '../media/native-programs'
 import { basePath, fileSize, isFile, moveFile, trackTimingPath } from '../media/recording-files'
 import { reportInterruption } from './recording-interruption'
-import { validateRecording } from './recording-validation'
+import { validateRecording } from '../media/recording-validation'
 import { getRecordingsDir } from '../library/recordings-folder'
 import { setRunningCapture } from './running-capture'
 import { appendWindowsDiagnostics, removeOrphanedMicrophoneTrack, setPendingWindowsRecording } from './windows-mux'

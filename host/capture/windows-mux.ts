@@ -9,7 +9,7 @@ import { keepsAudioSidecars } from './microphone-track'
 import { recordNativeCaptureDiagnostics } from './native-diagnostics'
 import { appendRecordingDiagnostics, type RecordingStep } from './recording-diagnostics'
 import { basePath, fileSize, moveFile } from '../media/recording-files'
-import { validateRecording } from './recording-validation'
+import { validateRecording } from '../media/recording-validation'
 
 /** A stopped Windows recording that waits for its sound tracks. */
 export interface PendingWindowsRecording {

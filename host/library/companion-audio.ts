@@ -1,13 +1,14 @@
 // The sound files beside a video that belong to its playback and export.
 
+import { readFile } from 'node:fs/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { SuccessResult } from '../../bridge/records'
-import { errorText } from '../json-file'
+import { errorText, isJsonObject, parseJsonText } from '../json-file'
 import { toLocalPath } from '../paths'
 import { approveMediaOfCurrentVideo } from '../media/approved-media'
 import { runFfmpeg } from '../media/ffmpeg'
-import { whenNarrationIsStored } from '../capture/microphone-track'
-import { readTrackStartDelay } from '../capture/recording-diagnostics'
-import { basePath, companionAudioTable, fileSize } from '../media/recording-files'
+import { ARRIVING_NARRATION_SUFFIX, basePath, companionAudioTable, fileSize, trackTimingPath } from '../media/recording-files'
+import { filesInWork } from './files-in-work'
 
 type CompanionAudio = SuccessResult<{ paths: string[]; startDelayMsByPath: Record<string, number> }>
 
@@ -23,6 +24,22 @@ async function usableTracks(videoPath: string): Promise<CompanionTrack[]> {
   ])
   const sizes = await Promise.all(tracks.map((track) => fileSize(track.path)))
   return tracks.filter((_track, position) => sizes[position])
+}
+
+/** A side track's start after the video's, as its timing file says. */
+export async function readTrackStartDelay(trackPath: string): Promise<number | null> {
+  try {
+    const timing = parseJsonText(await readFile(trackTimingPath(trackPath), 'utf8'))
+    const delay = isJsonObject(timing) ? timing.startDelayMs : null
+    return typeof delay === 'number' && Number.isFinite(delay) && delay >= 0 ? Math.round(delay) : null
+  } catch {
+    return null
+  }
+}
+
+/** The editor opens a take while its narration is still being converted. */
+async function whenNarrationIsStored(videoPath: string): Promise<void> {
+  while (filesInWork.has(basePath(videoPath) + ARRIVING_NARRATION_SUFFIX)) await pause(100)
 }
 
 async function hasSound(videoPath: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-// The channels by which pages store and find recordings, projects and packaged pictures.
+// The channels by which pages find, open, save and delete recordings and projects.
 
 import { dirname } from 'node:path'
 import { appApiOperations as operations } from '../../bridge/operations'
@@ -6,74 +6,33 @@ import { handle } from '../bridge'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { errorText } from '../json-file'
 import { getDesktop } from '../running-desktop'
-import { approveMediaFile } from '../media/approved-media'
-import { generateWallpaperThumbnail, getAssetBasePath, listAssetDirectory, readLocalFile } from '../media/asset-files'
 import { getVideoAudioFallbackPaths } from './companion-audio'
 import { currentRecording } from './current-recording'
-import { removeLeftoverFiles } from './leftover-files'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
-import { buildMediaServerUrl, getMediaServerUrl } from '../media/media-server'
-import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from '../capture/microphone-track'
-import {
-  appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings,
-} from '../capture/page-recordings'
 import {
   deleteProject, getProjectsDirectory, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject,
   openProjectFileAtPath, openProjectsDirectory, saveProjectFile, saveProjectFileNamed, saveRecordingProject,
 } from './project-library'
-import {
-  deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings, storeRecordedVideo,
-} from './recording-library'
+import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings } from './recording-library'
 import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath } from './recording-session'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
-import { muxNativeWindowsRecording } from '../capture/windows-mux'
 
-/** What recorders hand over and ask back. */
-export function registerRecordingFileIpc(): void {
-  handle(operations.storeRecordedVideo, (_page, video, fileName) => storeRecordedVideo(video, fileName))
-  handle(operations.getRecordedVideoPath, getRecordedVideoPath)
-  handle(operations.openPageRecording, openPageRecording)
-  handle(operations.appendPageRecording, (_page, recordingId, bytes) => appendPageRecording(recordingId, bytes))
-  handle(operations.finishPageRecording, (_page, recordingId, options) => finishPageRecording(recordingId, options))
-  handle(operations.discardPageRecording, (_page, recordingId) => discardPageRecording(recordingId))
-  handle(operations.storeMicrophoneSidecar, (_page, audio, videoPath, meta) => storeMicrophoneSidecar(audio, videoPath, meta))
-  handle(operations.openMicrophoneRecording, openMicrophoneRecording)
-  handle(operations.finishMicrophoneRecording, (_page, recordingId, videoPath, meta) => finishMicrophoneRecording(recordingId, videoPath, meta))
-  handle(operations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
-  handle(operations.getVideoAudioFallbackPaths, (_page, videoPath) => getVideoAudioFallbackPaths(videoPath))
-  void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)
-    .catch((error) => console.warn('The recordings folder could not be tidied:', error))
-}
-
-export function registerAssetIpc(): void {
-  handle(operations.generateWallpaperThumbnail, (_page, imagePath) => generateWallpaperThumbnail(imagePath))
-  handle(operations.getAssetBasePath, getAssetBasePath)
-  handle(operations.listAssetDirectory, (_page, folder) => listAssetDirectory(folder))
-  handle(operations.readLocalFile, (_page, path) => readLocalFile(path))
-}
-
-export function registerMediaPickerIpc(): void {
+export function registerLibraryIpc(): void {
+  registerProjectFiles()
+  registerRecordingsFolder()
+  registerRecordings()
+  registerCurrentRecording()
   handle(operations.openVideoFilePicker, openVideoFilePicker)
   handle(operations.openAudioFilePicker, openAudioFilePicker)
 }
 
-export function registerProjectIpc(): void {
-  registerProjectFiles()
-  registerRecordingsFolder()
-  registerCurrentRecording()
-
+function registerRecordings(): void {
   handle(operations.listRecordings, listRecordings)
+  handle(operations.getRecordedVideoPath, getRecordedVideoPath)
   handle(operations.getRecordingThumbnail, (_page, videoPath) => getRecordingThumbnail(videoPath))
+  handle(operations.getVideoAudioFallbackPaths, (_page, videoPath) => getVideoAudioFallbackPaths(videoPath))
   handle(operations.deleteRecording, (_page, videoPath) => deleteRecording(videoPath))
   handle(operations.deleteRecordingFile, (_page, path) => deleteRecordingFile(path))
-  handle(operations.getLocalMediaUrl, async (_page, path) => {
-    const base = getMediaServerUrl()
-    if (!base || !path) return { success: false }
-    const real = await approveMediaFile(path)
-    if (real) return { success: true, url: buildMediaServerUrl(base, real) }
-    console.warn('[get-local-media-url] Blocked disallowed path:', path)
-    return { success: false }
-  })
 }
 
 function registerProjectFiles(): void {

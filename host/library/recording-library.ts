@@ -3,22 +3,20 @@
 import { randomUUID } from 'node:crypto'
 import { readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import type { Bytes, RecordingListEntry, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import type { RecordingListEntry, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
-import { errorText, isMissingFile, replaceFile } from '../json-file'
+import { errorText, isMissingFile } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { approveMediaPathAndRealPath } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { runFfmpeg } from '../media/ffmpeg'
-import { finaliseRecording } from '../capture/finalise-recording'
-import { isBeingRecorded } from '../capture/page-recordings'
 import {
   deleteTake, isPathInside, isRecorderFileName, isSideTrackName, isWebcamFile, realPathOrNull, thumbnailPath, videoExtensions,
 } from '../media/recording-files'
+import { validateRecording } from '../media/recording-validation'
+import { filesInWork } from './files-in-work'
 import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
 import { clearCurrentVideo } from './recording-session'
-import { validateRecording } from '../capture/recording-validation'
-import { runningCapture } from '../capture/running-capture'
 
 /** Everything in the application's own folder is a recording; in a folder of the user only what a recorder wrote. */
 const isRecordingIn = (folder: string, name: string) =>
@@ -27,18 +25,6 @@ const isRecordingIn = (folder: string, name: string) =>
   !isWebcamFile(name) &&
   !isSideTrackName(name) &&
   (folder === DEFAULT_RECORDINGS_DIR || isRecorderFileName(name))
-
-/** Stores a recording that the page hands over whole. */
-export async function storeRecordedVideo(video: Bytes, fileName: string): Promise<StoredRecordingResult> {
-  try {
-    const path = join(await getRecordingsDir(), basename(String(fileName)))
-    await replaceFile(path, video instanceof ArrayBuffer ? new Uint8Array(video) : video)
-    return await finaliseRecording(path)
-  } catch (error) {
-    console.error('Failed to store video:', error)
-    return { success: false, message: 'Failed to store video', error: errorText(error) }
-  }
-}
 
 async function readEntry(path: string): Promise<RecordingListEntry | null> {
   const status = await stat(path).catch(() => null)
@@ -49,8 +35,7 @@ async function readEntry(path: string): Promise<RecordingListEntry | null> {
 async function listEntries(folder: string, belongs: (name: string) => boolean): Promise<RecordingListEntry[]> {
   const names = await readdir(folder).catch(() => [])
   const entries = await Promise.all(names.filter(belongs).map((name) => readEntry(join(folder, name))))
-  const isGrowing = (path: string) => isBeingRecorded(path) || runningCapture()?.videoPath === path
-  return entries.filter((entry) => entry !== null && !isGrowing(entry.path)) as RecordingListEntry[]
+  return entries.filter((entry) => entry !== null && !filesInWork.has(entry.path)) as RecordingListEntry[]
 }
 
 const newestFirst = (one: RecordingListEntry, other: RecordingListEntry) => other.mtimeMs - one.mtimeMs

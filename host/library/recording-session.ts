@@ -10,7 +10,7 @@ import { toLocalPath } from '../paths'
 import { broadcast } from '../window-registry'
 import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
 import { currentRecording } from './current-recording'
-import { isBeingRecorded } from '../capture/page-recordings'
+import { filesInWork } from './files-in-work'
 import { basePath, isFile, isWebcamFile, sessionSidecarPath } from '../media/recording-files'
 
 const SESSION_SIDECAR_VERSION = 2
@@ -42,7 +42,7 @@ async function findWebcamBesideVideo(videoPath: string): Promise<string | null> 
   for (const extension of new Set([ownExtension, '.webm', '.mp4', '.mov', '.mkv', '.avi'])) {
     const candidate = `${basePath(videoPath)}-webcam${extension}`
     // One that is still being stored cannot play yet; its session follows.
-    if (!isBeingRecorded(candidate) && (await isFile(candidate))) return candidate
+    if (!filesInWork.has(candidate) && (await isFile(candidate))) return candidate
   }
   return null
 }

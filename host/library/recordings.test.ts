@@ -7,12 +7,13 @@ import type { Desktop } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import { currentRecording } from './current-recording'
 import { finaliseRecording } from '../capture/finalise-recording'
+import { storeRecordedVideo } from '../capture/page-recordings'
 import {
-  deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings, storeRecordedVideo,
+  deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings,
 } from './recording-library'
 import { setCurrentRecordingSession, setCurrentVideoPath } from './recording-session'
 import { setRecordingsDir } from './recordings-folder'
-import { validateRecording } from '../capture/recording-validation'
+import { validateRecording } from '../media/recording-validation'
 
 // Many runs of FFmpeg, on a machine that may be busy.
 vi.setConfig({ testTimeout: 60_000 })

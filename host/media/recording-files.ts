@@ -20,6 +20,8 @@ export const companionSuffixes: string[] = companionAudioTable.flatMap((row) => 
 export const isSideTrackName = (name: string) => [...companionSuffixes, '.mic.source.webm'].some((suffix) => name.endsWith(suffix))
 
 export const SESSION_SIDECAR_SUFFIX = '.tavrix-session.json'
+/** The page's microphone recording until it is converted. */
+export const ARRIVING_NARRATION_SUFFIX = '.mic.source.webm.tmp'
 export const DIAGNOSTICS_SUFFIX = '.recording-diagnostics.json'
 export const PROJECT_EXTENSIONS = ['tavrix', 'kestova', 'lumenfold'] as const
 
@@ -112,7 +114,7 @@ function filesBeside(videoPath: string, sharesBase: boolean): string[] {
     ...tracks,
     ...tracks.map(trackTimingPath),
     `${base}.mic.source.webm`,
-    `${base}.mic.source.webm.tmp`,
+    base + ARRIVING_NARRATION_SUFFIX,
   ]
 }
 

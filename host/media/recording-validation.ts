@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { printedDuration, runFfmpeg } from '../media/ffmpeg'
+import { printedDuration, runFfmpeg } from './ffmpeg'
 
 const SMALLEST_PLAYABLE_BYTES = 1024
 

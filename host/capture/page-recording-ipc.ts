@@ -1,0 +1,22 @@
+// What recorders in pages hand over: whole recordings, and pieces of those that go to disk while they are made.
+
+import { appApiOperations as operations } from '../../bridge/operations'
+import { handle } from '../bridge'
+import { removeLeftoverFiles } from '../library/leftover-files'
+import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
+import {
+  appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings, storeRecordedVideo,
+} from './page-recordings'
+
+export function registerPageRecordingIpc(): void {
+  handle(operations.storeRecordedVideo, (_page, video, fileName) => storeRecordedVideo(video, fileName))
+  handle(operations.openPageRecording, openPageRecording)
+  handle(operations.appendPageRecording, (_page, recordingId, bytes) => appendPageRecording(recordingId, bytes))
+  handle(operations.finishPageRecording, (_page, recordingId, options) => finishPageRecording(recordingId, options))
+  handle(operations.discardPageRecording, (_page, recordingId) => discardPageRecording(recordingId))
+  handle(operations.storeMicrophoneSidecar, (_page, audio, videoPath, meta) => storeMicrophoneSidecar(audio, videoPath, meta))
+  handle(operations.openMicrophoneRecording, openMicrophoneRecording)
+  handle(operations.finishMicrophoneRecording, (_page, recordingId, videoPath, meta) => finishMicrophoneRecording(recordingId, videoPath, meta))
+  void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)
+    .catch((error) => console.warn('The recordings folder could not be tidied:', error))
+}
