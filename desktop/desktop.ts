@@ -217,16 +217,28 @@ export interface DesktopOptions {
   name: string
   /** The application's icon; PNG file. */
   icon?: string
-  /** The user's theme, asked whenever the desktop shows a dialog of its own. Default: the system's. */
-  theme?: () => Theme
   /** Lock, engine profile and everything else that the desktop keeps live here. */
   userDataDir: string
   /** The built script that gives each page its objects; runs before the page's own code. */
   pageScript: string
+  /** What this start was called with. */
+  args?: string[]
   /** Opens the engine's debugger on this loopback port, for tests and automation. */
   debugPort?: number
   /** Further command-line switches of the page engine. */
   engineSwitches?: string[]
+}
+
+/**
+ * Takes the lock of the user-data folder and starts what takes longest, so that the host can load the rest of itself
+ * meanwhile. Null when the application runs already: that one has been given `args`.
+ */
+export type BeginDesktop = (options: DesktopOptions) => Promise<BegunDesktop | null>
+
+export interface BegunDesktop {
+  readonly instance: SingleInstance
+  /** `theme`: the user's, asked whenever the desktop shows a dialog of its own. Default: the system's. */
+  start(options?: { theme?: () => Theme }): Promise<Desktop>
 }
 
 export interface Desktop {

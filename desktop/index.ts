@@ -1,3 +1,4 @@
-// The desktop that this machine has.
+// The door to the desktop that this machine has. A ready shell on another system is one more folder, chosen here.
 
-export * from './x11/x11-desktop'
+export type * from './desktop'
+export { beginDesktop } from './x11/begin'

@@ -4,8 +4,7 @@ import { spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
-import { startDesktop, type Desktop, type SingleInstance } from '../desktop'
-import type { Ground } from '../desktop/x11/ground'
+import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
 import { approveMediaPathAndRealPath } from './media/approved-media'
@@ -19,9 +18,7 @@ import { cancelCountdown, registerCountdownIpc } from './countdown'
 import { registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import { registerExportIpc } from './export/export-ipc'
-import {
-  DEBUG_PORT, DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR,
-} from './folders'
+import { DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
 import { finishRecordings, isBarInUse, onRecorderLost, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
 import { usePageOrigin } from './page-address'
@@ -36,16 +33,16 @@ import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
 import { getEditorWindow, getHomeWindow } from './window-registry'
 import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
-import { APP_ICON, openHomeWindow, whenPainted } from './windows'
+import { openHomeWindow, whenPainted } from './windows'
 
-export async function startApplication(instance: SingleInstance, ground: Ground, args: string[]): Promise<void> {
+export async function startApplication(begun: BegunDesktop, args: string[]): Promise<void> {
   process.on('exit', () => appSettings.flushNow())
   const openLink = (from: string[]) => {
     const link = findLink(from)
     if (link) void handleDeepLink(link)
   }
-  const started = start(instance, ground)
-  instance.onSecondStart((laterArgs) => {
+  const started = start(begun)
+  begun.instance.onSecondStart((laterArgs) => {
     void started.then(async () => {
       if (isQuitting()) {
         nextStart = laterArgs
@@ -64,18 +61,11 @@ export async function startApplication(instance: SingleInstance, ground: Ground,
 /** Whoever starts the application while it is ending wants it back: it then starts anew with these arguments. */
 let nextStart: string[] | null = null
 
-async function start(instance: SingleInstance, ground: Ground): Promise<void> {
+async function start(begun: BegunDesktop): Promise<void> {
   const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL)
   const [pages, desktop] = await Promise.all([
     pageServer,
-    timed('startDesktop', () => startDesktop({
-      name: 'Tavrix',
-      icon: APP_ICON,
-      userDataDir: USER_DATA_DIR,
-      pageScript: join(MAIN_DIST, 'page-script.js'),
-      theme: readTheme,
-      debugPort: DEBUG_PORT,
-    }, ground)),
+    timed('startDesktop', () => begun.start({ theme: readTheme })),
   ])
   desktop.usePageServer(pages.server, pages.origin)
   usePageOrigin(pages.origin)
@@ -91,7 +81,7 @@ async function start(instance: SingleInstance, ground: Ground): Promise<void> {
     exit: async () => {
       await appSettings.flush()
       await desktop.stop()
-      await instance.release()
+      await begun.instance.release()
       if (nextStart) spawn(process.execPath, [process.argv[1], ...nextStart], { detached: true, stdio: 'ignore' }).unref()
       process.exit(0)
     },

@@ -2,11 +2,12 @@ import { appApiOperations } from '../bridge/operations'
 import type { DesktopWindow } from '../desktop/desktop'
 import { handle, listen, listenSaved, requestSave, send } from './bridge'
 import { CloseGuard, type CloseChoice } from './close-guard'
+import { APP_ICON } from './folders'
 import { getDesktop, getScreen } from './running-desktop'
 import { windowBackground } from './theme'
 import { timed } from './timed'
 import { getEditorWindow } from './window-registry'
-import { APP_ICON, openPageWindow, revealWindow, whenPainted } from './windows'
+import { openPageWindow, revealWindow, whenPainted } from './windows'
 
 /** A save without dialogs that takes longer than this counts as failed, and the user is asked. */
 const SILENT_SAVE_LIMIT_MS = 10_000

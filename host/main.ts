@@ -2,10 +2,10 @@
 // first, and everything else loads meanwhile. What this file imports keeps the engine waiting.
 
 import { mkdir } from 'node:fs/promises'
-import { Ground } from '../desktop/x11/ground'
-import { takeSingleInstance } from '../desktop/x11/system/single-instance'
+import { join } from 'node:path'
+import { beginDesktop } from '../desktop'
 import { appendDebugLog } from './debug-log'
-import { APP_ROOT, DEBUG_PORT, USER_DATA_DIR } from './folders'
+import { APP_ICON, APP_ROOT, DEBUG_PORT, MAIN_DIST, USER_DATA_DIR } from './folders'
 import { canQuit, isQuitting, quit } from './quit'
 
 const IMPATIENCE_MS = 2000
@@ -41,14 +41,15 @@ async function main(): Promise<void> {
   surviveErrors()
   process.env.APP_ROOT = APP_ROOT
   const args = process.argv.slice(2)
+  quitOnSignals()
   try {
     await mkdir(USER_DATA_DIR, { recursive: true, mode: 0o700 })
-    const instance = await takeSingleInstance(USER_DATA_DIR, args)
-    if (!instance) return
-    quitOnSignals()
-    const ground = await Ground.open({ userDataDir: USER_DATA_DIR, debugPort: DEBUG_PORT })
+    const begun = await beginDesktop({
+      name: 'Tavrix', icon: APP_ICON, userDataDir: USER_DATA_DIR, pageScript: join(MAIN_DIST, 'page-script.js'), args, debugPort: DEBUG_PORT,
+    })
+    if (!begun) return
     const { startApplication } = await import('./application')
-    await startApplication(instance, ground, args)
+    await startApplication(begun, args)
   } catch (error) {
     console.error(`Tavrix could not start: ${error instanceof Error ? error.message : String(error)}`)
     process.exit(1)

@@ -1,9 +1,8 @@
 // Opens the application's windows; all show the same page bundle, each as its own kind.
 
-import { join } from 'node:path'
 import type { DesktopWindow, WindowOptions } from '../desktop/desktop'
 import { considerEnding, whileSwitching } from './application-life'
-import { PUBLIC_DIR } from './folders'
+import { APP_ICON } from './folders'
 import { pageAddress } from './page-address'
 import { getDesktop, getScreen } from './running-desktop'
 import { windowBackground } from './theme'
@@ -12,7 +11,6 @@ import {
 } from './window-registry'
 import { centred, homeSize } from './window-place'
 
-export const APP_ICON = join(PUBLIC_DIR, 'app-icons', 'tavrix-512.png')
 const SELECTOR_SHOW_DELAY_MS = 100
 
 const opening = new Map<WindowKind, Promise<DesktopWindow>>()

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import type { Server, ServerResponse } from 'node:http'
-import type { Desktop, DesktopOptions, DesktopWindow, Point, Release, Size, WindowOptions } from '../desktop'
+import type { Desktop, DesktopOptions, DesktopWindow, Point, Release, Size, Theme, WindowOptions } from '../desktop'
 import type { Engine } from './engine'
-import { Ground } from './ground'
+import type { Ground } from './ground'
 import { HostChannels } from './page-channels'
 import { PageWindow } from './page-window'
 import { createSystem, type DocumentOptions, type DocumentWindows, type OpenDocument } from './system/index'
@@ -11,14 +11,12 @@ import { eventsOf, type XDisplay } from './x-display'
 import { toLogical, XDisplays } from './x-displays'
 import type { PageSettings } from '../../bridge/protocol'
 
-export type * from '../desktop'
-export { takeSingleInstance } from './system/index'
-
 const patienceMs = 20_000
 
-/** The desktop under X11, with the system's Chromium as page engine. Who opened its ground already hands it over. */
-export async function startDesktop(options: DesktopOptions, opened?: Ground): Promise<Desktop> {
-  const ground = opened ?? await Ground.open(options)
+export interface X11DesktopOptions extends DesktopOptions { theme?: () => Theme }
+
+/** The desktop under X11, with the system's Chromium as page engine. */
+export async function startDesktop(options: X11DesktopOptions, ground: Ground): Promise<Desktop> {
   try {
     const [script, displays] = await Promise.all([readFile(options.pageScript, 'utf8'), XDisplays.open(ground.x, ground.scaleFactor)])
     const desktop = new X11Desktop(options, ground, script, displays)
@@ -47,7 +45,7 @@ class X11Desktop implements Desktop, DocumentWindows {
   private stopped = false
 
   constructor(
-    private readonly options: DesktopOptions,
+    private readonly options: X11DesktopOptions,
     private readonly ground: Ground,
     private readonly script: string,
     readonly displays: XDisplays,

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buildPageScript } from '../../bridge/build-page-script'
-import { startDesktop, type Desktop, type DesktopWindow, type WindowOptions } from '../../desktop'
+import { beginDesktop, type Desktop, type DesktopWindow, type WindowOptions } from '../../desktop'
 import type { TestScreen } from './screen'
 
 const icon = join(import.meta.dirname, '../../public/app-icons/tavrix-512.png')
@@ -41,7 +41,8 @@ export async function startTestDesktop(screen: TestScreen | null, engineSwitches
   const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(page))
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const desktop = await startDesktop({ name: 'Tavrix', icon, userDataDir: folder, pageScript, engineSwitches })
+  const begun = await beginDesktop({ name: 'Tavrix', icon, userDataDir: folder, pageScript, engineSwitches })
+  const desktop = await begun!.start()
   desktop.usePageServer(server, origin)
 
   const answers = new Map<string, (result: { value?: unknown; error?: string }) => void>()
@@ -67,6 +68,7 @@ export async function startTestDesktop(screen: TestScreen | null, engineSwitches
     }),
     async stop() {
       await desktop.stop()
+      await begun!.instance.release()
       server.closeAllConnections()
       await new Promise((done) => server.close(done))
       await rm(folder, { recursive: true, force: true })

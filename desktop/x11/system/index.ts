@@ -4,7 +4,6 @@ import { createServices } from './services'
 import { SessionBus } from './session-bus'
 import type { SystemOptions } from './system-options'
 
-export { takeSingleInstance } from './single-instance'
 export type { DocumentOptions, DocumentWindows, OpenDocument, SystemOptions } from './system-options'
 
 export interface SystemServices {

@@ -1,0 +1,20 @@
+import type { BeginDesktop } from '../desktop'
+import { Ground } from './ground'
+import { takeSingleInstance } from './system/single-instance'
+
+/** What this file imports keeps the page engine waiting; the rest loads while the engine starts. */
+export const beginDesktop: BeginDesktop = async (options) => {
+  const instance = await takeSingleInstance(options.userDataDir, options.args ?? [])
+  if (!instance) return null
+  try {
+    const ground = await Ground.open(options)
+    const rest = import('./x11-desktop')
+    return {
+      instance,
+      start: async ({ theme } = {}) => (await rest).startDesktop({ ...options, theme }, ground),
+    }
+  } catch (error) {
+    await instance.release()
+    throw error
+  }
+}
