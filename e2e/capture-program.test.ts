@@ -71,6 +71,19 @@ test('the pointer is in no picture, and the file can be searched when the take h
   expect(stdout).not.toContain("type:'moof'")
 })
 
+test('lines of one pixel are as sharp at the right edge as at the left', async () => {
+  await screen.tell('xsetroot', '-mod', '16', '16', '-fg', 'white', '-bg', 'black')
+  const take = await startCapture({})
+  await pause(200)
+  take.say('stop')
+  await take.ended
+  const { stdout: picture } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-frames:v', '1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'],
+    { encoding: 'buffer', maxBuffer: 1 << 24 })
+  const cell = (x: number) => [...picture.subarray(8 * 640 + x, 8 * 640 + x + 16)].map((light) => (light > 200 ? '#' : light < 40 ? '.' : '?')).join('')
+  expect(cell(0)).toMatch(/^\.*#\.*$/)
+  expect([cell(320), cell(624)]).toEqual([cell(0), cell(0)])
+})
+
 test('the take ends by itself when the host is gone, also during a pause', async () => {
   const take = await startCapture({})
   await pause(1000)

@@ -31,8 +31,9 @@ export interface GrabberEvents {
   onPicture(picture: GrabbedPicture): void
 }
 
-// Players take untagged video of this size for BT.709 whatever it is.
-const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=fast_bilinear,format=yuv420p'
+// Players take untagged video of this size for BT.709 whatever it is. The faster kind of scaling moves the picture by a
+// little more with each column.
+const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=bilinear,format=yuv420p'
 
 /** A picture that comes up to this share of a frame late still belongs to that frame. */
 export const LATE_SHARE = 0.9
