@@ -5,7 +5,7 @@ import { PNG } from 'pngjs'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import type { PreviewRequest } from './support/scene/page'
 import type { ScenePictures } from './support/scene-pictures'
-import { openScenePictures } from './support/scene-pictures'
+import { openScenePictures, softwareWebGpu } from './support/scene-pictures'
 import { makeNumberedVideo } from './support/test-video'
 
 let folder: string
@@ -213,16 +213,35 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
   })
 })
 
+/** Whether pages of this engine can draw a canvas with WebGPU and read it back, tried without any code of ours. */
+const drawsWithWebGpu = async () => {
+  const adapter = await navigator.gpu?.requestAdapter()
+  const device = await adapter?.requestDevice()
+  const canvas = document.createElement('canvas')
+  const context = canvas.getContext('webgpu')
+  if (!device || !context) return false
+  context.configure({ device, format: navigator.gpu.getPreferredCanvasFormat() })
+  const commands = device.createCommandEncoder()
+  const view = context.getCurrentTexture().createView()
+  commands.beginRenderPass({ colorAttachments: [{ view, loadOp: 'clear', storeOp: 'store', clearValue: [0, 1, 0, 1] }] }).end()
+  device.queue.submit([commands.finish()])
+  const copy = new OffscreenCanvas(1, 1).getContext('2d')!
+  copy.drawImage(canvas, 0, 0)
+  return copy.getImageData(0, 0, 1, 1).data[1] === 255
+}
+
 describe('without WebGL', { timeout: 300_000 }, () => {
-  it('draws the same with WebGPU', async () => {
+  it('draws the same with WebGPU, and refuses one that shows nothing', async () => {
     const request = { video, state: { ...look, showCursor: false }, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [2000, 5000] }
     const expected = (await pictures.renderStills(request)).map(picture)
-    const other = await openScenePictures({
-      switches: ['--enable-unsafe-webgpu', '--use-webgpu-adapter=swiftshader', '--use-angle=vulkan', '--enable-features=Vulkan', '--use-vulkan=swiftshader'],
-    })
+    const other = await openScenePictures(softwareWebGpu)
     try {
-      expect(await other.page.evaluate(() => document.createElement('canvas').getContext('webgl2'))).toBeNull()
-      for (const [index, still] of (await other.renderStills(request)).entries()) {
+      const render = () => other.renderStills({ ...request, backends: ['webgpu'] })
+      if (!await other.page.evaluate(drawsWithWebGpu)) {
+        await expect(render()).rejects.toThrow(/Attempted: webgpu: /)
+        return
+      }
+      for (const [index, still] of (await render()).entries()) {
         const drawn = picture(still)
         for (const [x, y] of [[2, 2], [320, 180], [30, 180], [100, 340], [320, 350], [60, 30]] as const) {
           expect(distance(drawn.at(x, y), expected[index]!.at(x, y)), `pixel ${x}, ${y}`).toBeLessThan(12)

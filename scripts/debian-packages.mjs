@@ -25,7 +25,6 @@ const testPrograms = [
   { program: ['wmctrl'], package: 'wmctrl' },
   { program: ['xprop', 'xwininfo'], package: 'x11-utils' },
   { program: ['xrandr'], package: 'x11-xserver-utils' },
-  { program: ['convert'], package: 'imagemagick' },
   { program: ['pulseaudio'], package: 'pulseaudio' },
   { program: ['dbus-run-session'], package: 'dbus-daemon' },
   { program: ['trayer'], package: 'trayer' },

@@ -26,6 +26,15 @@ export const plainSwitches = [
   '--autoplay-policy=no-user-gesture-required',
 ]
 
+/**
+ * Let pages draw with WebGPU by the processor. Without being told where its own driver lies, the engine finds none on
+ * most machines without a graphics card, or one whose canvases cannot be read back.
+ */
+export const softwareWebGpu = {
+  switches: ['--enable-unsafe-webgpu', '--use-webgpu-adapter=swiftshader', '--use-angle=vulkan', '--enable-features=Vulkan', '--use-vulkan=swiftshader'],
+  environment: { VK_ICD_FILENAMES: '/usr/lib/chromium/vk_swiftshader_icd.json' },
+}
+
 /** Serves local media as the application does: from another origin, in ranges. */
 export async function serveMedia(): Promise<{ urlOf: (file: string) => string; close: () => Promise<void> }> {
   const server = createServer(async (request, response) => {
@@ -72,9 +81,15 @@ export interface ScenePictures {
 
 export async function openScenePictures({
   switches = plainSwitches,
+  environment = {},
   headless = true,
   viewport = { width: 1280, height: 800 },
-}: { switches?: string[]; headless?: boolean; viewport?: { width: number; height: number } } = {}): Promise<ScenePictures> {
+}: {
+  switches?: string[]
+  environment?: NodeJS.ProcessEnv
+  headless?: boolean
+  viewport?: { width: number; height: number }
+} = {}): Promise<ScenePictures> {
   const cacheDir = await mkdtemp(join(tmpdir(), 'scene-pictures-'))
   const vite = await createViteServer({
     configFile: false,
@@ -99,6 +114,7 @@ export async function openScenePictures({
     browser = await chromium.launch({
       executablePath: '/usr/bin/chromium',
       headless,
+      env: { ...process.env, ...environment },
       args: [...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), ...switches],
     })
     const page = await browser.newPage({ viewport })

@@ -31,6 +31,13 @@ export interface ScreenOptions {
   windowManager?: boolean
 }
 
+function readColour(client: XClient, root: number, x: number, y: number): Promise<string> {
+  return new Promise((done, fail) => {
+    client.GetImage(2, root, x, y, 1, 1, 0xffffffff, (error: Error | null, image: { data: Buffer }) =>
+      error ? fail(error) : done(`#${Buffer.from(image.data.subarray(0, 3)).reverse().toString('hex')}`))
+  })
+}
+
 export class TestScreen {
   private constructor(
     /** For the `DISPLAY` of programs on this screen. */
@@ -99,30 +106,27 @@ export class TestScreen {
 
   /** The whole screen as PNG, as a user sees it. */
   async takePicture(path: string): Promise<void> {
-    await this.tell('import', '-window', 'root', '-silent', path)
+    await this.tell('ffmpeg', '-v', 'error', '-y', '-f', 'x11grab', '-i', this.display, '-frames:v', '1', path)
   }
 
   /** The colour of one point, such as "#0b0b0d". */
   async colourAt(x: number, y: number): Promise<string> {
-    const text = await this.tell('convert', `x:root[1x1+${Math.round(x)}+${Math.round(y)}]`, '-depth', '8', 'txt:-')
-    return /#[0-9A-F]{6}/i.exec(text)![0].toLowerCase()
+    const { client, root } = await this.connect()
+    try {
+      return await readColour(client, root, Math.round(x), Math.round(y))
+    } finally {
+      client.terminate()
+    }
   }
 
   /** Looks at one point every few milliseconds, so that no colour goes by unseen. */
   async watchPoint(x: number, y: number): Promise<PointWatch> {
-    const { client, root } = await new Promise<{ client: XClient; root: number }>((done, fail) => {
-      x11.createClient({ display: this.display, shm: false }, (error, info) =>
-        error ? fail(error) : done({ client: info.client, root: info.screen[0].root }))
-    })
-    const look = () => new Promise<string>((done, fail) => {
-      client.GetImage(2, root, x, y, 1, 1, 0xffffffff, (error: Error | null, image: { data: Buffer }) =>
-        error ? fail(error) : done(`#${Buffer.from(image.data.subarray(0, 3)).reverse().toString('hex')}`))
-    })
-    const colours = [await look()]
+    const { client, root } = await this.connect()
+    const colours = [await readColour(client, root, x, y)]
     let watching = true
     const watched = (async () => {
       while (watching) {
-        const colour = await look()
+        const colour = await readColour(client, root, x, y)
         if (colour !== colours.at(-1)) colours.push(colour)
         await pause(4)
       }
@@ -136,6 +140,13 @@ export class TestScreen {
         return colours
       },
     }
+  }
+
+  private connect(): Promise<{ client: XClient; root: number }> {
+    return new Promise((done, fail) => {
+      x11.createClient({ display: this.display, shm: false }, (error, info) =>
+        error ? fail(error) : done({ client: info.client, root: info.screen[0].root }))
+    })
   }
 
   /** Asks a window to close, as its cross or the window manager's key does. */
