@@ -56,12 +56,12 @@ export const defaultWebcamSettings: WebcamSettings = frozen({
 })
 
 export const webcamSettingRanges = frozen({
-  positionX: { min: 0, max: 1 },
-  positionY: { min: 0, max: 1 },
-  size: { min: 10, max: 100 },
-  cornerRadius: { min: 0, max: 160 },
-  shadow: { min: 0, max: 1 },
-  margin: { min: 0, max: 96 },
+  positionX: { min: 0, max: 1, step: 0.01 },
+  positionY: { min: 0, max: 1, step: 0.01 },
+  size: { min: 10, max: 100, step: 1 },
+  cornerRadius: { min: 0, max: 160, step: 1 },
+  shadow: { min: 0, max: 1, step: 0.01 },
+  margin: { min: 0, max: 96, step: 1 },
 })
 
 /** A generated talking head. Kept beside the editor's state, for each recording, never in the project file. */

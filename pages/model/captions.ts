@@ -57,12 +57,12 @@ export const defaultAutoCaptionSettings: AutoCaptionSettings = frozen({
 })
 
 export const captionSettingRanges = frozen({
-  fontSize: { min: 16, max: 72 },
-  bottomOffset: { min: 0, max: 30 },
-  maxWidth: { min: 40, max: 95 },
-  maxRows: { min: 1, max: 4 },
-  boxRadius: { min: 0, max: 40 },
-  backgroundOpacity: { min: 0, max: 1 },
+  fontSize: { min: 16, max: 72, step: 1 },
+  bottomOffset: { min: 0, max: 30, step: 1 },
+  maxWidth: { min: 40, max: 95, step: 1 },
+  maxRows: { min: 1, max: 4, step: 1 },
+  boxRadius: { min: 0, max: 40, step: 0.5 },
+  backgroundOpacity: { min: 0, max: 1, step: 0.01 },
 })
 
 /** The cue's timed words, each held inside the cue. */

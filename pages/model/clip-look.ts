@@ -27,6 +27,13 @@ export interface ClipEffect {
 
 export const neutralClipEffect: ClipEffect = frozen({ preset: 'none', brightness: 0, contrast: 0, saturation: 0, blur: 0 })
 
+export const clipEffectRanges = frozen({
+  brightness: { min: -1, max: 1, step: 0.05 },
+  contrast: { min: -1, max: 1, step: 0.05 },
+  saturation: { min: -1, max: 1, step: 0.05 },
+  blur: { min: 0, max: 1, step: 0.05 },
+})
+
 const visibleAdjustment = 0.001
 
 /** Whether the effect changes anything that can be seen. */
@@ -39,13 +46,16 @@ export const isClipEffectActive = (effect: ClipEffect | null | undefined): effec
 /** The stored look of a clip, or nothing where it is neutral. */
 export function normalizeClipEffect(value: unknown): ClipEffect | undefined {
   if (!isRecord(value)) return undefined
-  const adjustment = (key: string, min: number) => clampFinite(toNumber(value[key] ?? 0), min, 1) + 0
+  const adjustment = (key: keyof typeof clipEffectRanges) => {
+    const { min, max } = clipEffectRanges[key]
+    return clampFinite(toNumber(value[key] ?? 0), min, max) + 0
+  }
   const effect: ClipEffect = {
     preset: oneOfOrDefault(value.preset, clipEffectPresets, 'none'),
-    brightness: adjustment('brightness', -1),
-    contrast: adjustment('contrast', -1),
-    saturation: adjustment('saturation', -1),
-    blur: adjustment('blur', 0),
+    brightness: adjustment('brightness'),
+    contrast: adjustment('contrast'),
+    saturation: adjustment('saturation'),
+    blur: adjustment('blur'),
   }
   return isClipEffectActive(effect) ? effect : undefined
 }

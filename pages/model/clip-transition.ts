@@ -21,7 +21,7 @@ export interface ClipTransition {
 }
 
 export const defaultTransitionDurationMs = 600
-export const transitionDurationRange = frozen({ min: 200, max: 2000 })
+export const transitionDurationRange = frozen({ min: 200, max: 2000, step: 100 })
 
 /** The transitions whose clip exists; the same list when none had to go. */
 export function dropOrphanTransitions(

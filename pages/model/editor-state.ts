@@ -106,14 +106,17 @@ export const defaultConnectedZoomEasing: ZoomEasing = 'glide'
 export const defaultConnectedZoomGapMs = 1500
 export const defaultConnectedZoomDurationMs = 1000
 export const defaultZoomInOverlapMs = 500
-export const defaultShadowIntensity = 0.67
-export const defaultBorderRadius = 12.5
 
 const { focused } = motionPresets
 
-/** Default and range of the plain numbers of the state. The normaliser and the settings' sliders read this table. */
+/**
+ * Default, range and step of the plain numbers of the state. The normaliser and the settings' sliders read this table;
+ * what has no step has no slider. Of an open setting the sliders offer this range, but a project may hold any number.
+ */
 export const numberSettings = frozen({
-  backgroundBlur: { fallback: 0, min: 0, max: 8 },
+  shadowIntensity: { fallback: 0.67, min: 0, max: 1, step: 0.01, isOpen: true },
+  backgroundBlur: { fallback: 0, min: 0, max: 8, step: 0.25 },
+  borderRadius: { fallback: 12.5, min: 0, max: 200, step: 0.5, isOpen: true },
   zoomMotionBlur: { fallback: 0.35, min: 0, max: 2 },
   zoomMotionBlurShutterFraction: { fallback: 0.94, min: 0.18, max: 3 },
   zoomInDurationMs: { fallback: focused.zoomInDurationMs, min: 60, max: 4000 },
@@ -123,18 +126,18 @@ export const numberSettings = frozen({
   cameraSpringStiffnessMultiplier: { fallback: 1, min: 0.25, max: 3 },
   cameraSpringDampingMultiplier: { fallback: 1.13, min: 0.25, max: 3 },
   cameraSpringMassMultiplier: { fallback: 1.12, min: 0.25, max: 3 },
-  cursorClickEffectScale: { fallback: 1, min: 0.5, max: 2 },
-  cursorClickEffectOpacity: { fallback: 1, min: 0, max: 1 },
-  cursorClickEffectDurationMs: { fallback: defaultClickEffectDurationMs, min: 120, max: 1200 },
-  cursorSize: { fallback: focused.cursorSize, min: 0.5, max: 10 },
+  cursorClickEffectScale: { fallback: 1, min: 0.5, max: 2, step: 0.05 },
+  cursorClickEffectOpacity: { fallback: 1, min: 0, max: 1, step: 0.01 },
+  cursorClickEffectDurationMs: { fallback: defaultClickEffectDurationMs, min: 120, max: 1200, step: 10 },
+  cursorSize: { fallback: focused.cursorSize, min: 0.5, max: 10, step: 0.05 },
   cursorSmoothing: { fallback: focused.cursorSmoothing, min: 0, max: 2 },
   cursorSpringStiffnessMultiplier: { fallback: focused.cursorSpringStiffnessMultiplier, min: 0.25, max: 3 },
   cursorSpringDampingMultiplier: { fallback: focused.cursorSpringDampingMultiplier, min: 0.25, max: 3 },
   cursorSpringMassMultiplier: { fallback: focused.cursorSpringMassMultiplier, min: 0.25, max: 3 },
-  cursorMotionBlur: { fallback: focused.cursorMotionBlur, min: 0, max: 2 },
-  cursorClickBounce: { fallback: focused.cursorClickBounce, min: 0, max: 5 },
-  cursorClickBounceDuration: { fallback: focused.cursorClickBounceDuration, min: 60, max: 500 },
-  cursorSway: { fallback: defaultCursorSway, min: 0, max: 2 },
+  cursorMotionBlur: { fallback: focused.cursorMotionBlur, min: 0, max: 2, step: 0.05 },
+  cursorClickBounce: { fallback: focused.cursorClickBounce, min: 0, max: 5, step: 0.05 },
+  cursorClickBounceDuration: { fallback: focused.cursorClickBounceDuration, min: 60, max: 500, step: 5 },
+  cursorSway: { fallback: defaultCursorSway, min: 0, max: 2, step: 0.05 },
 })
 
 /** The frame samples of the temporal zoom blur: odd numbers in this range. */

@@ -26,11 +26,11 @@ export const aspectRatioPresets = frozen(['native', '16:9', '9:16', '1:1', '4:3'
 /** "native" follows the recording; any two positive whole numbers joined by a colon will do besides the presets. */
 export type AspectRatio = 'native' | `${number}:${number}`
 
-const percent = { min: 0, max: 100 }
+export const paddingRange = frozen({ min: 0, max: 100, step: 1 })
 
 /** Earlier versions stored one number for all sides. */
 export function normalizePadding(value: unknown): Padding {
-  const side = (stored: unknown) => clampOrDefault(stored, percent, defaultPadding.top)
+  const side = (stored: unknown) => clampOrDefault(stored, paddingRange, defaultPadding.top)
   const stored = isRecord(value) ? value : isFiniteNumber(value) ? { top: value } : {}
   const top = side(stored.top)
   if (booleanOr(stored.linked, true)) return { top, bottom: top, left: top, right: top, linked: true }

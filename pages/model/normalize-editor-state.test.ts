@@ -30,7 +30,8 @@ test('any JSON value becomes a complete state in range that survives JSON and a 
       expect(Object.keys(state).sort()).toEqual(Object.keys(defaults).sort())
       expect(fromJson(state)).toStrictEqual(state)
       expect(normalizeEditorState(state)).toStrictEqual(settled(state))
-      for (const [key, { min, max }] of Object.entries(numberSettings)) {
+      for (const [key, { min, max, ...setting }] of Object.entries(numberSettings)) {
+        if ('isOpen' in setting) continue
         const value = state[key as keyof typeof numberSettings]
         expect(value >= min && value <= max, key).toBe(true)
       }

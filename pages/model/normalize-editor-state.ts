@@ -10,9 +10,7 @@ import { normalizeClickEffect, normalizeCursorStyle, normalizeHexColor } from '.
 import type { EditorState } from './editor-state'
 import {
   DEFAULT_WALLPAPER,
-  defaultBorderRadius,
   defaultConnectedZoomEasing,
-  defaultShadowIntensity,
   defaultZoomInEasing,
   defaultZoomInOverlapMs,
   defaultZoomOutEasing,
@@ -40,7 +38,10 @@ const mapOrEmpty = <Map extends object>(value: unknown) => (isRecord(value) ? va
  */
 export function normalizeEditorState(input: unknown): EditorState {
   const stored = recordOrEmpty(input)
-  const number = (key: keyof typeof numberSettings) => numberIn(stored[key], numberSettings[key])
+  const number = (key: keyof typeof numberSettings) => {
+    const setting = numberSettings[key]
+    return 'isOpen' in setting ? finiteOr(stored[key], setting.fallback) : numberIn(stored[key], setting)
+  }
 
   // Earlier versions had a switch for the background's blur.
   const backgroundBlur = clampOrDefault(stored.backgroundBlur, numberSettings.backgroundBlur, stored.showBlur ? 2 : 0)
@@ -50,9 +51,9 @@ export function normalizeEditorState(input: unknown): EditorState {
 
   return {
     wallpaper: textOr(stored.wallpaper, DEFAULT_WALLPAPER),
-    shadowIntensity: finiteOr(stored.shadowIntensity, defaultShadowIntensity),
+    shadowIntensity: number('shadowIntensity'),
     backgroundBlur,
-    borderRadius: finiteOr(stored.borderRadius, defaultBorderRadius),
+    borderRadius: number('borderRadius'),
     padding: normalizePadding(stored.padding),
     frame: textOr(stored.frame, null),
     cropRegion: normalizeCropRegion(stored.cropRegion),

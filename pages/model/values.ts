@@ -9,6 +9,11 @@ export interface RangeWithFallback extends Range {
   readonly fallback: number
 }
 
+/** What a slider offers. */
+export interface SteppedRange extends Range {
+  readonly step: number
+}
+
 export type UnknownRecord = Readonly<Record<string, unknown>>
 
 export const isFiniteNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)

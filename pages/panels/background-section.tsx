@@ -2,8 +2,9 @@ import { PlusIcon, XIcon } from '@phosphor-icons/react'
 import { Tabs } from 'radix-ui'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
+import type { EditorState } from '../model/editor-state'
 import { getWallpaperThumbnail, isAppAssetPath, isVideoPath } from '../render/assets/asset-sources'
-import { saveEditorPreferencesSoon } from '../shell/editor-preferences'
+import { loadEditorPreferences, saveEditorPreferencesSoon } from '../shell/editor-preferences'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../shell/report-text'
 import { Button } from '../shell/ui/button'
@@ -11,17 +12,14 @@ import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKind
 import { ColorSwatches, Tile, TileGrid } from './color-swatches'
 import { HoverPlayVideo } from './hover-play-video'
 import { SectionBlock } from './section-block'
+import { SettingSlider } from './setting-slider'
 import { useBuiltinWallpapers } from './use-builtin-wallpapers'
-import { ValueSlider } from './value-slider'
 
 export interface BackgroundSectionProps {
-  /** The current wallpaper. */
-  selected: string
-  onWallpaperChange: (wallpaper: string) => void
-  backgroundBlur: number
-  onBackgroundBlurChange: (blur: number) => void
-  /** What Reset goes back to, and the user's own pictures. */
-  preferences: { wallpaper: string; backgroundBlur: number; customWallpapers: readonly string[] }
+  state: EditorState
+  onChange: (settings: Partial<EditorState>) => void
+  /** What Reset goes back to. */
+  opened: EditorState
 }
 
 interface Choice {
@@ -30,18 +28,18 @@ interface Choice {
   isOwn?: boolean
 }
 
-const blurText = (value: number) => `${value.toFixed(1)}px`
-
 /** What fills the picture behind the recording. */
-export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur, onBackgroundBlurChange, preferences }: BackgroundSectionProps) {
+export function BackgroundSection({ state, onChange, opened }: BackgroundSectionProps) {
   const t = useScopedTranslator('settings')
   const builtin = useBuiltinWallpapers()
+  const selected = state.wallpaper
+  const select = (wallpaper: string) => onChange({ wallpaper })
   const kind = backgroundKindOf(selected)
   const [tab, setTab] = useState<BackgroundKind>(kind)
   const [shownFor, setShownFor] = useState(selected)
   const [gradient, setGradient] = useState(kind === 'gradient' ? selected : backgroundGradients[0]!)
   const [color, setColor] = useState(kind === 'color' ? selected : '#ADADAD')
-  const [custom, setCustom] = useCustomWallpapers(preferences.customWallpapers, selected)
+  const [custom, setCustom] = useCustomWallpapers(selected)
 
   if (shownFor !== selected) {
     setShownFor(selected)
@@ -53,13 +51,12 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
   const fallback = builtin[0]?.value ?? ''
   const own = custom.map((value): Choice => ({ value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
   const reset = () => {
-    onBackgroundBlurChange(preferences.backgroundBlur)
-    const { wallpaper } = preferences
+    const { wallpaper, backgroundBlur } = opened
     const isKnown = builtin.some(({ value }) => value === wallpaper) || custom.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
-    onWallpaperChange(wallpaper && isKnown ? wallpaper : fallback)
+    onChange({ backgroundBlur, wallpaper: wallpaper && isKnown ? wallpaper : fallback })
   }
   const remove = (value: string) => {
-    if (value === selected) onWallpaperChange(fallback)
+    if (value === selected) select(fallback)
     setCustom(custom.filter((each) => each !== value))
   }
   const tiles = (choices: Choice[]) => (
@@ -69,7 +66,7 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
           key={`${place} ${choice.value.slice(0, 200)}`}
           choice={choice}
           isSelected={choice.value === selected}
-          onSelect={() => onWallpaperChange(choice.value)}
+          onSelect={() => select(choice.value)}
           onRemove={choice.isOwn ? () => remove(choice.value) : undefined}
         />
       ))}
@@ -78,7 +75,7 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
 
   return (
     <SectionBlock title={t('background.title', 'Background')} onReset={reset}>
-      <ValueSlider label={t('effects.backgroundBlur', 'Background Blur')} value={backgroundBlur} min={0} max={8} step={0.25} formatValue={blurText} onChange={onBackgroundBlurChange} />
+      <SettingSlider name="backgroundBlur" of={state} onChange={onChange} />
       <Tabs.Root value={tab} onValueChange={(value) => setTab(value as BackgroundKind)} className="flex flex-col gap-2.5">
         <Tabs.List className="grid auto-cols-fr grid-flow-col gap-0.5 rounded-[10px] bg-muted p-[3px]">
           {backgroundKinds.map((each) => (
@@ -96,7 +93,7 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
           <UploadImage
             onUpload={(image) => {
               setCustom([...custom, image])
-              onWallpaperChange(image)
+              select(image)
             }}
           />
         </Panel>
@@ -105,7 +102,7 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
           <PickVideo
             onPick={(path) => {
               setCustom([path, ...custom])
-              onWallpaperChange(path)
+              select(path)
             }}
           />
         </Panel>
@@ -117,7 +114,7 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
             pickerColor={color}
             pickerLabel="Custom color picker"
             isPicked={isHexColor(selected) && !backgroundColors.includes(selected.toUpperCase())}
-            onChange={onWallpaperChange}
+            onChange={select}
           />
         </Panel>
         <Panel kind="gradient">
@@ -127,10 +124,11 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
                 key={value}
                 label={`Gradient ${place + 1}`}
                 isSelected={value === gradient}
-                style={{ background: value }}
+                // What a colour lets through is black in the picture.
+                style={{ background: `${value}, #000000` }}
                 onClick={() => {
                   setGradient(value)
-                  onWallpaperChange(value)
+                  select(value)
                 }}
               />
             ))}
@@ -142,7 +140,8 @@ export function BackgroundSection({ selected, onWallpaperChange, backgroundBlur,
 }
 
 /** The user's own backgrounds. One that a project brings along joins them. */
-function useCustomWallpapers(stored: readonly string[], selected: string) {
+function useCustomWallpapers(selected: string) {
+  const [stored] = useState(() => loadEditorPreferences().customWallpapers)
   const [custom, setCustom] = useState(stored)
   const isOwn = selected.startsWith('data:image') || (isVideoPath(selected) && !isAppAssetPath(selected))
   if (isOwn && !custom.includes(selected)) setCustom([selected, ...custom])

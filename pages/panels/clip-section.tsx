@@ -1,17 +1,18 @@
 import { TrashIcon } from '@phosphor-icons/react'
 import { clipSpeed } from '../model/clip'
 import { deleteClip, setClipSound, setClipSpeed } from '../model/clip-edits'
+import type { EditorDocument } from '../model/editor-document'
 import { selectedId } from '../model/selection'
 import { useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { SectionBlock } from './section-block'
-import type { SectionProps } from './section-props'
+import type { OnEdit } from './on-edit'
 import { SwitchRow } from './switch-row'
 
 const speeds = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3, 4, 5, 8, 10, 15, 20, 30]
 
 /** How the selected clip plays. */
-export function ClipSection({ document, onEdit }: SectionProps) {
+export function ClipSection({ document, onEdit }: { document: EditorDocument; onEdit: OnEdit }) {
   const t = useScopedTranslator('settings')
   const clip = document.clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
   if (!clip) return null

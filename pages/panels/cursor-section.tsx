@@ -1,19 +1,15 @@
 import { useState } from 'react'
+import type { EditorState } from '../model/editor-state'
 import { cursorImagePath, figmaCursorImagePath } from '../render/assets/cursor-assets'
 import { cursorClickEffects, type CursorClickEffect } from '../model/cursor'
 import { useScopedTranslator } from '../shell/i18n'
 import { ColorSwatches } from './color-swatches'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
-import type { SectionProps } from './section-props'
+import { SettingSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
-import { ValueSlider } from './value-slider'
 
 const styles = [['macos', 'macOS'], ['tahoe', 'Tahoe'], ['tahoe-inverted', 'Tahoe Inverted'], ['dot', 'Dot'], ['figma', 'Minimal']] as const
 const effectColors = ['#2563EB', '#EF4444', '#F59E0B', '#22C55E', '#A855F7', '#EC4899', '#14B8A6', '#F97316']
-
-const times = (value: number) => `${value.toFixed(2)}×`
-const percent = (value: number) => `${Math.round(value * 100)}%`
-const milliseconds = (value: number) => `${Math.round(value)} ms`
 
 const resetKeys = [
   'showCursor', 'loopCursor', 'cursorStyle', 'cursorSize', 'cursorSmoothing', 'cursorSpringStiffnessMultiplier', 'cursorSpringDampingMultiplier',
@@ -21,14 +17,23 @@ const resetKeys = [
   'cursorClickEffectOpacity', 'cursorClickEffectDurationMs', 'cursorClickBounce', 'cursorClickBounceDuration', 'cursorSway',
 ] as const
 
+export interface CursorSectionProps {
+  state: EditorState
+  onChange: (settings: Partial<EditorState>) => void
+  /** What Reset goes back to. */
+  opened: EditorState
+  /** The pointer as it is drawn in this recording, whose picture may hold one already. */
+  cursor: { isShown: boolean; isUnavailable: boolean; onShownChange: (isShown: boolean) => void }
+}
+
 /** The pointer that is drawn over the recording. */
-export function CursorSection({ document, onChange, preferences, cursor }: SectionProps) {
+export function CursorSection({ state, onChange, opened, cursor }: CursorSectionProps) {
   const t = useScopedTranslator('settings')
   return (
     <>
-      <SectionBlock title={t('sections.cursor', 'Cursor')} onReset={() => onChange(Object.fromEntries(resetKeys.map((key) => [key, preferences[key]])))}>
+      <SectionBlock title={t('sections.cursor', 'Cursor')} onReset={() => onChange(Object.fromEntries(resetKeys.map((key) => [key, opened[key]])))}>
         <SwitchRow label={t('effects.showCursor')} checked={cursor.isShown} disabled={cursor.isUnavailable} onChange={cursor.onShownChange} />
-        <SwitchRow label={t('effects.loopCursor')} checked={document.loopCursor} disabled={cursor.isUnavailable} onChange={(loopCursor) => onChange({ loopCursor })} />
+        <SwitchRow label={t('effects.loopCursor')} checked={state.loopCursor} disabled={cursor.isUnavailable} onChange={(loopCursor) => onChange({ loopCursor })} />
         {cursor.isUnavailable && (
           <p role="note" className="rounded-lg border border-warning/40 bg-warning/10 px-3 py-2 text-xs leading-snug">
             {t('effects.cursorOverlayUnavailable', 'Cursor overlay is unavailable for this recording because the captured video already contains the system cursor.')}
@@ -36,32 +41,24 @@ export function CursorSection({ document, onChange, preferences, cursor }: Secti
         )}
         <div role="group" aria-label={t('effects.cursorStyle', 'Cursor Style')} className="my-1 grid grid-cols-5 gap-1.5">
           {styles.map(([id, label]) => (
-            <PictureTile key={id} label={label} isSelected={document.cursorStyle === id} onClick={() => onChange({ cursorStyle: id })}>
+            <PictureTile key={id} label={label} isSelected={state.cursorStyle === id} onClick={() => onChange({ cursorStyle: id })}>
               <CursorPicture style={id} />
             </PictureTile>
           ))}
         </div>
-        <ValueSlider label={t('effects.cursorSize')} value={document.cursorSize} min={0.5} max={10} step={0.05} formatValue={times} onChange={(cursorSize) => onChange({ cursorSize })} />
-        <ValueSlider label={t('effects.cursorMotionBlur')} value={document.cursorMotionBlur} min={0} max={2} step={0.05} formatValue={times} onChange={(cursorMotionBlur) => onChange({ cursorMotionBlur })} />
-        <ValueSlider
-          label={t('effects.cursorSway')}
-          value={document.cursorSway / 2}
-          min={0}
-          max={1}
-          step={0.025}
-          formatValue={(value) => (value === 0 ? t('effects.off', 'Off') : times(value))}
-          onChange={(half) => onChange({ cursorSway: 2 * half })}
-        />
+        <SettingSlider name="cursorSize" of={state} onChange={onChange} />
+        <SettingSlider name="cursorMotionBlur" of={state} onChange={onChange} />
+        <SettingSlider name="cursorSway" of={state} onChange={onChange} />
       </SectionBlock>
-      <ClickSettings document={document} onChange={onChange} />
+      <ClickSettings state={state} onChange={onChange} />
     </>
   )
 }
 
-function ClickSettings({ document, onChange }: Pick<SectionProps, 'document' | 'onChange'>) {
+function ClickSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | 'onChange'>) {
   const t = useScopedTranslator('settings')
   const [isAdvanced, setIsAdvanced] = useState(false)
-  const { cursorClickEffect, cursorClickEffectColor: color } = document
+  const { cursorClickEffect, cursorClickEffectColor: color } = state
   return (
     <section aria-label={t('effects.cursorClickEffects.title')} className="flex flex-col gap-2">
       <BlockHeading title={t('effects.cursorClickEffects.title', 'Click Effects')}>
@@ -100,13 +97,13 @@ function ClickSettings({ document, onChange }: Pick<SectionProps, 'document' | '
             isPicked={!effectColors.includes(color.toUpperCase())}
             onChange={(picked) => onChange({ cursorClickEffectColor: picked })}
           />
-          <ValueSlider label={t('effects.cursorClickEffects.size')} value={document.cursorClickEffectScale} min={0.5} max={2} step={0.05} formatValue={times} onChange={(value) => onChange({ cursorClickEffectScale: value })} />
-          <ValueSlider label={t('effects.cursorClickEffects.opacity')} value={document.cursorClickEffectOpacity} min={0} max={1} step={0.01} formatValue={percent} onChange={(value) => onChange({ cursorClickEffectOpacity: value })} />
-          <ValueSlider label={t('effects.cursorClickEffects.duration')} value={document.cursorClickEffectDurationMs} min={120} max={1200} step={10} formatValue={milliseconds} onChange={(value) => onChange({ cursorClickEffectDurationMs: value })} />
+          <SettingSlider name="cursorClickEffectScale" of={state} onChange={onChange} />
+          <SettingSlider name="cursorClickEffectOpacity" of={state} onChange={onChange} />
+          <SettingSlider name="cursorClickEffectDurationMs" of={state} onChange={onChange} />
         </>
       )}
-      <ValueSlider label={t('effects.cursorClickBounce')} value={document.cursorClickBounce} min={0} max={5} step={0.05} formatValue={times} onChange={(value) => onChange({ cursorClickBounce: value })} />
-      <ValueSlider label={t('effects.cursorClickBounceDuration')} value={document.cursorClickBounceDuration} min={60} max={500} step={5} formatValue={milliseconds} onChange={(value) => onChange({ cursorClickBounceDuration: value })} />
+      <SettingSlider name="cursorClickBounce" of={state} onChange={onChange} />
+      <SettingSlider name="cursorClickBounceDuration" of={state} onChange={onChange} />
     </section>
   )
 }

@@ -4,14 +4,16 @@ import {
   buildClipLookModel, setClipEffect, setClipTransition, setEffectOfWholeVideo, setTransitionAtAllCuts, setTransitionOfWholeVideo,
   type ClipLookModel, type TransitionChoice,
 } from '../model/clip-look-edits'
-import { clipTransitionKinds, clipTransitionLabels } from '../model/clip-transition'
+import { clipTransitionKinds, clipTransitionLabels, transitionDurationRange } from '../model/clip-transition'
+import type { EditorDocument } from '../model/editor-document'
 import { selectedId } from '../model/selection'
 import { clearSelection } from '../model/selection-edits'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
-import type { SectionProps } from './section-props'
+import type { OnEdit } from './on-edit'
+import { ClipLookSlider } from './setting-slider'
 import { ValueSlider } from './value-slider'
 
 /** How a preset tints the stripe on its tile. The video's own looks are colour matrices. */
@@ -28,17 +30,12 @@ const swatchFilters: Readonly<Record<ClipEffectPreset, string>> = {
 }
 const swatch = 'linear-gradient(120deg, #fb923c, #facc15, #4ade80, #38bdf8, #818cf8)'
 
-export const formatSignedPercent = (value: number) => {
-  const percent = Math.round(value * 100) + 0
-  return `${percent > 0 ? '+' : ''}${percent}%`
-}
-const plainPercent = (value: number) => `${Math.round(value * 100)}%`
-const seconds = (value: number) => `${value.toFixed(1)}s`
+const seconds = (durationMs: number) => `${(durationMs / 1000).toFixed(1)}s`
 
 const newTransitionId = () => `transition-${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 7).padEnd(5, '0')}`
 
 /** The colours of the clips, and how one leads into the next. */
-export function EffectsSection({ document, onEdit }: SectionProps) {
+export function EffectsSection({ document, onEdit }: { document: EditorDocument; onEdit: OnEdit }) {
   const t = useScopedTranslator('settings')
   const { t: translate } = useI18n()
   const model = buildClipLookModel(document)
@@ -83,7 +80,6 @@ function LookSettings({ model: { effect, effectMixed }, onChange }: { model: Cli
     const changed = { ...look, ...settings }
     onChange(isClipEffectActive(changed) ? changed : null)
   }
-  const adjustments = [['brightness', 'Brightness'], ['contrast', 'Contrast'], ['saturation', 'Saturation']] as const
   return (
     <section aria-label={t('clipLook.look', 'Look')} className="flex flex-col gap-2">
       <BlockHeading title={t('clipLook.look', 'Look')}>
@@ -100,10 +96,9 @@ function LookSettings({ model: { effect, effectMixed }, onChange }: { model: Cli
           </ChoiceTile>
         ))}
       </div>
-      {adjustments.map(([field, label]) => (
-        <ValueSlider key={field} label={t(`clipLook.${field}`, label)} value={look[field]} min={-1} max={1} step={0.05} formatValue={formatSignedPercent} onChange={(value) => change({ [field]: value })} />
+      {(['brightness', 'contrast', 'saturation', 'blur'] as const).map((name) => (
+        <ClipLookSlider key={name} name={name} of={look} onChange={change} />
       ))}
-      <ValueSlider label={t('clipLook.blur', 'Blur')} value={look.blur} min={0} max={1} step={0.05} formatValue={plainPercent} onChange={(blur) => change({ blur })} />
     </section>
   )
 }
@@ -132,7 +127,7 @@ function TransitionSettings({ model, onChange, onUseOnAllCuts }: TransitionSetti
         ))}
       </div>
       {kind && (
-        <ValueSlider label={t('clipLook.duration', 'Duration')} value={durationMs / 1000} min={0.2} max={2} step={0.1} formatValue={seconds} onChange={(value) => onChange({ kind, durationMs: Math.round(value * 1000) })} />
+        <ValueSlider label={t('clipLook.duration', 'Duration')} value={durationMs} {...transitionDurationRange} formatValue={seconds} onChange={(value) => onChange({ kind, durationMs: value })} />
       )}
       {kind && scope === 'clip' && cutCount > 0 && (
         <Button variant="outline" size="sm" className="h-8 shadow-none" onClick={() => onUseOnAllCuts({ kind, durationMs })}>

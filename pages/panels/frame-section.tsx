@@ -1,24 +1,22 @@
 import { useState } from 'react'
 import type { EditorState } from '../model/editor-state'
-import { defaultCropRegion, defaultPadding, type CropRegion, type Padding } from '../model/framing'
-import type { EditorPreferences } from '../shell/editor-preferences'
+import { defaultCropRegion, defaultPadding, paddingRange, type CropRegion, type Padding } from '../model/framing'
 import { useScopedTranslator } from '../shell/i18n'
-import { Switch } from '../shell/ui/switch'
 import { SectionBlock, TextButton } from './section-block'
+import { SettingSlider } from './setting-slider'
+import { SwitchRow } from './switch-row'
 import { ValueSlider } from './value-slider'
+import { wholePercent } from './value-texts'
 
 export interface FrameSectionProps {
-  state: Pick<EditorState, 'shadowIntensity' | 'borderRadius' | 'padding' | 'aspectRatio' | 'frame'>
+  state: EditorState
   onChange: (settings: Partial<EditorState>) => void
   /** What Reset goes back to. */
-  preferences: EditorPreferences
+  opened: EditorState
 }
 
 const sides = ['top', 'bottom', 'left', 'right'] as const
 const sameOnAllSides = (value: number, linked: boolean): Padding => ({ top: value, bottom: value, left: value, right: value, linked })
-const percent = (value: number) => `${Math.round(value * 100)}%`
-const plainPercent = (value: number) => `${value}%`
-const pixels = (value: number) => `${value}px`
 
 /** Shows the sides one by one, or takes their middle for all of them. */
 export function togglePaddingLink(padding: Padding): Padding {
@@ -27,50 +25,29 @@ export function togglePaddingLink(padding: Padding): Padding {
 }
 
 /** How the recording lies on its background. */
-export function FrameSection({ state, onChange, preferences }: FrameSectionProps) {
+export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   const t = useScopedTranslator('settings')
-  const { padding, aspectRatio, shadowIntensity, borderRadius } = state
+  const { padding, aspectRatio } = state
   const [before, setBefore] = useState<Pick<EditorState, 'aspectRatio' | 'padding'> | null>(null)
   const isBare = aspectRatio === 'native' && sides.every((side) => padding[side] === 0)
 
   const removeBackground = (remove: boolean) => {
     if (remove) onChange({ aspectRatio: 'native', padding: sameOnAllSides(0, padding.linked) })
-    else onChange(before ?? { aspectRatio: preferences.aspectRatio, padding: defaultPadding })
+    else onChange(before ?? { aspectRatio: opened.aspectRatio, padding: defaultPadding })
     setBefore(remove ? { aspectRatio, padding } : null)
   }
   const reset = () => {
-    const { shadowIntensity, borderRadius, aspectRatio, padding } = preferences
+    const { shadowIntensity, borderRadius, aspectRatio, padding } = opened
     onChange({ shadowIntensity, borderRadius, aspectRatio, padding, frame: null })
     setBefore(null)
   }
 
   return (
     <SectionBlock title={t('sections.frame', 'Frame')} onReset={reset}>
-      <ValueSlider label={t('effects.shadow', 'Shadow')} value={shadowIntensity} min={0} max={1} step={0.01} formatValue={percent} onChange={(value) => onChange({ shadowIntensity: value })} />
-      <ValueSlider label={t('effects.radius', 'Radius')} value={borderRadius} min={0} max={200} step={0.5} formatValue={pixels} onChange={(value) => onChange({ borderRadius: value })} />
-      {padding.linked ? (
-        <ValueSlider label={t('effects.padding', 'Padding')} value={padding.top} min={0} max={100} step={1} formatValue={plainPercent} onChange={(value) => onChange({ padding: sameOnAllSides(value, true) })} />
-      ) : (
-        <div className="grid grid-cols-2 gap-2">
-          {sides.map((side) => (
-            <ValueSlider
-              key={side}
-              label={t(`effects.padding${side[0]!.toUpperCase()}${side.slice(1)}`)}
-              value={padding[side]}
-              min={0}
-              max={100}
-              step={1}
-              formatValue={plainPercent}
-              onChange={(value) => onChange({ padding: { ...padding, [side]: value, linked: false } })}
-            />
-          ))}
-        </div>
-      )}
-      <div className="flex items-center justify-between">
-        <label className="flex items-center gap-2.5 py-1">
-          <Switch checked={isBare} onCheckedChange={removeBackground} />
-          {t('effects.removeBackground', 'Remove background')}
-        </label>
+      <SettingSlider name="shadowIntensity" of={state} onChange={onChange} />
+      <SettingSlider name="borderRadius" of={state} onChange={onChange} />
+      <div className="mt-1 flex items-center justify-between">
+        <span className="text-xs font-medium text-muted-foreground">{t('effects.padding', 'Padding')}</span>
         <TextButton
           aria-pressed={!padding.linked}
           title={padding.linked ? t('effects.paddingAdvancedShow', 'Show advanced padding controls') : t('effects.paddingAdvancedHide', 'Hide advanced padding controls')}
@@ -79,6 +56,23 @@ export function FrameSection({ state, onChange, preferences }: FrameSectionProps
           {t('effects.paddingAdvanced', 'Advanced')}
         </TextButton>
       </div>
+      {padding.linked ? (
+        <ValueSlider label={t('effects.padding', 'Padding')} isNamedAbove value={padding.top} {...paddingRange} formatValue={wholePercent} onChange={(value) => onChange({ padding: sameOnAllSides(value, true) })} />
+      ) : (
+        <div className="grid grid-cols-2 gap-2">
+          {sides.map((side) => (
+            <ValueSlider
+              key={side}
+              label={t(`effects.padding${side[0]!.toUpperCase()}${side.slice(1)}`)}
+              value={padding[side]}
+              {...paddingRange}
+              formatValue={wholePercent}
+              onChange={(value) => onChange({ padding: { ...padding, [side]: value, linked: false } })}
+            />
+          ))}
+        </div>
+      )}
+      <SwitchRow label={t('effects.removeBackground', 'Remove background')} checked={isBare} onChange={removeBackground} />
     </SectionBlock>
   )
 }
@@ -118,7 +112,7 @@ export function CropSection({ cropRegion, onChange }: { cropRegion: CropRegion; 
     <SectionBlock title={t('sections.crop', 'Crop')} onReset={isCropped ? () => onChange(defaultCropRegion) : undefined}>
       <div className="grid grid-cols-2 gap-2">
         {sides.map((side) => (
-          <ValueSlider key={side} label={t(`crop.${side}`)} value={insets[side]} min={0} max={50} step={1} formatValue={plainPercent} onChange={(value) => onChange(cropSide(cropRegion, side, value))} />
+          <ValueSlider key={side} label={t(`crop.${side}`)} value={insets[side]} min={0} max={50} step={1} formatValue={wholePercent} onChange={(value) => onChange(cropSide(cropRegion, side, value))} />
         ))}
       </div>
     </SectionBlock>

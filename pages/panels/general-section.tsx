@@ -8,7 +8,6 @@ import { themePreferences, useTheme } from '../shell/theme'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
 import { SectionBlock } from './section-block'
-import type { SectionProps } from './section-props'
 import { SwitchRow } from './switch-row'
 
 const presetKeys = [
@@ -23,8 +22,14 @@ export const presetSettings = (id: MotionPreset['id']) =>
 export const activeMotionPreset = (state: EditorState): MotionPreset['id'] =>
   (['focused', 'smooth'] as const).find((id) => presetKeys.every((key) => state[key] === motionPresets[id][key])) ?? 'focused'
 
+export interface GeneralSectionProps {
+  state: EditorState
+  onChange: (settings: Partial<EditorState>) => void
+  autoZooms: { isOn: boolean; onChange: (isOn: boolean) => void }
+}
+
 /** How the application looks and behaves, whatever is open. */
-export function GeneralSection({ document, onChange, autoZooms }: SectionProps) {
+export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionProps) {
   const { t, locale, setLocale } = useI18n()
   const { preference, setPreference } = useTheme()
   const { openConfig } = useShortcuts()
@@ -61,12 +66,12 @@ export function GeneralSection({ document, onChange, autoZooms }: SectionProps) 
         <SwitchRow
           label={t('settings.effects.connectZooms')}
           description={t('settings.effects.connectZoomsDescription')}
-          checked={document.connectZooms}
+          checked={state.connectZooms}
           onChange={(connectZooms) => onChange({ connectZooms })}
         />
       </SectionBlock>
       <SectionBlock title={t('settings.effects.motionPresetsTitle', 'Motion Presets')}>
-        <MotionPresetCards active={activeMotionPreset(document)} onApply={(id) => onChange(presetSettings(id))} />
+        <MotionPresetCards active={activeMotionPreset(state)} onApply={(id) => onChange(presetSettings(id))} />
       </SectionBlock>
     </>
   )

@@ -1,65 +1,64 @@
 import { AnimatePresence, motion } from 'motion/react'
-import { useState } from 'react'
-import { loadEditorPreferences } from '../shell/editor-preferences'
+import type { ReactNode } from 'react'
+import type { EditorDocument } from '../model/editor-document'
+import type { EditorState } from '../model/editor-state'
 import { BackgroundSection } from './background-section'
 import { ClipSection } from './clip-section'
-import { CursorSection } from './cursor-section'
+import { CursorSection, type CursorSectionProps } from './cursor-section'
 import { EffectsSection } from './effects-section'
 import { CropSection, FrameSection } from './frame-section'
-import { GeneralSection } from './general-section'
-import type { SectionProps } from './section-props'
-import { WebcamSection } from './webcam-section'
+import { GeneralSection, type GeneralSectionProps } from './general-section'
+import type { OnEdit } from './on-edit'
+import type { SettingsSection } from './settings-section'
+import { WebcamSection, type WebcamSectionProps } from './webcam-section'
 import { ZoomSection } from './zoom-section'
 
-export interface SettingsPanelProps extends Omit<SectionProps, 'preferences'> {
-  /** Which settings to show; the scene's for any that there is not. */
-  section: string
-}
-
-const sections: Readonly<Record<string, (props: SectionProps) => React.ReactNode>> = {
-  scene: SceneSection,
-  zoom: ZoomSection,
-  cursor: CursorSection,
-  webcam: WebcamSection,
-  clip: ClipSection,
-  effects: EffectsSection,
-  settings: GeneralSection,
+export interface SettingsPanelProps {
+  section: SettingsSection
+  document: EditorDocument
+  /** The settings as they were opened, to which Reset goes back. */
+  opened: EditorState
+  /** Changes settings, which undo does not cover. */
+  onChange: (settings: Partial<EditorState>) => void
+  onEdit: OnEdit
+  cursor: CursorSectionProps['cursor']
+  autoZooms: GeneralSectionProps['autoZooms']
+  footage: WebcamSectionProps['footage']
 }
 
 /** The settings beside the preview, one section at a time. */
-export function SettingsPanel({ section, ...props }: SettingsPanelProps) {
-  // As they were when the panel opened: every change becomes a preference at once.
-  const [preferences] = useState(loadEditorPreferences)
-  const shown = section in sections ? section : 'scene'
-  const Section = sections[shown]!
+export function SettingsPanel(props: SettingsPanelProps) {
   return (
     <AnimatePresence mode="wait" initial={false}>
       <motion.div
-        key={shown}
+        key={props.section}
         initial={{ opacity: 0, y: 8 }}
         animate={{ opacity: 1, y: 0 }}
         exit={{ opacity: 0, y: -8 }}
         transition={{ duration: 0.09 }}
         className="flex flex-col gap-6"
       >
-        <Section {...props} preferences={preferences} />
+        {contents[props.section](props)}
       </motion.div>
     </AnimatePresence>
   )
 }
 
-function SceneSection({ document, onChange, preferences }: SectionProps) {
-  return (
+/** Each section with what it needs, and nothing else. */
+const contents: Readonly<Record<SettingsSection, (panel: SettingsPanelProps) => ReactNode>> = {
+  scene: ({ document, opened, onChange }) => (
     <>
-      <BackgroundSection
-        selected={document.wallpaper}
-        onWallpaperChange={(wallpaper) => onChange({ wallpaper })}
-        backgroundBlur={document.backgroundBlur}
-        onBackgroundBlurChange={(backgroundBlur) => onChange({ backgroundBlur })}
-        preferences={preferences}
-      />
-      <FrameSection state={document} onChange={onChange} preferences={preferences} />
+      <BackgroundSection state={document} opened={opened} onChange={onChange} />
+      <FrameSection state={document} opened={opened} onChange={onChange} />
       <CropSection cropRegion={document.cropRegion} onChange={(cropRegion) => onChange({ cropRegion })} />
     </>
-  )
+  ),
+  cursor: ({ document, opened, onChange, cursor }) => <CursorSection state={document} opened={opened} onChange={onChange} cursor={cursor} />,
+  webcam: ({ document, opened, onChange, footage }) => (
+    <WebcamSection webcam={document.webcam} opened={opened.webcam} onChange={(webcam) => onChange({ webcam })} footage={footage} />
+  ),
+  effects: ({ document, onEdit }) => <EffectsSection document={document} onEdit={onEdit} />,
+  settings: ({ document, onChange, autoZooms }) => <GeneralSection state={document} onChange={onChange} autoZooms={autoZooms} />,
+  zoom: ({ document, opened, onChange, onEdit }) => <ZoomSection document={document} opened={opened} onChange={onChange} onEdit={onEdit} />,
+  clip: ({ document, onEdit }) => <ClipSection document={document} onEdit={onEdit} />,
 }

@@ -4,6 +4,8 @@ import { clampRange } from '../model/values'
 export interface ValueSliderProps {
   /** Shown at the left, and its accessible name. */
   label: string
+  /** The label stands over the slider already. */
+  isNamedAbove?: boolean
   value: number
   min: number
   max: number
@@ -28,7 +30,7 @@ export function valueAtPointer(x: number, box: { left: number; width: number }, 
 }
 
 /** A setting as one wide bar. It follows the pointer at once, however long its owner takes to draw the change. */
-export const ValueSlider = memo(function ValueSlider({ label, value, min, max, step, onChange, formatValue }: ValueSliderProps) {
+export const ValueSlider = memo(function ValueSlider({ label, isNamedAbove, value, min, max, step, onChange, formatValue }: ValueSliderProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const textRef = useRef<HTMLSpanElement>(null)
   const drag = useRef<{ pointerId: number; box: DOMRect } | null>(null)
@@ -93,7 +95,7 @@ export const ValueSlider = memo(function ValueSlider({ label, value, min, max, s
     >
       <span className="absolute inset-y-[3px] left-[3px] w-[calc((100%-6px)*var(--share))] rounded-lg bg-surface shadow-low dark:bg-border-strong/60" />
       <span className="absolute inset-y-2.5 left-[calc((100%-6px)*var(--share)-6px)] w-0.5 rounded-full bg-accent shadow-[0_0_8px_var(--accent)] transition-[height] group-hover:bg-accent-text" />
-      <span className="relative truncate">{label}</span>
+      <span className="relative truncate">{!isNamedAbove && label}</span>
       <span ref={textRef} className="relative shrink-0 text-muted-foreground tabular" />
     </div>
   )

@@ -4,19 +4,14 @@ import { useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../shell/report-text'
 import { Button } from '../shell/ui/button'
 import { BlockHeading, SectionBlock } from './section-block'
-import type { SectionProps } from './section-props'
+import { WebcamSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
-import { ValueSlider } from './value-slider'
 
 const places: readonly (readonly [BubblePosition, string])[] = [
   ['top-left', '↖'], ['top-center', '↑'], ['top-right', '↗'],
   ['center-left', '←'], ['center', '•'], ['center-right', '→'],
   ['bottom-left', '↙'], ['bottom-center', '↓'], ['bottom-right', '↘'],
 ]
-
-const wholePercent = (value: number) => `${Math.round(value)}%`
-const percent = (value: number) => `${Math.round(value * 100)}%`
-const pixels = (value: number) => `${Math.round(value)}px`
 
 /** A free position begins where the last fixed one was. */
 export function placeWebcam(webcam: WebcamSettings, positionPreset: BubblePosition): WebcamSettings {
@@ -25,14 +20,23 @@ export function placeWebcam(webcam: WebcamSettings, positionPreset: BubblePositi
   return { ...webcam, positionPreset, positionX: x, positionY: y, corner: resolveWebcamCorner(positionPreset, webcam.corner) }
 }
 
+export interface WebcamSectionProps {
+  webcam: WebcamSettings
+  onChange: (webcam: WebcamSettings) => void
+  /** What Reset goes back to. */
+  opened: WebcamSettings
+  /** The webcam's recording beside this one. */
+  footage: { onLink: () => void; onRemove: () => void }
+}
+
 /** The bubble with the webcam's recording. */
-export function WebcamSection({ document: { webcam }, onChange, preferences, footage }: SectionProps) {
+export function WebcamSection({ webcam, onChange, opened, footage }: WebcamSectionProps) {
   const t = useScopedTranslator('settings')
-  const change = (settings: Partial<WebcamSettings>) => onChange({ webcam: { ...webcam, ...settings } })
+  const change = (settings: Partial<WebcamSettings>) => onChange({ ...webcam, ...settings })
   // The footage is the recording's own, which no reset takes away.
   const reset = () => {
     const { enabled, sourcePath, timeOffsetMs } = webcam
-    onChange({ webcam: { ...preferences.webcam, enabled, sourcePath, timeOffsetMs } })
+    onChange({ ...opened, enabled, sourcePath, timeOffsetMs })
   }
   const isCustom = webcam.positionPreset === 'custom'
 
@@ -57,9 +61,9 @@ export function WebcamSection({ document: { webcam }, onChange, preferences, foo
             <SwitchRow label={t('effects.show', 'Show')} checked={webcam.enabled} onChange={(enabled) => change({ enabled })} />
             <SwitchRow label={t('effects.webcamReactToZoom')} checked={webcam.reactToZoom} onChange={(reactToZoom) => change({ reactToZoom })} />
             <SwitchRow label={t('effects.webcamMirror')} checked={webcam.mirror} onChange={(mirror) => change({ mirror })} />
-            <ValueSlider label={t('effects.webcamSize')} value={webcam.size} min={10} max={100} step={1} formatValue={wholePercent} onChange={(size) => change({ size })} />
-            <ValueSlider label={t('effects.webcamRoundness')} value={webcam.cornerRadius} min={0} max={160} step={1} formatValue={pixels} onChange={(cornerRadius) => change({ cornerRadius })} />
-            <ValueSlider label={t('effects.webcamShadow')} value={webcam.shadow} min={0} max={1} step={0.01} formatValue={percent} onChange={(shadow) => change({ shadow })} />
+            <WebcamSlider name="size" of={webcam} onChange={change} />
+            <WebcamSlider name="cornerRadius" of={webcam} onChange={change} />
+            <WebcamSlider name="shadow" of={webcam} onChange={change} />
           </SectionBlock>
           <section aria-label={t('effects.webcamPosition', 'Position')} className="flex flex-col gap-2">
             <BlockHeading title={t('effects.webcamPosition', 'Position')} />
@@ -71,7 +75,7 @@ export function WebcamSection({ document: { webcam }, onChange, preferences, foo
                   aria-label={place.replace('-', ' ')}
                   aria-pressed={webcam.positionPreset === place}
                   className="h-9 rounded-lg bg-muted text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-accent aria-pressed:text-accent-foreground"
-                  onClick={() => onChange({ webcam: placeWebcam(webcam, place) })}
+                  onClick={() => onChange(placeWebcam(webcam, place))}
                 >
                   {glyph}
                 </button>
@@ -80,15 +84,15 @@ export function WebcamSection({ document: { webcam }, onChange, preferences, foo
             <SwitchRow
               label={t('effects.webcamCustomPosition', 'Custom position')}
               checked={isCustom}
-              onChange={(custom) => onChange({ webcam: placeWebcam(webcam, custom ? 'custom' : 'bottom-right') })}
+              onChange={(custom) => onChange(placeWebcam(webcam, custom ? 'custom' : 'bottom-right'))}
             />
             {isCustom && (
               <>
-                <ValueSlider label={t('effects.webcamHorizontal', 'Horizontal')} value={100 * webcam.positionX} min={0} max={100} step={1} formatValue={wholePercent} onChange={(value) => change({ positionX: value / 100 })} />
-                <ValueSlider label={t('effects.webcamVertical', 'Vertical')} value={100 * webcam.positionY} min={0} max={100} step={1} formatValue={wholePercent} onChange={(value) => change({ positionY: value / 100 })} />
+                <WebcamSlider name="positionX" of={webcam} onChange={change} />
+                <WebcamSlider name="positionY" of={webcam} onChange={change} />
               </>
             )}
-            <ValueSlider label={t('effects.webcamMargin', 'Margin')} value={webcam.margin} min={0} max={96} step={1} formatValue={pixels} onChange={(margin) => change({ margin })} />
+            <WebcamSlider name="margin" of={webcam} onChange={change} />
           </section>
         </>
       )}

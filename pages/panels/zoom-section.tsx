@@ -1,4 +1,6 @@
 import { TrashIcon } from '@phosphor-icons/react'
+import type { EditorDocument } from '../model/editor-document'
+import type { EditorState } from '../model/editor-state'
 import { defaultZoomMotionBlurTuning } from '../model/motion'
 import { selectedId, selectedIds } from '../model/selection'
 import { deleteSelected } from '../model/selection-edits'
@@ -9,13 +11,21 @@ import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
 import { classes } from '../shell/ui/classes'
 import { SectionBlock } from './section-block'
-import type { SectionProps } from './section-props'
+import type { OnEdit } from './on-edit'
 import { SwitchRow } from './switch-row'
 
 const depths: readonly (readonly [ZoomDepth, string])[] = [[1, '1.25×'], [2, '1.5×'], [3, '1.8×'], [4, '2.2×'], [5, '3.5×'], [6, '5×']]
 
+export interface ZoomSectionProps {
+  document: EditorDocument
+  onEdit: OnEdit
+  onChange: (settings: Partial<EditorState>) => void
+  /** What Reset goes back to. */
+  opened: EditorState
+}
+
 /** The selected zooms, and how the camera moves in all of them. */
-export function ZoomSection(props: SectionProps) {
+export function ZoomSection(props: ZoomSectionProps) {
   return (
     <>
       <SelectedZoom {...props} />
@@ -24,7 +34,7 @@ export function ZoomSection(props: SectionProps) {
   )
 }
 
-function SelectedZoom({ document, onEdit }: SectionProps) {
+function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
   const t = useScopedTranslator('settings')
   const { zoomRegions } = document
   const zoom = zoomRegions.find(({ id }) => id === selectedId(document, 'zoom'))
@@ -76,10 +86,10 @@ function SelectedZoom({ document, onEdit }: SectionProps) {
   )
 }
 
-function ZoomAnimation({ document, onChange, preferences }: SectionProps) {
+function ZoomAnimation({ document, onChange, opened }: ZoomSectionProps) {
   const t = useScopedTranslator('settings')
   const reset = () => {
-    const { cameraSpringStiffnessMultiplier, cameraSpringDampingMultiplier, cameraSpringMassMultiplier, zoomInDurationMs, zoomOutDurationMs } = preferences
+    const { cameraSpringStiffnessMultiplier, cameraSpringDampingMultiplier, cameraSpringMassMultiplier, zoomInDurationMs, zoomOutDurationMs } = opened
     onChange({
       cameraSpringStiffnessMultiplier, cameraSpringDampingMultiplier, cameraSpringMassMultiplier, zoomInDurationMs, zoomOutDurationMs,
       zoomMotionBlurTuning: defaultZoomMotionBlurTuning,

@@ -7,14 +7,26 @@ import type { UnknownRecord } from '../model/values'
 import { booleanOr, isRecord, recordOrEmpty } from '../model/values'
 import { readAppSetting, readPageSetting, writeAppSetting, writePageSetting } from './app-setting'
 
-/** What belongs to one project alone and is never carried into another. */
-type ProjectKey =
-  | 'zoomSmoothness' | 'zoomClassicMode' | 'cropRegion'
-  | 'zoomRegions' | 'trimRegions' | 'clipRegions' | 'clipTransitions' | 'speedRegions' | 'annotationRegions' | 'audioRegions' | 'autoCaptions'
-  | 'autoCaptionSettings' | 'introOutro' | 'backgroundMusic' | 'sourceAudioTrackSettingsByClip' | 'defaultSourceAudioTrackSettings'
+/**
+ * The look, motion, cursor, webcam and export settings that the next recording starts with. What is not listed belongs to
+ * one project alone.
+ */
+const lookKeys = [
+  'wallpaper', 'shadowIntensity', 'backgroundBlur',
+  'zoomMotionBlur', 'zoomMotionBlurTuning', 'zoomTemporalMotionBlur', 'zoomMotionBlurSampleCount', 'zoomMotionBlurShutterFraction',
+  'connectZooms', 'zoomInDurationMs', 'zoomInOverlapMs', 'zoomOutDurationMs', 'connectedZoomGapMs', 'connectedZoomDurationMs',
+  'zoomInEasing', 'zoomOutEasing', 'connectedZoomEasing',
+  'showCursor', 'loopCursor', 'cursorStyle', 'cursorSize', 'cursorSmoothing',
+  'cursorSpringStiffnessMultiplier', 'cursorSpringDampingMultiplier', 'cursorSpringMassMultiplier',
+  'cameraSpringStiffnessMultiplier', 'cameraSpringDampingMultiplier', 'cameraSpringMassMultiplier',
+  'cursorMotionBlur', 'cursorClickEffect', 'cursorClickEffectColor', 'cursorClickEffectScale', 'cursorClickEffectOpacity',
+  'cursorClickEffectDurationMs', 'cursorClickBounce', 'cursorClickBounceDuration', 'cursorSway',
+  'borderRadius', 'padding', 'frame', 'webcam', 'aspectRatio',
+  'exportEncodingMode', 'exportBackendPreference', 'exportPipelineModel', 'exportQuality', 'mp4FrameRate', 'exportFormat',
+  'gifFrameRate', 'gifLoop', 'gifSizePreset',
+] as const satisfies readonly (keyof EditorState)[]
 
-/** The look, motion, cursor, webcam and export settings that the next recording starts with. */
-export type LookPreferences = Omit<EditorState, ProjectKey>
+export type LookPreferences = Pick<EditorState, (typeof lookKeys)[number]>
 
 export interface EditorPreferences extends LookPreferences {
   readonly customAspectWidth: string
@@ -27,16 +39,10 @@ export interface EditorPreferences extends LookPreferences {
 }
 
 /** Footage and its offset belong to the recording, not to the webcam's look. */
-const withoutFootage = (webcam: EditorState['webcam']): EditorState['webcam'] => ({ ...webcam, sourcePath: null, timeOffsetMs: 0 })
-
-function lookOf(state: EditorState): LookPreferences {
-  const {
-    zoomSmoothness: _1, zoomClassicMode: _2, cropRegion: _3, zoomRegions: _4, trimRegions: _5, clipRegions: _6, clipTransitions: _7,
-    speedRegions: _8, annotationRegions: _9, audioRegions: _10, autoCaptions: _11, autoCaptionSettings: _12, introOutro: _13,
-    backgroundMusic: _14, sourceAudioTrackSettingsByClip: _15, defaultSourceAudioTrackSettings: _16, ...look
-  } = state
-  return { ...look, webcam: withoutFootage(look.webcam) }
-}
+const lookOf = (state: EditorState): LookPreferences => ({
+  ...(Object.fromEntries(lookKeys.map((key) => [key, state[key]])) as unknown as LookPreferences),
+  webcam: { ...state.webcam, sourcePath: null, timeOffsetMs: 0 },
+})
 
 export const defaultEditorPreferences: EditorPreferences = frozen({
   ...lookOf(normalizeEditorState({})),
@@ -59,12 +65,11 @@ export const uniqueNonEmptyStrings = (value: unknown, fallback: readonly string[
 export const trimmedOrNull = (value: unknown) => (typeof value === 'string' ? value.trim() || null : null)
 
 /** The blur of zooms is tuned for one project; preferences and presets always hold its defaults. */
-const tunedKeys = ['zoomMotionBlurTuning', 'zoomTemporalMotionBlur', 'zoomMotionBlurSampleCount', 'zoomMotionBlurShutterFraction'] as const
+const tunedKeys: readonly string[] = ['zoomMotionBlurTuning', 'zoomTemporalMotionBlur', 'zoomMotionBlurSampleCount', 'zoomMotionBlurShutterFraction']
 
 export function normalizeLookPreferences(value: UnknownRecord, defaults: EditorPreferences): LookPreferences {
   const wanted: Record<string, unknown> = {}
-  for (const key of Object.keys(defaultEditorPreferences)) wanted[key] = value[key] ?? defaults[key as keyof EditorPreferences]
-  for (const key of tunedKeys) delete wanted[key]
+  for (const key of lookKeys) if (!tunedKeys.includes(key)) wanted[key] = value[key] ?? defaults[key]
   if (value.frame !== undefined) wanted.frame = value.frame
   if (value.exportBackendPreference !== undefined) wanted.exportBackendPreference = normalizeBackendPreference(value.exportBackendPreference)
   if (value.exportPipelineModel !== undefined) wanted.exportPipelineModel = normalizePipelineModel(value.exportPipelineModel)

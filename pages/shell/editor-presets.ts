@@ -1,5 +1,6 @@
 import type { AutoCaptionSettings } from '../model/captions'
 import { normalizeAutoCaptionSettings } from '../model/captions'
+import { deepEqual } from '../model/deep-equal'
 import type { EditorState } from '../model/editor-state'
 import type { CropRegion } from '../model/framing'
 import { normalizeCropRegion } from '../model/framing'
@@ -38,6 +39,11 @@ export function normalizePresetSnapshot(value: unknown): EditorPresetSnapshot {
 
 /** Equal for equal settings. */
 export const presetFingerprint = (value: unknown) => JSON.stringify(normalizePresetSnapshot(value))
+
+/** Whether their fingerprints are equal. Wallpapers may be whole pictures as text, so they are compared last and never copied. */
+export function isSameSnapshot({ wallpaper, ...a }: EditorPresetSnapshot, { wallpaper: other, ...b }: EditorPresetSnapshot): boolean {
+  return deepEqual(a, b) && wallpaper === other
+}
 
 /** The state with a preset's settings. The webcam keeps its footage. */
 export function applyPresetSnapshot<State extends EditorState>(state: State, snapshot: EditorPresetSnapshot): State {

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { EditorState } from '../../model/editor-state'
 import {
-  applyPresetSnapshot, loadEditorPresets, normalizePresetSnapshot, presetFingerprint, presetName, saveEditorPresets, type EditorPreset,
+  applyPresetSnapshot, isSameSnapshot, loadEditorPresets, normalizePresetSnapshot, presetName, saveEditorPresets, type EditorPreset,
 } from '../../shell/editor-presets'
 import type { EditorSession } from '../session/editor-session'
 
@@ -56,7 +56,7 @@ export class PresetShelf {
 /** The preset whose settings are in force: the chosen one where several agree. */
 export function activePreset({ presets, chosenId }: PresetShelfState, state: EditorState): EditorPreset | null {
   if (presets.length === 0) return null
-  const current = presetFingerprint(state)
-  const agreeing = presets.filter(({ snapshot }) => presetFingerprint(snapshot) === current)
+  const current = normalizePresetSnapshot(state)
+  const agreeing = presets.filter(({ snapshot }) => isSameSnapshot(snapshot, current))
   return agreeing.find(({ id }) => id === chosenId) ?? agreeing[0] ?? null
 }

@@ -60,7 +60,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
       suspendRendering={isSuspended}
       webcamVideoPath={webcamUrl}
       selectedZoomId={selectedId(document, 'zoom')}
-      onSelectZoom={(id) => session.commit((current) => selectZoom(current, id))}
+      onSelectZoom={(id) => session.select((current) => selectZoom(current, id))}
       onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
       onDurationChange={(seconds) => session.setDuration(seconds)}
       onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}

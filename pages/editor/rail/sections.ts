@@ -1,7 +1,8 @@
+import type { SettingsSection } from '../../panels/settings-section'
 import { CursorIcon, GearSixIcon, MountainsIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
-  id: string
+  id: SettingsSection
   icon: Icon
   /** Key of the editor's strings with its English text. */
   label: [key: string, fallback: string]

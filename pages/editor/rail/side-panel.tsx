@@ -1,4 +1,6 @@
+import { useCallback } from 'react'
 import { toast } from 'sonner'
+import type { EditorState } from '../../model/editor-state'
 import { SettingsPanel } from '../../panels/settings-panel'
 import { useI18n } from '../../shell/i18n'
 import { useEditor, useSession } from '../editor'
@@ -9,16 +11,20 @@ export function SidePanel() {
   const { session } = useEditor()
   const { t } = useI18n()
   const document = useSession((state) => state.document)
+  const opened = useSession((state) => state.opened)
   const section = useSession((state) => state.activeSection)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
   const isCursorUnavailable = useSession((state) => state.nativeCaptureUnavailable)
   const autoApply = useSession((state) => state.autoApplyFreshRecordingAutoZooms)
+  // The same one for as long as the window is open, so that only the slider that moves is drawn again.
+  const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
   return (
     <aside data-editor-region className="w-[clamp(280px,26vw,332px)] shrink-0 overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
       <SettingsPanel
         section={section}
         document={document}
-        onChange={(settings) => session.change(settings)}
+        opened={opened}
+        onChange={onChange}
         onEdit={(operation) => session.commit(operation)}
         cursor={{
           isShown: showCursorOverride ?? document.showCursor,

@@ -8,6 +8,7 @@ import { emptyEditHistory, recordEdit, redoEdit, undoEdit, type EditHistory } fr
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/project-file'
 import { deepEqual } from '../../model/deep-equal'
+import { sectionForSelection, type SettingsSection } from '../../panels/settings-section'
 import { recordEditorAction } from '../../shell/action-log'
 import { loadEditorPreferences, saveEditorPreferencesSoon, type EditorPreferences } from '../../shell/editor-preferences'
 
@@ -31,6 +32,8 @@ export interface VideoSize {
 
 export interface SessionState {
   document: EditorDocument
+  /** The state as it was opened, to which the settings can be reset. */
+  opened: EditorState
   history: EditHistory
   tracking: ClipTracking
   work: OpenedWork | null
@@ -60,7 +63,7 @@ export interface SessionState {
   nativeCaptureUnavailable: boolean
   isNativeCaptureNoticeOpen: boolean
   /** The settings that stand beside the preview. */
-  activeSection: string
+  activeSection: SettingsSection
   autoApplyFreshRecordingAutoZooms: boolean
 }
 
@@ -69,13 +72,8 @@ export type Operation = (document: EditorDocument) => Edit | EditorDocument
 
 const isEdit = (result: Edit | EditorDocument): result is Edit => 'document' in result
 
-/** The settings of a zoom or clip come and go with its selection. Looks are chosen clip by clip, so they stay. */
-function sectionAfter(section: string, before: EditorDocument, after: EditorDocument): string {
-  const kind = after.selection?.kind
-  if (after.selection !== before.selection && kind === 'zoom') return kind
-  if (after.selection !== before.selection && kind === 'clip') return section === 'effects' ? section : kind
-  return (section === 'zoom' || section === 'clip') && section !== kind ? 'scene' : section
-}
+const sectionAfter = (shown: SettingsSection, before: EditorDocument, after: EditorDocument) =>
+  after.selection === before.selection ? shown : sectionForSelection(after.selection, shown)
 
 /** The editor's one store. Views subscribe to single values; every user action is one commit. */
 export class EditorSession {
@@ -91,6 +89,7 @@ export class EditorSession {
     const document = openDocument(normalizeEditorState(preferences))
     this.store = createStore<SessionState>(() => ({
       document,
+      opened: document,
       history: emptyEditHistory,
       tracking: trackingOf([]),
       work: null,
@@ -142,6 +141,12 @@ export class EditorSession {
       activeSection: sectionAfter(activeSection, document, fitted.document),
     })
     if (isEdit(result) && result.logged && !goesOn) recordEditorAction(result.logged.action, result.logged.details)
+  }
+
+  /** Runs a press on something: its settings come back also when it has been selected all along. */
+  select(operation: Operation): void {
+    this.commit(operation)
+    this.store.setState(({ document, activeSection }) => ({ activeSection: sectionForSelection(document.selection, activeSection) }))
   }
 
   /** Runs an edit that the application makes by itself. It can be undone, but nobody is asked whether to save it. */
@@ -199,6 +204,8 @@ export class EditorSession {
     const document = openDocument(state)
     this.store.setState({
       document,
+      opened: document,
+      activeSection: sectionForSelection(null, this.state.activeSection),
       history: emptyEditHistory,
       tracking: trackingOf(state.clipRegions),
       work,

@@ -43,7 +43,7 @@ export function TimelineStrip() {
     },
     onClick(target) {
       const clip = target.closest<HTMLElement>('[data-clip]')?.dataset.clip
-      session.commit((current) => (clip ? selectRegion(current, 'clip', clip) : clearSelection(current)))
+      session.select((current) => (clip ? selectRegion(current, 'clip', clip) : clearSelection(current)))
     },
   })
 

@@ -21,7 +21,7 @@ export function ZoomLane({ trackRef }: { trackRef: RefObject<HTMLElement | null>
   const select = (event: PointerEvent) => {
     const id = (event.currentTarget as HTMLElement).closest<HTMLElement>('[data-zoom]')!.dataset.zoom!
     const { shiftKey: shift, metaKey, ctrlKey } = event
-    session.commit((current) => selectZoom(current, id, { shift, meta: metaKey || ctrlKey }))
+    session.select((current) => selectZoom(current, id, { shift, meta: metaKey || ctrlKey }))
     // Its settings show their effect where the zoom is.
     const zoom = zoomRegions.find((region) => region.id === id)!
     const { timelineMs } = transport
