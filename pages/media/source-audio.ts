@@ -1,11 +1,8 @@
 // Where the sound of a recording lies: inside the video, in files that the capture wrote beside it, or both; and which of
 // them are heard.
 
-import { defaultSourceAudioTrackSettings, type SourceAudioTrackId, type SourceAudioTrackMap } from '../model/audio'
+import { defaultSourceAudioTrackSettings, normalizeAudioGain, type SourceAudioTrackId, type SourceAudioTrackMap } from '../model/audio'
 import { toLocalMediaPath } from './media-address'
-
-/** What "normalize" adds to a track. */
-export const normalizeAudioGain = 1.35
 
 export interface SourceAudioPlan {
   /** The recording itself is among the listed files. */

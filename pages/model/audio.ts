@@ -28,6 +28,9 @@ export interface BackgroundMusic {
 export const defaultMusicVolume = 0.18
 export const defaultLoopCrossfadeMs = 200
 
+/** What "normalize" adds to a sound. */
+export const normalizeAudioGain = 1.35
+
 /** The recording's own sound tracks: "mixed" holds both, or is the track inside the video. */
 export type SourceAudioTrackId = 'system' | 'mic' | 'mixed'
 

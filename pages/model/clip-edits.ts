@@ -42,18 +42,21 @@ function cutInTwo(segment: ClipSegment, atMs: TimelineMs, rightId: string): [lef
   ]
 }
 
+/** The track volumes of all clips, with those of one clip for a new one too. */
+const withSoundOf = ({ sourceAudioTrackSettingsByClip: settings }: EditorDocument, clipId: string, newId: string) =>
+  settings[clipId] ? { ...settings, [newId]: settings[clipId] } : settings
+
 /** Cuts the clip under a time, and gives the right piece the left one's sound settings. Null where there is none to cut. */
 function cutAt(document: EditorDocument, timeMs: number): { document: EditorDocument; left: ClipRegion; right: ClipRegion } | null {
   const atMs = Math.round(timeMs) as TimelineMs
   const segment = segmentAt(document.clipRegions, atMs)
   if (!segment) return null
   const [left, right] = cutInTwo(segment, atMs, `clip-${nextClipNumber(document)}`)
-  const settings = document.sourceAudioTrackSettingsByClip
   return {
     document: {
       ...document,
       clipRegions: pinSourceStarts(document.clipRegions, left.id).flatMap((clip) => (clip.id === left.id ? [left, right] : clip)),
-      sourceAudioTrackSettingsByClip: settings[left.id] ? { ...settings, [right.id]: settings[left.id] } : settings,
+      sourceAudioTrackSettingsByClip: withSoundOf(document, left.id, right.id),
     },
     left,
     right,
@@ -134,22 +137,27 @@ export function trimToEnd(document: EditorDocument, timeMs: TimelineMs): Edit {
   }
 }
 
-/** Brings back, as a new clip at the end, what had been cut off there. */
+/** Brings back what had been cut off at the end, as a new clip that looks and sounds like the last one. */
 export function restoreTrimmedTail(document: EditorDocument, durationMs: number): Edit {
   const lengthMs = trimmedTailMs(document.clipRegions, durationMs)
-  if (lengthMs < 1) return { document }
   const last = mapClipSegments(document.clipRegions).at(-1)
-  const startMs = last?.timelineEndMs ?? (0 as TimelineMs)
+  if (lengthMs < 1 || !last) return { document }
+  const { retimeGroupId: _, ...alone } = last.clip
   const restored: ClipRegion = {
+    ...alone,
     id: `clip-${nextClipNumber(document)}`,
-    startMs,
-    endMs: (startMs + lengthMs) as TimelineMs,
-    sourceStartMs: last?.sourceEndMs ?? (0 as SourceMs),
+    startMs: last.timelineEndMs,
+    endMs: (last.timelineEndMs + lengthMs) as TimelineMs,
+    sourceStartMs: last.sourceEndMs,
     speed: 1,
-    muted: false,
     showSourceAudio: false,
   }
-  return { document: edit(document, { clipRegions: [...document.clipRegions, restored] }) }
+  return {
+    document: edit(document, {
+      clipRegions: [...document.clipRegions, restored],
+      sourceAudioTrackSettingsByClip: withSoundOf(document, last.clip.id, restored.id),
+    }),
+  }
 }
 
 export function setClipSpeed(document: EditorDocument, clipId: string | null, speed: number): Edit {

@@ -1,7 +1,7 @@
 import type { AnnotationRegion } from './annotation'
 import type { AudioRegion } from './audio'
 import type { ClipRegion } from './clip'
-import { clipSpeed } from './clip'
+import { clipSpeed, roundingRestMs } from './clip'
 import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
 import type { Region, Span, SpeedRegion } from './region'
 import { sortByStart, spansOverlap } from './region'
@@ -229,6 +229,9 @@ export function isUneditedClipList(clips: Clips, durationMs: number) {
   return clips.length === 1 && startMs === 0 && speed === 1 && sourceStartMs === 0 && Math.abs(endMs - durationMs) <= 250
 }
 
-/** How much of the recording lies behind the last clip. */
-export const trimmedTailMs = (clips: Clips, durationMs: number) =>
-  Math.max(0, Math.round(durationMs) - (mapClipSegments(clips).at(-1)?.sourceEndMs ?? 0))
+/** How much of the recording has been cut off behind the last clip. */
+export function trimmedTailMs(clips: Clips, durationMs: number) {
+  const last = mapClipSegments(clips).at(-1)
+  const restMs = last ? Math.round(durationMs) - last.sourceEndMs : 0
+  return last && restMs > roundingRestMs(last.clip) ? restMs : 0
+}

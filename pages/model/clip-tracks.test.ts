@@ -1,16 +1,11 @@
-import fc from 'fast-check'
 import { expect, test } from 'vitest'
-import { soundClips } from './arbitraries'
-import { clipSpeed } from './clip'
 import { setClipSpeed } from './clip-edits'
 import { roundClipSpeed } from './clip-list'
-import { mapClipSegments } from './clip-map'
-import { clipsFromTrims, fitToRecording, speedRegionsOfClips, trackingOf, trimsFromClips } from './clip-tracks'
+import { fitToRecording, trackingOf } from './clip-tracks'
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
 import { normalizeEditorState } from './normalize-editor-state'
-import { packTimeline } from './packed-timeline'
-import { sourceMs, timelineMs } from './time'
+import { timelineMs } from './time'
 
 const documentWith = (fields: object) => frozen(openDocument(normalizeEditorState(fields)))
 const spans = (regions: readonly { startMs: number; endMs: number }[]) => regions.map(({ startMs, endMs }) => [startMs, endMs])
@@ -48,53 +43,6 @@ test('zooms that a fast clip makes short do not run into each other', () => {
   const document = documentWith({ clipRegions: [{ id: 'c', startMs: 0, endMs: 10_000 }], zoomRegions })
   const fast = setClipSpeed(document, 'c', 10).document
   expect(spans(fitToRecording(fast, trackingOf(fast.clipRegions), 10_000).document.zoomRegions)).toEqual([[0, 50], [50, 100]])
-})
-
-test('trims and clips cover the recording together, once', () => {
-  fc.assert(
-    fc.property(soundClips(), fc.integer({ min: 1, max: 300_000 }), (clips, durationMs) => {
-      const trims = trimsFromClips(clips, durationMs)
-      const footage = mapClipSegments(clips).map((segment) => ({ startMs: segment.sourceStartMs, endMs: segment.sourceEndMs }))
-      // What is too short for a millisecond of the recording covers nothing.
-      const shown = footage.filter(({ startMs, endMs }) => endMs > startMs)
-      const parts = [...shown, ...trims].filter(({ startMs }) => startMs < durationMs).toSorted((a, b) => a.startMs - b.startMs || a.endMs - b.endMs)
-      parts.reduce((end, part) => {
-        expect(Math.abs(part.startMs - end)).toBeLessThanOrEqual(1)
-        return Math.max(end, part.endMs)
-      }, 0)
-      expect(spans(trimsFromClips(clipsFromTrims(trims, durationMs), durationMs))).toEqual(spans(trims))
-    }),
-    { numRuns: 300 },
-  )
-})
-
-test('exporters get the footage without gaps, and sounds and spotlights that moved up with it', () => {
-  const { clipRegions } = documentWith({
-    clipRegions: [{ id: 'a', startMs: 1000, endMs: 2000, sourceStartMs: 0 }, { id: 'b', startMs: 5000, endMs: 6000, speed: 2, sourceStartMs: 3000 }],
-  })
-  const regions = [[1500, 5500], [2500, 4500], [5000, 5200]].map(([startMs, endMs], index) => ({ id: `${index}`, startMs: timelineMs(startMs), endMs: timelineMs(endMs) }))
-  const audio = { audioPath: 'a', volume: 1, normalize: false, trackIndex: 0 }
-  const packed = packTimeline({ clipRegions, avatarRegions: regions, audioRegions: regions.map((region) => ({ ...region, ...audio })) })
-  expect(spans(packed.clipRegions)).toEqual([[0, 1000], [1000, 2000]])
-  for (const moved of [packed.audioRegions, packed.avatarRegions]) expect(spans(moved)).toEqual([[500, 1500], [1000, 1200]])
-  expect(speedRegionsOfClips(packed.clipRegions)).toEqual([{ id: 'clip-speed-b', startMs: 3000, endMs: 5000, speed: 2 }])
-})
-
-test('packed clips play each moment of the recording once, in its order, whatever the project holds', () => {
-  const clip = fc.record({ startMs: fc.nat(9000), lengthMs: fc.integer({ min: 1, max: 3000 }), sourceStartMs: fc.nat(9000), speed: fc.constantFrom(1, 2, 0.35) })
-  fc.assert(
-    fc.property(fc.array(clip, { minLength: 1, maxLength: 8 }), (entries) => {
-      const clipRegions = entries.map(({ startMs, lengthMs, sourceStartMs, speed }, index) => ({
-        id: `clip-${index}`, startMs: timelineMs(startMs), endMs: timelineMs(startMs + lengthMs), sourceStartMs: sourceMs(sourceStartMs), speed, muted: false, showSourceAudio: false,
-      }))
-      const packed = mapClipSegments(packTimeline({ clipRegions, audioRegions: [], avatarRegions: [] }).clipRegions)
-      packed.forEach((segment, index) => {
-        expect(segment.timelineStartMs).toBe(packed[index - 1]?.timelineEndMs ?? 0)
-        expect(segment.sourceStartMs).toBeGreaterThanOrEqual((packed[index - 1]?.sourceEndMs ?? 0) - 1)
-        expect(clipSpeed(segment.clip)).toBeGreaterThan(0)
-      })
-    }),
-  )
 })
 
 test.each([[0.12, 0.1], [0.125, 0.15], [2.34, 2.35], [45, 30], [NaN, 1], [1.15, 1.15]])('a speed of %d is offered as %d', (wanted, offered) => {

@@ -1,13 +1,14 @@
-// What follows from the clips: which recording is left out, and how fast the rest plays.
+// Holds clips, trims and the regions on the timeline to the recording's length.
 import type { ClipRegion } from './clip'
-import { clipSpeed } from './clip'
 import { nextClipNumber } from './clip-edits'
-import { mapClipSegments, timelineEndMs } from './clip-map'
+import { timelineEndMs } from './clip-map'
 import { isClipEffectActive } from './clip-look'
 import type { ClipTransition } from './clip-transition'
+import { deepEqual } from './deep-equal'
 import type { EditorDocument } from './editor-document'
 import { edit } from './editor-document'
-import type { Span, SpeedRegion, TrimRegion } from './region'
+import { playedTimeline } from './played-timeline'
+import type { Span, TrimRegion } from './region'
 import { sortByStart, spansOverlap } from './region'
 import { clampAudioRegionSpan, clampRegionSpan, minItemDurationMs } from './span-rules'
 import type { SourceMs, TimelineMs } from './time'
@@ -26,12 +27,6 @@ function uncovered(spans: readonly Span<SourceMs>[], durationMs: number): Span<S
   return free
 }
 
-export const trimsFromClips = (clips: readonly ClipRegion[], durationMs: number): TrimRegion[] =>
-  uncovered(
-    mapClipSegments(clips).map(({ sourceStartMs, sourceEndMs }) => ({ startMs: sourceStartMs, endMs: sourceEndMs })),
-    Math.round(durationMs),
-  ).map((span, index) => ({ id: `trim-gap-${index + 1}`, ...span }))
-
 /** One clip for each stretch that the trims of an older project keep. */
 export const clipsFromTrims = (trims: readonly TrimRegion[], durationMs: number): ClipRegion[] =>
   uncovered(trims, Math.round(durationMs)).map(({ startMs, endMs }, index) => ({
@@ -42,17 +37,6 @@ export const clipsFromTrims = (trims: readonly TrimRegion[], durationMs: number)
     muted: false,
     showSourceAudio: false,
   }))
-
-/** What preview and export take for the speeds of the clips. */
-export const speedRegionsOfClips = (clips: readonly ClipRegion[]): SpeedRegion[] =>
-  mapClipSegments(clips)
-    .filter(({ clip }) => clipSpeed(clip) !== 1)
-    .map(({ clip, sourceStartMs, sourceEndMs }) => ({
-      id: `clip-speed-${clip.id}`,
-      startMs: sourceStartMs,
-      endMs: sourceEndMs,
-      speed: clipSpeed(clip),
-    }))
 
 /** Whether any clip has a look of its own or a transition into it. */
 export const hasClipLooks = (clips: readonly ClipRegion[], transitions: readonly ClipTransition[]) =>
@@ -101,14 +85,13 @@ export function fitToRecording(
   const duration = Math.round(durationMs)
   if (!(duration > 0)) return { document, tracking }
   const { clips, fullTrackClip } = clipsFor(document, tracking, duration)
-  const trimRegions = clips.length > 0 ? trimsFromClips(clips, duration) : document.trimRegions
-  const isSame = JSON.stringify(trimRegions) === JSON.stringify(document.trimRegions)
+  const trimRegions = clips.length > 0 ? playedTimeline(clips, duration).trimRegions : document.trimRegions
   const isNew = !tracking.initialised && document.clipRegions.length === 0
   return {
     document: edit(document, {
       ...keepInsideTimeline(document, timelineEndMs(clips, duration) + tailMs),
       clipRegions: clips,
-      trimRegions: isSame ? document.trimRegions : trimRegions,
+      trimRegions: deepEqual(trimRegions, document.trimRegions) ? document.trimRegions : trimRegions,
       // The first clips take over neither old speeds nor what earlier clips left behind under their ids.
       ...(isNew && { speedRegions: [], sourceAudioTrackSettingsByClip: {} }),
     }),

@@ -35,6 +35,12 @@ export const autoPaceClipIdPrefix = 'clip-autopace-'
 /** The clip's speed; one that is not above 0 reads as 1. */
 export const clipSpeed = ({ speed }: Pick<ClipRegion, 'speed'>) => (Number.isFinite(speed) && speed > 0 ? speed : 1)
 
+/**
+ * How much of the recording rounding may leave over between a clip and the one that goes on from it: a clip lasts whole
+ * milliseconds of the timeline, and each of them shows `speed` of the recording.
+ */
+export const roundingRestMs = (clip: Pick<ClipRegion, 'speed'>) => Math.max(1, clipSpeed(clip))
+
 export const normalizeClipRegions = (stored: unknown) =>
   normalizeRegions<ClipRegion>(stored, (clip) =>
     ({

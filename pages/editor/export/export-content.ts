@@ -6,7 +6,7 @@ import type { ExportContent } from './export-job'
 /** The session as it is now, with what lies beside the recording. Null while nothing is open. */
 export async function takeExportContent(session: EditorSession): Promise<ExportContent | null> {
   const { state } = session
-  const { document, work, videoUrl, videoSize, durationSec, showCursorOverride } = state
+  const { document, work, videoUrl, videoSize, durationSec, voices, showCursorOverride } = state
   if (!work || !videoUrl || !videoSize || durationSec <= 0) return null
   const [companions, samples] = await Promise.all([
     window.appApi?.getVideoAudioFallbackPaths(work.sourcePath).catch(() => null),
@@ -20,6 +20,7 @@ export async function takeExportContent(session: EditorSession): Promise<ExportC
     videoUrl,
     videoSize,
     durationSec,
+    voices,
     companionPaths: companions?.success ? companions.paths : [],
     companionStartDelayMsByPath: companions?.success ? companions.startDelayMsByPath : {},
   }

@@ -1,8 +1,7 @@
 import type { ExportQuality, ExportEncodingMode, Mp4FrameRate, ExportBackendPreference } from '../../model/export-settings'
-import { speedRegionsOfClips, trimsFromClips } from '../../model/clip-tracks'
-import { timelineEndMs } from '../../model/clip-map'
 import type { EditorState } from '../../model/editor-state'
-import { packTimeline } from '../../model/packed-timeline'
+import { heardSounds, type HeardSound, type Voices } from '../../model/heard-sounds'
+import { playedTimeline } from '../../model/played-timeline'
 import { sourceAudioOfClip } from '../../model/source-audio-edits'
 import type { ExportProgress } from '../../export/export-progress'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
@@ -11,7 +10,6 @@ import { RecordingSound } from '../../export/sound/recording-sound'
 import type { AddedSound } from '../../export/sound/mixdown'
 import { findSupportedExportSize } from '../../export/supported-size'
 import { VideoExporter } from '../../export/video-exporter'
-import { clampVolume, normalizeAudioGain } from '../../media/source-audio'
 import type { SceneProject } from '../../render/scene/scene'
 
 export interface ExportChoice {
@@ -34,6 +32,7 @@ export interface ExportContent {
   /** The recording's own size. */
   videoSize: Size
   durationSec: number
+  voices: Voices
   companionPaths: readonly string[]
   companionStartDelayMsByPath: Readonly<Record<string, number>>
 }
@@ -55,10 +54,8 @@ export async function createMp4Export(
   const supported = await findSupportedExportSize(exportFrameSize(content.videoSize, document), frameRate)
   const size = qualityOutputSize(supported, quality)
 
-  // What is heard lies on the exported timeline, which has no gaps; the picture goes by the recording's own time.
-  const packed = packTimeline({ clipRegions: document.clipRegions, audioRegions: document.audioRegions, avatarRegions: [] })
-  const trimRegions = trimsFromClips(document.clipRegions, durationSec * 1000)
-  const speedRegions = speedRegionsOfClips(document.clipRegions)
+  const played = playedTimeline(document.clipRegions, durationSec * 1000)
+  const { trimRegions, speedRegions } = played
 
   return new VideoExporter({
     videoUrl,
@@ -79,13 +76,13 @@ export async function createMp4Export(
         videoUrl,
         trimRegions,
         speedRegions,
-        clips: packed.clipRegions.map((clip) => ({
-          startMs: clip.startMs,
-          endMs: clip.endMs,
+        clips: played.clips.map(({ startMs, endMs, clip }) => ({
+          startMs,
+          endMs,
           muted: clip.muted,
           tracks: sourceAudioOfClip(document, clip.id),
         })),
-        sounds: addedSounds({ ...document, ...packed }, timelineEndMs(packed.clipRegions, durationSec * 1000) / 1000),
+        sounds: heardSounds(document, played, content.voices).map(addedSound),
         companionPaths: content.companionPaths,
         companionStartDelayMsByPath: content.companionStartDelayMsByPath,
       }),
@@ -93,14 +90,10 @@ export async function createMp4Export(
   })
 }
 
-function addedSounds({ audioRegions, backgroundMusic }: Pick<EditorState, 'audioRegions' | 'backgroundMusic'>, endSec: number): AddedSound[] {
-  const sounds: AddedSound[] = audioRegions.map((audio) => ({
-    path: audio.audioPath,
-    startSec: audio.startMs / 1000,
-    endSec: audio.endMs / 1000,
-    gain: clampVolume(audio.volume * (audio.normalize ? normalizeAudioGain : 1), 1),
-  }))
-  if (!backgroundMusic) return sounds
-  const { audioPath, volume, loopCrossfadeMs } = backgroundMusic
-  return [...sounds, { path: audioPath, startSec: 0, endSec, gain: clampVolume(volume, 1), loop: true, loopCrossfadeSec: loopCrossfadeMs / 1000 }]
-}
+const addedSound = ({ audioPath, startMs, endMs, gain, loopCrossfadeMs }: HeardSound): AddedSound => ({
+  path: audioPath,
+  startSec: startMs / 1000,
+  endSec: endMs / 1000,
+  gain,
+  ...(loopCrossfadeMs !== undefined && { loop: true, loopCrossfadeSec: loopCrossfadeMs / 1000 }),
+})

@@ -1,13 +1,12 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
-import { speedRegionsOfClips } from '../../model/clip-tracks'
-import { timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
 import { setZoomFocus } from '../../model/zoom-edits'
 import { VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
 import { useEditor, useSession } from '../editor'
 import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
+import { playedTimelineOf } from '../session/editor-session'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
 
 /** The edited video, as large as its place allows. */
@@ -33,7 +32,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const { session, transport, sound } = useEditor()
   const document = useSession((state) => state.document)
   const videoUrl = useSession((state) => state.videoUrl)
-  const durationSec = useSession((state) => state.durationSec)
+  const played = useSession(playedTimelineOf)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
@@ -44,9 +43,6 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values
   const telemetry = useMemo(() => telemetryOf(inputs), inputs)
   const scene = useMemo(() => editedScene(document, showCursorOverride, telemetry), [document, showCursorOverride, telemetry])
-  const { clipRegions } = document
-  const speedRegions = useMemo(() => speedRegionsOfClips(clipRegions), [clipRegions])
-  const endMs = timelineToSourceMs(timelineEndMs(clipRegions, durationSec * 1000), clipRegions)
 
   return (
     <VideoPlayback
@@ -54,8 +50,8 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
       videoPath={videoUrl ?? ''}
       project={scene}
       aspectRatio={document.aspectRatio}
-      speedRegions={speedRegions}
-      playbackEndSourceMs={durationSec > 0 ? endMs : null}
+      speedRegions={played.speedRegions}
+      playbackEndSourceMs={played.endMs > 0 ? played.sourceEndMs : null}
       volume={volume}
       suspendRendering={isSuspended}
       webcamVideoPath={webcamUrl}

@@ -5,7 +5,9 @@ import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-
 import { edit, openDocument, type Edit, type EditorDocument } from '../../model/editor-document'
 import type { EditorState } from '../../model/editor-state'
 import { emptyEditHistory, recordEdit, redoEdit, undoEdit, type EditHistory } from '../../model/edit-history'
+import { usualVoices, type Voices } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { playedTimeline, type PlayedTimeline } from '../../model/played-timeline'
 import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/project-file'
 import { deepEqual } from '../../model/deep-equal'
 import { sectionForSelection, type SettingsSection } from '../../panels/settings-section'
@@ -54,6 +56,8 @@ export interface SessionState {
   durationSec: number
   videoSize: VideoSize | null
   isPreviewReady: boolean
+  /** Who speaks over the recording. */
+  voices: Voices
   cursorTelemetry: readonly CursorTelemetrySample[]
   /** A new recording that still waits for its automatic zooms. */
   awaitsAutoZooms: boolean
@@ -66,6 +70,9 @@ export interface SessionState {
   activeSection: SettingsSection
   autoApplyFreshRecordingAutoZooms: boolean
 }
+
+export const playedTimelineOf = ({ document, durationSec }: Pick<SessionState, 'document' | 'durationSec'>) =>
+  playedTimeline(document.clipRegions, durationSec * 1000)
 
 /** A change of the document: what an operation of the model gives back. */
 export type Operation = (document: EditorDocument) => Edit | EditorDocument
@@ -103,6 +110,7 @@ export class EditorSession {
       durationSec: 0,
       videoSize: null,
       isPreviewReady: false,
+      voices: usualVoices,
       cursorTelemetry: [],
       awaitsAutoZooms: false,
       showCursorOverride: null,
@@ -115,6 +123,11 @@ export class EditorSession {
 
   get state(): SessionState {
     return this.store.getState()
+  }
+
+  /** What plays of the opened recording, in the preview as in the film. */
+  get played(): PlayedTimeline {
+    return playedTimelineOf(this.state)
   }
 
   /** The user presses a key or the pointer. However often a drag changes the document, it is one step to take back. */
@@ -217,6 +230,7 @@ export class EditorSession {
       durationSec: 0,
       videoSize: null,
       isPreviewReady: false,
+      voices: usualVoices,
       cursorTelemetry: [],
       awaitsAutoZooms,
     })

@@ -1,32 +1,33 @@
 import { expect, test } from 'vitest'
-import type { AudioRegion } from '../../model/audio'
 import { edit, openDocument } from '../../model/editor-document'
+import type { HeardSound } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { setSourceAudio, sourceAudioOfClip } from '../../model/source-audio-edits'
+import { playedMs } from '../../model/time'
 import { mixPreview, type PreviewMixInput } from './preview-mix'
 import { catchingUp } from './following-sound'
 import { sideStartDelaySec } from './preview-sound'
 
 const document = openDocument(normalizeEditorState({}))
-const sound = (id: string, volume = 1) => ({ id, startMs: 0, endMs: 9000, audioPath: `/${id}.mp3`, volume, normalize: false, trackIndex: 0 }) as AudioRegion
+const sound = (id: string, gain = 1): HeardSound => ({ id, startMs: playedMs(0), endMs: playedMs(9000), audioPath: `/${id}.mp3`, gain })
 const clip = { id: 'clip-1', muted: false }
 const quietRecording = { 'clip-1': { mixed: { volume: 0.4, normalize: false } } }
 const micAt = (volume: number) => ({ 'clip-1': { mic: { volume, normalize: false } } })
 
 const cases: [name: string, input: Partial<PreviewMixInput>, recording: number, sides: number[], added: number[]][] = [
   ['nothing but the recording', {}, 1, [], []],
-  ['three sounds at full volume share the room', { document: edit(document, { audioRegions: [sound('a'), sound('b'), sound('c')] }) }, 0.25, [], [0.25, 0.25, 0.25]],
-  ['what adds up to less than full stays as it is', { document: edit(document, { audioRegions: [sound('a', 0.5)], sourceAudioTrackSettingsByClip: quietRecording }) }, 0.4, [], [0.5]],
+  ['three sounds at full volume share the room', { sounds: [sound('a'), sound('b'), sound('c')] }, 0.25, [], [0.25, 0.25, 0.25]],
+  ['what adds up to less than full stays as it is', { sounds: [sound('a', 0.5)], document: edit(document, { sourceAudioTrackSettingsByClip: quietRecording }) }, 0.4, [], [0.5]],
   ['a microphone plays beside the recording', { sidePaths: ['/r.mp4', '/r.mic.m4a'], document: edit(document, { sourceAudioTrackSettingsByClip: micAt(0.5) }), volume: 0.5 }, 0.5, [0.25], []],
   ['system sound in a file of its own replaces the video\'s', { sidePaths: ['/r.system.m4a', '/r.mic.m4a'] }, 0, [0.5, 0.5], []],
   ['a muted clip silences the recording, not the music', {
     clip: { ...clip, muted: true }, sidePaths: ['/r.mic.m4a'],
-    document: edit(document, { backgroundMusic: { audioPath: '/m.mp3', volume: 0.2, loopCrossfadeMs: 200 } }),
+    sounds: [sound('music', 0.2)],
   }, 0, [0], [0.2]],
 ]
 
 test.each(cases)('%s', (_name, input, recording, sides, added) => {
-  const mix = mixPreview({ document, clip, recordingPath: '/r.mp4', sidePaths: [], timelineEndMs: 9000, volume: 1, ...input })
+  const mix = mixPreview({ document, clip, recordingPath: '/r.mp4', sounds: [], sidePaths: [], volume: 1, ...input })
   expect(mix.recording).toBeCloseTo(recording, 5)
   expect(mix.sides.map(({ volume }) => Number(volume.toFixed(5)))).toEqual(sides)
   expect(mix.added.map(({ volume }) => Number(volume.toFixed(5)))).toEqual(added)

@@ -1,8 +1,10 @@
 import { toast } from 'sonner'
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { clipSpeed, type ClipSegment } from '../../model/clip'
-import { mapClipSegments } from '../../model/clip-map'
+import { clipSpeed } from '../../model/clip'
+import { heardSounds } from '../../model/heard-sounds'
+import { playedClipAt, sourceToPlayedMs } from '../../model/played-timeline'
 import { selectedId } from '../../model/selection'
+import { sourceMs, type PlayedMs } from '../../model/time'
 import { resolveCompanionStartDelaySec } from '../../media/media-time'
 import { recordEditorAction } from '../../shell/action-log'
 import { pathBaseName } from '../../shell/report-text'
@@ -78,23 +80,23 @@ export class PreviewSound {
   }
 
   #follow(): void {
-    const { document, work, durationSec } = this.#session.state
-    const { sourceMs, isPlaying, volume } = this.#transport.store.getState()
+    const { document, work, durationSec, voices: speaking } = this.#session.state
+    const { isPlaying, volume, ...transport } = this.#transport.store.getState()
     const recordingPath = work?.sourcePath ?? null
     void this.#findSideFiles(recordingPath)
 
     // The element's own clock runs on between two pictures.
     const video = this.#transport.preview?.video
-    const atMs = isPlaying && video ? video.currentTime * 1000 : sourceMs
-    const segments = mapClipSegments(document.clipRegions)
-    const segment = segments.find(({ sourceStartMs, sourceEndMs }) => sourceStartMs <= atMs && atMs < sourceEndMs) ?? null
+    const atMs = isPlaying && video ? sourceMs(video.currentTime * 1000) : transport.sourceMs
+    const { played } = this.#session
+    const clip = playedClipAt(played, atMs)?.clip ?? null
     const mix = mixPreview({
       document,
-      clip: segment?.clip ?? null,
+      sounds: heardSounds(document, played, speaking),
+      clip,
       selectedClipId: selectedId(document, 'clip'),
       recordingPath,
       sidePaths: this.#sideFiles.paths,
-      timelineEndMs: this.#transport.endMs,
       volume,
     })
     if (mix.recording !== this.store.getState().recordingVolume) this.store.setState({ recordingVolume: mix.recording })
@@ -103,13 +105,13 @@ export class PreviewSound {
     for (const side of mix.sides) {
       const id = `side:${side.path}`
       voices.add(id)
-      this.#followSide(this.#sound(id, side.path, () => this.#newSide(side)), side, { atSec: atMs / 1000, rate: segment ? clipSpeed(segment.clip) : 1, isPlaying, durationSec })
+      this.#followSide(this.#sound(id, side.path, () => this.#newSide(side)), side, { atSec: atMs / 1000, rate: clip ? clipSpeed(clip) : 1, isPlaying, durationSec })
     }
-    const timelineMs = segment ? timelineTimeIn(segment, atMs) : this.#transport.timelineMs
+    const playedMs = sourceToPlayedMs(atMs, played)
     for (const added of mix.added) {
       const id = `added:${added.id}`
       voices.add(id)
-      followAdded(this.#sound(id, added.path, () => this.#newAdded(added)), added, timelineMs, isPlaying)
+      followAdded(this.#sound(id, added.audioPath, () => this.#newAdded(added)), added, playedMs, isPlaying)
     }
     for (const [id, sound] of this.#sounds) {
       if (voices.has(id)) continue
@@ -139,15 +141,15 @@ export class PreviewSound {
     })
   }
 
-  #newAdded({ id, path }: AddedVoice): FollowingSound {
+  #newAdded({ id, audioPath }: AddedVoice): FollowingSound {
     const told = new Set<string>()
     const tell = (action: string, details: Record<string, unknown>) => {
       const key = `${action} ${details.error ?? ''}`
       if (told.has(key)) return
       told.add(key)
-      recordEditorAction(action, { id, file: pathBaseName(path) || 'audio', ...details })
+      recordEditorAction(action, { id, file: pathBaseName(audioPath) || 'audio', ...details })
     }
-    return new FollowingSound(path, {
+    return new FollowingSound(audioPath, {
       onMissing: (error) => tell('audio-track-load-failed', { error: shortError(error) }),
       onRefused: (error) => tell('audio-track-play-rejected', { error: shortError(error) }),
       onPlaying: (element) => tell('audio-track-playing', { volume: Number(element.volume.toFixed(2)), muted: element.muted, at: Number(element.currentTime.toFixed(2)) }),
@@ -155,12 +157,10 @@ export class PreviewSound {
   }
 }
 
-const timelineTimeIn = ({ clip, timelineStartMs, sourceStartMs }: ClipSegment, atMs: number) => timelineStartMs + (atMs - sourceStartMs) / clipSpeed(clip)
-
 /** Added sounds keep their own speed, whatever the clip under them does. */
-function followAdded(sound: FollowingSound, { startMs, endMs, loop, volume }: AddedVoice, timelineMs: number, isPlaying: boolean): void {
-  const isHeard = isPlaying && startMs <= timelineMs && timelineMs < endMs
-  const sinceStartSec = (timelineMs - startMs) / 1000
-  const atSec = loop && sound.durationSec > 0 ? sinceStartSec % sound.durationSec : sinceStartSec
+function followAdded(sound: FollowingSound, { startMs, endMs, loopCrossfadeMs, volume }: AddedVoice, playedMs: PlayedMs, isPlaying: boolean): void {
+  const isHeard = isPlaying && startMs <= playedMs && playedMs < endMs
+  const sinceStartSec = (playedMs - startMs) / 1000
+  const atSec = loopCrossfadeMs !== undefined && sound.durationSec > 0 ? sinceStartSec % sound.durationSec : sinceStartSec
   sound.follow({ atSec: isHeard ? atSec : null, rate: 1, volume, isPlaying, toleranceSec: ADDED_TOLERANCE_SEC })
 }

@@ -4,12 +4,12 @@ import {
 } from '@phosphor-icons/react'
 import { Toolbar } from 'radix-ui'
 import { trimmedTailMs } from '../../model/clip-list'
-import { timelineEndMs } from '../../model/clip-map'
 import { CutPartHint } from '../../shell/cut-hint'
 import { useI18n } from '../../shell/i18n'
 import { formatShortcut, type ShortcutAction } from '../../shell/shortcuts'
 import { useShortcuts } from '../../shell/shortcuts-provider'
 import { useEditor, useSession, useTransport } from '../editor'
+import { playedTimelineOf } from '../session/editor-session'
 import { timeLabel } from '../transport/time-label'
 import { editCommands } from './edit-commands'
 import { ToolButton } from './tool-button'
@@ -114,9 +114,9 @@ function PlaybackTools() {
 
 function TimeDisplay() {
   const { transport } = useEditor()
-  const endMs = useSession(({ document, durationSec }) => timelineEndMs(document.clipRegions, durationSec * 1000))
+  const { endMs } = useSession(playedTimelineOf)
   // Only whole seconds are shown, so most presented frames leave it alone.
-  const now = useTransport(() => timeLabel(transport.timelineMs))
+  const now = useTransport(() => timeLabel(transport.playedMs))
   return (
     <span data-testid="editor-playback-time" className="ml-2 min-w-24 text-[13px] tabular @max-[480px]/main:min-w-0">
       <span className="font-medium">{now}</span>

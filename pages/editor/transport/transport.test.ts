@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
 import { openDocument } from '../../model/editor-document'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
-import { timelineMs } from '../../model/time'
+import { playedMs, timelineMs } from '../../model/time'
 import { headerName, projectDisplayName } from '../projects/project-name'
 import { rulerTicks } from '../strip/ticks'
 import { roomForZoom } from '../toolbar/edit-commands'
 import { skipTarget } from './transport'
 
 test('skipping leads to the next mark that is not the playhead itself, else five seconds on', () => {
-  const marks = [1000, 4000, 9000].map(timelineMs)
-  const to = (direction: -1 | 1, at: number, among = marks) => skipTarget(direction, timelineMs(at), timelineMs(10_000), among)
+  const marks = [1000, 4000, 9000].map(playedMs)
+  const to = (direction: -1 | 1, at: number, among = marks) => skipTarget(direction, playedMs(at), playedMs(10_000), among)
   expect([to(1, 0), to(1, 3960), to(1, 9000), to(-1, 4040), to(-1, 1000), to(-1, 20, []), to(1, 2000, [])]).toEqual([1000, 9000, 10_000, 1000, 0, 0, 7000])
 })
 

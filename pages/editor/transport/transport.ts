@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { sourceToTimelineMs, timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
-import { sourceMs, timelineMs, type SourceMs, type TimelineMs } from '../../model/time'
+import { playedToSourceMs, sourceToPlayedMs } from '../../model/played-timeline'
+import { playedMs, sourceMs, timelineMs, type PlayedMs, type SourceMs, type TimelineMs } from '../../model/time'
 import { clampRange } from '../../model/values'
 import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
 import type { EditorSession } from '../session/editor-session'
@@ -18,10 +19,10 @@ const SKIP_MS = 5000
 const SAME_PLACE_MS = 50
 
 /** Where a skip leads: to the next mark in its direction, else a few seconds on. */
-export function skipTarget(direction: -1 | 1, atMs: TimelineMs, endMs: TimelineMs, marks: readonly TimelineMs[]): TimelineMs {
+export function skipTarget(direction: -1 | 1, atMs: PlayedMs, endMs: PlayedMs, marks: readonly PlayedMs[]): PlayedMs {
   const ahead = marks.filter((mark) => (mark - atMs) * direction > SAME_PLACE_MS)
-  if (ahead.length === 0) return timelineMs(clampRange(atMs + direction * SKIP_MS, 0, endMs))
-  return timelineMs(direction > 0 ? Math.min(...ahead) : Math.max(...ahead))
+  if (ahead.length === 0) return playedMs(clampRange(atMs + direction * SKIP_MS, 0, endMs))
+  return playedMs(direction > 0 ? Math.min(...ahead) : Math.max(...ahead))
 }
 
 /** Plays and moves the preview by the timeline's clock. */
@@ -52,6 +53,12 @@ export class Transport {
     return sourceToTimelineMs(this.store.getState().sourceMs, this.#session.state.document.clipRegions)
   }
 
+  /** How much of the edited video has gone by. */
+  get playedMs(): PlayedMs {
+    return sourceToPlayedMs(this.store.getState().sourceMs, this.#session.played)
+  }
+
+  /** Of the timeline, gaps included. */
   get endMs(): TimelineMs {
     const { document, durationSec } = this.#session.state
     return timelineEndMs(document.clipRegions, durationSec * 1000)
@@ -60,8 +67,8 @@ export class Transport {
   play(): void {
     const preview = this.#preview
     if (!preview || !this.#session.state.isPreviewReady) return
-    const { endMs } = this
-    if (endMs > SAME_PLACE_MS && this.timelineMs >= endMs - SAME_PLACE_MS) this.seek(timelineMs(0))
+    const { endMs } = this.#session.played
+    if (endMs > SAME_PLACE_MS && this.playedMs >= endMs - SAME_PLACE_MS) this.seek(timelineMs(0))
     // An engine that refuses to start leaves the preview paused, which the button shows.
     preview.play().catch(() => {})
   }
@@ -88,7 +95,9 @@ export class Transport {
 
   /** The playhead moves on; what plays keeps playing. */
   skip(direction: -1 | 1): void {
-    this.#preview?.seek(this.#sourceAt(skipTarget(direction, this.timelineMs, this.endMs, this.marks())) / 1000)
+    const { played } = this.#session
+    const marks = this.marks().map((mark) => sourceToPlayedMs(this.#sourceAt(mark), played))
+    this.#preview?.seek(playedToSourceMs(skipTarget(direction, this.playedMs, played.endMs, marks), played) / 1000)
   }
 
   /**

@@ -1,0 +1,51 @@
+// What is heard beside the recording's own sound, in the preview and in the film.
+import { normalizeAudioGain, type AudioRegion } from './audio'
+import { defaultAvatarOverlay, type AvatarOverlay } from './bubble'
+import type { EditorState } from './editor-state'
+import { frozen } from './frozen'
+import { playedRegions, type PlayedTimeline } from './played-timeline'
+import type { Region } from './region'
+import type { PlayedMs } from './time'
+import { clampUnit } from './values'
+
+export interface HeardSound extends Region<PlayedMs> {
+  readonly audioPath: string
+  /** 0 to 1. */
+  readonly gain: number
+  /** Only of a sound that begins again whenever it has ended. */
+  readonly loopCrossfadeMs?: number
+}
+
+/** Who may speak. Kept beside the project, not in it. */
+export interface Voices {
+  readonly isNarrationMuted: boolean
+  readonly avatar: AvatarOverlay
+}
+
+export const usualVoices: Voices = frozen({ isNarrationMuted: false, avatar: defaultAvatarOverlay })
+
+const voiceOf = ({ enabled, muted, sourcePath }: AvatarOverlay) => (enabled && !muted ? sourcePath : null)
+
+/** Two voices at once are understood by nobody: the avatar's own goes first. */
+export const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices) => isNarrationMuted || voiceOf(avatar) !== null
+
+const gainOf = ({ volume, normalize }: Pick<AudioRegion, 'volume' | 'normalize'>) => clampUnit(volume * (normalize ? normalizeAudioGain : 1))
+
+/** The sounds over the edited video: added ones, the avatar's voice, then the music. */
+export function heardSounds(
+  { audioRegions, backgroundMusic, clipRegions }: Pick<EditorState, 'audioRegions' | 'backgroundMusic' | 'clipRegions'>,
+  timeline: PlayedTimeline,
+  voices: Voices,
+): HeardSound[] {
+  const whole = { startMs: 0 as PlayedMs, endMs: Math.max(1, timeline.endMs) as PlayedMs }
+  const isSilenced = isNarrationSilenced(voices)
+  const added = playedRegions(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions)
+  const avatarVoice = voiceOf(voices.avatar)
+  return [
+    ...added.map((audio) => ({ id: audio.id, startMs: audio.startMs, endMs: audio.endMs, audioPath: audio.audioPath, gain: gainOf(audio) })),
+    ...(avatarVoice ? [{ id: 'avatar-voice', ...whole, audioPath: avatarVoice, gain: 1 }] : []),
+    ...(backgroundMusic
+      ? [{ id: 'background-music', ...whole, audioPath: backgroundMusic.audioPath, gain: clampUnit(backgroundMusic.volume), loopCrossfadeMs: backgroundMusic.loopCrossfadeMs }]
+      : []),
+  ]
+}

@@ -1,0 +1,80 @@
+import fc from 'fast-check'
+import { expect, test } from 'vitest'
+import { soundClips } from './arbitraries'
+import { setClipSpeed, splitClip } from './clip-edits'
+import { trimmedTailMs } from './clip-list'
+import { clipsFromTrims } from './clip-tracks'
+import { openDocument } from './editor-document'
+import { heardSounds, usualVoices } from './heard-sounds'
+import { normalizeEditorState } from './normalize-editor-state'
+import { playedRegions, playedTimeline, playedToSourceMs, sourceToPlayedMs, type PlayedTimeline } from './played-timeline'
+import { playedMs, sourceMs, timelineMs } from './time'
+
+const documentWith = (fields: object) => openDocument(normalizeEditorState(fields))
+const spans = (regions: readonly { startMs: number; endMs: number }[]) => regions.map(({ startMs, endMs }) => [startMs, endMs])
+
+/** Two clips with 3 s of nothing between them, the second twice as fast. */
+const gapped = documentWith({
+  clipRegions: [{ id: 'a', startMs: 1000, endMs: 2000, sourceStartMs: 0 }, { id: 'b', startMs: 5000, endMs: 6000, speed: 2, sourceStartMs: 3000 }],
+})
+
+test('gaps are left out, and what lies on the timeline moves up with the footage', () => {
+  const played = playedTimeline(gapped.clipRegions, 9000)
+  expect([spans(played.clips), played.endMs, played.sourceEndMs]).toEqual([[[0, 1000], [1000, 2000]], 2000, 5000])
+  expect(spans(played.trimRegions)).toEqual([[1000, 3000], [5000, 9000]])
+  expect(played.speedRegions).toEqual([{ id: 'clip-speed-b', startMs: 3000, endMs: 5000, speed: 2 }])
+  const regions = [[1500, 5500], [2500, 4500], [5000, 5200]].map(([startMs, endMs]) => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) }))
+  expect(spans(playedRegions(regions, gapped.clipRegions))).toEqual([[500, 1500], [1000, 1200]])
+  expect([500, 1000, 2000, 4000, 7000].map((at) => sourceToPlayedMs(sourceMs(at), played))).toEqual([500, 1000, 1000, 1500, 2000])
+  expect([0, 999, 1000, 1500, 2000, 9000].map((at) => playedToSourceMs(playedMs(at), played))).toEqual([0, 999, 3000, 4000, 5000, 5000])
+})
+
+test('clips and trims cover the recording together, each moment once, whatever the project holds', () => {
+  const strayClips = fc
+    .array(fc.record({ startMs: fc.nat(9000), lengthMs: fc.integer({ min: 1, max: 3000 }), sourceStartMs: fc.nat(9000), speed: fc.constantFrom(1, 2, 0.35, 30) }), { minLength: 1, maxLength: 8 })
+    .map((entries) => entries.map(({ startMs, lengthMs, ...clip }, index) => ({ id: `clip-${index}`, startMs, endMs: startMs + lengthMs, muted: false, showSourceAudio: false, ...clip })))
+  fc.assert(
+    fc.property(fc.oneof(soundClips(), strayClips), fc.integer({ min: 1, max: 300_000 }), (entries, durationMs) => {
+      const { clipRegions } = normalizeEditorState({ clipRegions: entries })
+      const { clips, trimRegions, endMs } = playedTimeline(clipRegions, durationMs)
+      const shown = clips.map((clip) => ({ startMs: clip.sourceStartMs, endMs: clip.sourceEndMs }))
+      const parts = [...shown, ...trimRegions].filter(({ startMs }) => startMs < durationMs).toSorted((a, b) => a.startMs - b.startMs)
+      expect(parts.reduce((end, part) => (expect(part.startMs).toBe(end), part.endMs), 0)).toBeGreaterThanOrEqual(durationMs)
+      expect(clips.reduce((end, clip) => (expect(clip.startMs).toBe(end), clip.endMs), 0)).toBe(endMs)
+      const kept = clipsFromTrims(trimRegions, durationMs)
+      if (kept.length > 0) expect(spans(playedTimeline(kept, durationMs).trimRegions)).toEqual(spans(trimRegions))
+    }),
+    { numRuns: 300 },
+  )
+})
+
+test('a changed speed cuts nothing out beside a split, nor at the end', () => {
+  fc.assert(
+    fc.property(fc.integer({ min: 1000, max: 60_000 }), fc.double({ min: 0.05, max: 0.95, noNaN: true }), fc.integer({ min: 2, max: 600 }), fc.boolean(), (durationMs, share, steps, isLast) => {
+      const whole = documentWith({ clipRegions: [{ id: 'clip-1', startMs: 0, endMs: durationMs }] })
+      const split = splitClip(whole, timelineMs(durationMs * share)).document
+      const { clipRegions } = setClipSpeed(split, isLast ? 'clip-2' : 'clip-1', steps / 20).document
+      expect(playedTimeline(clipRegions, durationMs).trimRegions).toEqual([])
+      expect(trimmedTailMs(clipRegions, durationMs)).toBe(0)
+    }),
+  )
+})
+
+test('preview and film hear the same: sounds where their footage plays, music to the end, one voice at a time', () => {
+  const document = documentWith({
+    clipRegions: gapped.clipRegions,
+    audioRegions: [
+      { id: 'song', startMs: 5000, endMs: 6000, audioPath: 'song', volume: 0.5, normalize: true },
+      { id: 'voice', startMs: 1000, endMs: 1500, audioPath: 'voice', isNarration: true },
+    ],
+    backgroundMusic: { audioPath: 'music', volume: 0.2, loopCrossfadeMs: 200 },
+  })
+  const played: PlayedTimeline = playedTimeline(document.clipRegions, 9000)
+  const song = { id: 'song', startMs: 1000, endMs: 2000, audioPath: 'song', gain: 0.675 }
+  const music = { id: 'background-music', startMs: 0, endMs: 2000, audioPath: 'music', gain: 0.2, loopCrossfadeMs: 200 }
+  expect(heardSounds(document, played, usualVoices)).toEqual([song, { id: 'voice', startMs: 0, endMs: 500, audioPath: 'voice', gain: 1 }, music])
+  expect(heardSounds(document, played, { ...usualVoices, isNarrationMuted: true })).toEqual([song, music])
+  const speaking = { ...usualVoices.avatar, enabled: true, muted: false, sourcePath: 'avatar' }
+  expect(heardSounds(document, played, { ...usualVoices, avatar: speaking })).toEqual([song, { id: 'avatar-voice', startMs: 0, endMs: 2000, audioPath: 'avatar', gain: 1 }, music])
+  expect(heardSounds(document, played, { ...usualVoices, avatar: { ...speaking, muted: true } })).toHaveLength(3)
+})

@@ -1,0 +1,120 @@
+import type { ClipRegion } from './clip'
+import { clipSpeed, roundingRestMs } from './clip'
+import { moveEdges } from './clip-list'
+import { mapClipSegments, onceForEachList } from './clip-map'
+import type { Span, SpeedRegion, TrimRegion } from './region'
+import type { PlayedMs, SourceMs, TimelineMs } from './time'
+
+/** A clip where preview and film play it. */
+export interface PlayedClip extends Span<PlayedMs> {
+  readonly clip: ClipRegion
+  readonly sourceStartMs: SourceMs
+  readonly sourceEndMs: SourceMs
+}
+
+/** The timeline as it plays: without the gaps between clips, each moment of the recording once and in its order. */
+export interface PlayedTimeline {
+  /** None for a recording that plays as it was made. */
+  readonly clips: readonly PlayedClip[]
+  readonly endMs: PlayedMs
+  /** The moment of the recording at which it ends. */
+  readonly sourceEndMs: SourceMs
+  /** The recording's stretches that are left out. */
+  readonly trimRegions: readonly TrimRegion[]
+  /** Those that play faster or slower than they were recorded. */
+  readonly speedRegions: readonly SpeedRegion[]
+}
+
+const placeClips = onceForEachList((clips): readonly PlayedClip[] => {
+  const played: PlayedClip[] = []
+  let endMs = 0
+  let sourceEndMs = 0
+  for (const { clip, ...segment } of mapClipSegments(clips).toSorted((a, b) => a.sourceStartMs - b.sourceStartMs)) {
+    const sourceStartMs = Math.max(sourceEndMs, segment.sourceStartMs)
+    const shownAlready = Math.floor((sourceStartMs - segment.sourceStartMs) / clipSpeed(clip))
+    const lengthMs = segment.timelineEndMs - segment.timelineStartMs - shownAlready
+    if (lengthMs < 1 || segment.sourceEndMs <= sourceStartMs) continue
+    const before = played.at(-1)
+    if (before && sourceStartMs - sourceEndMs <= roundingRestMs(before.clip)) played[played.length - 1] = { ...before, sourceEndMs: sourceStartMs as SourceMs }
+    played.push({ clip, startMs: endMs as PlayedMs, endMs: (endMs + lengthMs) as PlayedMs, sourceStartMs: sourceStartMs as SourceMs, sourceEndMs: segment.sourceEndMs })
+    endMs += lengthMs
+    sourceEndMs = segment.sourceEndMs
+  }
+  return played
+})
+
+function listTrims(clips: readonly PlayedClip[], durationMs: number): TrimRegion[] {
+  const starts = [...clips.map(({ sourceStartMs }) => Math.min(sourceStartMs, durationMs)), durationMs]
+  return starts
+    .map((endMs, index) => ({ startMs: clips[index - 1]?.sourceEndMs ?? (0 as SourceMs), endMs: endMs as SourceMs }))
+    .filter(({ startMs, endMs }) => endMs > startMs)
+    .map((span, index) => ({ id: `trim-gap-${index + 1}`, ...span }))
+}
+
+const listSpeeds = (clips: readonly PlayedClip[]): SpeedRegion[] =>
+  clips
+    .filter(({ clip }) => clipSpeed(clip) !== 1)
+    .map(({ clip, sourceStartMs, sourceEndMs }) => ({ id: `clip-speed-${clip.id}`, startMs: sourceStartMs, endMs: sourceEndMs, speed: clipSpeed(clip) }))
+
+const unedited = (durationMs: number): PlayedTimeline => ({
+  clips: [], endMs: durationMs as PlayedMs, sourceEndMs: durationMs as SourceMs, trimRegions: [], speedRegions: [],
+})
+
+function edited(placed: readonly PlayedClip[], durationMs: number): PlayedTimeline {
+  const last = placed.at(-1)
+  const restMs = last ? durationMs - last.sourceEndMs : 0
+  const clips = last && restMs > 0 && restMs <= roundingRestMs(last.clip) ? [...placed.slice(0, -1), { ...last, sourceEndMs: durationMs as SourceMs }] : placed
+  return {
+    clips,
+    endMs: last?.endMs ?? (0 as PlayedMs),
+    sourceEndMs: clips.at(-1)?.sourceEndMs ?? (0 as SourceMs),
+    trimRegions: listTrims(clips, durationMs),
+    speedRegions: listSpeeds(clips),
+  }
+}
+
+const known = new WeakMap<readonly ClipRegion[], { readonly durationMs: number; readonly timeline: PlayedTimeline }>()
+
+/** What plays of a recording. Asked for at every shown frame, so it is worked out once for each list of clips. */
+export function playedTimeline(clips: readonly ClipRegion[], durationMs: number): PlayedTimeline {
+  const duration = Math.max(0, Math.round(durationMs))
+  const last = known.get(clips)
+  if (last?.durationMs === duration) return last.timeline
+  const timeline = clips.length === 0 ? unedited(duration) : edited(placeClips(clips), duration)
+  known.set(clips, { durationMs: duration, timeline })
+  return timeline
+}
+
+/** The clip that plays at a moment of the recording. */
+export const playedClipAt = ({ clips }: PlayedTimeline, time: SourceMs) =>
+  clips.find(({ sourceStartMs, sourceEndMs }) => sourceStartMs <= time && time < sourceEndMs) ?? null
+
+/** When a moment of the recording plays. What is left out counts as the moment at which it is jumped over. */
+export function sourceToPlayedMs(time: SourceMs, { clips, endMs }: PlayedTimeline): PlayedMs {
+  if (clips.length === 0) return Math.min(time, endMs) as PlayedMs
+  const next = clips.find(({ sourceEndMs }) => time < sourceEndMs)
+  if (!next) return endMs
+  return Math.min(next.endMs, next.startMs + Math.max(0, time - next.sourceStartMs) / clipSpeed(next.clip)) as PlayedMs
+}
+
+/** The moment of the recording that plays at a time. */
+export function playedToSourceMs(time: PlayedMs, { clips, endMs, sourceEndMs }: PlayedTimeline): SourceMs {
+  if (time >= endMs) return sourceEndMs
+  const at = Math.max(0, time)
+  const clip = clips.find((candidate) => at < candidate.endMs)
+  return Math.round(clip ? clip.sourceStartMs + (at - clip.startMs) * clipSpeed(clip.clip) : at) as SourceMs
+}
+
+/** Regions of the timeline where they play. They move up with the footage they lie on; one within a gap goes. */
+export function playedRegions<R extends Span<TimelineMs>>(regions: readonly R[], clips: readonly ClipRegion[]): (Omit<R, keyof Span> & Span<PlayedMs>)[] {
+  const gapBefore = (timeMs: number) => {
+    let gapMs = 0
+    let endMs = 0
+    for (const { timelineStartMs, timelineEndMs } of mapClipSegments(clips)) {
+      gapMs += Math.max(0, Math.min(timeMs, timelineStartMs) - endMs)
+      endMs = timelineEndMs
+    }
+    return gapMs
+  }
+  return moveEdges(regions, (timeMs) => timeMs - gapBefore(timeMs)) as unknown as (Omit<R, keyof Span> & Span<PlayedMs>)[]
+}
