@@ -31,6 +31,7 @@ export class Ground {
     try {
       const display = screen?.name ?? process.env.DISPLAY!
       const x = await XDisplay.open(display)
+      await x.prepareCutting()
       const scaleFactor = await readScaleFactor(x)
       const engineOptions = { profileDir: join(userDataDir, 'engine'), display, scaleFactor, debugPort, switches: engineSwitches }
       await Engine.prepare(engineOptions)
@@ -58,7 +59,7 @@ export class Ground {
 async function readScaleFactor(x: XDisplay): Promise<number> {
   const forced = Number(process.env.GDK_SCALE)
   if (forced >= 1) return forced
-  const resources = (await x.property(x.root, 'RESOURCE_MANAGER'))?.data.toString('latin1') ?? ''
+  const resources = (await x.property(x.root, 'RESOURCE_MANAGER'))?.toString('latin1') ?? ''
   const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1])
   return dpi > 0 ? Math.max(1, Math.round(dpi / 96 * 4) / 4) : 1
 }

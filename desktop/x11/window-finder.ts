@@ -35,7 +35,7 @@ export class WindowFinder {
   }
 
   private async examine(window: number): Promise<void> {
-    const name = (await this.x.property(window, 'WM_CLASS'))?.data.toString('latin1')
+    const name = (await this.x.property(window, 'WM_CLASS'))?.toString('latin1')
     if (!name || !this.candidates.has(window)) return
     for (const [token, resolve] of this.waiting) {
       if (!name.includes(token)) continue

@@ -1,4 +1,4 @@
-import x11, { type XClient, type XEvent } from 'x11'
+import x11, { type XClient, type XDisplayInfo, type XEvent } from 'x11'
 import type { Rectangle, Release } from '../desktop'
 
 export type { XEvent }
@@ -6,12 +6,13 @@ export type { XEvent }
 const mask = x11.eventMask
 
 const atomNames = [
-  'UTF8_STRING', 'WM_PROTOCOLS', 'WM_DELETE_WINDOW', 'WM_TAKE_FOCUS', 'WM_STATE', 'WM_CHANGE_STATE', '_MOTIF_WM_HINTS',
-  '_NET_ACTIVE_WINDOW', '_NET_CURRENT_DESKTOP', '_NET_FRAME_EXTENTS', '_NET_REQUEST_FRAME_EXTENTS', '_NET_SUPPORTING_WM_CHECK', '_NET_WM_DESKTOP',
+  'UTF8_STRING', 'MANAGER', 'WM_PROTOCOLS', 'WM_DELETE_WINDOW', 'WM_TAKE_FOCUS', 'WM_STATE', 'WM_CHANGE_STATE', '_MOTIF_WM_HINTS',
+  '_GTK_FRAME_EXTENTS', '_NET_ACTIVE_WINDOW', '_NET_CLIENT_LIST', '_NET_CURRENT_DESKTOP', '_NET_FRAME_EXTENTS', '_NET_REQUEST_FRAME_EXTENTS',
+  '_NET_SUPPORTING_WM_CHECK', '_NET_SYSTEM_TRAY_OPCODE', '_NET_SYSTEM_TRAY_S0', '_NET_SYSTEM_TRAY_VISUAL', '_NET_WM_DESKTOP',
   '_NET_WM_ICON', '_NET_WM_ICON_NAME', '_NET_WM_NAME', '_NET_WM_PID', '_NET_WM_STATE', '_NET_WM_STATE_ABOVE',
   '_NET_WM_STATE_FULLSCREEN', '_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_MAXIMIZED_HORZ', '_NET_WM_STATE_MAXIMIZED_VERT',
   '_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_PAGER', '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_STICKY', '_NET_WM_USER_TIME', '_NET_WM_WINDOW_TYPE',
-  '_NET_WM_WINDOW_TYPE_DIALOG', '_NET_WORKAREA',
+  '_NET_WM_WINDOW_TYPE_DESKTOP', '_NET_WM_WINDOW_TYPE_DIALOG', '_NET_WM_WINDOW_TYPE_DOCK', '_NET_WORKAREA', '_XEMBED_INFO',
   'RESOURCE_MANAGER',
 ] as const
 const predefinedAtoms = {
@@ -21,24 +22,38 @@ const predefinedAtoms = {
 
 export type AtomName = (typeof atomNames)[number] | keyof typeof predefinedAtoms
 
-interface Property { type: number; format: number; data: Buffer }
+/* The package describes its extensions only in prose. */
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export type Extension = any
+export type ExtensionName = 'composite' | 'damage' | 'fixes' | 'randr' | 'render' | 'shape' | 'xinput'
 
-type Extension = Record<string, (...args: unknown[]) => unknown> & { [group: string]: unknown }
+export interface DrawableGeometry {
+  depth: number
+  /** Relative to the parent. */
+  xPos: number
+  yPos: number
+  width: number
+  height: number
+  borderWidth: number
+}
 
-/** A connection to the X server with the few requests that the desktop layer needs, as promises. */
+/** Not the server's answer to a request, but the end of what carries them. */
+const isConnectionError = (error: NodeJS.ErrnoException) => error.syscall !== undefined
+const ended = () => new Error('The connection to the display has ended')
+
+/** A connection to the X server, with promises for what has an answer. */
 export class XDisplay {
   readonly root: number
   readonly size: { width: number; height: number }
+  isOpen = true
+  private readonly extensions = new Map<ExtensionName, Promise<Extension>>()
+  private readonly atomNumbers: Record<string, number> = { ...predefinedAtoms }
   private readonly listeners = new Map<number, Set<(event: XEvent) => void>>()
-  private ended = false
+  /** Questions that wait for an answer. A server that has gone gives none. */
+  private readonly waiting = new Set<(error: Error) => void>()
+  private shape: Extension = null
 
-  private constructor(
-    private readonly client: XClient,
-    screen: { root: number; pixel_width: number; pixel_height: number },
-    private readonly atomNumbers: Record<string, number>,
-    private readonly shape: Extension | null,
-    readonly randr: Extension | null,
-  ) {
+  private constructor(readonly name: string, readonly client: XClient, readonly screen: XDisplayInfo['screen'][0]) {
     this.root = screen.root
     this.size = { width: screen.pixel_width, height: screen.pixel_height }
     client.on('event', (event) => {
@@ -46,33 +61,36 @@ export class XDisplay {
       const window = event.name === 'RRScreenChangeNotify' ? event.root as number : event.rawData.readUInt32LE(4)
       for (const listener of [...(this.listeners.get(window) ?? [])]) listener(event)
     })
-    client.on('end', () => { this.ended = true })
+    client.on('end', () => this.end())
+    client.on('error', (error) => { if (isConnectionError(error)) this.end() })
   }
 
-  static async open(name: string): Promise<XDisplay> {
-    const info = await new Promise<{ client: XClient; screen: { root: number; pixel_width: number; pixel_height: number }[] }>(
-      (resolve, reject) => {
-        const client = x11.createClient({ display: name, shm: false }, (error, display) => error ? reject(error) : resolve(display))
-        // Requests about a window that has just gone are answered with errors; there is nothing left to do for it.
-        client.on('error', () => {})
-      })
-    const { client } = info
-    const atoms: Record<string, number> = { ...predefinedAtoms }
-    await Promise.all(atomNames.map((atom) => new Promise<void>((resolve, reject) =>
-      client.InternAtom(false, atom, (error, number) => {
-        if (error) return reject(error)
-        atoms[atom] = number
-        resolve()
-      }))))
-    const extension = (extensionName: string) => new Promise<Extension | null>((resolve) =>
-      client.require(extensionName, (error, found) => resolve(error ? null : found as Extension)))
-    return new XDisplay(client, info.screen[0], atoms, await extension('shape'), await extension('randr'))
+  /** The screen that the environment names, unless another one is given. */
+  static async open(name = process.env.DISPLAY): Promise<XDisplay> {
+    if (!name) throw new Error('This session has no X display')
+    const display = await new Promise<XDisplay>((resolve, reject) => {
+      const client = x11.createClient({ display: name, shm: false }, (error, info) =>
+        error ? reject(error) : resolve(new XDisplay(name, info.client, info.screen[0])))
+      client.on('end', () => reject(ended()))
+      // Requests about a window that has just gone are answered with errors; there is nothing left to do for it.
+      client.on('error', (error) => { if (isConnectionError(error)) reject(error) })
+    })
+    await Promise.all(atomNames.map(async (atom) => {
+      display.atomNumbers[atom] = await display.ask<number>('InternAtom', false, atom)
+    }))
+    return display
   }
 
   close(): void {
-    if (this.ended) return
-    this.ended = true
+    if (!this.isOpen) return
+    this.end()
     this.client.terminate()
+  }
+
+  private end(): void {
+    this.isOpen = false
+    for (const reject of this.waiting) reject(ended())
+    this.waiting.clear()
   }
 
   atom(name: AtomName): number {
@@ -81,13 +99,19 @@ export class XDisplay {
 
   /** A request without an answer. */
   do(request: string, ...args: unknown[]): void {
-    if (!this.ended) this.client[request](...args)
+    if (this.isOpen) this.client[request](...args)
   }
 
   ask<Answer>(request: string, ...args: unknown[]): Promise<Answer> {
+    return this.askExtension(this.client, request, ...args)
+  }
+
+  askExtension<Answer>(extension: Extension, request: string, ...args: unknown[]): Promise<Answer> {
     return new Promise((resolve, reject) => {
-      if (this.ended) return reject(new Error('The connection to the display has ended'))
-      this.client[request](...args, (error: Error | null, answer: Answer) => {
+      if (!this.isOpen) return reject(ended())
+      this.waiting.add(reject)
+      extension[request](...args, (error: Error | null, answer: Answer) => {
+        this.waiting.delete(reject)
         if (error) reject(error)
         else resolve(answer)
         return true
@@ -95,16 +119,24 @@ export class XDisplay {
     })
   }
 
-  askRandr<Answer>(request: string, ...args: unknown[]): Promise<Answer> {
-    return new Promise((resolve, reject) => {
-      if (!this.randr || this.ended) return reject(new Error('The display has no RANDR extension'))
-      this.randr[request](...args, (error: Error | null, answer: Answer) => error ? reject(error) : resolve(answer))
-    })
+  /** Null when the server lacks it. */
+  extension(name: ExtensionName): Promise<Extension> {
+    let found = this.extensions.get(name)
+    if (!found) {
+      found = this.askExtension(this.client, 'require', name).catch(() => null)
+      this.extensions.set(name, found)
+    }
+    return found
   }
 
   /** Waits until the server has taken in everything sent so far. */
   settled(): Promise<void> {
     return this.ask<unknown>('GetInputFocus').then(() => undefined, () => undefined)
+  }
+
+  onEvent(listener: (event: XEvent) => void): Release {
+    this.client.on('event', listener)
+    return () => this.client.removeListener('event', listener)
   }
 
   /** Events of one window. Several listeners may watch a window, with the union of their masks. */
@@ -131,16 +163,26 @@ export class XDisplay {
     this.do('ChangeWindowAttributes', window, { eventMask: events })
   }
 
-  async property(window: number, name: AtomName): Promise<Property | null> {
-    const found = await this.ask<{ type: number; bytesAfter: number; data: Buffer; format?: number }>(
-      'GetProperty', 0, window, this.atom(name), 0, 0, 1_000_000).catch(() => null)
-    return found && found.type !== 0 ? { type: found.type, format: found.format ?? 32, data: found.data } : null
+  /** Empty when the window has no such property, null when there is no such window. */
+  property(window: number, name: AtomName): Promise<Buffer | null> {
+    return this.ask<{ data: Buffer }>('GetProperty', 0, window, this.atom(name), 0, 0, 4_000_000).then(({ data }) => data, () => null)
   }
 
   async numbers(window: number, name: AtomName): Promise<number[]> {
-    const data = (await this.property(window, name))?.data
-    if (!data) return []
-    return Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4))
+    const data = await this.property(window, name)
+    return Array.from({ length: (data?.length ?? 0) >> 2 }, (_, index) => data!.readUInt32LE(index * 4))
+  }
+
+  geometry(drawable: number): Promise<DrawableGeometry> {
+    return this.ask('GetGeometry', drawable)
+  }
+
+  /** The window without the shadow that some toolkits draw around it themselves. */
+  async visibleArea(window: number): Promise<Rectangle> {
+    const [{ width, height }, [left = 0, right = 0, top = 0, bottom = 0]] =
+      await Promise.all([this.geometry(window), this.numbers(window, '_GTK_FRAME_EXTENTS')])
+    const isSensible = left + right < width && top + bottom < height
+    return isSensible ? { x: left, y: top, width: width - left - right, height: height - top - bottom } : { x: 0, y: 0, width, height }
   }
 
   setNumbers(window: number, name: AtomName, type: AtomName, values: number[]): void {
@@ -163,14 +205,19 @@ export class XDisplay {
     this.do('SendClientMessage', this.root, window, this.atom(message), 32, data)
   }
 
+  /** To be awaited before any window is cut: each cut then happens at once. */
+  async prepareCutting(): Promise<void> {
+    this.shape = await this.extension('shape')
+  }
+
   /** Reports changes of a window's outline to those who watch it. */
   watchOutline(window: number): void {
-    if (!this.ended) this.shape?.SelectInput(window, 1)
+    if (this.isOpen) this.shape?.SelectInput(window, 1)
   }
 
   /** Cuts a window to rectangles; null makes it whole again. */
   cut(window: number, rectangles: Rectangle[] | null): void {
-    if (!this.shape || this.ended) return
+    if (!this.shape || !this.isOpen) return
     if (rectangles) {
       this.shape.Rectangles(0, 0, window, 0, 0, rectangles.map((r) => [r.x, r.y, r.width, r.height]))
     } else {

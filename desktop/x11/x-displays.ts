@@ -19,7 +19,7 @@ export class XDisplays implements Displays {
 
   static async open(x: XDisplay, scaleFactor: number): Promise<XDisplays> {
     const displays = new XDisplays(x, scaleFactor)
-    x.randr?.SelectInput(x.root, 1)
+    ;(await x.extension('randr'))?.SelectInput(x.root, 1)
     await displays.refresh()
     return displays
   }
@@ -90,12 +90,16 @@ export class XDisplays implements Displays {
   }
 
   private async readMonitors(): Promise<Monitor[]> {
-    const resources = await this.x.askRandr<Resources>('GetScreenResourcesCurrent', this.x.root)
-    const primary = await this.x.askRandr<number>('GetOutputPrimary', this.x.root)
+    const randr = await this.x.extension('randr')
+    if (!randr) return []
+    const [resources, primary] = await Promise.all([
+      this.x.askExtension<Resources>(randr, 'GetScreenResourcesCurrent', this.x.root),
+      this.x.askExtension<number>(randr, 'GetOutputPrimary', this.x.root),
+    ])
     const found = await Promise.all(resources.outputs.map(async (output) => {
-      const info = await this.x.askRandr<Output>('GetOutputInfo', output, resources.config_timestamp)
+      const info = await this.x.askExtension<Output>(randr, 'GetOutputInfo', output, resources.config_timestamp)
       if (info.connection !== connected || !info.crtc) return null
-      const { x, y, width, height, mode } = await this.x.askRandr<Crtc>('GetCrtcInfo', info.crtc, resources.config_timestamp)
+      const { x, y, width, height, mode } = await this.x.askExtension<Crtc>(randr, 'GetCrtcInfo', info.crtc, resources.config_timestamp)
       return mode ? { id: String(output), name: info.name, bounds: { x, y, width, height }, primary: output === primary } : null
     }))
     return found.filter((monitor) => monitor !== null)

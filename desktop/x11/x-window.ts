@@ -338,7 +338,7 @@ export class XWindow {
 
   /** The engine renames a window whenever the page's own title changes. */
   private async keepTitle(): Promise<void> {
-    const title = (await this.x.property(this.id, '_NET_WM_NAME'))?.data.toString('utf8')
+    const title = (await this.x.property(this.id, '_NET_WM_NAME'))?.toString('utf8')
     if (this.title && title !== undefined && title !== this.title) this.setTitle(this.title)
   }
 
@@ -347,7 +347,7 @@ export class XWindow {
     if (!this.icon) return
     const length = this.icon.reduce((sum, { argb }) => sum + 2 + argb.length, 0)
     const now = await this.x.property(this.id, '_NET_WM_ICON')
-    if (this.icon && now && now.data.length !== length * 4) this.setIcon(this.icon)
+    if (this.icon && now && now.length !== length * 4) this.setIcon(this.icon)
   }
 }
 

@@ -19,7 +19,13 @@ declare module 'x11' {
   }
   export interface XDisplayInfo {
     client: XClient
-    screen: { root: number; pixel_width: number; pixel_height: number; root_depth: number }[]
+    screen: {
+      root: number
+      pixel_width: number
+      pixel_height: number
+      root_depth: number
+      depths: Record<number, Record<number, unknown>>
+    }[]
   }
   export function createClient(options: { display?: string; shm?: false }, ready: Reply<XDisplayInfo>): XClient
   export const eventMask: Record<string, number>

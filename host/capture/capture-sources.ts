@@ -2,7 +2,7 @@
 
 import type { CaptureSource, CaptureSourceQuery } from '../../bridge/records'
 import type { Display } from '../../desktop/desktop'
-import { CaptureDisplay } from '../../native/x11-capture/display'
+import { XDisplay } from '../../desktop/x11/x-display'
 import { DEV_SERVER_MODE } from '../folders'
 import { getDesktop, getScreen } from '../running-desktop'
 import { physicalBounds } from './captured-source'
@@ -32,7 +32,7 @@ export function getSources(query: CaptureSourceQuery = {}): Promise<CaptureSourc
 async function listSources({ types, thumbnailSize = DEFAULT_THUMBNAIL, fetchWindowIcons }: CaptureSourceQuery): Promise<CaptureSource[]> {
   const wanted = (kind: 'screen' | 'window') => !Array.isArray(types) || types.includes(kind)
   // A connection of its own: the server ends the keeping of window contents when it closes.
-  const display = process.platform === 'linux' ? await CaptureDisplay.open().catch(() => null) : null
+  const display = process.platform === 'linux' ? await XDisplay.open().catch(() => null) : null
   const logged = (what: string) => (error: unknown) => {
     console.error(`Failed to list ${what}:`, error)
     return []
@@ -60,7 +60,7 @@ export function screenSourceId(display: Display): string {
   return `screen:fallback:${display.id}`
 }
 
-async function listScreens(display: CaptureDisplay | null, largest: { width: number; height: number }): Promise<CaptureSource[]> {
+async function listScreens(display: XDisplay | null, largest: { width: number; height: number }): Promise<CaptureSource[]> {
   return Promise.all(sortedDisplays(getScreen().all()).map(async (screen, index): Promise<CaptureSource> => {
     const name = `Screen ${index + 1}${screen.primary ? ' (Primary)' : ''}`
     return {
@@ -76,7 +76,7 @@ async function listScreens(display: CaptureDisplay | null, largest: { width: num
 }
 
 async function listWindows(
-  display: CaptureDisplay, largest: { width: number; height: number }, withIcons: boolean,
+  display: XDisplay, largest: { width: number; height: number }, withIcons: boolean,
 ): Promise<CaptureSource[]> {
   const own = new Set(DEV_SERVER_MODE ? [] : getDesktop().windows().map((window) => window.systemId))
   const windows = (await listX11Windows(display)).filter(({ id }) => !own.has(id))
@@ -91,7 +91,7 @@ async function listWindows(
   })))
 }
 
-async function displayOfWindow(display: CaptureDisplay, window: number): Promise<string> {
+async function displayOfWindow(display: XDisplay, window: number): Promise<string> {
   const area = await windowArea(display, window).catch(() => null)
   if (!area) return ''
   const { scaleFactor } = getScreen().primary()

@@ -2,7 +2,7 @@
 // input and reads the markers below from standard output. When the host goes away, the take ends as if stopped.
 
 import { createInterface } from 'node:readline'
-import { CaptureDisplay } from './display'
+import { XDisplay } from '../../desktop/x11/x-display'
 import type { GrabbedArea } from './grabber'
 import { ScreenTake } from './screen-take'
 import { SystemSound } from './system-sound'
@@ -27,7 +27,7 @@ const say = (line: string) => process.stdout.write(`${line}\n`)
 
 async function main(): Promise<void> {
   const order = JSON.parse(process.argv[2]) as Order
-  const display = await CaptureDisplay.open()
+  const display = await XDisplay.open()
   const ending = new AbortController()
   const end = (marker?: string) => {
     if (ending.signal.aborted) return
@@ -81,7 +81,7 @@ async function main(): Promise<void> {
   else process.exitCode = 1
 }
 
-async function chooseArea(order: Order, display: CaptureDisplay, onWindowGone: () => void): Promise<GrabbedArea> {
+async function chooseArea(order: Order, display: XDisplay, onWindowGone: () => void): Promise<GrabbedArea> {
   if (order.windowId) {
     const picture = await WindowPicture.open(display, order.windowId, onWindowGone).catch((error: Error) => {
       say('WINDOW_UNAVAILABLE')
@@ -96,7 +96,7 @@ async function chooseArea(order: Order, display: CaptureDisplay, onWindowGone: (
 let behind: ViewBehind | null = null
 
 /** Lays what is behind the window over it. A film with the window in it is better than none. */
-async function coverWindow(display: CaptureDisplay, window: number, area: GrabbedArea, onMoved: () => void): Promise<GrabbedArea> {
+async function coverWindow(display: XDisplay, window: number, area: GrabbedArea, onMoved: () => void): Promise<GrabbedArea> {
   behind?.close()
   behind = await ViewBehind.open(display, window, area, onMoved).catch((error: Error) => {
     say(`The window stays in the film: ${error.message}`)

@@ -1,4 +1,4 @@
-import type { CaptureDisplay } from './display'
+import type { XDisplay } from '../../desktop/x11/x-display'
 
 export interface UnseenWindowOptions {
   /** On the screen, where the grabber wants its windows to lie wholly. */
@@ -20,7 +20,7 @@ const BLACK = 0
  * A window to draw into and to film that nobody sees: an outer window without any outline hides it, and the server keeps
  * its content for us alone.
  */
-export async function openUnseenWindow(display: CaptureDisplay, options: UnseenWindowOptions): Promise<number> {
+export async function openUnseenWindow(display: XDisplay, options: UnseenWindowOptions): Promise<number> {
   const { client, root } = display
   const [composite, shape] = await Promise.all([display.extension('composite'), display.extension('shape')])
   if (!composite || !shape) throw new Error('The display cannot keep a window off the screen')

@@ -2,7 +2,8 @@
 // Laid over the film of the screen, it takes the recording bar out of the picture while the user still sees it.
 
 import x11 from 'x11'
-import type { CaptureDisplay, DrawableArea, Extension } from './display'
+import type { Rectangle } from '../../desktop/desktop'
+import type { Extension, XDisplay } from '../../desktop/x11/x-display'
 import { openUnseenWindow } from './unseen-window'
 
 const { StructureNotify, SubstructureNotify } = x11.eventMask
@@ -28,11 +29,11 @@ export class ViewBehind {
   private readonly release: () => void
 
   private constructor(
-    private readonly display: CaptureDisplay,
+    private readonly display: XDisplay,
     private readonly extensions: { composite: Extension; damage: Extension; render: Extension },
     private readonly window: number,
     /** On the screen, with even sides and place, as video wants them. */
-    readonly area: DrawableArea,
+    readonly area: Rectangle,
     /** The window to film. */
     readonly drawable: number,
     private readonly sheet: { window: number; picture: number; context: number },
@@ -45,7 +46,7 @@ export class ViewBehind {
   }
 
   /** Null when the window shows nothing on this part of the screen. `onMoved`: the view is of the wrong place now. */
-  static async open(display: CaptureDisplay, window: number, screen: DrawableArea, onMoved: () => void): Promise<ViewBehind | null> {
+  static async open(display: XDisplay, window: number, screen: Rectangle, onMoved: () => void): Promise<ViewBehind | null> {
     const area = await shownArea(display, window, screen)
     if (!area) return null
     const { client, root } = display
@@ -163,10 +164,10 @@ export class ViewBehind {
 }
 
 /** Where on the screen a window's outline is, and the window right below the root in which it lies. */
-async function ownPlace(display: CaptureDisplay, window: number): Promise<{ shown: DrawableArea; top: number } | null> {
+async function ownPlace(display: XDisplay, window: number): Promise<{ shown: Rectangle; top: number } | null> {
   try {
     const { destX, destY } = await display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0)
-    const { bounding } = await display.askExtension<{ bounding: DrawableArea }>(await display.extension('shape'), 'QueryExtents', window)
+    const { bounding } = await display.askExtension<{ bounding: Rectangle }>(await display.extension('shape'), 'QueryExtents', window)
     const shown = { ...bounding, x: destX + bounding.x, y: destY + bounding.y }
     for (let top = window; ;) {
       const { parent } = await display.ask<{ parent: number }>('QueryTree', top)
@@ -178,7 +179,7 @@ async function ownPlace(display: CaptureDisplay, window: number): Promise<{ show
   }
 }
 
-async function shownArea(display: CaptureDisplay, window: number, screen: DrawableArea): Promise<DrawableArea | null> {
+async function shownArea(display: XDisplay, window: number, screen: Rectangle): Promise<Rectangle | null> {
   const shown = (await ownPlace(display, window))?.shown
   if (!shown) return null
   // From the film's own corner on, an even place is one that the video can name.

@@ -3,7 +3,8 @@
 // this picture in place of the window. The picture is a window itself, kept from ever being shown.
 
 import x11 from 'x11'
-import type { CaptureDisplay, DrawableArea, Extension } from './display'
+import type { Rectangle } from '../../desktop/desktop'
+import type { Extension, XDisplay } from '../../desktop/x11/x-display'
 import { openUnseenWindow } from './unseen-window'
 import { evenSize, placeWindow, type PictureSize } from './window-fit'
 
@@ -15,7 +16,7 @@ const BLACK = 0
 
 export class WindowPicture {
   /** `area`: the part of the pixmap to show. `outer`: the window's whole size. */
-  private content: { pixmap: number; area: DrawableArea; outer: PictureSize } | null = null
+  private content: { pixmap: number; area: Rectangle; outer: PictureSize } | null = null
   private renderPictures: { source: number; target: number } | null = null
   private copyTimer: NodeJS.Timeout | null = null
   private lastCopyAt = 0
@@ -23,7 +24,7 @@ export class WindowPicture {
   private readonly releases: (() => void)[] = []
 
   private constructor(
-    private readonly display: CaptureDisplay,
+    private readonly display: XDisplay,
     private readonly window: number,
     private readonly extensions: { composite: Extension; damage: Extension; render: Extension },
     private readonly visual: number,
@@ -36,7 +37,7 @@ export class WindowPicture {
   ) {}
 
   /** Rejects when the window is gone or the server cannot keep windows off the screen. */
-  static async open(display: CaptureDisplay, window: number, onGone: () => void): Promise<WindowPicture> {
+  static async open(display: XDisplay, window: number, onGone: () => void): Promise<WindowPicture> {
     const { client } = display
     const [composite, damage, render] = await Promise.all(
       (['composite', 'damage', 'render'] as const).map((name) => display.extension(name)))
@@ -115,7 +116,7 @@ export class WindowPicture {
     this.content = null
   }
 
-  private prepareScaling(pixmap: number, from: DrawableArea, to: PictureSize): void {
+  private prepareScaling(pixmap: number, from: Rectangle, to: PictureSize): void {
     const { render } = this.extensions
     const { client } = this.display
     const [source, target] = [client.AllocID(), client.AllocID()]

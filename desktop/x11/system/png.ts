@@ -12,6 +12,22 @@ export function readPng(path: string): Picture {
   return { width, height, pixels: data }
 }
 
+const [rgb, rgba] = [2, 6] as const
+
+/** From the X server's pixels, which are stored blue, green, red, alpha. Without alpha the picture is opaque. */
+export function pngDataUrl(pixels: Buffer, width: number, height: number, hasAlpha: boolean): string {
+  const picture = new PNG({ width, height })
+  for (let at = 0; at < width * height * 4; at += 4) {
+    picture.data[at] = pixels[at + 2]
+    picture.data[at + 1] = pixels[at + 1]
+    picture.data[at + 2] = pixels[at]
+    picture.data[at + 3] = hasAlpha ? pixels[at + 3] : 255
+  }
+  // Quick rather than small: these pictures go to a page and are forgotten.
+  const png = PNG.sync.write(picture, { colorType: hasAlpha ? rgba : rgb, filterType: 0, deflateLevel: 3 })
+  return `data:image/png;base64,${png.toString('base64')}`
+}
+
 /** Fits the picture into a square; each new pixel is the mean of all that it covers, weighted by their alpha. */
 export function scalePicture(picture: Picture, edge: number): Picture {
   const scale = Math.max(picture.width, picture.height) / edge

@@ -1,5 +1,6 @@
-import x11, { type XClient, type XDisplayInfo, type XEvent } from 'x11'
+import x11 from 'x11'
 import type { Size } from '../../desktop'
+import { XDisplay, type Extension, type XEvent } from '../x-display'
 import { readPng, scalePicture, type Picture } from './png'
 import type { TrayContent, TrayEvents } from './tray-content'
 
@@ -15,23 +16,13 @@ const LEFT = 1
 const MIDDLE = 2
 const RIGHT = 3
 
-interface Screen {
-  root: number
-  root_depth: number
-  depths: Record<number, Record<number, unknown>>
-}
-
-type Render = Record<string, (...args: unknown[]) => void> & { rgba32: number; rgb24: number }
-
 /**
  * The tray icon of panels that take in small windows. The panel says who it is by owning a selection, and announces
  * itself on the root window; with it the icon's window goes, and a new one is made for the next panel.
  */
 export class TrayWindow {
-  private client: XClient | null = null
-  private screen!: Screen
-  private render: Render | null = null
-  private atoms: Record<string, number> = {}
+  private x: XDisplay | null = null
+  private render: Extension = null
   private panel = 0
   private window = 0
   private windowDepth = 0
@@ -45,20 +36,12 @@ export class TrayWindow {
 
   async start(): Promise<void> {
     if (!this.display || this.removed) return
-    const info = await new Promise<XDisplayInfo>((resolve, reject) => {
-      x11.createClient({ display: this.display, shm: false }, (error, found) => error ? reject(error) : resolve(found))
-        // Requests about a panel that has just gone fail; its end is reported as well.
-        .on('error', () => {})
-    })
-    this.client = info.client
-    this.screen = info.screen[0] as unknown as Screen
+    const x = await XDisplay.open(this.display)
+    this.x = x
+    this.render = await x.extension('render')
     if (this.removed) return this.remove()
-    this.render = await new Promise((resolve) => this.client!.require('render', (error, found) => resolve(error ? null : found as Render)))
-    for (const name of ['_NET_SYSTEM_TRAY_S0', '_NET_SYSTEM_TRAY_OPCODE', '_NET_SYSTEM_TRAY_VISUAL', '_XEMBED_INFO', '_NET_WM_NAME', 'UTF8_STRING', 'MANAGER']) {
-      this.atoms[name] = await this.ask<number>('InternAtom', false, name)
-    }
-    this.client.on('event', (event) => this.receive(event))
-    this.client.ChangeWindowAttributes(this.screen.root, { eventMask: mask.StructureNotify })
+    x.onEvent((event) => this.receive(event))
+    x.select(x.root, mask.StructureNotify)
     await this.dock()
   }
 
@@ -75,74 +58,58 @@ export class TrayWindow {
     if (iconChanged) this.picture = readPng(content.icon)
     if (!this.window) return
     this.setTitle()
-    if (iconChanged) this.client!.ClearArea(this.window, 0, 0, 0, 0, 1)
+    if (iconChanged) this.x!.do('ClearArea', this.window, 0, 0, 0, 0, 1)
   }
 
   remove(): void {
     this.removed = true
     this.destroyWindow()
-    this.client?.terminate()
-    this.client = null
-  }
-
-  private ask<Answer>(request: string, ...args: unknown[]): Promise<Answer> {
-    return new Promise((resolve, reject) => {
-      if (!this.client) return reject(new Error('The tray has been removed.'))
-      this.client[request](...args, (error: Error | null, answer: Answer) => {
-        if (error) reject(error)
-        else resolve(answer)
-        return true
-      })
-    })
+    this.x?.close()
+    this.x = null
   }
 
   private async dock(): Promise<void> {
-    if (!this.client || !this.wanted || this.window) return
-    const panel = await this.ask<number>('GetSelectionOwner', this.atoms._NET_SYSTEM_TRAY_S0)
-    if (!panel || !this.client || !this.wanted || this.window) return
-    const visual = await this.panelVisual(panel)
-    if (!this.client || !this.wanted || this.window) return
-    const X = this.client
+    const { x } = this
+    const canDock = () => x?.isOpen && this.wanted && !this.window
+    if (!x || !canDock()) return
+    const panel = await x.ask<number>('GetSelectionOwner', x.atom('_NET_SYSTEM_TRAY_S0'))
+    if (!panel || !canDock()) return
+    const visual = await panelVisual(x, panel)
+    if (!canDock()) return
+    const X = x.client
     this.panel = panel
-    X.ChangeWindowAttributes(panel, { eventMask: mask.StructureNotify })
+    x.select(panel, mask.StructureNotify)
     this.window = X.AllocID()
     const eventMask = mask.Exposure | mask.StructureNotify | mask.ButtonPress
     if (visual) {
       const colormap = X.AllocID()
-      X.CreateColormap(colormap, this.screen.root, visual, 0)
-      X.CreateWindow(this.window, this.screen.root, 0, 0, EDGE, EDGE, 0, 32, 1, visual, { eventMask, colormap, backgroundPixel: 0, borderPixel: 0 })
+      X.CreateColormap(colormap, x.root, visual, 0)
+      X.CreateWindow(this.window, x.root, 0, 0, EDGE, EDGE, 0, 32, 1, visual, { eventMask, colormap, backgroundPixel: 0, borderPixel: 0 })
     } else {
-      X.CreateWindow(this.window, this.screen.root, 0, 0, EDGE, EDGE, 0, COPY_FROM_PARENT, 1, COPY_FROM_PARENT, { eventMask, backgroundPixmap: PARENT_RELATIVE })
+      X.CreateWindow(this.window, x.root, 0, 0, EDGE, EDGE, 0, COPY_FROM_PARENT, 1, COPY_FROM_PARENT, { eventMask, backgroundPixmap: PARENT_RELATIVE })
     }
-    this.windowDepth = visual ? 32 : this.screen.root_depth
+    this.windowDepth = visual ? 32 : x.screen.root_depth
     this.size = { width: EDGE, height: EDGE }
-    X.ChangeProperty(0, this.window, this.atoms._XEMBED_INFO, this.atoms._XEMBED_INFO, 32, cardinals([0, XEMBED_MAPPED]))
+    x.setNumbers(this.window, '_XEMBED_INFO', '_XEMBED_INFO', [0, XEMBED_MAPPED])
     // Some panels give an icon without a wish of its own a single pixel.
     const sizeHints = new Array<number>(18).fill(0)
     sizeHints[0] = HAS_MINIMUM_SIZE
     sizeHints[5] = sizeHints[6] = EDGE
-    X.ChangeProperty(0, this.window, X.atoms.WM_NORMAL_HINTS, X.atoms.WM_SIZE_HINTS, 32, cardinals(sizeHints))
-    X.ChangeProperty(0, this.window, X.atoms.WM_CLASS, X.atoms.STRING, 8, Buffer.from(`${this.name.toLowerCase()}\0${this.name}\0`))
+    x.setNumbers(this.window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', sizeHints)
+    x.setText(this.window, 'WM_CLASS', 'STRING', `${this.name.toLowerCase()}\0${this.name}\0`)
     this.setTitle()
-    X.SendClientMessage(panel, panel, this.atoms._NET_SYSTEM_TRAY_OPCODE, 32, [0, REQUEST_DOCK, this.window, 0, 0], 0)
-  }
-
-  /** The panel's visual with an alpha channel, or null when its icons lie on its own background. */
-  private async panelVisual(panel: number): Promise<number | null> {
-    const property = await this.ask<{ data: Buffer }>('GetProperty', 0, panel, this.atoms._NET_SYSTEM_TRAY_VISUAL, 0, 0, 1)
-    const visual = property.data.length >= 4 ? property.data.readUInt32LE(0) : 0
-    return visual && visual in (this.screen.depths[32] ?? {}) ? visual : null
+    X.SendClientMessage(panel, panel, x.atom('_NET_SYSTEM_TRAY_OPCODE'), 32, [0, REQUEST_DOCK, this.window, 0, 0], 0)
   }
 
   private setTitle(): void {
-    const X = this.client!
-    const title = Buffer.from(this.content?.tooltip || this.name)
-    for (const property of [this.atoms._NET_WM_NAME, X.atoms.WM_NAME]) X.ChangeProperty(0, this.window, property, this.atoms.UTF8_STRING, 8, title)
+    for (const property of ['_NET_WM_NAME', 'WM_NAME'] as const) {
+      this.x!.setText(this.window, property, 'UTF8_STRING', this.content?.tooltip || this.name)
+    }
   }
 
   private receive(event: XEvent): void {
     const window = event.name === 'ButtonPress' ? event.wid : event.rawData.readUInt32LE(4)
-    if (event.name === 'ClientMessage' && window === this.screen.root) {
+    if (event.name === 'ClientMessage' && window === this.x?.root) {
       // A panel has taken the selection.
       void this.dock().catch(() => {})
     } else if (event.name === 'DestroyNotify' && window === this.panel) {
@@ -154,7 +121,7 @@ export class TrayWindow {
       this.window = 0
     } else if (event.name === 'ConfigureNotify') {
       this.size = { width: event.width as number, height: event.height as number }
-      this.client!.ClearArea(this.window, 0, 0, 0, 0, 1)
+      this.x!.do('ClearArea', this.window, 0, 0, 0, 0, 1)
     } else if (event.name === 'Expose') {
       this.paint()
     } else if (event.name === 'ButtonPress') {
@@ -170,15 +137,14 @@ export class TrayWindow {
 
   /** Lays the icon over what the panel shows beneath it. */
   private paint(): void {
-    if (!this.picture || !this.render) return
-    const X = this.client!
-    const { size, render } = this
+    if (!this.picture || !this.render || !this.x) return
+    const { size, render, x: { client: X, root } } = this
     const edge = Math.max(1, Math.min(size.width, size.height))
     const pixmap = X.AllocID()
     const context = X.AllocID()
     const source = X.AllocID()
     const target = X.AllocID()
-    X.CreatePixmap(pixmap, this.screen.root, 32, edge, edge)
+    X.CreatePixmap(pixmap, root, 32, edge, edge)
     X.CreateGC(context, pixmap, {})
     X.PutImage(2, pixmap, context, edge, edge, 0, 0, 0, 32, premultipliedBgra(scalePicture(this.picture, edge).pixels))
     render.CreatePicture(source, pixmap, render.rgba32)
@@ -191,13 +157,17 @@ export class TrayWindow {
   }
 
   private destroyWindow(): void {
-    if (this.window) this.client?.DestroyWindow(this.window)
+    if (this.window) this.x?.do('DestroyWindow', this.window)
     this.window = 0
     this.panel = 0
   }
 }
 
-const cardinals = (values: number[]) => Buffer.from(new Uint32Array(values).buffer)
+/** The panel's visual with an alpha channel, or null when its icons lie on its own background. */
+async function panelVisual(x: XDisplay, panel: number): Promise<number | null> {
+  const [visual] = await x.numbers(panel, '_NET_SYSTEM_TRAY_VISUAL')
+  return visual && visual in (x.screen.depths[32] ?? {}) ? visual : null
+}
 
 function premultipliedBgra(rgba: Uint8Array): Buffer {
   const pixels = Buffer.alloc(rgba.length)

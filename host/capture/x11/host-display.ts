@@ -1,10 +1,10 @@
-import { CaptureDisplay } from '../../../native/x11-capture/display'
+import { XDisplay } from '../../../desktop/x11/x-display'
 
-let opening: Promise<CaptureDisplay> | null = null
+let opening: Promise<XDisplay> | null = null
 
 /** The host's one connection for looking at windows and pointer; opened anew after it broke. */
-export async function hostDisplay(): Promise<CaptureDisplay> {
-  const display = await (opening ??= CaptureDisplay.open()).catch((error) => {
+export async function hostDisplay(): Promise<XDisplay> {
+  const display = await (opening ??= XDisplay.open()).catch((error) => {
     opening = null
     throw error
   })

@@ -2,7 +2,7 @@
 // clicks pass through it.
 
 import type { Rectangle } from '../../../desktop/desktop'
-import { CaptureDisplay } from '../../../native/x11-capture/display'
+import { XDisplay } from '../../../desktop/x11/x-display'
 
 const RING = 3
 const SHOWN_MS = 1700
@@ -34,7 +34,7 @@ export function ringRectangles({ width, height }: { width: number; height: numbe
 
 /** `area` in physical pixels. Settles when the ring is up; it goes by itself. */
 export async function flashRing(area: Rectangle, radius: number): Promise<void> {
-  const display = await CaptureDisplay.open()
+  const display = await XDisplay.open()
   const { client, root } = display
   const [shape, render] = await Promise.all([display.extension('shape'), display.extension('render')])
   if (!shape || !render) {

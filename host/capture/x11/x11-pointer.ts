@@ -1,5 +1,5 @@
 import type { CursorShape } from '../../../pages/model/cursor'
-import type { CaptureDisplay } from '../../../native/x11-capture/display'
+import type { XDisplay } from '../../../desktop/x11/x-display'
 import type { Rectangle } from '../../../desktop/desktop'
 import type { MouseButton, PointerListeners, PointerPlace, PointerWatch } from '../pointer'
 import { hostDisplay } from './host-display'
@@ -35,7 +35,7 @@ export async function watchX11Pointer(window: number | null, listeners: PointerL
   }
 }
 
-async function locatePointer(display: CaptureDisplay, window: number | null): Promise<PointerPlace> {
+async function locatePointer(display: XDisplay, window: number | null): Promise<PointerPlace> {
   // Both are sent at once and answered in one go, so they belong together.
   const pointer = display.ask<{ rootX: number; rootY: number }>('QueryPointer', display.root)
   const around = window === null ? null : windowArea(display, window).catch(() => null)
@@ -45,7 +45,7 @@ async function locatePointer(display: CaptureDisplay, window: number | null): Pr
 }
 
 /** In physical pixels, without frame and shadow. */
-export async function windowArea(display: CaptureDisplay, window: number): Promise<Rectangle> {
+export async function windowArea(display: XDisplay, window: number): Promise<Rectangle> {
   const [{ destX, destY }, visible] = await Promise.all([
     display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0),
     display.visibleArea(window),
@@ -54,7 +54,7 @@ export async function windowArea(display: CaptureDisplay, window: number): Promi
 }
 
 async function watchButtons(
-  display: CaptureDisplay, listeners: PointerListeners, locate: () => Promise<PointerPlace | null>,
+  display: XDisplay, listeners: PointerListeners, locate: () => Promise<PointerPlace | null>,
 ): Promise<() => void> {
   const input = await display.extension('xinput')
   if (!input?.xi2) {
@@ -77,7 +77,7 @@ async function watchButtons(
   }
 }
 
-async function watchShapes(display: CaptureDisplay, onShape: (shape: CursorShape) => void): Promise<() => void> {
+async function watchShapes(display: XDisplay, onShape: (shape: CursorShape) => void): Promise<() => void> {
   const fixes = await display.extension('fixes')
   if (!fixes) return () => {}
   const read = async () => {

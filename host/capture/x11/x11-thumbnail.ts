@@ -1,8 +1,8 @@
 // Small pictures of windows and screens. The X server scales them, so that only a few pixels travel.
 
 import type { Rectangle, Size } from '../../../desktop/desktop'
-import type { CaptureDisplay, Extension } from '../../../native/x11-capture/display'
-import { pngDataUrl } from './png'
+import type { Extension, XDisplay } from '../../../desktop/x11/x-display'
+import { pngDataUrl } from '../../../desktop/x11/system/png'
 
 const INCLUDE_INFERIORS = 1
 const WHOLE_PIXELS = 2
@@ -11,7 +11,7 @@ const ALL_PLANES = 0xffffffff
 interface Source { drawable: number; format: number; area: Rectangle }
 
 /** Also of a window that others cover. The display's connection must be one that closes soon: it keeps the window's content. */
-export async function windowThumbnail(display: CaptureDisplay, window: number, largest: Size): Promise<string | null> {
+export async function windowThumbnail(display: XDisplay, window: number, largest: Size): Promise<string | null> {
   const [composite, render] = await Promise.all([display.extension('composite'), display.extension('render')])
   if (!composite || !render) return null
   const [{ visual, mapState }, { borderWidth }, visible] = await Promise.all([
@@ -27,14 +27,14 @@ export async function windowThumbnail(display: CaptureDisplay, window: number, l
   return thumbnail(display, render, { drawable: pixmap, format: render.findVisualFormat(visual), area }, largest)
 }
 
-export async function screenThumbnail(display: CaptureDisplay, area: Rectangle, largest: Size): Promise<string | null> {
+export async function screenThumbnail(display: XDisplay, area: Rectangle, largest: Size): Promise<string | null> {
   const render = await display.extension('render')
   if (!render) return null
   const { visual } = await display.ask<{ visual: number }>('GetWindowAttributes', display.root)
   return thumbnail(display, render, { drawable: display.root, format: render.findVisualFormat(visual), area }, largest)
 }
 
-async function thumbnail(display: CaptureDisplay, render: Extension, source: Source, largest: Size): Promise<string | null> {
+async function thumbnail(display: XDisplay, render: Extension, source: Source, largest: Size): Promise<string | null> {
   if (!(largest.width >= 1 && largest.height >= 1)) return null
   const { client } = display
   const scale = Math.min(1, largest.width / source.area.width, largest.height / source.area.height)

@@ -1,7 +1,7 @@
 // The windows that a user sees as windows.
 
-import type { CaptureDisplay } from '../../../native/x11-capture/display'
-import { pngDataUrl } from './png'
+import type { XDisplay } from '../../../desktop/x11/x-display'
+import { pngDataUrl } from '../../../desktop/x11/system/png'
 
 export interface X11Window {
   id: number
@@ -11,26 +11,19 @@ export interface X11Window {
 const ICON_SIZE = 64
 
 /** As the window manager lists them, newest last; panels and the desktop itself are left out. */
-export async function listX11Windows(display: CaptureDisplay): Promise<X11Window[]> {
+export async function listX11Windows(display: XDisplay): Promise<X11Window[]> {
   const managed = await display.numbers(display.root, '_NET_CLIENT_LIST')
   const ids = managed.length > 0 ? managed : await topLevelWindows(display)
-  const [dock, desktop] = await Promise.all([
-    display.atom('_NET_WM_WINDOW_TYPE_DOCK'), display.atom('_NET_WM_WINDOW_TYPE_DESKTOP'),
-  ])
+  const [dock, desktop] = [display.atom('_NET_WM_WINDOW_TYPE_DOCK'), display.atom('_NET_WM_WINDOW_TYPE_DESKTOP')]
   const windows = await Promise.all(ids.map(async (id) => {
-    try {
-      const types = await display.numbers(id, '_NET_WM_WINDOW_TYPE')
-      return types.includes(dock) || types.includes(desktop) ? null : { id, title: await readTitle(display, id) }
-    } catch {
-      // It closed in the meantime.
-      return null
-    }
+    const [types, title] = await Promise.all([display.numbers(id, '_NET_WM_WINDOW_TYPE'), readTitle(display, id)])
+    return title === null || types.includes(dock) || types.includes(desktop) ? null : { id, title }
   }))
   return windows.filter((window) => window !== null)
 }
 
 /** Without a window manager nobody keeps a list. */
-async function topLevelWindows(display: CaptureDisplay): Promise<number[]> {
+async function topLevelWindows(display: XDisplay): Promise<number[]> {
   const { children } = await display.ask<{ children: number[] }>('QueryTree', display.root)
   const shown = await Promise.all(children.map((id) =>
     display.ask<{ mapState: number; overrideRedirect: number }>('GetWindowAttributes', id)
@@ -38,21 +31,22 @@ async function topLevelWindows(display: CaptureDisplay): Promise<number[]> {
   return children.filter((_, index) => shown[index])
 }
 
-async function readTitle(display: CaptureDisplay, window: number): Promise<string> {
-  const title = (await display.property(window, '_NET_WM_NAME')).toString('utf8')
-  return title || (await display.property(window, 'WM_NAME')).toString('latin1')
+/** Null when the window has closed in the meantime. */
+async function readTitle(display: XDisplay, window: number): Promise<string | null> {
+  const title = (await display.property(window, '_NET_WM_NAME'))?.toString('utf8')
+  return title || ((await display.property(window, 'WM_NAME'))?.toString('latin1') ?? null)
 }
 
-export async function findWindowByTitle(display: CaptureDisplay, title: string): Promise<number | null> {
+export async function findWindowByTitle(display: XDisplay, title: string): Promise<number | null> {
   if (!title) return null
   return (await listX11Windows(display)).find((window) => window.title === title)?.id ?? null
 }
 
 /** The smallest icon that is large enough, else the largest. */
-export async function readWindowIcon(display: CaptureDisplay, window: number): Promise<string | null> {
+export async function readWindowIcon(display: XDisplay, window: number): Promise<string | null> {
   const data = await display.property(window, '_NET_WM_ICON')
   const icons: { width: number; height: number; pixels: Buffer }[] = []
-  for (let offset = 0; offset + 8 <= data.length;) {
+  for (let offset = 0; data && offset + 8 <= data.length;) {
     const [width, height] = [data.readUInt32LE(offset), data.readUInt32LE(offset + 4)]
     const end = offset + 8 + width * height * 4
     if (width === 0 || height === 0 || end > data.length) break
