@@ -32,6 +32,7 @@ beforeAll(async () => {
   shortVideo = join(folder, 'short.mp4')
   copyFileSync(await makeNumberedVideo('numbered-3s.mp4', { seconds: 3 }), shortVideo)
   await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=frequency=300:duration=3', join(folder, 'short.mic.m4a')])
+  await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'aevalsrc=0.6*sin(2*PI*1000*t):s=48000:d=0.3', join(folder, 'added.wav')])
 })
 afterEach(async () => {
   await application?.stop()
@@ -52,9 +53,9 @@ interface Piece {
   muted?: boolean
 }
 
-/** Thirty cuts, a fast second, a slow one, a muted clip, and footage as it is to the end. */
+/** Thirty cuts, every other one slow, a fast second, a slow one, a muted clip, and footage as it is. */
 const pieces: Piece[] = [
-  ...Array.from({ length: 30 }, (_, index) => ({ fromMs: index * 300, toMs: index * 300 + 200 })),
+  ...Array.from({ length: 30 }, (_, index) => (index % 2 ? { fromMs: index * 300, toMs: index * 300 + 225, speed: 0.75 } : { fromMs: index * 300, toMs: index * 300 + 200 })),
   { fromMs: 9000, toMs: 10_000, speed: 2 },
   { fromMs: 10_000, toMs: 11_000, speed: 0.5 },
   { fromMs: 11_000, toMs: 12_000, muted: true },
@@ -62,21 +63,21 @@ const pieces: Piece[] = [
 ]
 
 /** Each piece with its place in the finished video. */
-const placed = pieces.map((piece, index) => {
+const place = (list: Piece[]) => list.map((piece, index) => {
   const lengthOf = ({ fromMs, toMs, speed = 1 }: Piece) => (toMs - fromMs) / speed
-  const startMs = pieces.slice(0, index).reduce((sum, earlier) => sum + lengthOf(earlier), 0)
+  const startMs = list.slice(0, index).reduce((sum, earlier) => sum + lengthOf(earlier), 0)
   return { speed: 1, muted: false, ...piece, startMs, endMs: startMs + lengthOf(piece) }
 })
-const lengthMs = placed.at(-1)!.endMs
+type Placed = ReturnType<typeof place>
 
 /** A project whose picture is the recording and nothing else, so that frames can be read. */
-function writeProject(): string {
+function writeProject(placed: Placed, sound: object = {}): string {
   const path = join(folder, 'edited.wrenlow')
   const clipRegions = placed.map(({ startMs, endMs, fromMs, speed, muted }, index) => ({
     id: `clip-${index + 1}`, startMs, endMs, sourceStartMs: fromMs, speed, muted, showSourceAudio: false,
   }))
-  const editor = { clipRegions, padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', zoomRegions: [] }
-  writeFileSync(path, JSON.stringify({ version: 1, projectId: 'export-test', videoPath: video, editor }))
+  const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', zoomRegions: [] }
+  writeFileSync(path, JSON.stringify({ version: 1, projectId: 'export-test', videoPath: video, editor: { clipRegions, ...plain, ...sound } }))
   return path
 }
 
@@ -86,27 +87,66 @@ async function frameNumbers(file: string): Promise<number[]> {
   return Array.from({ length: stdout.length / size }, (_, frame) => readFrameNumber(stdout.subarray(frame * size, (frame + 1) * size), 320, 180))
 }
 
-/** When sounds begin after silence, in seconds of the file. */
-async function beeps(file: string): Promise<number[]> {
-  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', file, '-af', 'aresample=async=1:first_pts=0', '-ac', '1', '-ar', String(RATE), '-f', 'f32le', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
+interface Tone {
+  atSec: number
+  /** The height of its wave where it is loudest. */
+  level: number
+}
+
+/** Sounds that begin after silence. */
+async function tonesIn(file: string): Promise<Tone[]> {
+  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', file, '-af', 'aresample=async=1:first_pts=0,pan=mono|c0=c0', '-ar', String(RATE), '-f', 'f32le', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
   const samples = new Float32Array(stdout.buffer.slice(stdout.byteOffset, stdout.byteOffset + stdout.length))
-  const found: number[] = []
+  const heightAt = (at: number) => Math.max(...[0, 0.01, 0.02, 0.03].map((sec) => {
+    const wave = samples.subarray(at + sec * RATE, at + (sec + 0.01) * RATE)
+    return Math.sqrt((2 * wave.reduce((sum, sample) => sum + sample ** 2, 0)) / wave.length)
+  }))
+  const found: Tone[] = []
   let lastLoud = -RATE
   samples.forEach((sample, at) => {
     if (Math.abs(sample) < 0.15) return
-    if (at - lastLoud > 0.03 * RATE) found.push(at / RATE)
+    if (at - lastLoud > 0.03 * RATE) found.push({ atSec: at / RATE, level: heightAt(at) })
     lastLoud = at
   })
   return found
 }
 
-test.each(['webcodecs', 'devido'])('the edited project becomes a file without a user, by way of %s', async (road) => {
+/** As loud as the recording has them. */
+const TONE_LEVEL = 0.6
+
+/** The tones of the recording's full seconds, wherever a piece plays one. */
+const expectedTones = (placed: Placed): Tone[] => placed.flatMap(({ fromMs, toMs, startMs, speed, muted }) => {
+  const seconds = Array.from({ length: 14 }, (_, second) => second * 1000).filter((ms) => fromMs <= ms && ms + 50 < toMs)
+  return muted ? [] : seconds.map((ms) => ({ atSec: (startMs + (ms - fromMs) / speed) / 1000, level: TONE_LEVEL }))
+})
+
+/** FFmpeg makes the sound alone where nothing but cuts and speeds has changed; otherwise the page mixes it. */
+const ways = [
+  { way: "FFmpeg's filters", road: 'webcodecs', isMixed: false },
+  { way: "the page's mix in its own file", road: 'webcodecs', isMixed: true },
+  { way: "the page's mix, handed to the host", road: 'devido', isMixed: true },
+]
+
+test.each(ways)('the edited project becomes a file without a user, its sound by $way', async ({ road, isMixed }) => {
   const output = join(folder, `${road}.mp4`)
   writeFileSync(output, 'an older file')
+  const placed = place(isMixed ? pieces : pieces.filter(({ muted }) => !muted))
+  // Both quiet and normalised: a sound over the muted clip, and the clip after it.
+  const normalised = { volume: 0.5, normalize: true }
+  const [muted, last] = placed.slice(-2)
+  const sound = {
+    sourceAudioTrackSettingsByClip: { [`clip-${placed.length}`]: { mixed: normalised } },
+    audioRegions: [{ id: 'audio-1', startMs: muted!.startMs + 500, endMs: muted!.startMs + 800, audioPath: join(folder, 'added.wav'), ...normalised }],
+  }
+  const normalisedLevel = TONE_LEVEL * 0.5 * 1.35
+  const tones = !isMixed ? expectedTones(placed) : [
+    ...expectedTones(placed.slice(0, -1)),
+    ...[muted!.startMs + 500, last!.startMs, last!.startMs + 1000].map((atMs) => ({ atSec: atMs / 1000, level: normalisedLevel })),
+  ]
   application = await TestApplication.launch({
     screen,
     environment: {
-      ...environment(), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeProject(), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
+      ...environment(), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeProject(placed, isMixed ? sound : {}), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
       TAVRIX_SMOKE_EXPORT_BACKEND: road, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: String(FPS),
     },
   })
@@ -115,7 +155,7 @@ test.each(['webcodecs', 'devido'])('the edited project becomes a file without a 
   expect(report).toMatchObject({ success: true, phase: 'saved', backendPreference: road, metrics: { encodeBackend: road === 'devido' ? 'ffmpeg' : 'webcodecs' } })
 
   const numbers = await frameNumbers(output)
-  const expected = Array.from({ length: Math.ceil((lengthMs / 1000) * FPS - 1e-6) }, (_, frame) => {
+  const expected = Array.from({ length: Math.ceil((last!.endMs / 1000) * FPS - 1e-6) }, (_, frame) => {
     const atMs = (frame * 1000) / FPS
     const piece = placed.find(({ endMs }) => atMs < endMs - 1e-6)!
     return ((piece.fromMs + (atMs - piece.startMs) * piece.speed) * FPS) / 1000
@@ -125,13 +165,10 @@ test.each(['webcodecs', 'devido'])('the edited project becomes a file without a 
   const wrong = expected.flatMap((number, frame) => (Math.abs(numbers[frame]! - number) < 0.51 ? [] : [`frame ${frame} shows ${numbers[frame]}, not ${number.toFixed(2)}`]))
   expect(wrong).toEqual([])
 
-  const sounding = placed.flatMap(({ fromMs, toMs, startMs, speed, muted }) => {
-    const seconds = Array.from({ length: 14 }, (_, second) => second * 1000).filter((ms) => fromMs <= ms && ms + 50 < toMs)
-    return muted ? [] : seconds.map((ms) => (startMs + (ms - fromMs) / speed) / 1000)
-  })
-  const heard = await beeps(output)
-  expect(heard.length, `heard at ${heard}, expected at ${sounding}`).toBe(sounding.length)
-  sounding.forEach((at, index) => expect(Math.abs(heard[index]! - at)).toBeLessThan(0.04))
+  const heard = await tonesIn(output)
+  // A change of speed blurs where a tone begins.
+  const isHeard = (tone: Tone, index: number) => Math.abs(heard[index]!.atSec - tone.atSec) < 0.04 && Math.abs(heard[index]!.level / tone.level - 1) < 0.15
+  expect(heard.length === tones.length && tones.every(isHeard), `heard ${JSON.stringify(heard)}, expected ${JSON.stringify(tones)}`).toBe(true)
   expect(readdirSync(environment().TMPDIR).filter((name) => name.startsWith('tavrix-export'))).toEqual([])
 })
 

@@ -29,7 +29,8 @@ const SLOWEST_BYTES_PER_MS = 10_000
  */
 const timedSound = '[1:a]aresample=async=1:first_pts=0'
 
-const seconds = (ms: number) => (ms / 1000).toFixed(3)
+/** Milliseconds are rarely whole after a change of speed, and what is rounded off adds up over many clips. */
+const seconds = (ms: number) => (ms / 1000).toFixed(6).replace(/0{1,3}$/, '')
 const isLength = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
 
 /** Cuts the sound into the stretches that stay and joins them. */
@@ -54,9 +55,13 @@ export function buildEditedAudioGraph(segments: readonly SpeedSegment[], sampleR
     Number.isFinite(startMs) && Number.isFinite(endMs) && startMs >= 0 && endMs >= 0 && endMs - startMs > 0.5 && speed >= 0.5 && speed <= 2
   if (segments.length === 0 || !(Math.round(sampleRate) >= 1) || !Number.isFinite(sampleRate) || !segments.every(isUsable)) return null
   return joinedStretches('edited_audio', segments.map(({ startMs, endMs, speed }) => ({
-    startMs, endMs, filter: Math.abs(speed - 1) > 0.0005 ? `,atempo=${speed.toFixed(6)}` : '',
+    startMs, endMs, filter: Math.abs(speed - 1) > 0.0005 ? pacing(speed, (endMs - startMs) / speed) : '',
   })))
 }
+
+/** FFmpeg gives back up to 60 ms less than the stretch is long, and all that follows would come too early. */
+const pacing = (speed: number, lengthMs: number) =>
+  `,apad=pad_dur=0.2,atempo=${speed.toFixed(6)},atrim=duration=${(lengthMs / 1000).toFixed(6)}`
 
 /** The filters and the streams that go into the file. */
 function soundMapping(options: ExportAudioMuxOptions): string[] {

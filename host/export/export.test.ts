@@ -150,6 +150,10 @@ test('sound keeps its place when it is cut, paced or begins late', async () => {
   const heard = await mux({ ...edited, editedTrackSegments: paced, outputDurationSec: 5 })
   expect(heard).toHaveLength(3)
   for (const [index, second] of [0.5, 1.25, 1.75].entries()) expect(Math.abs(heard[index] - second)).toBeLessThanOrEqual(0.05)
+  // Forty slow clips, each fourth with a beep at its beginning.
+  const slow = Array.from({ length: 40 }, (_, index) => ({ startMs: index * 250, endMs: index * 250 + 225, speed: 0.75 }))
+  expect(await mux({ ...edited, audioSourcePath: sound, editedTrackSegments: slow, outputDurationSec: 12 }))
+    .toEqual(Array.from({ length: 10 }, (_, index) => Math.round(index * 1.2 * 20) / 20))
 
   const { streamId, tempPath } = await ask(operations.openExportStream)
   await ask(operations.writeExportStreamChunk, streamId, 0, readFileSync(target))
