@@ -122,9 +122,9 @@ const expectedTones = (placed: Placed): Tone[] => placed.flatMap(({ fromMs, toMs
 
 /** FFmpeg makes the sound alone where nothing but cuts and speeds has changed; otherwise the page mixes it. */
 const ways = [
-  { way: "FFmpeg's filters", road: 'webcodecs', isMixed: false },
-  { way: "the page's mix in its own file", road: 'webcodecs', isMixed: true },
-  { way: "the page's mix, handed to the host", road: 'devido', isMixed: true },
+  { way: 'the filters of FFmpeg', road: 'webcodecs', isMixed: false },
+  { way: 'the mix of the page in its own file', road: 'webcodecs', isMixed: true },
+  { way: 'the mix of the page, handed to the host', road: 'devido', isMixed: true },
 ]
 
 test.each(ways)('the edited project becomes a file without a user, its sound by $way', async ({ road, isMixed }) => {
