@@ -41,11 +41,11 @@ const project = (zoomRegions: SourceZoom[], over: Partial<CameraProject> = {}): 
 })
 
 /** Every frame's camera from 0 to `endMs`. */
-function run(scene: CameraProject, fps: number, endMs: number) {
+function run(scene: CameraProject, fps: number, endMs: number, stamp = (timeMs: number) => timeMs) {
   const state = createCameraState()
   const frames: (CameraTransform & { timeMs: number })[] = []
   for (let frame = 0; (frame * 1000) / fps <= endMs; frame++) {
-    const timeMs = (frame * 1000) / fps
+    const timeMs = stamp((frame * 1000) / fps)
     frames.push({ timeMs, ...stepCamera(state, scene, { stageSize, mask, timeMs }) })
   }
   return frames
@@ -174,6 +174,19 @@ describe('the path of the camera', () => {
     }
   })
 
+  it('is the same where the media counts in whole microseconds or milliseconds, and where frames are left out', () => {
+    const everyMs = run(busy, 1000, 15000)
+    const inMs = [Math.round, Math.floor].map((stamp) => Math.max(...run(busy, 60, 15000, stamp).map((frame) => apart(frame, everyMs[frame.timeMs]!))))
+    expect(Math.max(...inMs)).toBeLessThan(0.05)
+    const exact = run(busy, 60, 15000)
+    const inUs = run(busy, 60, 15000, (timeMs) => Math.round(timeMs * 1000) / 1000)
+    // A pixel where a spring comes to rest: it takes the last two thousandths of a zoom at once.
+    expect(Math.max(...inUs.map((frame, index) => apart(frame, exact[index]!)))).toBeLessThan(1.2)
+    const state = createCameraState()
+    const late = exact.filter((_, index) => index % 7 < 3)
+    expect(Math.max(...late.map((frame) => apart(stepCamera(state, busy, { stageSize, mask, timeMs: frame.timeMs }), frame)))).toBeLessThan(0.01)
+  })
+
   it('has no jumps: its speed changes by little from frame to frame', () => {
     const frames = run(busy, 60, 15000)
     const steps = frames.slice(1).map((frame, index) => apart(frame, frames[index]!))
@@ -219,6 +232,20 @@ describe('the path of the camera', () => {
       stepCamera(sought, busy, { stageSize, mask, timeMs: second * 1000, snap: true })
       expect(focusOf(sought)).toEqual(focuses.get(second))
     }
+  })
+
+  it('looks after a jump into minutes of connected zooms where playing would have led it', () => {
+    const wanders: CursorTelemetrySample[] = Array.from({ length: 7500 }, (_, index) => ({
+      timeMs: sourceMs(index * 33),
+      // A corner is visited in the first minute; afterwards the cursor stays within the middle of what the camera shows.
+      cx: index > 900 && index < 1200 ? 0.9 : 0.72,
+      cy: index > 900 && index < 1200 ? 0.85 : 0.7,
+    }))
+    const chain = Array.from({ length: 24 }, (_, index) => zoom(index * 10_000, index * 10_000 + 9000, { mode: 'auto' }))
+    const scene = project(chain, { cursorTelemetry: wanders, connectZooms: true })
+    const played = run(scene, 30, 200_000).at(-1)!
+    const sought = stepCamera(createCameraState(), scene, { stageSize, mask, timeMs: played.timeMs, snap: true })
+    expect(apart(played, sought)).toBeLessThan(1)
   })
 
   it('stands where it is meant to be while paused, without blur', () => {

@@ -11,10 +11,10 @@ import { computeZoomTransform, defaultZoomFocus, focusFromZoomTransform } from '
 import type { CursorFollowCameraState } from './cursor-follow'
 import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
 import type { Rect, Size } from './layout'
-import { longestStepMs, playedSteps } from './played-steps'
+import { keptSpans, playedSteps, stepMs } from './played-steps'
 import { spanIndex } from './span-index'
 import type { SpringState } from './spring'
-import { createSpringState, getCameraSpringConfig, resetSpringState, stepSpring } from './spring'
+import { advanceSpring, createSpringState, getCameraSpringConfig, resetSpringState } from './spring'
 
 /** Where the camera is meant to be and, after its springs, where it is. */
 export interface ZoomAnimationState {
@@ -43,6 +43,8 @@ export interface CameraState {
   timeMs: number | null
   springs: { scale: SpringState; x: SpringState; y: SpringState }
   follow: CursorFollowCameraState
+  /** The fixed moment that the springs are on their way to, and what the camera is meant to show then. */
+  aim: { atMs: number; target: ZoomTarget } | null
   zoom: ZoomAnimationState
   blur: Readonly<CameraBlur>
   /** The last frame moved on from the one before; only then is there a speed to blur by. */
@@ -53,6 +55,7 @@ export const createCameraState = (): CameraState => ({
   timeMs: null,
   springs: { scale: createSpringState(1), x: createSpringState(0), y: createSpringState(0) },
   follow: createCursorFollowState(),
+  aim: null,
   zoom: createZoomRestState(),
   blur: noCameraBlur,
   moving: false,
@@ -94,8 +97,8 @@ interface ZoomTarget {
 }
 
 /**
- * Moves the camera on to a frame's time. Long frames are taken in short steps, so that the path hardly depends on the
- * frame rate, and a frame that is drawn again repeats its last step.
+ * Moves the camera on to a frame's time. Its path doesn't depend on which frames are drawn, and a frame that is drawn again
+ * repeats its last step.
  */
 export function stepCamera(state: CameraState, project: CameraProject, frame: CameraFrame): CameraTransform {
   const { timeMs, snap } = frame
@@ -109,16 +112,19 @@ export function stepCamera(state: CameraState, project: CameraProject, frame: Ca
   if (plays && !project.zoomClassicMode) {
     const { springs } = state
     const config = cameraSpring(project)
-    playedSteps(project.trimRegions, last, timeMs, (atMs, stepMs) => {
-      target = zoomTargetAt(state.follow, project, frame, atMs)
+    playedSteps(project.trimRegions, last, timeMs, (aimMs, elapsedMs, arrives) => {
+      // Once for each moment: a camera that begins to follow the cursor would else take two steps in one.
+      if (state.aim?.atMs !== aimMs) state.aim = { atMs: aimMs, target: zoomTargetAt(state.follow, project, frame, aimMs) }
+      target = state.aim.target
       const aim = transformTo(target, frame)
       applied = {
-        scale: stepSpring(springs.scale, aim.scale, stepMs, config),
-        x: stepSpring(springs.x, aim.x, stepMs, config),
-        y: stepSpring(springs.y, aim.y, stepMs, config),
+        scale: advanceSpring(springs.scale, aim.scale, elapsedMs, config, arrives),
+        x: advanceSpring(springs.x, aim.x, elapsedMs, config, arrives),
+        y: advanceSpring(springs.y, aim.y, elapsedMs, config, arrives),
       }
     })
   } else {
+    state.aim = null
     if (timeMs !== last) followUpTo(state, project, frame)
     target = zoomTargetAt(state.follow, project, frame, timeMs)
     applied = transformTo(target, frame)
@@ -155,18 +161,39 @@ export function stepCamera(state: CameraState, project: CameraProject, frame: Ca
   return applied
 }
 
-/** The camera's focus depends on where the cursor has been for some time, but hardly on what lies further back. */
-const followedMs = 20_000
+/** Up to here before a jump's end the cursor's way is followed as closely as in playing, further back in wider steps. */
+const closelyFollowedMs = 10_000
+const widerSteps = 1200
+/** Zooms further apart than this have nothing to do with each other, however slowly they are set to end. */
+const unconnectedMs = 5000
 
 /** After a jump the camera looks where it would look had the video been played up to there. */
 function followUpTo(state: CameraState, project: CameraProject, frame: CameraFrame): void {
   state.follow = createCursorFollowState()
   const { timeMs } = frame
   if (project.zoomClassicMode || project.cursorTelemetry.length === 0 || !resolveActiveZoom(project.zoomRegions, timeMs, project).region) return
-  const removed = spanIndex(project.trimRegions)
-  for (let atMs = Math.max(0, timeMs - followedMs); atMs < timeMs; atMs += longestStepMs) {
-    if (!removed.at(atMs)) zoomTargetAt(state.follow, project, frame, atMs)
+  const closelyFromMs = timeMs - closelyFollowedMs
+  const beginMs = Math.min(closelyFromMs, chainStartMs(project.zoomRegions, timeMs))
+  const widerMs = stepMs * Math.ceil((closelyFromMs - beginMs) / widerSteps / stepMs)
+  for (const { startMs, endMs } of keptSpans(project.trimRegions, Math.max(0, beginMs), timeMs)) {
+    let atMs = Math.ceil(startMs / stepMs) * stepMs
+    while (atMs < endMs) {
+      zoomTargetAt(state.follow, project, frame, atMs)
+      atMs += atMs < closelyFromMs ? widerMs : stepMs
+    }
   }
+}
+
+/** Where the zooms began that lead into each other up to a time: that long the camera has not looked away. */
+function chainStartMs(zooms: readonly SourceZoom[], timeMs: number): number {
+  let startMs = timeMs
+  let endMs = -Infinity
+  for (const zoom of spanIndex(zooms).items) {
+    if (zoom.startMs > timeMs) break
+    if (zoom.startMs - endMs > unconnectedMs) startMs = zoom.startMs
+    endMs = Math.max(endMs, zoom.endMs)
+  }
+  return startMs
 }
 
 export const appliedTransform = ({ zoom }: Pick<CameraState, 'zoom'>): CameraTransform => ({

@@ -1,5 +1,6 @@
 import type { CursorShape, CursorTelemetrySample } from '../../model/cursor'
 import type { CursorSettings } from '../../model/editor-state'
+import type { TrimRegion } from '../../model/region'
 import type { ClickCircle } from './click-rings'
 import { clickEffectCircles } from './click-rings'
 import type { CursorSnapshot } from './cursor-point'
@@ -7,9 +8,10 @@ import { projectCursorIntoCrop } from './cursor-point'
 import { getCursorPackScale } from './cursor-styles'
 import { cursorTypeAt, lastClickAt, sampleCursorAt } from './cursor-telemetry'
 import type { MaskRect, Rect } from './layout'
+import { keptSpans, longestPlayedMs, playedSteps } from './played-steps'
 import type { Point } from './rounded-rect'
 import type { SpringState, SpringTuning } from './spring'
-import { createSpringState, getCursorSpringConfig, resetSpringState, springStepMs, stepSpring } from './spring'
+import { advanceSpring, createSpringState, getCursorSpringConfig, resetSpringState, springStepMs, stepSpring } from './spring'
 
 /** The drawn cursor at one moment, in canvas pixels before the camera. */
 export interface CursorLayer {
@@ -47,9 +49,6 @@ export const defaultCursorHeight = 28
 const cursorAlpha = 0.95
 const smallestMaskShare = 0.55
 const shadowOffset = 2
-/** More time than this between two frames is a jump, not a movement. */
-const jumpMs = 100
-const longestStepMs = 1000 / 120
 /** The cursor tilts fully from this speed on, in pixels a second at the reference canvas. */
 const fullSwaySpeed = 1400
 
@@ -69,10 +68,7 @@ export class SmoothedCursorState {
     readonly trailLength = 0,
   ) {}
 
-  /**
-   * Follows a moving point to a frame's time. The frame is taken in short steps, so that the cursor runs the same way
-   * at every frame rate.
-   */
+  /** Follows a moving point to a frame's time, the same way at every frame rate. */
   follow(pointAt: (timeMs: number) => { cx: number; cy: number }, timeMs: number): void {
     const last = this.lastTimeMs
     if (!this.initialized || this.smoothingFactor <= 0 || last === null || timeMs < last) {
@@ -80,17 +76,14 @@ export class SmoothedCursorState {
       this.snapTo(cx, cy, timeMs)
       return
     }
-    // A cursor that was hidden for long sets out again from where it was last seen.
-    const from = Math.max(last, timeMs - jumpMs)
-    this.lastTimeMs = from
+    this.lastTimeMs = timeMs
     this.remember()
     const config = getCursorSpringConfig(this.smoothingFactor, this.springTuning)
-    const count = Math.max(1, Math.ceil((timeMs - from) / longestStepMs - 1e-6))
-    for (let step = 1; step <= count; step++) {
-      const atMs = from + ((timeMs - from) * step) / count
-      const { cx, cy } = pointAt(atMs)
-      this.glideTo(cx, cy, atMs, config)
-    }
+    playedSteps([], last, timeMs, (aimMs, elapsedMs, arrives) => {
+      const { cx, cy } = pointAt(aimMs)
+      this.x = advanceSpring(this.xSpring, cx, elapsedMs, config, arrives)
+      this.y = advanceSpring(this.ySpring, cy, elapsedMs, config, arrives)
+    })
   }
 
   snapTo(x: number, y: number, timeMs: number): void {
@@ -116,13 +109,6 @@ export class SmoothedCursorState {
   private remember(): void {
     if (this.trailLength > 0) this.trail = [{ x: this.x, y: this.y }, ...this.trail].slice(0, this.trailLength)
   }
-
-  private glideTo(x: number, y: number, timeMs: number, config: ReturnType<typeof getCursorSpringConfig>): void {
-    const stepMs = this.lastTimeMs === null ? 1000 / 60 : Math.max(1, timeMs - this.lastTimeMs)
-    this.lastTimeMs = timeMs
-    this.x = stepSpring(this.xSpring, x, stepMs, config)
-    this.y = stepSpring(this.ySpring, y, stepMs, config)
-  }
 }
 
 /** What the cursor carries from frame to frame. */
@@ -145,6 +131,8 @@ export const createCursorMotionState = (): CursorMotionState => ({
 
 export interface CursorProject extends CursorSettings {
   cursorTelemetry: readonly CursorTelemetrySample[]
+  /** Left-out footage: behind a cut the cursor stands where that footage has it. */
+  trimRegions: readonly TrimRegion[]
 }
 
 export interface CursorFrame {
@@ -173,8 +161,7 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
     dampingMultiplier: project.cursorSpringDampingMultiplier,
     massMultiplier: project.cursorSpringMassMultiplier,
   }
-  const jumped = state.lastTimeMs !== null && Math.abs(timeMs - state.lastTimeMs) > jumpMs
-  const snapped = Boolean(frame.snap) || jumped
+  const snapped = Boolean(frame.snap) || (state.lastTimeMs !== null && !playsThrough(project, state.lastTimeMs, timeMs))
   // The same frame drawn once more, as when playing stops, keeps the cursor where the eye last saw it.
   if (snapped && !(again && state.lastPoint)) smoothed.snapTo(target.cx, target.cy, timeMs)
   else if (!snapped) smoothed.follow((atMs) => recordedPoint(samples, atMs, mask) ?? target, timeMs)
@@ -237,6 +224,13 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
   state.lastTimeMs = timeMs
   state.layer = layer
   return layer
+}
+
+/** However late a frame comes and however fast its clip runs, the cursor glides on to it; a cut or a jump is no movement. */
+function playsThrough({ trimRegions }: CursorProject, fromMs: number, toMs: number): boolean {
+  if (toMs <= fromMs) return fromMs - toMs < 1e-4
+  const [first] = keptSpans(trimRegions, fromMs, toMs)
+  return toMs - fromMs <= longestPlayedMs && first?.startMs === fromMs && first.endMs === toMs
 }
 
 export function resetCursorMotion(state: CursorMotionState): void {

@@ -88,7 +88,19 @@ describe('the drawn cursor', () => {
     stepCursor(state, project(sweep), frame(0))
     const glided = stepCursor(state, project(sweep), frame(90))!.x
     expect(stepCursor(state, project(sweep), frame(90, true))!.x).toBe(glided)
-    expect(stepCursor(state, project(sweep), frame(1000))!.x).toBeCloseTo(sampleCursorAt(sweep, 1000)!.cx * 1920)
+    expect(stepCursor(state, project(sweep), frame(1500))!.x).toBeCloseTo(sampleCursorAt(sweep, 1500)!.cx * 1920)
+  })
+
+  it('glides on when a frame comes late or its clip runs fast, and jumps only with a cut', () => {
+    const after = (times: number[], over: Partial<CursorProject> = {}) => {
+      const state = createCursorMotionState()
+      for (const timeMs of times) stepCursor(state, project(sweep, over), frame(timeMs))
+      return state.layer!.x
+    }
+    const smooth = after(Array.from({ length: 61 }, (_, index) => (index * 800) / 60))
+    expect(Math.abs(after([0, 400, 800]) - smooth)).toBeLessThan(0.1)
+    const cut = { trimRegions: [{ id: 'trim-gap-1', startMs: sourceMs(420), endMs: sourceMs(780) }] }
+    expect(after([0, 400, 800], cut)).toBeCloseTo(sampleCursorAt(sweep, 800)!.cx * 1920)
   })
 
   it('dips at a click, then sends out its ring', () => {

@@ -1,40 +1,46 @@
 import type { TrimRegion } from '../../model/region'
 import { spanIndex } from './span-index'
 
-/** Steps this short make the same path at 24, 30 and 60 frames a second. */
-export const longestStepMs = 1000 / 120
+/** What moves is worked out at these fixed moments of the source, whatever moments are drawn. */
+export const stepMs = 1000 / 120
 /** More than this between two frames is no playing; what lies further back is let go. */
-const longestPlayedMs = 1200
+export const longestPlayedMs = 1200
 
 /**
- * Walks from one source time to a later one in equal short steps, leaving out removed footage. The last step always
- * ends at `toMs`.
+ * Walks from one source time to a later one, leaving out removed footage. Each visit stands for the played time up to the
+ * next fixed moment, or for the part of it that the two times leave, and names that moment as its aim. So two walks that
+ * meet at a time have come the same way, however their frames lay.
+ * `arrives` tells that the walk has come to the aim itself.
  */
 export function playedSteps(
   removed: readonly TrimRegion[],
   fromMs: number,
   toMs: number,
-  visit: (atMs: number, stepMs: number) => void,
+  visit: (aimMs: number, elapsedMs: number, arrives: boolean) => void,
 ): void {
-  const gaps: { startMs: number; lengthMs: number }[] = []
-  let covered = fromMs
-  let playedMs = toMs - fromMs
-  spanIndex(removed).around(fromMs, toMs, (trim) => {
-    const startMs = Math.max(trim.startMs, covered)
-    const lengthMs = Math.min(trim.endMs, toMs) - startMs
-    if (lengthMs <= 0) return
-    gaps.push({ startMs, lengthMs })
-    covered = startMs + lengthMs
-    playedMs -= lengthMs
-  })
-
-  const skippedMs = Math.max(0, playedMs - longestPlayedMs)
-  const count = Math.max(1, Math.ceil((playedMs - skippedMs) / longestStepMs - 1e-6))
-  const stepMs = (playedMs - skippedMs) / count
-  for (let step = 1; step < count; step++) {
-    let atMs = fromMs + skippedMs + step * stepMs
-    for (const gap of gaps) if (atMs >= gap.startMs) atMs += gap.lengthMs
-    visit(atMs, stepMs)
+  const kept = keptSpans(removed, fromMs, toMs)
+  let letGoMs = kept.reduce((sum, { startMs, endMs }) => sum + endMs - startMs, -longestPlayedMs)
+  for (const { startMs, endMs } of kept) {
+    const skippedMs = Math.min(Math.max(0, letGoMs), endMs - startMs)
+    letGoMs -= skippedMs
+    let atMs = startMs + skippedMs
+    for (let step = Math.floor(atMs / stepMs) + 1; atMs < endMs; step++) {
+      const aimMs = step * stepMs
+      const nextMs = Math.min(aimMs, endMs)
+      if (nextMs > atMs) visit(aimMs, nextMs - atMs, nextMs === aimMs)
+      atMs = nextMs
+    }
   }
-  visit(toMs, stepMs)
+}
+
+/** What is played between two source times. */
+export function keptSpans(removed: readonly TrimRegion[], fromMs: number, toMs: number): { startMs: number; endMs: number }[] {
+  const kept: { startMs: number; endMs: number }[] = []
+  let atMs = fromMs
+  spanIndex(removed).around(fromMs, toMs, (trim) => {
+    if (trim.startMs > atMs) kept.push({ startMs: atMs, endMs: trim.startMs })
+    atMs = Math.max(atMs, trim.endMs)
+  })
+  if (atMs < toMs) kept.push({ startMs: atMs, endMs: toMs })
+  return kept
 }

@@ -46,29 +46,32 @@ export function springStepMs(elapsedMs: number): number {
   return Math.min(longestStepMs, Math.max(shortestStepMs, elapsedMs))
 }
 
-/**
- * Moves the spring towards its target and answers the new value. The motion is the closed-form solution of the damped
- * oscillator, so it does not depend on how a span of time is cut into steps.
- */
+/** Moves the spring towards its target by one frame and answers the new value. */
 export function stepSpring(state: SpringState, target: number, stepMs: number, config: SpringConfig): number {
-  const seconds = springStepMs(stepMs) / 1000
-  const restDelta = config.restDelta ?? 5e-4
-  const restSpeed = config.restSpeed ?? 0.02
+  if (isAtRest(state, target, config)) return settle(state, target)
+  return advanceSpring(state, target, springStepMs(stepMs), config)
+}
 
+/**
+ * The same for a time of any length. The motion is the closed-form solution of the damped oscillator, so it does not
+ * depend on how a span of time is cut into steps, as long as the spring comes to rest only where the span ends.
+ */
+export function advanceSpring(state: SpringState, target: number, elapsedMs: number, config: SpringConfig, mayRest = true): number {
   if (!state.initialized || !Number.isFinite(state.value)) return settle(state, target)
-  if (Math.abs(target - state.value) <= restDelta && Math.abs(state.velocity) <= restSpeed) return settle(state, target)
-
+  const seconds = elapsedMs / 1000
   const position = springPosition(state, target, seconds, config)
   const overdamped = config.damping >= 2 * Math.sqrt(config.stiffness * config.mass)
   const crossed = state.value <= target ? position > target : position < target
   if (overdamped && crossed) return settle(state, target)
 
-  const velocity = (springPosition(state, target, seconds + 1e-4, config) - position) / 1e-4
-  if (Math.abs(velocity) <= restSpeed && Math.abs(target - position) <= restDelta) return settle(state, target)
+  const velocity = (springPosition(state, target, seconds + 1e-4, config) - springPosition(state, target, seconds - 1e-4, config)) / 2e-4
   state.value = position
   state.velocity = velocity
-  return position
+  return mayRest && isAtRest(state, target, config) ? settle(state, target) : position
 }
+
+const isAtRest = ({ initialized, value, velocity }: SpringState, target: number, { restDelta = 5e-4, restSpeed = 0.02 }: SpringConfig) =>
+  initialized && Math.abs(target - value) <= restDelta && Math.abs(velocity) <= restSpeed
 
 function settle(state: SpringState, target: number): number {
   state.value = target
