@@ -2,10 +2,12 @@ import { resolve } from 'node:path'
 import { defineConfig } from 'vite'
 import { pageScript } from './bridge/build-page-script'
 
-// The host process and the programs it starts. Packages stay outside the bundle and load from node_modules.
+// The host process and the programs it starts. Packages stay outside the bundle and load from node_modules, apart from one
+// that comes in hundreds of files and would hold up the start.
 export default defineConfig({
   publicDir: false,
   plugins: [pageScript()],
+  ssr: { noExternal: ['zod'] },
   build: {
     ssr: true,
     outDir: resolve(import.meta.dirname, 'dist-host'),

@@ -1,39 +1,40 @@
-// What a page tells the host about the sound of an export.
+// What a page tells the host about an export. Its types follow from the checks that the host makes at the door.
 
-export interface KeptSourceSegment {
-  startMs: number
-  endMs: number
-}
+import * as z from 'zod/mini'
 
-export interface SpeedSegment extends KeptSourceSegment {
-  speed: number
-}
+const keptSourceSegment = z.object({ startMs: z.number(), endMs: z.number() })
+export type KeptSourceSegment = z.infer<typeof keptSourceSegment>
 
-export interface ExportAudioMuxOptions {
-  audioMode: 'none' | 'copy-source' | 'trim-source' | 'edited-track'
+const speedSegment = z.extend(keptSourceSegment, { speed: z.number() })
+export type SpeedSegment = z.infer<typeof speedSegment>
+
+export const exportAudioMuxOptions = z.object({
+  audioMode: z.enum(['none', 'copy-source', 'trim-source', 'edited-track']),
   /** Local path of the one file whose sound is taken. */
-  audioSourcePath?: string | null
-  audioSourceCodec?: string
+  audioSourcePath: z.optional(z.nullable(z.string())),
+  audioSourceCodec: z.optional(z.string()),
   /** For "trim-source": the kept stretches of the recording. */
-  trimSegments?: KeptSourceSegment[]
+  trimSegments: z.optional(z.array(keptSourceSegment)),
   /** For "edited-track": FFmpeg cuts and paces one file, or the page has mixed the whole track. */
-  editedTrackStrategy?: 'filtergraph-fast-path' | 'offline-render-fallback'
-  editedTrackSegments?: SpeedSegment[]
-  audioSourceSampleRate?: number
+  editedTrackStrategy: z.optional(z.enum(['filtergraph-fast-path', 'offline-render-fallback'])),
+  editedTrackSegments: z.optional(z.array(speedSegment)),
+  audioSourceSampleRate: z.optional(z.number()),
   /** The page's mix: a WAV written through an export stream. */
-  editedAudioTempPath?: string
-  outputDurationSec?: number
-}
+  editedAudioTempPath: z.optional(z.string()),
+  outputDurationSec: z.optional(z.number()),
+})
+export type ExportAudioMuxOptions = z.infer<typeof exportAudioMuxOptions>
 
-export interface NativeExportStartOptions {
-  width: number
-  height: number
-  frameRate: number
-  bitrate: number
-  encodingMode?: string
+export const nativeExportStartOptions = z.object({
+  width: z.number(),
+  height: z.number(),
+  frameRate: z.number(),
+  bitrate: z.number(),
+  encodingMode: z.optional(z.string()),
   /** "h264-stream": encoded by the page, Annex B. Raw RGBA frames when absent. */
-  inputMode?: 'rawvideo' | 'h264-stream'
-}
+  inputMode: z.optional(z.enum(['rawvideo', 'h264-stream'])),
+})
+export type NativeExportStartOptions = z.infer<typeof nativeExportStartOptions>
 
 /** A finished export in the host's temporary folder; `metrics` are timings of the audio mux. */
 export interface ExportedTemp {
@@ -41,15 +42,16 @@ export interface ExportedTemp {
   metrics?: Record<string, number>
 }
 
-export interface FinalizeExportRequest {
-  tempPath: string
+export const finalizeExportRequest = z.object({
+  tempPath: z.string(),
   /** The name that the dialog suggests. */
-  fileName: string
+  fileName: z.string(),
   /** Saves there without a dialog. */
-  outputPath?: string | null
-  introOutro?: unknown
-  introOutroFrameDirs?: { intro?: string; outro?: string } | null
-}
+  outputPath: z.optional(z.nullable(z.string())),
+  introOutro: z.optional(z.unknown()),
+  introOutroFrameDirs: z.optional(z.nullable(z.object({ intro: z.optional(z.string()), outro: z.optional(z.string()) }))),
+})
+export type FinalizeExportRequest = z.infer<typeof finalizeExportRequest>
 
 /** What FFmpeg says of a video; times in seconds. */
 export interface NativeVideoMetadata {

@@ -1,4 +1,7 @@
-// Records that cross between host and pages. The rooms that own an operation own its records here.
+// Records that cross between host and pages. The rooms that own an operation own its records here. Those that pages send
+// and the host trusts are written as checks, from which their types follow.
+
+import * as z from 'zod/mini'
 
 export type Bytes = Uint8Array | ArrayBuffer
 export type JsonRecord = Record<string, unknown>
@@ -23,43 +26,47 @@ export type OkResult<Data = JsonRecord> = {
 } & Data
 
 /** What the recording bar's page shows, measured in its own pixels. */
-export interface HudShape {
-  width: number
-  height: number
+export const hudShape = z.object({
+  width: z.number(),
+  height: z.number(),
   /** The point of the content that stays where it is on the screen when the content grows or shrinks: the bar's bottom centre. */
-  anchor: { x: number; y: number }
+  anchor: z.object({ x: z.number(), y: z.number() }),
   /** The bar, its open popover, the webcam preview: rounded rectangles outside which the desktop shows and takes clicks. */
-  outline: { x: number; y: number; width: number; height: number; radius: number }[]
-}
+  outline: z.array(z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number(), radius: z.number() })),
+})
+export type HudShape = z.infer<typeof hudShape>
 
 /** What the recorder in the recording bar's page is doing. `finishing` lasts until everything of the take is stored. */
 export type RecorderPhase = 'idle' | 'starting' | 'recording' | 'paused' | 'finishing'
 
-export interface CaptureSourceQuery {
-  types?: ('screen' | 'window')[]
-  thumbnailSize?: { width: number; height: number }
-  fetchWindowIcons?: boolean
-}
+export const captureSourceQuery = z.object({
+  types: z.optional(z.array(z.enum(['screen', 'window']))),
+  thumbnailSize: z.optional(z.object({ width: z.number(), height: z.number() })),
+  fetchWindowIcons: z.optional(z.boolean()),
+})
+export type CaptureSourceQuery = z.infer<typeof captureSourceQuery>
 
-export interface CaptureSource {
-  id: string
-  name: string
-  originalName?: string
-  display_id: string
+export const captureSource = z.object({
+  id: z.string(),
+  name: z.string(),
+  originalName: z.optional(z.string()),
+  display_id: z.string(),
   /** PNG data URL. */
-  thumbnail: string | null
-  appIcon: string | null
-  appName?: string
-  windowTitle?: string
-  sourceType: 'screen' | 'window'
-}
+  thumbnail: z.nullable(z.string()),
+  appIcon: z.nullable(z.string()),
+  appName: z.optional(z.string()),
+  windowTitle: z.optional(z.string()),
+  sourceType: z.enum(['screen', 'window']),
+})
+export type CaptureSource = z.infer<typeof captureSource>
 
-export interface NativeRecordingOptions {
-  capturesSystemAudio?: boolean
-  capturesMicrophone?: boolean
-  microphoneDeviceId?: string
-  microphoneLabel?: string
-}
+export const nativeRecordingOptions = z.object({
+  capturesSystemAudio: z.optional(z.boolean()),
+  capturesMicrophone: z.optional(z.boolean()),
+  microphoneDeviceId: z.optional(z.string()),
+  microphoneLabel: z.optional(z.string()),
+})
+export type NativeRecordingOptions = z.infer<typeof nativeRecordingOptions>
 
 export interface RecordingStateChange {
   recording: boolean
@@ -71,19 +78,21 @@ export interface RecordingInterruption {
   message: string
 }
 
-export interface RecordingSession {
-  videoPath: string
-  webcamPath?: string | null
-  timeOffsetMs?: number
-  hideOverlayCursorByDefault?: boolean
-  nativeCaptureUnavailable?: boolean
-}
+export const recordingSession = z.object({
+  videoPath: z.string(),
+  webcamPath: z.optional(z.nullable(z.string())),
+  timeOffsetMs: z.optional(z.number()),
+  hideOverlayCursorByDefault: z.optional(z.boolean()),
+  nativeCaptureUnavailable: z.optional(z.boolean()),
+})
+export type RecordingSession = z.infer<typeof recordingSession>
 
-export interface CurrentVideoOptions {
-  preserveProjectPath?: boolean
-  hideOverlayCursorByDefault?: boolean
-  nativeCaptureUnavailable?: boolean
-}
+export const currentVideoOptions = z.object({
+  preserveProjectPath: z.optional(z.boolean()),
+  hideOverlayCursorByDefault: z.optional(z.boolean()),
+  nativeCaptureUnavailable: z.optional(z.boolean()),
+})
+export type CurrentVideoOptions = z.infer<typeof currentVideoOptions>
 
 /** Answer of everything that stores a recording: its path, or why it is not usable. */
 export type StoredRecordingResult = SuccessResult<{ path?: string }>
@@ -143,11 +152,12 @@ export interface CursorTelemetrySample {
   cursorType?: string
 }
 
-export interface RecordingPreferences {
-  microphoneEnabled: boolean
-  microphoneDeviceId?: string
-  systemAudioEnabled: boolean
-}
+export const recordingPreferences = z.object({
+  microphoneEnabled: z.boolean(),
+  microphoneDeviceId: z.optional(z.string()),
+  systemAudioEnabled: z.boolean(),
+})
+export type RecordingPreferences = z.infer<typeof recordingPreferences>
 
 export interface RecordingAudioLabConfig {
   browserMicrophoneProfile: 'processed' | 'no-agc' | 'no-echo' | 'no-noise-suppression' | 'raw'

@@ -1,6 +1,8 @@
-// The host's typed side of the bridge: handlers and events are checked against the table of operations.
+// The host's typed side of the bridge: handlers and events are checked against the table of operations, and what pages send
+// is checked before a handler gets it.
 
 import type { DesktopWindow, PageChannels, Release } from '../desktop/desktop'
+import { checkedArguments } from '../bridge/checks'
 import { frameWriteResultChannel, type Event, type FrameWrite, type Message, type Reply, type Request, type SaveRequest, type Signal, type Sync } from '../bridge/operation'
 import { appApiOperations } from '../bridge/operations'
 
@@ -20,12 +22,12 @@ function openChannels(): PageChannels {
   return channels
 }
 
-/** Answers a request; a rejection reaches the page as one. */
+/** Answers a request; a rejection reaches the page as one, and so does the refusal of what the page sent. */
 export function handle<Op extends Request>(
   operation: Op,
   handler: (page: DesktopWindow, ...args: ArgsOf<Op>) => MaybePromise<AnswerOf<Op>>,
 ): Release {
-  return openChannels().answer(operation.channel, handler as (page: DesktopWindow, ...args: unknown[]) => unknown)
+  return openChannels().answer(operation.channel, (page, ...args) => handler(page, ...checkedArguments(operation, args) as ArgsOf<Op>))
 }
 
 /** Answers a request for which the page waits. */
@@ -40,7 +42,7 @@ export function listen<Op extends Message | Reply>(
   operation: Op,
   listener: (page: DesktopWindow, ...args: ArgsOf<Op>) => void,
 ): Release {
-  return openChannels().listen(operation.channel, listener as (page: DesktopWindow, ...args: unknown[]) => void)
+  return openChannels().listen(operation.channel, (page, ...args) => listener(page, ...checkedArguments(operation, args) as ArgsOf<Op>))
 }
 
 /** Sends an event to one window; a window that is gone gets nothing. */
