@@ -7,7 +7,7 @@ describe('values between page and host', () => {
     const values = fc.anything({ withTypedArray: true, withDate: true, withNullPrototype: false })
     fc.assert(fc.property(values, (value) => {
       expect(unpack(pack(value))).toEqual(value)
-    }))
+    }), { examples: [[new Date(NaN)]] })
   })
 
   test('keep buffers as bytes of their own, at any depth', () => {

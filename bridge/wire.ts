@@ -124,7 +124,7 @@ function restore(content: unknown, nextBuffer: (bytes: number) => ArrayBuffer): 
 function restoreOne(kind: Note[1], detail: Note[2], nextBuffer: (bytes: number) => ArrayBuffer): unknown {
   if (kind === 'undefined') return undefined
   if (kind === 'number') return Number(detail)
-  if (kind === 'date') return new Date(detail as number)
+  if (kind === 'date') return new Date((detail ?? NaN) as number)
   const buffer = nextBuffer(detail as number)
   if (kind === 'buffer') return buffer
   const View = viewTypes[kind] as new (buffer: ArrayBuffer) => ArrayBufferView

@@ -51,6 +51,15 @@ describe('closing an editor with unsaved changes', () => {
     expect(asked).toHaveLength(2)
   })
 
+  test('an answer that lets it go holds for whoever asks before it has gone', async () => {
+    const { guard, asked, answer } = makeEditor()
+    const first = guard.mayClose()
+    await answer('discard')
+    expect(await first).toBe(true)
+    expect(await Promise.race([Promise.all([guard.mayClose(), guard.mayCloseQuietly()]), new Promise((done) => setTimeout(done, 50))])).toEqual([true, true])
+    expect(asked).toEqual(['question'])
+  })
+
   test('a save under way is waited for, also when the page has nothing unsaved any more', async () => {
     const { guard, asked, answer } = makeEditor()
     const first = guard.mayCloseQuietly()

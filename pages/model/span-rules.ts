@@ -1,16 +1,12 @@
-// Where a block may lie on the timeline: how long it is at least, inside the timeline, and clear of its neighbours.
-import type { CombinedMs } from './time'
+// Where a block may lie on the timeline: how long it is at least, inside the recording's part between intro and outro, and
+// clear of its neighbours. Fractions are allowed while dragging.
+import type { Span } from './region'
+import type { TimelineMs } from './time'
 import { clipRowId } from './timeline-rows'
 import { clampRange } from './values'
 
-/** A block's place on the timeline with its intro and outro. Fractions are allowed while dragging. */
-export interface TimelineSpan {
-  readonly start: CombinedMs
-  readonly end: CombinedMs
-}
-
 /** A block that others must keep clear of. */
-export interface RowSpan extends TimelineSpan {
+export interface RowSpan extends Span {
   readonly id: string
   readonly rowId: string
 }
@@ -18,10 +14,10 @@ export interface RowSpan extends TimelineSpan {
 export const minItemDurationMs = 100
 export const minVisibleRangeMs = 300
 
-const spanOf = (start: number, end: number): TimelineSpan => ({ start: start as CombinedMs, end: end as CombinedMs })
+const spanOf = <Time extends number = TimelineMs>(start: number, end: number): Span<Time> => ({ startMs: start as Time, endMs: end as Time })
 
 /** Keeps the start where it can: a short block grows at its end, one past the timeline's end moves back. */
-export function clampItemSpan({ start, end }: TimelineSpan, totalMs: number, minMs: number): TimelineSpan {
+export function clampItemSpan({ startMs: start, endMs: end }: Span, totalMs: number, minMs: number): Span {
   const wanted = Math.max(end - start, 0)
   const from = Number.isFinite(start) ? start : 0
   const shortest = Math.max(minMs, 1)
@@ -32,7 +28,7 @@ export function clampItemSpan({ start, end }: TimelineSpan, totalMs: number, min
 }
 
 /** Holds the visible part of the timeline inside it. */
-export function clampVisibleRange({ start, end }: TimelineSpan, totalMs: number, minVisibleMs: number): TimelineSpan {
+export function clampVisibleRange<Time extends number>({ startMs: start, endMs: end }: Span<Time>, totalMs: number, minVisibleMs: number): Span<Time> {
   const shortest = Math.max(minVisibleMs, 1)
   if (totalMs === 0) {
     const length = Math.max(end - start, shortest)
@@ -48,25 +44,25 @@ export interface SpanRules {
   readonly totalMs: number
   readonly minItemDurationMs: number
   readonly allRegionSpans: readonly RowSpan[]
-  readonly hasOverlap: (span: TimelineSpan, id: string, rowId?: string) => boolean
+  readonly hasOverlap: (span: Span, id: string, rowId?: string) => boolean
 }
 
 /** The other blocks on a row, or on the block's own row, in order of start. */
 function rowSiblings(spans: readonly RowSpan[], id: string, rowId = spans.find((span) => span.id === id)?.rowId) {
-  return spans.filter((span) => span.id !== id && span.rowId === rowId).toSorted((a, b) => a.start - b.start)
+  return spans.filter((span) => span.id !== id && span.rowId === rowId).toSorted((a, b) => a.startMs - b.startMs)
 }
 
 /** Pulls the edges back to the neighbours they ran into. */
-function trimSpanToNeighbours(span: TimelineSpan, id: string, rules: SpanRules): TimelineSpan {
-  let { start, end }: { start: number; end: number } = span
+function trimSpanToNeighbours(span: Span, id: string, rules: SpanRules): Span {
+  let { startMs: start, endMs: end }: Span<number> = span
   for (const sibling of rowSiblings(rules.allRegionSpans, id)) {
-    if (end > sibling.start && start < sibling.start) end = sibling.start
-    if (start < sibling.end && end > sibling.end) start = sibling.end
+    if (end > sibling.startMs && start < sibling.startMs) end = sibling.startMs
+    if (start < sibling.endMs && end > sibling.endMs) start = sibling.endMs
   }
   const shortest = rules.totalMs === 0 ? rules.minItemDurationMs : Math.min(rules.minItemDurationMs, rules.totalMs)
   if (end - start < shortest) {
     const current = rules.allRegionSpans.find((listed) => listed.id === id)
-    const isLeftEdge = current !== undefined && span.start !== current.start && span.end === current.end
+    const isLeftEdge = current !== undefined && span.startMs !== current.startMs && span.endMs === current.endMs
     if (isLeftEdge) start = end - shortest
     else end = start + shortest
   }
@@ -77,42 +73,42 @@ function trimSpanToNeighbours(span: TimelineSpan, id: string, rules: SpanRules):
 const limitFor = (isClip: boolean, end: number, totalMs: number) => (isClip ? Math.max(totalMs, Math.ceil(end)) : totalMs)
 
 /** The span that a resized block takes, or null when it has to stay as it was. */
-export function resolveResizeSpan(id: string, proposed: TimelineSpan, rules: SpanRules): TimelineSpan | null {
+export function resolveResizeSpan(id: string, proposed: Span, rules: SpanRules): Span | null {
   const isClip = rules.allRegionSpans.some((listed) => listed.id === id && listed.rowId === clipRowId)
-  const limitMs = limitFor(isClip, proposed.end, rules.totalMs)
-  const clamp = (span: TimelineSpan) => clampItemSpan(span, limitMs, rules.minItemDurationMs)
+  const limitMs = limitFor(isClip, proposed.endMs, rules.totalMs)
+  const clamp = (span: Span) => clampItemSpan(span, limitMs, rules.minItemDurationMs)
   // The dragged edge stops at the timeline's end; the other one must not be pushed away by it.
-  const free = clamp(limitMs === 0 ? proposed : spanOf(Math.max(0, proposed.start), Math.min(proposed.end, limitMs)))
+  const free = clamp(limitMs === 0 ? proposed : spanOf(Math.max(0, proposed.startMs), Math.min(proposed.endMs, limitMs)))
   if (!rules.hasOverlap(free, id)) return free
   const trimmed = clamp(trimSpanToNeighbours(free, id, rules))
   return rules.hasOverlap(trimmed, id) ? null : trimmed
 }
 
 /** The place nearest to the wanted one between the neighbours that the block has now. */
-function fitSpanIntoGap(span: TimelineSpan, current: RowSpan, rowId: string, limitMs: number, rules: SpanRules): TimelineSpan {
+function fitSpanIntoGap(span: Span, current: RowSpan, rowId: string, limitMs: number, rules: SpanRules): Span {
   const siblings = rowSiblings(rules.allRegionSpans, current.id, rowId)
-  const length = Math.max(current.end - current.start, limitMs > 0 ? Math.min(rules.minItemDurationMs, limitMs) : rules.minItemDurationMs)
-  const wanted = Number.isFinite(span.start) ? span.start : current.start
-  const before = siblings.findLast((sibling) => sibling.end <= current.start)
-  const after = siblings.find((sibling) => sibling.start >= current.end)
-  const highest = after ? after.start - length : limitMs > 0 ? limitMs - length : wanted
-  const start = Math.max(before?.end ?? 0, Math.min(wanted, highest))
+  const length = Math.max(current.endMs - current.startMs, limitMs > 0 ? Math.min(rules.minItemDurationMs, limitMs) : rules.minItemDurationMs)
+  const wanted = Number.isFinite(span.startMs) ? span.startMs : current.startMs
+  const before = siblings.findLast((sibling) => sibling.endMs <= current.startMs)
+  const after = siblings.find((sibling) => sibling.startMs >= current.endMs)
+  const highest = after ? after.startMs - length : limitMs > 0 ? limitMs - length : wanted
+  const start = Math.max(before?.endMs ?? 0, Math.min(wanted, highest))
   return clampItemSpan(spanOf(start, start + length), limitMs, rules.minItemDurationMs)
 }
 
 /** Where a dropped block lands, keeping its length, or null when it has to go back. */
 export function resolveDropSpan(
   id: string,
-  proposed: TimelineSpan,
+  proposed: Span,
   overRowId: string,
   rules: SpanRules,
   resolveRowId: (id: string, overRowId: string) => string | null | undefined = () => overRowId,
-): { readonly span: TimelineSpan; readonly rowId: string } | null {
+): { readonly span: Span; readonly rowId: string } | null {
   const rowId = resolveRowId(id, overRowId) ?? overRowId
   const current = rules.allRegionSpans.find((listed) => listed.id === id)
-  const length = current ? current.end - current.start : proposed.end - proposed.start
-  const wanted = spanOf(proposed.start, proposed.start + length)
-  const limitMs = limitFor(current?.rowId === clipRowId && rowId === clipRowId, wanted.end, rules.totalMs)
+  const length = current ? current.endMs - current.startMs : proposed.endMs - proposed.startMs
+  const wanted = spanOf(proposed.startMs, proposed.startMs + length)
+  const limitMs = limitFor(current?.rowId === clipRowId && rowId === clipRowId, wanted.endMs, rules.totalMs)
 
   const free = clampItemSpan(wanted, limitMs, rules.minItemDurationMs)
   if (!rules.hasOverlap(free, id, rowId)) return { span: free, rowId }

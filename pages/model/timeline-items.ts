@@ -11,8 +11,8 @@ import type { ClipTransitionKind } from './clip-transition'
 import type { Edit, EditorDocument } from './editor-document'
 import type { Span } from './region'
 import { spansOverlap } from './region'
-import type { RowSpan, TimelineSpan } from './span-rules'
-import type { CombinedMs, SourceMs, TimelineMs } from './time'
+import { minItemDurationMs, resolveDropSpan, resolveResizeSpan, type RowSpan, type SpanRules } from './span-rules'
+import type { SourceMs, TimelineMs } from './time'
 import {
   annotationRowId,
   annotationRowIndex,
@@ -31,7 +31,7 @@ import type { ZoomDepth } from './zoom'
 interface TimelineBlock {
   readonly id: string
   readonly rowId: string
-  readonly span: TimelineSpan
+  readonly span: Span
 }
 
 export interface ZoomItem extends TimelineBlock {
@@ -86,25 +86,9 @@ export function audioItemLabel({ isNarration, audioPath }: AudioRegion) {
   return name.replace(/\.[^.]+$/, '') || 'Audio'
 }
 
-/** How the timeline lies around the recording: what plays before it, and how long all of it is. */
-export interface TimelineFrame {
-  readonly leadInMs: number
-  readonly totalMs: number
-}
-
-export const toTimelineSpan = ({ startMs, endMs }: Span, leadInMs: number): TimelineSpan => ({
-  start: (startMs + leadInMs) as CombinedMs,
-  end: (endMs + leadInMs) as CombinedMs,
-})
-
-export const toRegionSpan = ({ start, end }: TimelineSpan, leadInMs: number): Span => ({
-  startMs: (start - leadInMs) as TimelineMs,
-  endMs: (end - leadInMs) as TimelineMs,
-})
-
 /** The blocks of the timeline: zooms, clips, annotations, then sounds. */
-export function timelineItems(document: EditorDocument, leadInMs: number, narrationSilenced: boolean): TimelineItemData[] {
-  const place = (region: Span) => toTimelineSpan(region, leadInMs)
+export function timelineItems(document: EditorDocument, narrationSilenced: boolean): TimelineItemData[] {
+  const place = ({ startMs, endMs }: Span): Span => ({ startMs, endMs })
   const segments = new Map(mapClipSegments(document.clipRegions).map((segment) => [segment.clip, segment]))
   return [
     ...document.zoomRegions.map((zoom): ZoomItem => ({
@@ -171,10 +155,9 @@ function resolveTrackIndex(document: EditorDocument, id: string, rowId: string |
 }
 
 /** Whether a block would lie on another of its kind. Clips are arranged by their own rules. */
-export function hasOverlap(document: EditorDocument, leadInMs: number, span: TimelineSpan, id: string, rowId?: string): boolean {
-  const wanted = toRegionSpan(span, leadInMs)
+export function hasOverlap(document: EditorDocument, span: Span, id: string, rowId?: string): boolean {
   const meets = (others: readonly (Span<number> & { readonly id: string })[]) =>
-    others.some((other) => other.id !== id && spansOverlap(wanted, other))
+    others.some((other) => other.id !== id && spansOverlap(span, other))
   const kind = regionKindOf(document, id)
   if (kind === 'zoom') return meets(document.zoomRegions)
   if (kind === 'speed') return meets(document.speedRegions)
@@ -192,28 +175,43 @@ export function getResolvedDropRowId(items: readonly TimelineItemData[], id: str
   return item.rowId
 }
 
-/** A sound that runs on behind the end keeps its length when it is dropped against the end. */
-function keepAudioTail(audio: AudioRegion, span: TimelineSpan, { leadInMs, totalMs }: TimelineFrame): TimelineSpan {
-  const runsOn = totalMs > 0 && audio.endMs + leadInMs > totalMs && span.end >= totalMs - 1
-  return runsOn ? { start: span.start, end: (span.start + audio.endMs - audio.startMs) as CombinedMs } : span
+const rulesFor = (document: EditorDocument, items: readonly TimelineItemData[], totalMs: number): SpanRules => ({
+  totalMs,
+  minItemDurationMs,
+  allRegionSpans: regionSpans(items),
+  hasOverlap: (span, id, rowId) => hasOverlap(document, span, id, rowId),
+})
+
+/** The span that a block takes whose edge is dragged, or null when it stays as it was. */
+export const resizeItem = (document: EditorDocument, totalMs: number, id: string, proposed: Span) =>
+  resolveResizeSpan(id, proposed, rulesFor(document, timelineItems(document, false), totalMs))
+
+/** Where a dragged block lands, or null when it goes back. */
+export function dropItem(document: EditorDocument, totalMs: number, id: string, proposed: Span, overRowId: string) {
+  const items = timelineItems(document, false)
+  return resolveDropSpan(id, proposed, overRowId, rulesFor(document, items, totalMs), (dragged, over) => getResolvedDropRowId(items, dragged, over))
 }
 
-/** A block was moved or resized on the timeline. */
-export function changeItemSpan(document: EditorDocument, frame: TimelineFrame, id: string, span: TimelineSpan, rowId?: string): Edit {
-  const region = toRegionSpan(span, frame.leadInMs)
+/** A sound that runs on behind the end keeps its length when it is dropped against the end. */
+function keepAudioTail(audio: AudioRegion, span: Span, totalMs: number): Span {
+  const runsOn = totalMs > 0 && audio.endMs > totalMs && span.endMs >= totalMs - 1
+  return runsOn ? { startMs: span.startMs, endMs: (span.startMs + audio.endMs - audio.startMs) as TimelineMs } : span
+}
+
+/** A block was moved or resized on the timeline, which is `totalMs` long without intro and outro. */
+export function changeItemSpan(document: EditorDocument, totalMs: number, id: string, span: Span, rowId?: string): Edit {
   switch (regionKindOf(document, id)) {
     case 'zoom':
-      return setZoomSpan(document, id, region)
+      return setZoomSpan(document, id, span)
     case 'clip':
-      return changeClipSpan(document, id, region)
+      return changeClipSpan(document, id, span)
     case 'speed':
-      return retimeSpeedRegion(document, id, region)
+      return retimeSpeedRegion(document, id, span)
     case 'annotation':
-      return setAnnotationSpan(document, id, region, resolveTrackIndex(document, id, rowId))
+      return setAnnotationSpan(document, id, span, resolveTrackIndex(document, id, rowId))
     case 'audio': {
       const audio = document.audioRegions.find((candidate) => candidate.id === id)
-      const kept = audio ? keepAudioTail(audio, span, frame) : span
-      return setAudioSpan(document, id, toRegionSpan(kept, frame.leadInMs), resolveTrackIndex(document, id, rowId))
+      return setAudioSpan(document, id, audio ? keepAudioTail(audio, span, totalMs) : span, resolveTrackIndex(document, id, rowId))
     }
     default:
       return { document }

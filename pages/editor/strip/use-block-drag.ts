@@ -1,44 +1,33 @@
 import { useRef, useState, type PointerEvent, type RefObject } from 'react'
-import type { TimelineMs } from '../../model/time'
-import { minItemDurationMs, resolveDropSpan, resolveResizeSpan, type TimelineSpan } from '../../model/span-rules'
-import { changeItemSpan, hasOverlap, regionSpans, timelineItems, toRegionSpan } from '../../model/timeline-items'
+import type { Span } from '../../model/region'
+import { changeItemSpan, dropItem, resizeItem, timelineItems, type TimelineItemData } from '../../model/timeline-items'
 import { useEditor } from '../editor'
 
 /** What of a block is held: all of it, or one end. */
 export type Grip = 'body' | 'start' | 'end'
 
 interface Press {
-  id: string
+  item: TimelineItemData
   grip: Grip
   x: number
-  span: TimelineSpan
   hasMoved: boolean
 }
 
 const CLICK_PX = 3
-const leadInMs = 0
 
 /** Lets blocks be moved and resized. The document changes once, when they are let go. */
 export function useBlockDrag(trackRef: RefObject<HTMLElement | null>, onClick: (event: PointerEvent) => void) {
   const { session, transport } = useEditor()
   const press = useRef<Press | null>(null)
-  const [dragged, setDragged] = useState<{ id: string; span: TimelineSpan } | null>(null)
+  const [dragged, setDragged] = useState<{ id: string; span: Span } | null>(null)
 
   /** Where the block comes to lie; where it may not go, it stays. */
-  const spanFor = ({ id, grip, x, span }: Press, pointerX: number): TimelineSpan | null => {
+  const spanFor = ({ item: { id, rowId, span }, grip, x }: Press, pointerX: number): Span | null => {
     const { document } = session.state
     const totalMs = transport.endMs
     const movedMs = ((pointerX - x) / trackRef.current!.clientWidth) * totalMs
-    const proposed = { start: span.start + (grip === 'end' ? 0 : movedMs), end: span.end + (grip === 'start' ? 0 : movedMs) } as TimelineSpan
-    const items = timelineItems(document, leadInMs, false)
-    const rules = {
-      totalMs,
-      minItemDurationMs,
-      allRegionSpans: regionSpans(items),
-      hasOverlap: (wanted: TimelineSpan, blockId: string, rowId?: string) => hasOverlap(document, leadInMs, wanted, blockId, rowId),
-    }
-    if (grip !== 'body') return resolveResizeSpan(id, proposed, rules)
-    return resolveDropSpan(id, proposed, items.find((item) => item.id === id)!.rowId, rules)?.span ?? null
+    const proposed = { startMs: span.startMs + (grip === 'end' ? 0 : movedMs), endMs: span.endMs + (grip === 'start' ? 0 : movedMs) } as Span
+    return grip === 'body' ? (dropItem(document, totalMs, id, proposed, rowId)?.span ?? null) : resizeItem(document, totalMs, id, proposed)
   }
 
   const end = (event: PointerEvent, isDropped: boolean) => {
@@ -49,7 +38,7 @@ export function useBlockDrag(trackRef: RefObject<HTMLElement | null>, onClick: (
     if (!current || !isDropped) return
     if (!current.hasMoved) return onClick(event)
     const span = spanFor(current, event.clientX)
-    if (span) session.commit((document) => changeItemSpan(document, { leadInMs, totalMs: transport.endMs }, current.id, span))
+    if (span) session.commit((document) => changeItemSpan(document, transport.endMs, current.item.id, span))
   }
 
   const gripHandlers = (id: string, grip: Grip) => ({
@@ -57,8 +46,8 @@ export function useBlockDrag(trackRef: RefObject<HTMLElement | null>, onClick: (
       if (event.button !== 0) return
       event.stopPropagation()
       event.currentTarget.setPointerCapture(event.pointerId)
-      const { span } = timelineItems(session.state.document, leadInMs, false).find((item) => item.id === id)!
-      press.current = { id, grip, x: event.clientX, span, hasMoved: false }
+      const item = timelineItems(session.state.document, false).find((candidate) => candidate.id === id)!
+      press.current = { item, grip, x: event.clientX, hasMoved: false }
     },
     onPointerMove(event: PointerEvent) {
       const { current } = press
@@ -69,8 +58,7 @@ export function useBlockDrag(trackRef: RefObject<HTMLElement | null>, onClick: (
       if (!span) return
       setDragged({ id, span })
       // The preview shows the picture at the end that is being moved.
-      const { startMs, endMs } = toRegionSpan(span, leadInMs)
-      if (grip !== 'body') transport.drag((grip === 'start' ? startMs : endMs) as TimelineMs)
+      if (grip !== 'body') transport.drag(grip === 'start' ? span.startMs : span.endMs)
     },
     onPointerUp(event: PointerEvent) {
       event.stopPropagation()

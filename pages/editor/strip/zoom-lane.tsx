@@ -3,7 +3,6 @@ import type { PointerEvent, RefObject } from 'react'
 import { timelineEndMs } from '../../model/clip-map'
 import { selectedIds } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
-import { toRegionSpan } from '../../model/timeline-items'
 import { useEditor, useSession } from '../editor'
 import { timeLabel } from '../transport/time-label'
 import { placeOf } from './place'
@@ -33,7 +32,7 @@ export function ZoomLane({ trackRef }: { trackRef: RefObject<HTMLElement | null>
     <div className="relative h-5">
       <div className="absolute inset-x-0 top-1/2 h-px bg-border" />
       {zoomRegions.map((zoom) => {
-        const span = dragged?.id === zoom.id ? toRegionSpan(dragged.span, 0) : zoom
+        const span = dragged?.id === zoom.id ? dragged.span : zoom
         return (
           <div
             key={zoom.id}
@@ -50,7 +49,7 @@ export function ZoomLane({ trackRef }: { trackRef: RefObject<HTMLElement | null>
               <div
                 key={end}
                 data-end={end}
-                className="absolute inset-y-0 flex w-2.5 cursor-ew-resize items-center justify-center data-[end=end]:right-0 data-[end=start]:left-0"
+                className="absolute inset-y-0 flex w-2.5 max-w-1/4 cursor-ew-resize items-center justify-center data-[end=end]:right-0 data-[end=start]:left-0"
                 {...gripHandlers(zoom.id, end)}
               >
                 <span className="h-2.5 w-0.5 rounded-full bg-current opacity-0 transition-opacity group-hover:opacity-70" />

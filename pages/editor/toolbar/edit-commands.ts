@@ -2,28 +2,13 @@
 
 import { toast } from 'sonner'
 import { restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
-import { mapClipSegments, timelineEndMs } from '../../model/clip-map'
-import type { EditorDocument } from '../../model/editor-document'
+import { roomForZoom } from '../../model/placement'
 import { selectedId } from '../../model/selection'
 import { deleteSelected } from '../../model/selection-edits'
-import { timelineMs, type TimelineMs } from '../../model/time'
 import { addZoom } from '../../model/zoom-edits'
 import type { ShortcutAction } from '../../shell/shortcuts'
 import type { Editor } from '../editor'
 import type { SuggestionOutcome } from '../session/cursor-tracking'
-
-const NEW_ZOOM_MS = 1000
-
-/** Where a new zoom fits at a time: free of other zooms, within one clip. Null where it does not. */
-export function roomForZoom({ clipRegions, zoomRegions }: EditorDocument, atMs: TimelineMs, durationMs: number) {
-  const totalMs = timelineEndMs(clipRegions, durationMs)
-  const lengthMs = Math.min(NEW_ZOOM_MS, totalMs)
-  const clip = mapClipSegments(clipRegions).find(({ timelineStartMs, timelineEndMs: end }) => timelineStartMs <= atMs && atMs < end)
-  const clipEndMs = clipRegions.length === 0 ? totalMs : (clip?.timelineEndMs ?? 0)
-  const endMs = atMs + lengthMs
-  const isFree = zoomRegions.every((zoom) => zoom.endMs <= atMs || zoom.startMs >= endMs)
-  return lengthMs > 0 && endMs <= clipEndMs && isFree ? { startMs: atMs, endMs: timelineMs(endMs) } : null
-}
 
 function addZoomAtPlayhead({ session, transport }: Editor): void {
   const span = roomForZoom(session.state.document, transport.timelineMs, session.state.durationSec * 1000)
