@@ -35,6 +35,15 @@ describe('the video in its frame', () => {
     expect(layout.deviceFrame).toBeNull()
   })
 
+  it('covers the canvas when nothing is left of the background, whatever whole pixels the canvas has', () => {
+    for (let width = 301; width < 1200; width++) {
+      for (const height of [Math.floor((width * 9) / 16), Math.round((width * 9) / 16), Math.ceil((width * 9) / 16)]) {
+        const { outline } = computeRenderLayout({ canvas: { width, height }, video: { width: 1920, height: 1080 }, padding: 0, borderRadius: 0 })!
+        expect(Math.max(outline.x, outline.y, width - outline.x - outline.width, height - outline.y - outline.height)).toBeLessThan(1e-9)
+      }
+    }
+  })
+
   it('fits a device frame around the video, its screen on the mask', () => {
     const layout = computeRenderLayout({
       canvas: { width: 1000, height: 800 },

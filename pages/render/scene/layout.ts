@@ -56,6 +56,8 @@ export interface VideoFitInput extends Size {
 
 /** Full padding takes this share of the canvas on its side. */
 const fullPaddingShare = 0.2
+/** A canvas has whole pixels, so a video of its own shape misses this much of it at most. */
+const roundedOffPx = 2
 
 export function computeVideoLayout(input: VideoFitInput): VideoFitLayout {
   const { width, height, videoWidth, videoHeight, frameInsets } = input
@@ -68,10 +70,13 @@ export function computeVideoLayout(input: VideoFitInput): VideoFitLayout {
   const croppedHeight = videoHeight * crop.height
   const boxWidth = frameInsets ? croppedWidth / (1 - frameInsets.left - frameInsets.right) : croppedWidth
   const boxHeight = frameInsets ? croppedHeight / (1 - frameInsets.top - frameInsets.bottom) : croppedHeight
-  const scale = Math.min(
-    boxWidth > 0 ? availableWidth / boxWidth : 0,
-    boxHeight > 0 ? availableHeight / boxHeight : 0,
-  )
+  const across = boxWidth > 0 ? availableWidth / boxWidth : 0
+  const down = boxHeight > 0 ? availableHeight / boxHeight : 0
+  const fitting = Math.min(across, down)
+  const missing = Math.max(width - boxWidth * fitting, height - boxHeight * fitting)
+  // Without a border the video covers the canvas, or a line of the background would show at two of its edges.
+  const covers = !frameInsets && missing < roundedOffPx && pad.left + pad.right + pad.top + pad.bottom === 0
+  const scale = covers ? Math.max(across, down) : fitting
 
   const fullFrameDisplayW = boxWidth * scale
   const fullFrameDisplayH = boxHeight * scale
