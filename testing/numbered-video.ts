@@ -2,7 +2,7 @@
 // finished file which moment of the source it shows and plays.
 
 import { execFile } from 'node:child_process'
-import { mkdir, rename, stat } from 'node:fs/promises'
+import { mkdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { NUMBER_BITS } from './frame-number'
@@ -56,6 +56,21 @@ export async function makeColourVideo(name: string): Promise<string> {
     '-v', 'error', '-y', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=30:d=2,scale=out_color_matrix=bt709:out_range=tv',
     '-c:v', 'libx264', '-crf', '12', '-pix_fmt', 'yuv420p', ...tags, unfinished,
   ])
+  await rename(unfinished, path)
+  return path
+}
+
+/** The numbered video as a phone stores it that was held upright: lying on its side, with a note to turn it clockwise. */
+export async function makeTurnedVideo(name: string, options: NumberedVideo): Promise<string> {
+  const path = resolve(cacheFolder, name)
+  if (await stat(path).catch(() => null)) return path
+  const lying = await makeNumberedVideo(`lying-${name}`, { ...options, encoding: ['-vf', 'transpose=cclock', '-c:v', 'libx264', '-crf', '16', '-pix_fmt', 'yuv420p'] })
+  const file = await readFile(lying)
+  // The track header's matrix; FFmpeg's own way to write it has changed with its versions.
+  const matrix = file.indexOf('tkhd') + 44
+  for (const [index, value] of [0, 1, 0, -1, 0].entries()) file.writeInt32BE(value * 0x10000, matrix + index * 4)
+  const unfinished = `${path}.${process.pid}`
+  await writeFile(unfinished, file)
   await rename(unfinished, path)
   return path
 }

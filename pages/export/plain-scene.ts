@@ -27,9 +27,9 @@ function isPlain({ video, cameraBlur, transition, deviceFrame }: SceneFrame): bo
 }
 
 /** The encoder gets the colours as the recording has them. */
-function hasPlainColours({ format, colorSpace, codedHeight }: VideoFrame): boolean {
+function hasPlainColours({ format, colorSpace, codedHeight, rotation }: VideoFrame): boolean {
   const isHd = colorSpace.matrix === 'bt709' || (!colorSpace.matrix && codedHeight >= 720)
-  return format === 'I420' && isHd && !colorSpace.fullRange
+  return format === 'I420' && isHd && !colorSpace.fullRange && !rotation
 }
 
 /**

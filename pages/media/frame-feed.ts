@@ -45,8 +45,9 @@ export class FrameFeed {
   }
 
   async start(): Promise<void> {
-    const config = await this.#track.getDecoderConfig()
-    if (!config) throw new Error('This video has no format that can be decoded here')
+    const stored = await this.#track.getDecoderConfig()
+    if (!stored) throw new Error('This video has no format that can be decoded here')
+    const config = { ...stored, rotation: await this.#track.getRotation() }
     if (this.#stopped) return
     this.#decoder = new WorkerVideoDecoder({
       output: (frame) => {

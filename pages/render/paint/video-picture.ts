@@ -9,6 +9,10 @@ import { gpuPictureProgram, pictureProgram, planesProgram } from './video-shader
 
 type Upload = 'planes' | 'picture'
 
+/** From a place in the seen picture to the one in the stored planes, about their middle. */
+const unturned = [1, 0, 0, 1]
+const turns: Record<number, number[]> = { 90: [0, 1, -1, 0], 180: [-1, 0, 0, -1], 270: [0, -1, 1, 0] }
+
 const nothingYet = () => new BufferImageSource({ resource: new Uint8Array(4), width: 1, height: 1, format: 'rgba8unorm' })
 
 /** The recording's picture in the scene: takes decoded frames and paints the newest one inside its outline. */
@@ -18,6 +22,7 @@ export class VideoPicture {
     uOutline: { value: new Float32Array(4), type: 'vec4<f32>' },
     uPicture: { value: new Float32Array([0, 0, 1, 1]), type: 'vec4<f32>' },
     uShown: { value: new Float32Array([0, 0, 1, 1]), type: 'vec4<f32>' },
+    uTurn: { value: new Float32Array(unturned), type: 'vec4<f32>' },
     uRed: { value: new Float32Array(3), type: 'vec3<f32>' },
     uGreen: { value: new Float32Array(3), type: 'vec3<f32>' },
     uBlue: { value: new Float32Array(3), type: 'vec3<f32>' },
@@ -30,7 +35,9 @@ export class VideoPicture {
   private sources: TextureSource[] = []
   private planes: Uint8Array<ArrayBuffer> | null = null
   private heldFrame: VideoFrame | null = null
+  /** As it is seen. */
   private size = { width: 0, height: 0 }
+  private planesSize = { width: 0, height: 0 }
   private toRgb: ColorMatrix | null = null
   private colorsFor: { toRgb: ColorMatrix | null; grading: ColorMatrix | null } | null = null
 
@@ -99,7 +106,11 @@ export class VideoPicture {
     const halfHeight = Math.ceil(height / 2)
     const luma = width * height
     const chroma = halfWidth * halfHeight
-    if (!this.planes || this.size.width !== width || this.size.height !== height) {
+    const turned = turns[frame.rotation ?? 0]
+    const isUpended = turned?.[0] === 0
+    this.size = isUpended ? { width: height, height: width } : { width, height }
+    this.uniforms.uniforms.uTurn.set(turned ?? unturned)
+    if (!this.planes || this.planesSize.width !== width || this.planesSize.height !== height) {
       const planes = new Uint8Array(luma + 2 * chroma)
       this.planes = planes
       const plane = (offset: number, w: number, h: number) =>
@@ -115,7 +126,7 @@ export class VideoPicture {
         plane(luma, halfWidth, halfHeight),
         plane(luma + chroma, halfWidth, halfHeight),
       ])
-      this.size = { width, height }
+      this.planesSize = { width, height }
     }
     await frame.copyTo(this.planes, {
       layout: [
@@ -139,6 +150,8 @@ export class VideoPicture {
     } else {
       this.planes = null
       this.toRgb = null
+      // The platform turns what it takes over as a picture.
+      this.uniforms.uniforms.uTurn.set(unturned)
       this.replaceSources([new ImageSource({ resource: own, width, height, alphaMode: 'no-premultiply-alpha' })])
       this.size = { width, height }
     }

@@ -36,6 +36,7 @@ uniform float uRadius;
 uniform float uDetail;
 uniform vec4 uPicture;
 uniform vec4 uShown;
+uniform vec4 uTurn;
 uniform vec2 uTap;
 uniform vec3 uRed;
 uniform vec3 uGreen;
@@ -59,13 +60,18 @@ float coverage() {
 ${
   planes
     ? /* glsl */ `
+vec2 turned(vec2 at) {
+  vec2 middle = at - 0.5;
+  return 0.5 + vec2(dot(uTurn.xy, middle), dot(uTurn.zw, middle));
+}
 vec3 sampled(vec2 at) {
-  float luma = texture(uFirst, at).r;
+  vec2 stored = turned(at);
+  float luma = texture(uFirst, stored).r;
   if (uTap.x > 0.0) {
-    luma = 0.25 * (texture(uFirst, at + uTap).r + texture(uFirst, at - uTap).r
-      + texture(uFirst, at + vec2(uTap.x, -uTap.y)).r + texture(uFirst, at + vec2(-uTap.x, uTap.y)).r);
+    luma = 0.25 * (texture(uFirst, turned(at + uTap)).r + texture(uFirst, turned(at - uTap)).r
+      + texture(uFirst, turned(at + vec2(uTap.x, -uTap.y))).r + texture(uFirst, turned(at + vec2(-uTap.x, uTap.y))).r);
   }
-  return vec3(luma, texture(uSecond, at).r, texture(uThird, at).r);
+  return vec3(luma, texture(uSecond, stored).r, texture(uThird, stored).r);
 }`
     : /* glsl */ `
 vec3 sampled(vec2 at) {
@@ -99,6 +105,7 @@ struct VideoUniforms {
   uOutline: vec4<f32>,
   uPicture: vec4<f32>,
   uShown: vec4<f32>,
+  uTurn: vec4<f32>,
   uRed: vec3<f32>,
   uGreen: vec3<f32>,
   uBlue: vec3<f32>,
