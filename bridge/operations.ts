@@ -39,6 +39,8 @@ export const appApiOperations = {
   writeClipboard: request<[text: string], OkResult>('clipboard-write-text'),
   setHasUnsavedChanges: message<[hasUnsavedChanges: boolean]>('set-has-unsaved-changes'),
   onRequestSaveBeforeClose: saveHandler('request-save-before-close', 'save-before-close-done'),
+  /** The user is asked whether to keep the changes: until the answer, nothing may be written. */
+  onCloseQuestion: event<boolean>('close-question'),
   /** Another window has chosen what the editor, which is open already, is to show. */
   onCurrentContentChosen: signal('current-content-chosen', { kept: true }),
   onMenuLoadProject: signal('menu-load-project', { kept: true }),

@@ -35,6 +35,7 @@ function savePage(window: DesktopWindow, silent: boolean): Promise<boolean> {
 
 async function askAboutChanges(window: DesktopWindow): Promise<CloseChoice> {
   revealWindow(window)
+  send(window, appApiOperations.onCloseQuestion, true)
   const answer = await getDesktop().dialogs.message({
     parent: window,
     kind: 'warning',
@@ -45,7 +46,9 @@ async function askAboutChanges(window: DesktopWindow): Promise<CloseChoice> {
     defaultButton: 0,
     cancelButton: 2,
   })
-  return CHOICES[answer] ?? 'cancel'
+  const choice = CHOICES[answer] ?? 'cancel'
+  if (choice !== 'discard') send(window, appApiOperations.onCloseQuestion, false)
+  return choice
 }
 
 function watchEditor(window: DesktopWindow): void {

@@ -60,6 +60,7 @@ function useHostCommands(): void {
     const host = window.appApi
     const stops = [
       host?.onCurrentContentChosen(() => void showChosenContent(editor)),
+      host?.onCloseQuestion((isOpen) => editor.saver.hold(isOpen)),
       host?.onMenuLoadProject(() => editor.library.toggle()),
       host?.onMenuSaveProject(() => void saveProject(editor)),
       host?.onMenuSaveProjectAs(async () => {

@@ -83,7 +83,7 @@ export function fitToRecording(
   tailMs = 0,
 ): { readonly document: EditorDocument; readonly tracking: ClipTracking } {
   const duration = Math.round(durationMs)
-  if (!(duration > 0)) return { document, tracking }
+  if (!(duration > 0 && duration < Infinity)) return { document, tracking }
   const { clips, fullTrackClip } = clipsFor(document, tracking, duration)
   const trimRegions = clips.length > 0 ? playedTimeline(clips, duration).trimRegions : document.trimRegions
   const isNew = !tracking.initialised && document.clipRegions.length === 0

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { emptyEditHistory, recordEdit, redoEdit, undoEdit } from './edit-history'
+import { emptyEditHistory, extendEdit, recordEdit, redoEdit, undoEdit } from './edit-history'
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
 import { normalizeEditorState } from './normalize-editor-state'
-import { clearSelection } from './selection-edits'
+import { clearSelection, selectRegion } from './selection-edits'
 import { timelineMs } from './time'
 import { addZoom, setZoomSpan } from './zoom-edits'
 
@@ -37,4 +37,15 @@ test('a hundred steps can be undone', () => {
   }
   while (history.past.length > 0) ({ history, document } = undoEdit(history, document))
   expect(document.zoomRegions).toHaveLength(1)
+})
+
+test('who selects something else can still redo; who edits cannot, also within one drag', () => {
+  const first = openDocument(normalizeEditorState({}))
+  const second = addZoom(first, span(0)).document
+  const { history, document } = undoEdit(recordEdit(emptyEditHistory, first, second), first)
+  const zoomed = { ...document, zoomRegions: second.zoomRegions }
+  const selected = recordEdit(history, zoomed, selectRegion(zoomed, 'zoom', 'zoom-1'))
+  expect(selected).toMatchObject({ past: [{}], future: [{}] })
+  expect(extendEdit(selected, zoomed, clearSelection(zoomed)).future).toHaveLength(1)
+  expect(extendEdit(selected, zoomed, setZoomSpan(zoomed, 'zoom-1', span(90)).document)).toMatchObject({ past: [{}], future: [] })
 })

@@ -2,10 +2,8 @@ import { deepEqual } from './deep-equal'
 import type { EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 
-const historyKeys = [
-  'zoomRegions', 'clipRegions', 'clipTransitions', 'speedRegions', 'annotationRegions', 'audioRegions', 'autoCaptions',
-  'selection',
-] as const
+const regionKeys = ['zoomRegions', 'clipRegions', 'clipTransitions', 'speedRegions', 'annotationRegions', 'audioRegions', 'autoCaptions'] as const
+const historyKeys = [...regionKeys, 'selection'] as const
 
 /** What undo brings back: the regions and the selection. Documents are never written to, so an entry needs no copy. */
 export type EditHistoryEntry = Pick<EditorDocument, (typeof historyKeys)[number]>
@@ -24,12 +22,29 @@ const longestPast = 100
 export const historyEntryOf = (document: EditorDocument) =>
   Object.fromEntries(historyKeys.map((key) => [key, document[key]])) as unknown as EditHistoryEntry
 
-/** The history after a user action; the same one when the action changed nothing that can be undone. */
+const hasSame = (keys: readonly (typeof historyKeys)[number][], before: EditorDocument, after: EditorDocument) =>
+  keys.every((key) => before[key] === after[key] || deepEqual(before[key], after[key]))
+
+/**
+ * The history after a user action; the same one when the action changed nothing that can be undone. Whoever only selects
+ * something else can still redo.
+ */
 export function recordEdit(history: EditHistory, before: EditorDocument, after: EditorDocument): EditHistory {
-  if (historyKeys.every((key) => before[key] === after[key])) return history
-  const entry = historyEntryOf(before)
-  if (deepEqual(entry, historyEntryOf(after))) return history
-  return { past: [...history.past, entry].slice(-longestPast), future: [] }
+  if (hasSame(historyKeys, before, after)) return history
+  return {
+    past: [...history.past, historyEntryOf(before)].slice(-longestPast),
+    future: hasSame(regionKeys, before, after) ? history.future : [],
+  }
+}
+
+/** The history after a change that still belongs to the last step. */
+export const extendEdit = (history: EditHistory, before: EditorDocument, after: EditorDocument): EditHistory =>
+  history.future.length === 0 || hasSame(regionKeys, before, after) ? history : { ...history, future: [] }
+
+/** Makes a change part of every step, as if it had been there from the beginning: undo leaves it alone. */
+export function rewriteHistory(history: EditHistory, document: EditorDocument, change: (document: EditorDocument) => EditorDocument): EditHistory {
+  const rewrite = (entry: EditHistoryEntry) => historyEntryOf(change({ ...document, ...entry }))
+  return { past: history.past.map(rewrite), future: history.future.map(rewrite) }
 }
 
 interface HistoryStep {

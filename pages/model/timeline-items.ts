@@ -70,8 +70,11 @@ export interface AudioItem extends TimelineBlock {
 
 export type TimelineItemData = ZoomItem | ClipItem | AnnotationItem | AudioItem
 
-/** The speed on a clip's block, nothing for plain speed. At a moved speed point it is a quotient with endless digits. */
-export const speedLabel = (speed: number) => (Number.isFinite(speed) && speed > 0 && speed !== 1 ? `${Number(speed.toFixed(2))}x` : undefined)
+/** At a moved speed point a speed is a quotient with endless digits. */
+export const speedText = (speed: number) => String(Number(speed.toFixed(2)))
+
+/** The speed on a clip's block, nothing for plain speed. */
+export const speedLabel = (speed: number) => (Number.isFinite(speed) && speed > 0 && speed !== 1 ? `${speedText(speed)}x` : undefined)
 
 export function annotationItemLabel({ type, content }: AnnotationRegion) {
   if (type === 'image') return 'Image'

@@ -3,6 +3,7 @@ import { clipSpeed } from '../model/clip'
 import { deleteClip, setClipSound, setClipSpeed } from '../model/clip-edits'
 import type { EditorDocument } from '../model/editor-document'
 import { selectedId } from '../model/selection'
+import { speedText } from '../model/timeline-items'
 import { useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { SectionBlock } from './section-block'
@@ -20,7 +21,7 @@ export function ClipSection({ document, onEdit }: { document: EditorDocument; on
 
   return (
     <>
-      <SectionBlock title={speed === 1 ? t('clip.title', 'Clip') : `${t('clip.title', 'Clip')} · ${speed}×`}>
+      <SectionBlock title={speed === 1 ? t('clip.title', 'Clip') : `${t('clip.title', 'Clip')} · ${speedText(speed)}×`}>
         <span className="text-xs font-medium text-muted-foreground">{t('speed.label', 'Speed')}</span>
         <div role="group" aria-label={t('speed.label', 'Speed')} className="grid grid-cols-4 gap-1.5">
           {speeds.map((each) => (

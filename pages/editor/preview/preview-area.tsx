@@ -72,7 +72,8 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         data-ready={isReady}
         className="pointer-events-none absolute inset-0 z-10 grid place-items-center bg-muted transition-opacity duration-300 data-[ready=true]:opacity-0"
       >
-        <span className="size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />
+        {/* Turning unseen, it would keep the page drawing. */}
+        {!isReady && <span className="size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />}
       </div>
     </VideoPlayback>
   )

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
-import { sourceMs } from '../../model/time'
+import { splitClip } from '../../model/clip-edits'
+import { sourceMs, timelineMs } from '../../model/time'
 import { CursorTracking } from './cursor-tracking'
 import { EditorSession } from './editor-session'
 import { keptWindow } from './prepared-telemetry'
@@ -35,8 +36,9 @@ function openRecording({ width = 1600, height = 900, awaitsAutoZooms = true } = 
 const movesWithClickAt = (clickMs: number, count: number) =>
   Array.from({ length: count }, (_, index) => ({ timeMs: index * 100, cx: 0.4, cy: 0.5, interactionType: index * 100 === clickMs ? 'click' : 'move' }))
 
-test('telemetry that is still being written is waited for, then the zooms come once, as one step', async () => {
+test('telemetry that is still being written is waited for, then the zooms come once and belong to what was opened', async () => {
   const { session, zooms } = openRecording()
+  session.commit((document) => splitClip(document, timelineMs(10_000)))
   await vi.advanceTimersByTimeAsync(1000)
   // Growing with each time that it is read.
   for (let count = 10; count <= 100; count += 30) {
@@ -46,11 +48,11 @@ test('telemetry that is still being written is waited for, then the zooms come o
   }
   await vi.advanceTimersByTimeAsync(600)
   expect(zooms()).toMatchObject([{ startMs: 4500, endMs: 5500, mode: 'auto' }])
-  expect(session.hasUnsavedChanges()).toBe(false)
   session.undo()
+  expect(session.state.document.clipRegions).toHaveLength(1)
   samples = movesWithClickAt(5000, 150)
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(zooms()).toHaveLength(0)
+  expect([zooms().length, session.state.history.past, session.hasUnsavedChanges()]).toEqual([1, [], false])
 })
 
 test.each([

@@ -1,7 +1,8 @@
 import type { CursorTelemetrySample } from '../../model/cursor'
+import type { EditorDocument } from '../../model/editor-document'
 import { addSuggestedZooms } from '../../model/zoom-edits'
 import type { ZoomSuggestions } from '../../model/zoom-suggestions'
-import type { EditorSession, OpenedWork, Operation, SessionState, VideoSize } from './editor-session'
+import type { EditorSession, OpenedWork, SessionState, VideoSize } from './editor-session'
 
 /** The recorder may still be writing the last samples while the editor opens. */
 const REREAD_MS = 350
@@ -51,7 +52,9 @@ export class CursorTracking {
       const samples = await readSamples(work)
       if (samples.length >= 2 && this.#session.state.work === work) this.#session.store.setState({ cursorTelemetry: samples })
     }
-    return this.#placeZooms({ unasked: false })
+    const suggested = this.#suggest(this.#session.state.document)
+    this.#session.commit(() => suggested)
+    return suggested.status
   }
 
   #follow(work: OpenedWork | null): void {
@@ -76,27 +79,17 @@ export class CursorTracking {
     if (isNarrow(state.videoSize!)) return this.#session.store.setState({ awaitsAutoZooms: false })
     if (state.cursorTelemetry.length < 2) return
     this.#quietTimer = setTimeout(() => {
-      if (waitsFor(this.#session.state) && !this.#session.state.document.loopCursor && this.#placeZooms({ unasked: true }) === 'ok') this.#onZoomsPlaced()
+      if (waitsFor(this.#session.state) && !this.#session.state.document.loopCursor && this.#session.complete(this.#suggest).status === 'ok') this.#onZoomsPlaced()
     }, QUIET_MS)
   }
 
-  #placeZooms({ unasked }: { unasked: boolean }): SuggestionOutcome {
-    const { cursorTelemetry, durationSec } = this.#session.state
-    let outcome: SuggestionOutcome = 'no-slots'
-    const place: Operation = (document) => {
-      const suggested = addSuggestedZooms(document, cursorTelemetry, durationSec * 1000)
-      outcome = suggested.status
-      return suggested
-    }
-    if (unasked) this.#session.commitUnasked(place)
-    else this.#session.commit(place)
-    return outcome
-  }
+  readonly #suggest = (document: EditorDocument) =>
+    addSuggestedZooms(document, this.#session.state.cursorTelemetry, this.#session.state.durationSec * 1000)
 }
 
 /** Whether everything that zooms are placed by is known, and they are still wanted. */
-const waitsFor = ({ awaitsAutoZooms, isPreviewReady, durationSec, videoSize, loading }: SessionState) =>
-  awaitsAutoZooms && isPreviewReady && !loading && durationSec > 0 && videoSize !== null
+const waitsFor = ({ awaitsAutoZooms, isPreviewReady, durationSec, videoSize, loading, isSwitching }: SessionState) =>
+  awaitsAutoZooms && isPreviewReady && !loading && !isSwitching && durationSec > 0 && videoSize !== null
 
 /** Without readable samples the editor works on, without a cursor of its own. */
 export async function readSamples({ sourcePath }: OpenedWork): Promise<readonly CursorTelemetrySample[]> {

@@ -4,7 +4,7 @@ import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
 import { edit, openDocument, type Edit, type EditorDocument } from '../../model/editor-document'
 import type { EditorState } from '../../model/editor-state'
-import { emptyEditHistory, recordEdit, redoEdit, undoEdit, type EditHistory } from '../../model/edit-history'
+import { emptyEditHistory, extendEdit, recordEdit, redoEdit, rewriteHistory, undoEdit, type EditHistory } from '../../model/edit-history'
 import { usualVoices, type Voices } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { playedTimeline, type PlayedTimeline } from '../../model/played-timeline'
@@ -144,7 +144,7 @@ export class EditorSession {
     if (changed === document) return
     const fitted = fitToRecording(changed, tracking, durationSec * 1000)
     const goesOn = this.#action?.history === history
-    const recorded = goesOn ? history : recordEdit(history, document, fitted.document)
+    const recorded = (goesOn ? extendEdit : recordEdit)(history, document, fitted.document)
     if (this.#action && recorded !== history) this.#action.history = recorded
     this.store.setState({
       ...fitted,
@@ -162,16 +162,29 @@ export class EditorSession {
     this.store.setState(({ document, activeSection }) => ({ activeSection: sectionForSelection(document.selection, activeSection) }))
   }
 
-  /** Runs an edit that the application makes by itself. It can be undone, but nobody is asked whether to save it. */
-  commitUnasked(operation: Operation): void {
-    const hadChanges = this.hasUnsavedChanges()
-    this.startAction()
-    this.commit(operation)
-    this.startAction()
-    const { work, document } = this.state
-    if (hadChanges || !work) return
-    work.isStored = false
-    this.store.setState({ saved: storedStateOf(document) })
+  /**
+   * Completes what was opened, as the application does by itself. Undo leaves it alone, and nobody is asked whether to save
+   * it. Answers what the operation has said of the document.
+   */
+  complete<Result extends Edit>(operation: (document: EditorDocument) => Result): Result {
+    const { document, work } = this.state
+    const result = operation(document)
+    if (result.document === document) return result
+    if (work) work.isStored = false
+    this.store.setState({ ...this.#completed(result.document, (before) => operation(before).document), awaitsAutoZooms: false })
+    return result
+  }
+
+  /** A change that is not the user's doing is part of every step of the history, and of what counts as saved. */
+  #completed(changed: EditorDocument, change: (document: EditorDocument) => EditorDocument): Pick<SessionState, 'document' | 'history' | 'saved'> {
+    const { document, history, saved } = this.state
+    const completed = rewriteHistory(history, document, change)
+    if (this.#action?.history === history) this.#action.history = completed
+    return {
+      document: changed,
+      history: completed,
+      saved: saved && storedStateOf(this.hasUnsavedChanges() ? change({ ...document, ...saved }) : changed),
+    }
   }
 
   /** Changes settings, which undo does not cover; the lasting ones become the user's preferences. */
@@ -238,14 +251,13 @@ export class EditorSession {
     if (this.#keepsPreferences && work.isStored) saveEditorPreferencesSoon(state as Partial<EditorPreferences>)
   }
 
-  /** The preview may report the length more than once, growing; the first clips come from it. */
+  /** The preview may report the length more than once, growing; the first clips come from it. Some files name none at first. */
   setDuration(durationSec: number): void {
-    if (!(durationSec > 0) || durationSec === this.state.durationSec) return
-    const { document, tracking, saved } = this.state
-    const fitted = fitToRecording(document, tracking, durationSec * 1000)
-    const isUnchanged = saved !== null && isSameState(saved, storedStateOf(document))
-    // What follows from the length alone is not the user's change.
-    this.store.setState({ durationSec, ...fitted, ...(isUnchanged ? { saved: storedStateOf(fitted.document) } : {}) })
+    if (!(durationSec > 0 && durationSec < Infinity) || durationSec === this.state.durationSec) return
+    const { document, tracking } = this.state
+    const fit = (before: EditorDocument) => fitToRecording(before, tracking, durationSec * 1000)
+    const fitted = fit(document)
+    this.store.setState({ durationSec, tracking: fitted.tracking, ...this.#completed(fitted.document, (before) => fit(before).document) })
   }
 
   /** The size of the picture is known as soon as there is one. */

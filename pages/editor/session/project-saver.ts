@@ -24,6 +24,7 @@ export class ProjectSaver {
   #queue: Promise<unknown> = Promise.resolve()
   #timer: ReturnType<typeof setTimeout> | undefined
   #reported: boolean | null = null
+  #isHeld = false
   /** Between start and end. A window opened by a script never starts: it leaves the recording's edits as they were. */
   #keepsWork = false
 
@@ -56,11 +57,17 @@ export class ProjectSaver {
     window.appApi?.setHasUnsavedChanges(unsaved)
   }
 
+  /** While the user decides whether to keep the changes, only saves that are asked for run. */
+  hold(isHeld: boolean): void {
+    this.#isHeld = isHeld
+    this.#schedule()
+  }
+
   #schedule(): void {
     clearTimeout(this.#timer)
     this.#timer = undefined
     const { work } = this.#session.state
-    if (!work || !this.#keepsWork) return
+    if (!work || !this.#keepsWork || this.#isHeld) return
     this.#timer = setTimeout(() => void this.flush(), work.projectPath ? PROJECT_QUIET_MS : RECORDING_QUIET_MS)
   }
 

@@ -56,10 +56,10 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-const opened = async () => {
+const opened = async (durationSec = 60) => {
   const session = new EditorSession()
   await loadInitialEditorContent(session, { automated: false, projectPath: null, videoPath: null, webcamPath: null })
-  session.setDuration(60)
+  session.setDuration(durationSec)
   return session
 }
 
@@ -123,6 +123,20 @@ test('a drag is one step to take back, however often it changes the document; th
   expect(shownFocus()).toEqual(focus)
   session.redo()
   expect(shownFocus().cx).toBeCloseTo(0.3)
+})
+
+test('a video whose length comes late, or grows, has clips only then, and undo never shortens it', async () => {
+  const session = await opened(Infinity)
+  const clips = () => session.state.document.clipRegions.map(({ startMs, endMs }) => [startMs, endMs])
+  expect(clips()).toEqual([])
+  session.commit((document) => addAnnotation(document, { startMs: timelineMs(0), endMs: timelineMs(500) }))
+  session.setDuration(8)
+  session.commit((document) => splitClip(document, timelineMs(5000)))
+  session.setDuration(12)
+  session.undo()
+  expect(clips()).toEqual([[0, 12_000]])
+  session.undo()
+  expect([clips(), session.state.document.annotationRegions]).toEqual([[[0, 12_000]], []])
 })
 
 test('switching 50 times between projects against a slow host: each file holds its own edits only', async () => {
@@ -199,6 +213,22 @@ test('edits reach the file also after a refused name, an undo during a slow save
   edit()
   stop()
   await vi.waitFor(() => expect(stored()).toBe(2))
+})
+
+test('nothing is written by itself while the user decides whether to keep it', async () => {
+  vi.useFakeTimers()
+  const opening = openedWithSaver()
+  await vi.runAllTimersAsync()
+  const { session, saver, stop } = await opening
+  session.commit((document) => splitClip(document, timelineMs(5000)))
+  saver.hold(true)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(host.files['/r/take.mp4.project.json']?.editor.clipRegions ?? []).toHaveLength(0)
+  saver.hold(false)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(host.files['/r/take.mp4.project.json']!.editor.clipRegions).toHaveLength(2)
+  stop()
+  vi.useRealTimers()
 })
 
 test('a window opened by a script leaves the edits of its recording as they were', async () => {

@@ -49,7 +49,7 @@ function EditTools() {
   const { t } = useI18n()
   const { shortcuts, isMac } = useShortcuts()
   const trimmedMs = useSession(({ document, durationSec }) => (durationSec > 0 ? trimmedTailMs(document.clipRegions, durationSec * 1000) : 0))
-  const hasSelection = useSession(({ document }) => document.selection !== null)
+  const hasClip = useSession(({ document }) => document.selection?.kind === 'clip')
   const tip = (name: string, action: ShortcutAction) => `${name} (${formatShortcut(shortcuts[action], isMac)})`
   const canRestore = trimmedMs >= 1
   return (
@@ -75,17 +75,20 @@ function EditTools() {
         icon={<SelectionSlashIcon size={17} />}
         onClick={() => editCommands.trimToEnd(editor)}
       />
-      {canRestore && (
-        <ToolButton
-          name="Restore trimmed footage"
-          tip={`Restore trimmed footage — re-add the ${(trimmedMs / 1000).toFixed(1)}s cut from the end`}
-          icon={<ArrowCounterClockwiseIcon size={17} />}
-          onClick={() => editCommands.restoreTail(editor)}
-        />
-      )}
-      {hasSelection && (
-        <ToolButton name="Delete selected" tip={tip('Delete selected', 'deleteSelected')} icon={<TrashIcon size={17} />} onClick={() => editCommands.deleteSelected(editor)} />
-      )}
+      <ToolButton
+        name="Restore trimmed footage"
+        tip={`Restore trimmed footage ${canRestore ? `— re-add the ${(trimmedMs / 1000).toFixed(1)}s cut from the end` : '(none trimmed)'}`}
+        icon={<ArrowCounterClockwiseIcon size={17} />}
+        disabled={!canRestore}
+        onClick={() => editCommands.restoreTail(editor)}
+      />
+      <ToolButton
+        name={t('editor.toolbar.deleteClip', 'Delete selected clip')}
+        tip={t('editor.toolbar.deleteClip', 'Delete selected clip (cut it out, ripple the rest) — Delete/Backspace')}
+        icon={<TrashIcon size={17} />}
+        disabled={!hasClip}
+        onClick={() => editCommands.deleteSelected(editor)}
+      />
     </div>
   )
 }

@@ -228,6 +228,8 @@ export class PreviewPlaybackController {
   }
 
   private report(seconds: number): void {
+    // On its way to an end that it does not know yet.
+    if (!Number.isFinite(seconds)) return
     const end = this.endSec()
     // The last picture that is kept stands for the end.
     this.options.onTimeUpdate(seconds >= end - 2 * hairSec ? end : seconds)

@@ -90,6 +90,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   const controllerRef = useRef<PreviewPlaybackController | null>(null)
   const wallpaperRef = useRef<CompanionMedia | null>(null)
   const webcamRef = useRef<WebcamBubble | null>(null)
+  const looksForEndRef = useRef(false)
 
   const [stage, setStage] = useState<PreviewStage | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
@@ -194,7 +195,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       onPicture(picture, timeMs) {
         if (stage) stage.showPicture(picture, timeMs)
         else picture.close()
-        setReady(true)
+        if (Number.isFinite(video.duration)) setReady(true)
       },
     })
     controllerRef.current = controller
@@ -303,10 +304,19 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         onLoadedMetadata={({ currentTarget: video }) => {
           const { videoWidth: width, videoHeight: height, duration } = video
           setVideoSize({ width, height })
-          renderExtensions().setVideoInfo({ width, height, durationMs: Number.isFinite(duration) ? duration * 1000 : 0, fps: 60 })
-          controllerRef.current?.seek(latest.current.startTimeSec ?? 0)
+          const isEndless = duration === Infinity
+          renderExtensions().setVideoInfo({ width, height, durationMs: isEndless ? 0 : duration * 1000, fps: 60 })
+          // A recording that was written as it came names no length: its end tells.
+          looksForEndRef.current = isEndless
+          if (isEndless) video.currentTime = Number.MAX_SAFE_INTEGER
+          else controllerRef.current?.seek(latest.current.startTimeSec ?? 0)
         }}
-        onDurationChange={({ currentTarget }) => latest.current.onDurationChange?.(currentTarget.duration)}
+        onDurationChange={({ currentTarget: { duration } }) => {
+          if (!Number.isFinite(duration)) return
+          latest.current.onDurationChange?.(duration)
+          if (looksForEndRef.current) controllerRef.current?.seek(latest.current.startTimeSec ?? 0)
+          looksForEndRef.current = false
+        }}
         onError={({ currentTarget }) => {
           if (videoPath) latest.current.onError?.(`Failed to load video (${mediaErrorReason(currentTarget.error)})`)
         }}
