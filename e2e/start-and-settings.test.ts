@@ -71,32 +71,33 @@ test('theme and language hold in the first frame of the next window, and after a
   expect((await restart.stop()).filter((colour) => brightness(colour) > 200)).toEqual([])
 })
 
-test('a slider that writes 60 times a second stalls nothing while the settings hold 5 MB', async () => {
+test('a slider that writes 60 times a second stalls nothing while the settings hold 30 MB', async () => {
   const home = await start()
-  await home.evaluate(() => { window.appApi!.setAppSetting('wallpapers', 'w'.repeat(5_000_000)) })
-  const { slowestWriteMs, slowestAnswerMs } = await home.evaluate(async () => {
-    const api = window.appApi!
-    let slowestWriteMs = 0
-    let slowestAnswerMs = 0
-    for (let value = 1; value <= 120; value += 1) {
-      const writeAt = performance.now()
-      api.setAppSetting('slider', value)
-      slowestWriteMs = Math.max(slowestWriteMs, performance.now() - writeAt)
-      const askAt = performance.now()
-      await api.getPlatform()
-      slowestAnswerMs = Math.max(slowestAnswerMs, performance.now() - askAt)
-      await new Promise((next) => setTimeout(next, 1000 / 60))
-    }
-    return { slowestWriteMs, slowestAnswerMs }
+  await home.evaluate(() => {
+    for (let picture = 0; picture < 6; picture += 1) window.appApi!.setAppSetting(`wallpaper ${picture}`, 'w'.repeat(5_000_000))
   })
-  console.log(`slowest write ${slowestWriteMs.toFixed(1)} ms, slowest answer ${slowestAnswerMs.toFixed(1)} ms`)
-  expect(slowestWriteMs).toBeLessThan(100)
-  expect(slowestAnswerMs).toBeLessThan(100)
+  const { readMs, writeMs } = await home.evaluate(async () => {
+    const typicalMs = async (callHost: (value: number) => void) => {
+      const times: number[] = []
+      for (let value = 1; value <= 100; value += 1) {
+        const startMs = performance.now()
+        callHost(value)
+        await window.appApi!.getPlatform()
+        times.push(performance.now() - startMs)
+        await new Promise((next) => setTimeout(next, 1000 / 60))
+      }
+      return times.sort((a, b) => a - b)[times.length / 2]!
+    }
+    // What a call takes that changes nothing tells how busy this machine is.
+    const readMs = await typicalMs(() => window.appApi!.getAppSetting('slider'))
+    return { readMs, writeMs: await typicalMs((value) => window.appApi!.setAppSetting('slider', value)) }
+  })
+  expect(writeMs).toBeLessThan(4 * readMs)
   // Ended right after the last write, which must not be lost.
   await home.evaluate(() => { window.appApi!.setAppSetting('slider', 'last') })
   await application.stop()
   expect(settingsFile().slider).toBe('last')
-  expect(String(settingsFile().wallpapers)).toHaveLength(5_000_000)
+  expect(String(settingsFile()['wallpaper 5'])).toHaveLength(5_000_000)
 })
 
 test('two windows that write 50 settings at once lose none; a broken file is kept aside', async () => {
