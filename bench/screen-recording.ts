@@ -2,16 +2,16 @@
 // content, so that the ratios hold on a busy machine too. Needs a build.
 //   npx tsx bench/screen-recording.ts [seconds of each run, default 60] [rounds, default 1]
 
-import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { BUILD_ROOT } from '../e2e/support/application'
 import { ClockWindow } from '../e2e/support/clock-window'
-import { pause, TestScreen } from '../e2e/support/screen'
+import { pause } from '../e2e/support/screen'
+import { distinctPictures, openMovingScreen, SIZE } from './counted-pictures'
 
 const [seconds = 60, rounds = 1] = process.argv.slice(2).map(Number)
-const [WIDTH, HEIGHT, SQUARE, BITS] = [1920, 1080, 16, 16]
 const TICKS_PER_SECOND = 100
 
 interface Usage { cpuSeconds: number; memoryMb: number }
@@ -31,21 +31,6 @@ function usage(pid: number): Usage {
   }), own)
 }
 
-/** Pictures that differ, for each whole second of the video but the first and last. */
-function distinctPictures(path: string): number[] {
-  const times = execFileSync('ffprobe', ['-v', 'error', '-select_streams', 'v:0', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0', path],
-    { encoding: 'utf8', maxBuffer: 1 << 28 }).split('\n').filter(Boolean).map(parseFloat).sort((one, other) => one - other)
-  const pixels = execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-vf', `crop=${BITS * SQUARE}:${SQUARE}:0:${HEIGHT - SQUARE},scale=${BITS}:1:flags=area`,
-    '-vsync', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'], { maxBuffer: 1 << 28 })
-  const counts = new Map<number, Set<string>>()
-  times.forEach((time, picture) => {
-    const second = Math.floor(time)
-    const shown = [...pixels.subarray(picture * BITS, (picture + 1) * BITS)].map((value) => (value > 128 ? 1 : 0)).join('')
-    counts.set(second, (counts.get(second) ?? new Set()).add(shown))
-  })
-  return [...counts].sort(([one], [other]) => one - other).slice(1, -1).map(([, pictures]) => pictures.size)
-}
-
 async function measure(server: number, recorder: ChildProcess, stop: () => void, path: string) {
   const ended = new Promise((resolve) => recorder.once('close', resolve))
   await pause(3000)
@@ -61,7 +46,7 @@ async function measure(server: number, recorder: ChildProcess, stop: () => void,
   const serverSeconds = usage(server).cpuSeconds - serverBefore
   stop()
   await ended
-  const pictures = distinctPictures(path)
+  const pictures = distinctPictures(path).slice(1)
   return {
     cpu: (last.cpuSeconds - first.cpuSeconds) / seconds,
     serverCpu: serverSeconds / seconds,
@@ -73,15 +58,12 @@ async function measure(server: number, recorder: ChildProcess, stop: () => void,
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrix-bench-'))
-const screen = await TestScreen.open({ width: WIDTH, height: HEIGHT, windowManager: false })
-const content = spawn(process.execPath, ['--import', 'tsx', join(import.meta.dirname, 'moving-screen.ts'), String(WIDTH), String(HEIGHT)],
-  { env: screen.environment, stdio: ['ignore', 'ignore', 'inherit'] })
+const { screen, close } = await openMovingScreen()
 try {
   const server = children(process.pid).find((pid) => readFileSync(`/proc/${pid}/comm`, 'utf8').trim() === 'Xvfb')!
-  await pause(1500)
   for (let round = 0; round < rounds; round++) {
     const byHand = join(folder, 'by-hand.mp4')
-    const ffmpeg = spawn('ffmpeg', ['-v', 'error', '-y', '-f', 'x11grab', '-framerate', '60', '-draw_mouse', '0', '-video_size', `${WIDTH}x${HEIGHT}`,
+    const ffmpeg = spawn('ffmpeg', ['-v', 'error', '-y', '-f', 'x11grab', '-framerate', '60', '-draw_mouse', '0', '-video_size', `${SIZE.width}x${SIZE.height}`,
       '-i', screen.display, '-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p', byHand], { stdio: ['pipe', 'ignore', 'inherit'] })
     const hand = await measure(server, ffmpeg, () => ffmpeg.stdin.write('q'), byHand)
 
@@ -103,7 +85,6 @@ try {
     console.log(`processor time of FFmpeg by hand: ${ratio(take)}, leaving out the bar ${ratio(withoutBar)}`)
   }
 } finally {
-  content.kill()
-  await screen.close()
+  await close()
   rmSync(folder, { recursive: true, force: true })
 }

@@ -6,6 +6,7 @@ import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 const STARTED = 'Recording started'
 const STOPPED = /Recording stopped\. Output path: (.*)(?:\r?\n|$)/
 const START_LIMIT_MS = 12_000
+const ANSWER_LIMIT_MS = 5000
 
 export interface ProgramNames {
   /** "Timed out waiting for ... to start". */
@@ -56,7 +57,13 @@ export class CaptureProgram {
   }
 
   /** Settles with "Recording started" on standard output; rejects when that does not come. */
-  whenStarted(limitMs = START_LIMIT_MS): Promise<void> {
+  async whenStarted(limitMs = START_LIMIT_MS): Promise<void> {
+    await this.whenTold(() => this.startOutput.includes(STARTED), 'start', limitMs)
+    this.isRecording = true
+  }
+
+  /** Settles with the first sign that the output so far holds; rejects when the program ends or takes too long. */
+  private whenTold<Sign>(find: () => Sign, what: 'start' | 'pause' | 'resume', limitMs: number): Promise<Sign> {
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void) => {
         clearTimeout(limit)
@@ -64,11 +71,10 @@ export class CaptureProgram {
         settle()
       }
       const look = () => {
-        if (!this.startOutput.includes(STARTED)) return
-        this.isRecording = true
-        finish(resolve)
+        const sign = find()
+        if (sign) finish(() => resolve(sign))
       }
-      const limit = setTimeout(() => finish(() => reject(new Error(`Timed out waiting for ${this.names.recorder} to start`))), limitMs)
+      const limit = setTimeout(() => finish(() => reject(new Error(`Timed out waiting for ${this.names.recorder} to ${what}`))), limitMs)
       this.process.stdout.on('data', look)
       void this.closed.then(({ code, error }) => finish(() => reject(error ?? new Error(
         this.output.trim() || `${this.names.program} exited before recording started (code ${code ?? 'unknown'})`))))
@@ -80,6 +86,15 @@ export class CaptureProgram {
     return new Promise((resolve, reject) => {
       this.process.stdin.write(`${line}\n`, (error) => error ? reject(error) : resolve())
     })
+  }
+
+  /** Pauses or resumes a program that tells the moment (wall clock) from which on it does so. */
+  async moment(line: 'pause' | 'resume'): Promise<number> {
+    const before = this.output.length
+    const sign = line === 'pause' ? /Paused at: ([\d.]+)\n/ : /Resumed at: ([\d.]+)\n/
+    const told = this.whenTold(() => sign.exec(this.output.slice(before)), line, ANSWER_LIMIT_MS)
+    await Promise.all([this.command(line), told])
+    return Number((await told)![1])
   }
 
   /** Gives the path of the written video: the one reported, else `expectedPath` after a clean end. */

@@ -39,10 +39,12 @@ export interface DirectSystem {
   readStart(program: CaptureProgram, order: DirectOrder): RunningCapture
   /** Whether the page has to record the microphone. */
   needsPageMicrophone(program: CaptureProgram, options: NativeRecordingOptions): boolean
+  /** Its program says from which moment on it has paused or resumed. */
+  tellsMoments?: boolean
   /** A dialog of its own for a failure that the user can mend. */
   explainFailure?(error: string): Promise<SuccessResult | null>
   /** Makes a file whole that was cut off. */
-  mendVideo?(path: string): Promise<unknown>
+  mend?(path: string): Promise<unknown>
 }
 
 interface Take {
@@ -158,9 +160,12 @@ export async function stopDirectCapture(system: DirectSystem): Promise<StoredRec
 /** Makes a stored recording of what the last program left; null when there is nothing. */
 export async function recoverDirectCapture(system: DirectSystem): Promise<StoredRecordingResult | null> {
   const last = lastNativeCaptureDiagnostics()
-  const videoPath = take?.order.outputPath ?? (last?.backend === system.backend ? last.outputPath : null)
+  const previous = last?.backend === system.backend ? last : null
+  const videoPath = take?.order.outputPath ?? previous?.outputPath
   if (!videoPath || !await isFile(videoPath)) return null
-  await system.mendVideo?.(videoPath).catch((error) => console.warn('The take could not be mended:', error))
+  for (const path of [videoPath, take?.order.systemAudioPath ?? previous?.systemAudioPath]) {
+    if (path) await system.mend?.(path).catch((error) => console.warn('The take could not be mended:', path, error))
+  }
   return recoverNativeRecording({ videoPath, systemAudioPath: null, microphonePath: null }, system.backend, placeSideTracks)
 }
 

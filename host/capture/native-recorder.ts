@@ -42,14 +42,16 @@ export const resumeNativeRecording = () => setPaused(false)
 
 async function setPaused(paused: boolean): Promise<SuccessResult> {
   const isWindows = process.platform === 'win32'
-  if (!isWindows && !directSystem()) return unavailable
+  const system = isWindows ? null : directSystem()
+  if (!isWindows && !system) return unavailable
   const program: CaptureProgram | null = isWindows ? runningWindowsProgram() : runningDirectProgram()
   if (!program) return { success: false, message: `No native ${isWindows ? 'Windows ' : ''}screen recording is active.` }
   if (program.isPaused === paused) return { success: true }
   const command = paused ? 'pause' : 'resume'
   try {
-    const at = Date.now()
-    await program.command(command)
+    let at = Date.now()
+    if (system?.tellsMoments) at = await program.moment(command)
+    else await program.command(command)
     program.isPaused = paused
     const capture = runningCapture()
     if (capture) {

@@ -12,7 +12,6 @@ import { isWaylandSession } from './capture-sources'
 import { captureTarget, displayOfSource, physicalBounds } from './captured-source'
 import type { DirectSystem } from './direct-capture'
 import { getFfmpegPath } from '../media/ffmpeg'
-import { isRecorderFileName } from '../media/recording-files'
 import { allRecordingsDirs, getRecordingsDir } from '../library/recordings-folder'
 
 const programPath = () => join(MAIN_DIST, 'x11-capture.js')
@@ -70,7 +69,8 @@ export const x11Capture: DirectSystem = {
   /** The program never records it. */
   needsPageMicrophone: (_program, options) => Boolean(options.capturesMicrophone),
 
-  mendVideo: completeTake,
+  tellsMoments: true,
+  mend: completeTake,
 }
 
 /** A program writes several times a second; one whose host was killed has ended long before. */
@@ -91,7 +91,7 @@ export async function completeBrokenOffTakes(): Promise<void> {
   const folders = await Promise.all((await allRecordingsDirs()).map(async (folder) =>
     (await readdir(folder).catch(() => [])).map((name) => join(folder, name))))
   for (const path of folders.flat()) {
-    if (!isRecorderFileName(basename(path)) || !path.endsWith('.mp4')) continue
+    if (!/^recording-\d+(\.mp4|\.system\.m4a)$/.test(basename(path))) continue
     // The capture program of a host that was killed a moment ago may still be writing the end itself.
     await whenQuiet(path).then(() => completeTake(path)).catch((error) => console.warn('A recording could not be mended:', path, error))
   }

@@ -3,7 +3,7 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import { constants, getPriority, setPriority } from 'node:os'
 import type { Readable, Writable } from 'node:stream'
-import { findBox, readBoxHeader } from './mp4-box'
+import { ENCODED_STREAM_OUTPUT, EncodedStream } from './encoded-stream'
 
 export interface GrabbedArea {
   /** The X display with its screen, such as ":0.0". */
@@ -79,7 +79,7 @@ export function grabberArguments(area: GrabbedArea, fps: number): string[] {
     // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
     '-bf', '0', '-g', String(fps),
     '-vsync', 'passthrough', '-enc_time_base', '-1',
-    '-f', 'mp4', '-movflags', 'frag_every_frame+empty_moov+default_base_moof', '-flush_packets', '1', 'pipe:1',
+    ...ENCODED_STREAM_OUTPUT,
   ]
 }
 
@@ -87,15 +87,15 @@ export class Grabber {
   private readonly ffmpeg: ChildProcessByStdio<Writable, Readable, Readable>
   private output = ''
   private firstPictureAtMs: number | null = null
-  private unread: Buffer = Buffer.alloc(0)
-  private ticksPerSecond = 1
-  private fragment: Buffer | null = null
+  /** What came before the first picture's time was known. */
+  private early: Buffer[] = []
+  private readonly pictures: EncodedStream
   private readonly filmStart: RegExp
   /** Settles when all pictures have been handed over. */
   readonly ended: Promise<{ output: string }>
 
   /** Loads FFmpeg and lets it wait for `start`. */
-  constructor(program: string, area: GrabbedArea, fps: number, private readonly events: GrabberEvents) {
+  constructor(program: string, area: GrabbedArea, fps: number, events: GrabberEvents) {
     this.filmStart = new RegExp(`Input #${area.cover ? 2 : 1}, x11grab.*?start: (\\d+\\.\\d+)`, 's')
     this.ffmpeg = spawn(program, grabberArguments(area, fps), { stdio: ['pipe', 'pipe', 'pipe'] })
     try {
@@ -110,9 +110,13 @@ export class Grabber {
     })
     this.ffmpeg.stdin.on('error', () => {})
     this.ffmpeg.stderr.on('data', (text: Buffer) => this.readReport(text.toString()))
+    this.pictures = new EncodedStream({
+      onDescription: (description) => events.onStart(this.firstPictureAtMs!, description),
+      onSample: (timeMs, data) => events.onPicture({ takenAtMs: this.firstPictureAtMs! + timeMs, isKey: holdsKeyPicture(data), data }),
+    })
     this.ffmpeg.stdout.on('data', (bytes: Buffer) => {
-      this.unread = this.unread.length === 0 ? bytes : Buffer.concat([this.unread, bytes])
-      this.readBoxes()
+      if (this.firstPictureAtMs === null) this.early.push(bytes)
+      else this.pictures.add(bytes)
     })
   }
 
@@ -137,39 +141,7 @@ export class Grabber {
     const start = this.filmStart.exec(this.output)
     if (!start) return
     this.firstPictureAtMs = Number(start[1]) * 1000
-    this.readBoxes()
-  }
-
-  private readBoxes(): void {
-    while (this.firstPictureAtMs !== null) {
-      const header = readBoxHeader(this.unread)
-      if (!header || this.unread.length < header.size) return
-      const whole = this.unread.subarray(0, header.size)
-      this.unread = this.unread.subarray(header.size)
-      if (header.type === 'moov') this.readMovie(whole, this.firstPictureAtMs)
-      else if (header.type === 'moof') this.fragment = whole
-      else if (header.type === 'mdat' && this.fragment) {
-        this.readFragment(this.fragment, whole.subarray(header.headerSize), this.firstPictureAtMs)
-      }
-    }
-  }
-
-  private readMovie(movie: Buffer, firstPictureAtMs: number): void {
-    const media = findBox(movie, 'moov', 'trak', 'mdia')
-    const clock = media && findBox(media, 'mdhd')
-    const description = media && findBox(media, 'minf', 'stbl', 'stsd')
-    if (!clock || !description) throw new Error('FFmpeg described no pictures')
-    this.ticksPerSecond = clock.readUInt32BE(clock[0] === 1 ? 20 : 12)
-    this.events.onStart(firstPictureAtMs, Buffer.from(description))
-  }
-
-  /** Each fragment holds one picture. */
-  private readFragment(fragment: Buffer, data: Buffer, firstPictureAtMs: number): void {
-    const time = findBox(fragment, 'moof', 'traf', 'tfdt')
-    if (!time) throw new Error('FFmpeg sent a picture without its time')
-    const ticks = time[0] === 1 ? Number(time.readBigUInt64BE(4)) : time.readUInt32BE(4)
-    const takenAtMs = firstPictureAtMs + (ticks * 1000) / this.ticksPerSecond
-    this.events.onPicture({ takenAtMs, isKey: holdsKeyPicture(data), data: Buffer.from(data) })
+    for (const bytes of this.early.splice(0)) this.pictures.add(bytes)
   }
 }
 

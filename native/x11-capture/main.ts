@@ -38,8 +38,11 @@ async function main(): Promise<void> {
   // Before the film, so that a host without sound is told by "Recording started" that none will come.
   let recordedMs: (moment: number) => number | null = () => null
   const sound = order.systemAudioOutputPath === undefined ? null : new SystemSound(
-    order.ffmpegPath, order.systemAudioOutputPath, (moment) => recordedMs(moment),
-    (reason) => say(`SYSTEM_AUDIO_UNAVAILABLE ${reason}`))
+    order.ffmpegPath, order.systemAudioOutputPath, (moment) => recordedMs(moment), {
+      onUnavailable: (reason) => say(`SYSTEM_AUDIO_UNAVAILABLE ${reason}`),
+      onLost: (reason) => say(`SYSTEM_AUDIO_LOST ${reason}`),
+      onConnectedAgain: () => say('SYSTEM_AUDIO_CONNECTED_AGAIN'),
+    })
 
   const area = await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
   const hide = async (onMoved: () => void) => order.hiddenWindow && !order.windowId
@@ -53,6 +56,7 @@ async function main(): Promise<void> {
       say(`First picture at: ${firstPictureAtMs.toFixed(3)}`)
       say('Recording started')
     },
+    onResume: (firstPictureAtMs) => say(`Resumed at: ${firstPictureAtMs.toFixed(3)}`),
     onBroken(reason) {
       process.exitCode = 1
       end(reason || 'The grabber ended')
@@ -62,12 +66,13 @@ async function main(): Promise<void> {
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {
-    const now = Date.now()
-    if (line === 'pause') take.pause(now)
-    else if (line === 'resume') {
-      take.resume(now)
-      sound?.realign()
-    } else if (line === 'stop') end()
+    if (line === 'pause') {
+      const now = Date.now()
+      take.pause(now)
+      say(`Paused at: ${now}`)
+    }
+    else if (line === 'resume') take.resume()
+    else if (line === 'stop') end()
   })
   // The host has gone, or has nothing more to say.
   commands.on('close', () => end())

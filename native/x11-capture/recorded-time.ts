@@ -1,23 +1,31 @@
 /** The clock of a take: it begins with the first picture and stands still during pauses. Moments are wall-clock ms. */
 export class RecordedTime {
-  private pausedMs = 0
-  /** The moment at which the present pause began. */
-  pausedAt: number | null = null
+  private readonly pauses: { from: number; until: number }[] = []
 
   constructor(private readonly startedAt: number) {}
 
+  /** The moment at which the present pause began. */
+  get pausedAt(): number | null {
+    const last = this.pauses.at(-1)
+    return last?.until === Infinity ? last.from : null
+  }
+
   pause(at: number): void {
-    this.pausedAt ??= at
+    if (this.pausedAt === null) this.pauses.push({ from: at, until: Infinity })
   }
 
   resume(at: number): void {
-    if (this.pausedAt === null) return
-    this.pausedMs += Math.max(0, at - this.pausedAt)
-    this.pausedAt = null
+    const last = this.pauses.at(-1)
+    if (last?.until === Infinity) last.until = Math.max(last.from, at)
   }
 
-  /** Recorded ms at a moment of the current stretch; below 0 before the start. */
+  isRecorded(moment: number): boolean {
+    return !this.pauses.some(({ from, until }) => moment >= from && moment < until)
+  }
+
+  /** Recorded ms until a moment; below 0 before the start. */
   at(moment: number): number {
-    return Math.min(moment, this.pausedAt ?? moment) - this.startedAt - this.pausedMs
+    const pausedMs = this.pauses.reduce((sum, { from, until }) => sum + Math.max(0, Math.min(moment, until) - from), 0)
+    return moment - this.startedAt - pausedMs
   }
 }

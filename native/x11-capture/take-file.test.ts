@@ -28,7 +28,7 @@ function encode(): { description: Buffer; pictures: Buffer[] } {
 beforeAll(async () => {
   film = encode()
   const { description, pictures } = film
-  const file = await TakeFile.create(whole, { width: 160, height: 120, fps: 60, description }, (error) => { throw error })
+  const file = await TakeFile.create(whole, { size: { width: 160, height: 120 }, ticksPerSecond: 60_000, ticksPerFrame: 1000, description }, (error) => { throw error })
   // Every second frame of the grid, with a pause in which nothing came after the fifth second.
   pictures.forEach((data, index) => file.add({ frame: index * 2 + (index >= 150 ? 60 : 0), isKey: index % 30 === 0, data }))
   brokenOff = join(folder, 'broken-off.mp4')
@@ -58,7 +58,7 @@ test('a full disk leaves the take as it was, and its index comes when there is s
   const rubbish = join(smallDisk, 'rubbish')
   try {
     const { description, pictures } = film
-    const file = await TakeFile.create(path, { width: 160, height: 120, fps: 60, description }, () => {})
+    const file = await TakeFile.create(path, { size: { width: 160, height: 120 }, ticksPerSecond: 60_000, ticksPerFrame: 1000, description }, () => {})
     // Long enough for an index that does not fit into the last block.
     for (let frame = 0; frame < 6000; frame++) file.add({ frame, isKey: frame % 30 === 0, data: pictures[frame % 300] })
     await vi.waitFor(() => expect(statSync(path).size).toBeGreaterThan(pictures.reduce((sum, { length }) => sum + length, 0) * 19.8))

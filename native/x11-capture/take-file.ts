@@ -1,12 +1,10 @@
-// The video file of a take. While it grows it is a fragmented MP4, so that whatever was written plays when the
-// recording breaks off. At its end one index over all pictures is added behind them, and a single small write in
+// A file of a take, its pictures or its sound. While it grows it is a fragmented MP4, so that whatever was written plays
+// when the recording breaks off. At its end one index over all pictures is added behind them, and a single small write in
 // front turns the file into an ordinary MP4: nothing is copied, however long the take.
 
 import { open, type FileHandle } from 'node:fs/promises'
 import { box, findBox, fullBox, readBoxHeader, u16, u32, u32List, u64, u64List } from './mp4-box'
 
-/** Units of the file's clock in one frame of its grid. */
-const TICKS_PER_FRAME = 1000
 /** What is in memory only is lost when the program is killed. */
 const FRAGMENT_SECONDS = 0.25
 const KEY_FRAME_FLAGS = 0x02000000
@@ -15,17 +13,22 @@ const HAS_DATA_OFFSET = 0x1
 const HAS_DURATION_SIZE_FLAGS = 0x700
 const DEFAULT_BASE_IS_MOOF = 0x020000
 
-/** How the pictures are encoded. */
-export interface PictureFormat {
-  width: number
-  height: number
-  /** Frames in a second of the grid on which all pictures lie. */
-  fps: number
+/** How the pictures or the sound are encoded. */
+interface MediaFormat {
+  /** Of the pictures; none for sound. */
+  size?: { width: number; height: number }
+  ticksPerSecond: number
   /** Content of the MP4 sample description box. */
   description: Buffer
 }
 
-export interface EncodedPicture {
+export interface TakeFormat extends MediaFormat {
+  /** All pictures, and all packets of sound, lie on a grid of frames of this length. */
+  ticksPerFrame: number
+}
+
+/** A picture, or a packet of sound. */
+export interface EncodedFrame {
   /** Place on the take's grid of frames. */
   frame: number
   isKey: boolean
@@ -37,35 +40,37 @@ const fileType = box('ftyp', Buffer.from('isom'), u32(0x200), Buffer.from('isomi
 const placeholder = box('free', Buffer.alloc(8))
 
 export class TakeFile {
-  private waiting: EncodedPicture[] = []
+  private waiting: EncodedFrame[] = []
   private fragments = 0
+  private writtenBytes = 0
   private broken = false
   private writing: Promise<void> = Promise.resolve()
 
   private constructor(
     private readonly file: FileHandle,
     private readonly path: string,
-    private readonly fps: number,
+    private readonly format: TakeFormat,
     private readonly onFailure: (error: Error) => void,
   ) {}
 
   /** `onFailure` is told when something cannot be written, as on a full disk. */
-  static async create(path: string, format: PictureFormat, onFailure: (error: Error) => void): Promise<TakeFile> {
+  static async create(path: string, format: TakeFormat, onFailure: (error: Error) => void): Promise<TakeFile> {
     const file = await open(path, 'w')
-    const take = new TakeFile(file, path, format.fps, onFailure)
+    const take = new TakeFile(file, path, format, onFailure)
     take.write([fileType, placeholder, movie(format, null)])
     return take
   }
 
-  /** Pictures come in the order of their frames; a picture stays until the next one. */
-  add(picture: EncodedPicture): void {
+  /** In the order of the frames; a picture stays until the next one. */
+  add(next: EncodedFrame): void {
     const first = this.waiting[0]
-    if (first && picture.frame - first.frame >= this.fps * FRAGMENT_SECONDS) this.writeFragment(picture.frame)
-    this.waiting.push(picture)
+    const { ticksPerFrame, ticksPerSecond } = this.format
+    if (first && (next.frame - first.frame) * ticksPerFrame >= ticksPerSecond * FRAGMENT_SECONDS) this.writeFragment(next.frame)
+    this.waiting.push(next)
   }
 
   /** `endFrame`: where the last picture stops being shown. */
-  async finish(endFrame: number): Promise<void> {
+  async finish(endFrame = 0): Promise<void> {
     const last = this.waiting.at(-1)
     if (last) this.writeFragment(Math.max(endFrame, last.frame + 1))
     await this.writing
@@ -74,23 +79,23 @@ export class TakeFile {
   }
 
   private writeFragment(endFrame: number): void {
-    const pictures = this.waiting
+    const frames = this.waiting
     this.waiting = []
-    const samples = pictures.map((picture, index) => u32(
-      ((pictures[index + 1]?.frame ?? endFrame) - picture.frame) * TICKS_PER_FRAME,
-      picture.data.length,
-      picture.isKey ? KEY_FRAME_FLAGS : OTHER_FRAME_FLAGS,
+    const samples = frames.map(({ frame, isKey, data }, index) => u32(
+      ((frames[index + 1]?.frame ?? endFrame) - frame) * this.format.ticksPerFrame,
+      data.length,
+      isKey ? KEY_FRAME_FLAGS : OTHER_FRAME_FLAGS,
     ))
     this.fragments++
     const head = (dataOffset: number) => box('moof',
       fullBox('mfhd', 0, 0, u32(this.fragments)),
       box('traf',
         fullBox('tfhd', 0, DEFAULT_BASE_IS_MOOF, u32(1)),
-        fullBox('tfdt', 1, 0, u64(pictures[0].frame * TICKS_PER_FRAME)),
-        fullBox('trun', 0, HAS_DATA_OFFSET | HAS_DURATION_SIZE_FLAGS, u32(pictures.length, dataOffset), ...samples)))
-    const dataSize = pictures.reduce((sum, picture) => sum + picture.data.length, 0)
+        fullBox('tfdt', 1, 0, u64(frames[0].frame * this.format.ticksPerFrame)),
+        fullBox('trun', 0, HAS_DATA_OFFSET | HAS_DURATION_SIZE_FLAGS, u32(frames.length, dataOffset), ...samples)))
+    const dataSize = frames.reduce((sum, { data }) => sum + data.length, 0)
     this.write([
-      head(head(0).length + 8), u32(dataSize + 8), Buffer.from('mdat'), ...pictures.map((picture) => picture.data),
+      head(head(0).length + 8), u32(dataSize + 8), Buffer.from('mdat'), ...frames.map(({ data }) => data),
     ])
   }
 
@@ -100,8 +105,11 @@ export class TakeFile {
     this.writing = this.writing.then(async () => {
       if (this.broken) return
       for (let done = 0; done < bytes.length;) done += (await this.file.write(bytes, done)).bytesWritten
-    }).catch((error) => {
+      this.writtenBytes += bytes.length
+    }).catch(async (error) => {
       this.broken = true
+      // A full disk takes a part of the fragment only, which some players stumble over.
+      await this.file.truncate(this.writtenBytes).catch(() => {})
       this.onFailure(error)
     })
   }
@@ -184,29 +192,25 @@ function addToIndex(index: Index, fragment: Buffer, position: number): void {
   }
 }
 
-function readFormat(movieBox: Buffer): PictureFormat {
+function readFormat(movieBox: Buffer): MediaFormat {
   const track = findBox(movieBox, 'moov', 'trak')
   const header = track && findBox(track, 'tkhd')
   const clock = track && findBox(track, 'mdia', 'mdhd')
   const description = track && findBox(track, 'mdia', 'minf', 'stbl', 'stsd')
-  if (!header || !clock || !description) throw new Error('The take does not say how its pictures are encoded')
-  return {
-    width: header.readUInt32BE(header.length - 8) >>> 16,
-    height: header.readUInt32BE(header.length - 4) >>> 16,
-    fps: clock.readUInt32BE(20) / TICKS_PER_FRAME,
-    description,
-  }
+  if (!header || !clock || !description) throw new Error('The take does not say how it is encoded')
+  const [width, height] = [header.readUInt32BE(header.length - 8) >>> 16, header.readUInt32BE(header.length - 4) >>> 16]
+  return { ...(width > 0 && { size: { width, height } }), ticksPerSecond: clock.readUInt32BE(20), description }
 }
 
-/** The box that describes the film; without an index, fragments follow it. */
-function movie(format: PictureFormat, index: Index | null): Buffer {
-  const ticksPerSecond = format.fps * TICKS_PER_FRAME
+/** The box that describes the film or sound; without an index, fragments follow it. */
+function movie({ size, ticksPerSecond, description }: MediaFormat, index: Index | null): Buffer {
   const duration = index ? index.durations.reduce((sum, ticks) => sum + ticks, 0) : 0
   const unchanged = u32(0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000)
   const samples = index
     ? [
         fullBox('stts', 0, 0, counted(runs(index.durations).map(([ticks, count]) => u32(count, ticks)))),
-        fullBox('stss', 0, 0, u32(index.keys.length), u32List(index.keys)),
+        // Sound can be decoded from anywhere.
+        ...(size ? [fullBox('stss', 0, 0, u32(index.keys.length), u32List(index.keys))] : []),
         fullBox('stsc', 0, 0, counted(chunkRuns(index))),
         fullBox('stsz', 0, 0, u32(0, index.sizes.length), u32List(index.sizes)),
         fullBox('co64', 0, 0, u32(index.chunks.length), u64List(index.chunks.map((chunk) => chunk.offset))),
@@ -218,14 +222,15 @@ function movie(format: PictureFormat, index: Index | null): Buffer {
   return box('moov',
     fullBox('mvhd', 1, 0, u64(0, 0), u32(ticksPerSecond), u64(duration), u32(0x10000), u16(0x100, 0), u32(0, 0), unchanged, Buffer.alloc(24), u32(2)),
     box('trak',
-      fullBox('tkhd', 1, 3, u64(0, 0), u32(1, 0), u64(duration), u32(0, 0), u16(0, 0, 0, 0), unchanged, u32(format.width * 0x10000, format.height * 0x10000)),
+      fullBox('tkhd', 1, 3, u64(0, 0), u32(1, 0), u64(duration), u32(0, 0), u16(0, 0, size ? 0 : 0x100, 0), unchanged,
+        u32((size?.width ?? 0) * 0x10000, (size?.height ?? 0) * 0x10000)),
       box('mdia',
         fullBox('mdhd', 1, 0, u64(0, 0), u32(ticksPerSecond), u64(duration), u16(0x55c4, 0)),
-        fullBox('hdlr', 0, 0, u32(0), Buffer.from('vide'), u32(0, 0, 0), Buffer.from('Screen\0')),
+        fullBox('hdlr', 0, 0, u32(0), Buffer.from(size ? 'vide' : 'soun'), u32(0, 0, 0), Buffer.from(size ? 'Screen\0' : 'Sound\0')),
         box('minf',
-          fullBox('vmhd', 0, 1, u16(0, 0, 0, 0)),
+          size ? fullBox('vmhd', 0, 1, u16(0, 0, 0, 0)) : fullBox('smhd', 0, 0, u16(0, 0)),
           box('dinf', fullBox('dref', 0, 0, u32(1), fullBox('url ', 0, 1))),
-          box('stbl', box('stsd', format.description), ...samples)))),
+          box('stbl', box('stsd', description), ...samples)))),
     ...(index ? [] : [box('mvex', fullBox('trex', 0, 0, u32(1, 1, 0, 0, 0)))]))
 }
 

@@ -1,0 +1,129 @@
+// Each file of a take follows one rule: readable after every write, mended at the next start. A new kind of file is a row.
+
+import { userDataDir } from '../../testing/own-user-data'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { copyFile, mkdir, readFile, rm, stat, truncate, utimes } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { EncodedStream, ENCODED_STREAM_OUTPUT } from '../../native/x11-capture/encoded-stream'
+import { SoundFile } from '../../native/x11-capture/sound-file'
+import { TakeFile } from '../../native/x11-capture/take-file'
+import { completeBrokenOffTakes } from './x11-capture'
+
+const folder = join(userDataDir, 'recordings')
+const SECONDS = 8
+
+interface KindOfFile {
+  name: string
+  /** Begins the file, as its recorder does, and writes all of it but the end, for which it hands back the way. */
+  write(path: string): Promise<() => Promise<unknown>>
+  /** What the next start does for it. */
+  mend(): Promise<void>
+  /** How much of it can be read; fails when a reader complains. */
+  secondsIn(path: string): number
+}
+
+const media = (path: string) => {
+  const { stderr } = spawnSync('ffmpeg', ['-hide_banner', '-nostats', '-xerror', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' })
+  expect(stderr).not.toMatch(/error|invalid|corrupt|partial/i)
+  const [hours, minutes, seconds] = /.*time=(\d+):(\d+):([\d.]+)/s.exec(stderr)!.slice(1).map(Number)
+  return hours * 3600 + minutes * 60 + seconds
+}
+
+const kinds: KindOfFile[] = [
+  {
+    name: 'recording-1.mp4',
+    async write(path) {
+      const film = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `testsrc2=size=320x240:rate=30:duration=${SECONDS}`,
+        '-c:v', 'libx264', '-preset', 'ultrafast', '-g', '30', '-bf', '0', '-pix_fmt', 'yuv420p', ...ENCODED_STREAM_OUTPUT], { maxBuffer: 1 << 28 })
+      let file: Promise<TakeFile> | undefined
+      let frame = 0
+      new EncodedStream({
+        onDescription(description) {
+          file = TakeFile.create(path, { size: { width: 320, height: 240 }, ticksPerSecond: 30_000, ticksPerFrame: 1000, description }, () => {})
+        },
+        onSample(_timeMs, data) {
+          const next = { frame, isKey: frame++ % 30 === 0, data }
+          void file!.then((opened) => opened.add(next))
+        },
+      }).add(film)
+      const opened = await file!
+      return () => opened.finish()
+    },
+    mend: completeBrokenOffTakes,
+    secondsIn: media,
+  },
+  {
+    name: 'recording-1.system.m4a',
+    async write(path) {
+      const file = new SoundFile('ffmpeg', path, () => {})
+      file.write(execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `anoisesrc=duration=${SECONDS}:sample_rate=48000`, '-ac', '2', '-f', 's16le', '-'],
+        { maxBuffer: 1 << 28 }))
+      return () => file.finish()
+    },
+    mend: completeBrokenOffTakes,
+    secondsIn: media,
+  },
+]
+
+/** Until nothing more is written. */
+async function whenWritten(path: string): Promise<number> {
+  let size = -1
+  await vi.waitFor(async () => {
+    const before = size
+    size = (await stat(path)).size
+    expect(size).toBe(before)
+  }, { timeout: 20_000, interval: 500 })
+  return size
+}
+
+beforeAll(() => mkdir(folder, { recursive: true }))
+afterAll(() => rm(folder, { recursive: true, force: true }))
+
+async function startAgain({ mend }: KindOfFile, path: string): Promise<void> {
+  // Long after the end of whoever wrote it.
+  await utimes(path, 0, 0)
+  await mend()
+}
+
+describe.each(kinds)('$name', (kind) => {
+  const path = join(folder, kind.name)
+
+  test('holds what was written until everything was killed at once', async () => {
+    const whole = join(userDataDir, kind.name)
+    const end = await kind.write(whole)
+    const size = await whenWritten(whole)
+    const brokenOff = join(userDataDir, 'broken off')
+    await copyFile(whole, brokenOff)
+    await end()
+    for (const share of [0.3, 0.65, 1]) {
+      await copyFile(brokenOff, path)
+      await truncate(path, Math.floor(size * share))
+      await startAgain(kind, path)
+      const seconds = kind.secondsIn(path)
+      expect(seconds).toBeGreaterThan(SECONDS * share - 1.5)
+      const mended = await readFile(path)
+      await startAgain(kind, path)
+      expect(mended.equals(await readFile(path))).toBe(true)
+    }
+  })
+
+  test('holds what a disk could take that then was full', async ({ skip }) => {
+    const smallDisk = join(folder, 'small disk')
+    await mkdir(smallDisk, { recursive: true })
+    // Only root may do this.
+    if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=100k', 'tmpfs', smallDisk]).status !== 0) return skip()
+    try {
+      const small = join(smallDisk, kind.name)
+      const end = await kind.write(small)
+      await whenWritten(small)
+      expect(kind.secondsIn(small)).toBeGreaterThan(0.2)
+      await copyFile(small, path)
+      await end().catch(() => {})
+      await startAgain(kind, path)
+      expect(kind.secondsIn(path)).toBeGreaterThan(0.2)
+    } finally {
+      spawnSync('umount', ['-l', smallDisk])
+    }
+  })
+})
