@@ -1,13 +1,13 @@
 // The road of a take as a user walks it: Home, the recording bar, a chosen source, countdown, pause, Stop, the editor.
 
 import { execFile } from 'node:child_process'
-import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import type { RecordingSession } from '../bridge/records'
+import type { CursorTelemetrySample, RecordingSession } from '../bridge/records'
 import { BUILD_ROOT, makeUserDataDir, TestApplication, type ApplicationOptions } from './support/application'
 import { ClockWindow, readClock } from './support/clock-window'
 import { pause, TestScreen, waitFor } from './support/screen'
@@ -90,7 +90,9 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   await pause(2000)
   await application.click(bar, button('Resume'))
   await bar.waitForSelector(button('Pause'))
-  await pause(2000)
+  await pause(1000)
+  await screen.click(300, 200)
+  await pause(1000)
   const stoppedAt = Date.now()
   await application.click(bar, button('Stop'))
   await editorShows()
@@ -105,7 +107,9 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   expect(pausedMs).toBeGreaterThan(1900)
   const recordedMs = shown.at(-1)! - shown[0] - pausedMs
   expect(Math.abs((await durationOf(path)) * 1000 - recordedMs)).toBeLessThan(recordedMs / 10)
-  expect(existsSync(`${path}.cursor.json`)).toBe(true)
+  // Neither Pause nor Stop is something that happens in the film.
+  const { samples } = JSON.parse(readFileSync(`${path}.cursor.json`, 'utf8')) as { samples: CursorTelemetrySample[] }
+  expect(samples.filter(({ interactionType }) => interactionType !== 'move').map(({ interactionType }) => interactionType)).toEqual(['click', 'mouseup'])
   await waitFor('the bar to close', async () => !(await application.findPage('hud-overlay')))
 
   await editor.evaluate(() => {

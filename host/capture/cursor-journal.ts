@@ -14,24 +14,63 @@ export class CursorJournal {
   private end = Buffer.byteLength(HEAD)
   private writing: Promise<void> = Promise.resolve()
   private file: FileHandle | null = null
+  /** Samples that found no room on the disk, for the next write. */
+  private waiting: CursorTelemetrySample[] = []
 
   constructor(private readonly path: string) {}
 
   add(samples: CursorTelemetrySample[]): void {
     if (samples.length === 0) return
-    const text = samples.map(sampleText).join(',')
-    this.writing = this.writing.then(async () => {
-      const isFirst = this.file === null
+    this.waiting.push(...samples)
+    this.writing = this.writing.then(() => this.write()).catch((error) => console.warn('Cursor samples could not be kept:', error))
+  }
+
+  private async write(): Promise<void> {
+    const samples = this.waiting.splice(0)
+    const isFirst = this.file === null || this.end === Buffer.byteLength(HEAD)
+    const text = Buffer.from(`${isFirst ? '' : ','}${samples.map(sampleText).join(',')}`)
+    try {
       this.file ??= await open(this.path, 'w')
-      if (isFirst) await this.file.write(HEAD, 0)
-      const added = Buffer.from(isFirst ? text : `,${text}`)
-      await this.file.write(Buffer.concat([added, Buffer.from(TAIL)]), 0, null, this.end)
-      this.end += added.length
-    }).catch((error) => console.warn('Cursor samples could not be kept:', error))
+      if (isFirst) await writeWhole(this.file, Buffer.from(HEAD), 0)
+      await writeWhole(this.file, Buffer.concat([text, Buffer.from(TAIL)]), this.end)
+      this.end += text.length
+    } catch (error) {
+      this.waiting.unshift(...samples)
+      await this.cutBack()
+      throw error
+    }
+  }
+
+  /** What reached a full disk is half a list. Where its last good end lay there is room for that end again. */
+  private async cutBack(): Promise<void> {
+    if (!this.file) return
+    const isEmpty = this.end === Buffer.byteLength(HEAD)
+    if (!isEmpty) await writeWhole(this.file, Buffer.from(TAIL), this.end)
+    await this.file.truncate(isEmpty ? 0 : this.end + TAIL.length)
   }
 
   async close(): Promise<void> {
     await this.writing
     await this.file?.close()
   }
+}
+
+/** A full disk takes a part of what it is given, without an error. */
+async function writeWhole(file: FileHandle, bytes: Buffer, position: number): Promise<void> {
+  for (let written = 0; written < bytes.length;) {
+    const { bytesWritten } = await file.write(bytes, written, bytes.length - written, position + written)
+    if (bytesWritten === 0) throw new Error('No room on the disk')
+    written += bytesWritten
+  }
+}
+
+/** The whole samples of a list that broke off, as after a cut of power. */
+export function samplesOfBrokenText(text: string): unknown[] {
+  return (text.match(/\{[^{}]*\}/g) ?? []).flatMap((sample) => {
+    try {
+      return [JSON.parse(sample) as unknown]
+    } catch {
+      return []
+    }
+  })
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import type { CaptureSource } from '../../bridge/records'
@@ -14,12 +14,13 @@ import { setRunningCapture } from './running-capture'
 
 const { folder, mouse } = vi.hoisted(() => ({
   folder: `${process.env.TMPDIR ?? '/tmp'}/tavrix-cursor-${process.pid}`,
-  mouse: { place: { x: 0, y: 0 } as PointerPlace, listeners: null as PointerListeners | null },
+  mouse: { place: { x: 0, y: 0 } as PointerPlace, trembles: false, listeners: null as PointerListeners | null },
 }))
 vi.mock('./x11/x11-pointer', () => ({
   watchX11Pointer: async (_window: number | null, listeners: PointerListeners) => {
     mouse.listeners = listeners
-    return { locate: async () => mouse.place, stop: () => {} }
+    let shakes = 0
+    return { locate: async () => ({ ...mouse.place, y: mouse.place.y + (mouse.trembles ? shakes++ % 2 : 0) }), stop: () => {} }
   },
 }))
 
@@ -40,6 +41,7 @@ beforeEach(() => {
   keepSelectedSource({ id: 'screen:7:0', display_id: '7', name: 'Screen', sourceType: 'screen' } as CaptureSource)
   setRunningCapture(null)
   mouse.place = { x: 250, y: 125 }
+  mouse.trembles = false
   return () => {
     stopCursorTelemetry()
     vi.useRealTimers()
@@ -65,6 +67,7 @@ test('presses close in time and place are double clicks, also after a right one 
 })
 
 test('a pause leaves no samples and no time, from whichever clock it is told', async () => {
+  mouse.trembles = true
   await startCursorTelemetry()
   await pass(5100)
   pauseCursorCapture(1_005_000)
@@ -84,15 +87,32 @@ test('a pause leaves no samples and no time, from whichever clock it is told', a
   await persistPendingCursorTelemetry(video)
 
   const samples = await storedSamples()
-  expect(samples.every(({ interactionType, cx, cy }) => interactionType === 'move' && cx === 0.25 && cy === 0.25)).toBe(true)
+  expect(samples.every(({ interactionType, cx, cy }) => interactionType === 'move' && cx === 0.25 && cy <= 0.252)).toBe(true)
   const times = samples.map(({ timeMs }) => timeMs)
   expect(times).toEqual([...times].sort((one, other) => one - other))
   expect(Math.max(...times.map((time, index) => time - (times[index - 1] ?? 0)))).toBeLessThanOrEqual(43)
   expect(times.at(-1)).toBe(5510)
 })
 
+test('of a rest the first and the last sample are kept, however long it is', async () => {
+  setRunningCapture({ videoPath: video, startedAtMs: Date.now(), windowPicture: null })
+  await startCursorTelemetry()
+  await pass(60_000)
+  mouse.place = { x: 750, y: 125 }
+  await pass(60_000)
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  const samples = await storedSamples()
+  // Two for each second, as they are on disk by then.
+  expect(samples.length).toBeLessThan(250)
+  const moved = samples.findIndex(({ cx }) => cx === 0.75)
+  expect([samples[0]!.timeMs, samples.at(-1)!.timeMs > 119_900]).toEqual([0, true])
+  expect(samples[moved]!.timeMs - samples[moved - 1]!.timeMs).toBeLessThan(40)
+})
+
 test('the samples belong to the screen recording, whichever file is stored first', async () => {
   await startCursorTelemetry()
+  mouse.trembles = true
   await pass(500)
   await persistPendingCursorTelemetry(join(folder, 'recording-1-webcam.mp4'))
   await persistPendingCursorTelemetry(video)
@@ -104,6 +124,7 @@ test('the samples belong to the screen recording, whichever file is stored first
 })
 
 test('a running take has its samples on disk as whole JSON', async () => {
+  mouse.trembles = true
   setRunningCapture({ videoPath: video, startedAtMs: Date.now() - 100, windowPicture: null })
   await startCursorTelemetry()
   for (let second = 0; second < 3; second++) {
@@ -144,4 +165,12 @@ test('stored samples are repaired, and an empty list takes the file away', async
   expect(await storedSamples()).toEqual(samples)
   expect(await setCursorTelemetry(video, [])).toEqual({ success: true, samples: [] })
   expect(await getCursorTelemetry(video)).toEqual({ success: true, samples: [] })
+})
+
+test('a list that broke off gives its whole samples', async () => {
+  vi.useRealTimers()
+  await setCursorTelemetry(video, Array.from({ length: 20 }, (_, index) => ({ timeMs: index * 33, cx: 0.5, cy: 0.5 })))
+  const text = readFileSync(`${video}.cursor.json`, 'utf8')
+  writeFileSync(`${video}.cursor.json`, text.slice(0, text.lastIndexOf('"cy"')))
+  expect((await storedSamples()).map(({ timeMs }) => timeMs)).toEqual(Array.from({ length: 19 }, (_, index) => index * 33))
 })

@@ -13,7 +13,7 @@ import { broadcast } from '../window-registry'
 import { displayOfSource, isWindowSource, physicalBounds, selectedSource, windowNumber } from './captured-source'
 import { placeInPicture } from './captured-place'
 import { currentRecording } from '../library/current-recording'
-import { CURSOR_TELEMETRY_VERSION, CursorJournal } from './cursor-journal'
+import { CURSOR_TELEMETRY_VERSION, CursorJournal, samplesOfBrokenText } from './cursor-journal'
 import { watchCursorShape } from './cursor-shape-monitor'
 import type { MouseButton, PointerPlace, PointerWatch } from './pointer'
 import { cursorFilePath, isWebcamFile } from '../media/recording-files'
@@ -23,7 +23,7 @@ import { startWindowTracking, stopWindowTracking, trackedWindowBounds } from './
 import { watchX11Pointer } from './x11/x11-pointer'
 
 export const CURSOR_SAMPLE_INTERVAL_MS = 33
-/** One hour. */
+/** An hour without a rest, and many with the usual ones. */
 export const MAX_CURSOR_SAMPLES = 60 * 60 * 30
 const DOUBLE_CLICK_MS = 350
 const DOUBLE_CLICK_DISTANCE = 0.04
@@ -168,6 +168,8 @@ function addSample(
   if (running !== telemetry || (time.pausedAt !== null && at > time.pausedAt)) return null
   const timeMs = Math.max(0, Math.round(time.at(at)))
   const sample = { timeMs, ...placeOfPointer(telemetry.source, place), interactionType, cursorType: shape }
+  // Of a rest the first and the last are enough. What is on disk already stays as it is.
+  if (samples.length - telemetry.journalled >= 2 && rests(samples.at(-2)!, sample) && rests(samples.at(-1)!, sample)) samples.pop()
   samples.push(sample)
   if (samples.length > MAX_CURSOR_SAMPLES) {
     samples.shift()
@@ -175,6 +177,9 @@ function addSample(
   }
   return sample
 }
+
+const rests = (one: CursorTelemetrySample, next: CursorTelemetrySample) =>
+  one.cx === next.cx && one.cy === next.cy && one.cursorType === next.cursorType && one.interactionType === 'move' && next.interactionType === 'move'
 
 function placeOfPointer(source: CaptureSource | null, place: PointerPlace): { cx: number; cy: number } {
   const window = isWindowSource(source) ? place.window ?? trackedWindowBounds() : null
@@ -253,13 +258,23 @@ export function normalizeCursorTelemetrySamples(input: unknown): CursorTelemetry
   }).sort((one, other) => one.timeMs - other.timeMs)
 }
 
+function readSamples(text: string): CursorTelemetrySample[] {
+  try {
+    return normalizeCursorTelemetrySamples(parseJsonText(text))
+  } catch (error) {
+    const whole = normalizeCursorTelemetrySamples(samplesOfBrokenText(text))
+    if (whole.length === 0 && text.length > 0) throw error
+    return whole
+  }
+}
+
 type TelemetryResult = SuccessResult<{ samples: CursorTelemetrySample[] }>
 
 export async function getCursorTelemetry(videoPath?: unknown): Promise<TelemetryResult> {
   const path = toLocalPath(videoPath) ?? currentRecording.videoPath
   if (!path) return { success: true, samples: [] }
   try {
-    return { success: true, samples: normalizeCursorTelemetrySamples(parseJsonText(await readFile(cursorFilePath(path), 'utf8'))) }
+    return { success: true, samples: readSamples(await readFile(cursorFilePath(path), 'utf8')) }
   } catch (error) {
     if (isMissingFile(error)) return { success: true, samples: [] }
     console.error('Failed to load cursor telemetry:', error)

@@ -2,6 +2,7 @@ import type { CursorShape } from '../../../pages/model/cursor'
 import type { XDisplay } from '../../../desktop/x11/x-display'
 import type { Rectangle } from '../../../desktop/desktop'
 import type { MouseButton, PointerListeners, PointerPlace, PointerWatch } from '../pointer'
+import { getDesktop } from '../../running-desktop'
 import { hostDisplay } from './host-display'
 
 const buttons: Record<number, MouseButton> = { 1: 'left', 2: 'middle', 3: 'right' }
@@ -24,7 +25,12 @@ export const shapeOfCursorName = (name: string): CursorShape => shapeNames.find(
 export async function watchX11Pointer(window: number | null, listeners: PointerListeners): Promise<PointerWatch> {
   const display = await hostDisplay()
   const locate = () => locatePointer(display, window).catch(() => null)
-  const stopButtons = await watchButtons(display, listeners, locate)
+  // Who presses a button of the recording bar does nothing in the film.
+  const locatePress = async () => {
+    const [place, isOurs] = await Promise.all([locate(), isOverOwnWindow(display).catch(() => false)])
+    return isOurs ? null : place
+  }
+  const stopButtons = await watchButtons(display, listeners, locatePress)
   const stopShapes = listeners.onShape ? await watchShapes(display, listeners.onShape) : () => {}
   return {
     locate,
@@ -42,6 +48,19 @@ async function locatePointer(display: XDisplay, window: number | null): Promise<
   const { rootX: x, rootY: y } = await pointer
   const area = await around
   return area ? { x, y, window: area } : { x, y }
+}
+
+/** Whatever the page engine shows counts, menus too: the server numbers all windows of a program alike. */
+async function isOverOwnWindow(display: XDisplay): Promise<boolean> {
+  const programOf = (window: number) => (window & ~display.client.display.resource_mask) >>> 0
+  const own = new Set(getDesktop().windows().flatMap(({ systemId }) => (systemId === null ? [] : [programOf(systemId)])))
+  own.add(programOf(display.client.display.resource_base))
+  for (let window = display.root; window !== 0;) {
+    if (own.has(programOf(window))) return true
+    const { child } = await display.ask<{ child: number }>('QueryPointer', window)
+    window = child
+  }
+  return false
 }
 
 /** In physical pixels, without frame and shadow. */
