@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
+import { TipProvider } from '../shell/ui/tip'
 import { Toaster } from '../shell/ui/toaster'
 import { CrashGuard } from '../shell/crash-guard'
 import { Editor, EditorContext, useEditor, useSession } from './editor'
@@ -30,7 +31,9 @@ export function EditorWindow() {
   return (
     <EditorContext value={editor}>
       <ShortcutsProvider>
-        <EditorScreen />
+        <TipProvider>
+          <EditorScreen />
+        </TipProvider>
         <NativeCaptureNotice />
         <ShortcutsConfigDialog />
         {/* Over the picture, where they cover neither controls nor what opens from them. */}
@@ -81,8 +84,10 @@ function Workspace() {
     <div className="flex h-full flex-col transition-opacity delay-200 inert:opacity-60" inert={isSwitching}>
       <EditorHeader onExportingChange={setIsExporting} />
       <div id="wl-editor-row" className="flex min-h-0 flex-1">
-        <SettingsRail />
-        <SidePanel />
+        <div data-editor-region="walked" className="contents">
+          <SettingsRail />
+          <SidePanel />
+        </div>
         <main className="@container/main flex min-w-0 flex-1 flex-col px-5">
           <div data-editor-region className="flex h-10 shrink-0 items-center justify-center">
             <AspectMenu />

@@ -45,9 +45,13 @@ export function useEditorKeys(): void {
 
     const listener = (event: KeyboardEvent) => {
       const target = event.target instanceof Element ? event.target : document.body
-      if (target.closest(reporterLayer) || target.closest(overlays) || isTyping(target)) return
-      if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
-      // Tab is for going through what lies over the picture; F6 and the arrow keys lead to the controls.
+      if (target.closest(reporterLayer) || target.closest(overlays)) return
+      const walked = event.key === 'Tab' && target.closest('[data-editor-region=walked]')
+      if (walked) {
+        if (!wrapFocus(walked, event.shiftKey)) return
+      } else if (isTyping(target)) return
+      else if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
+      // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
       else if (event.key !== 'Tab' && !act(event)) return
       event.preventDefault()
     }
@@ -62,4 +66,21 @@ function focusNextRegion(direction: -1 | 1): void {
   const current = regions.findIndex((region) => region.contains(document.activeElement))
   const next = regions.at(current < 0 ? (direction > 0 ? 0 : -1) : (current + direction) % regions.length)
   next?.querySelector<HTMLElement>('button:not(:disabled),[role=slider]')?.focus()
+}
+
+/** What Tab stops at, in order. */
+const tabStops = (region: Element) =>
+  [...region.querySelectorAll<HTMLElement>('a,button,input,select,textarea,[tabindex]')].filter(
+    (element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
+  )
+
+/** Keeps Tab within a part of the window: from its last control to its first. Answers whether there was anything to do. */
+function wrapFocus(region: Element, backwards: boolean): boolean {
+  const current = document.activeElement!
+  const wanted = backwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
+  const stops = tabStops(region)
+  // The bars around their buttons are stops, too.
+  if (stops.some((stop) => !stop.contains(current) && current.compareDocumentPosition(stop) & wanted)) return false
+  stops.at(backwards ? -1 : 0)?.focus()
+  return true
 }

@@ -48,7 +48,7 @@ export function ClipSection({ document, onEdit }: { document: EditorDocument; on
       <Button
         variant="ghost"
         size="sm"
-        className="h-8 text-destructive hover:bg-destructive/10 hover:text-destructive"
+        className="h-8 text-destructive-text hover:bg-destructive/10 hover:text-destructive-text"
         onClick={() => onEdit((current) => deleteClip(current, clip.id))}
       >
         <TrashIcon size={14} />

@@ -1,5 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { classes } from '../shell/ui/classes'
+import { Tip } from '../shell/ui/tip'
 
 export const TileGrid = ({ columns = 8, children }: { columns?: number; children: ReactNode }) => (
   <div className="grid gap-1.5" style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}>
@@ -23,7 +24,9 @@ export interface TileProps {
 
 /** One of many things to choose by their look. */
 export const Tile = ({ label, isSelected, ...rest }: TileProps) => (
-  <button type="button" title={label} aria-label={label} aria-pressed={isSelected} className={tileLook(isSelected)} {...rest} />
+  <Tip text={label}>
+    <button type="button" aria-label={label} aria-pressed={isSelected} className={tileLook(isSelected)} {...rest} />
+  </Tip>
 )
 
 export interface ColorSwatchesProps {
@@ -46,13 +49,14 @@ export function ColorSwatches({ colors, selected, name, pickerColor, pickerLabel
       {colors.map((hex) => (
         <Tile key={hex} label={`${name} ${hex}`} isSelected={selected.toUpperCase() === hex} style={{ background: hex }} onClick={() => onChange(hex)} />
       ))}
-      <label
-        title="Pick"
-        className={classes(tileLook(isPicked), 'has-focus-visible:outline-2 has-focus-visible:outline-ring')}
-        style={{ background: `linear-gradient(135deg, ${pickerColor} 58%, #ffffff 58%)` }}
-      >
-        <input type="color" aria-label={pickerLabel} value={pickerColor.toLowerCase()} className="absolute inset-0 size-full opacity-0" onChange={(event) => onChange(event.target.value)} />
-      </label>
+      <Tip text="Pick">
+        <label
+          className={classes(tileLook(isPicked), 'has-focus-visible:outline-2 has-focus-visible:outline-ring')}
+          style={{ background: `linear-gradient(135deg, ${pickerColor} 58%, #ffffff 58%)` }}
+        >
+          <input type="color" aria-label={pickerLabel} value={pickerColor.toLowerCase()} className="absolute inset-0 size-full opacity-0" onChange={(event) => onChange(event.target.value)} />
+        </label>
+      </Tip>
     </TileGrid>
   )
 }

@@ -3,6 +3,7 @@ import type { EditorState } from '../model/editor-state'
 import { cursorImagePath, figmaCursorImagePath } from '../render/assets/cursor-assets'
 import { cursorClickEffects, type CursorClickEffect } from '../model/cursor'
 import { useScopedTranslator } from '../shell/i18n'
+import { Tip } from '../shell/ui/tip'
 import { ColorSwatches } from './color-swatches'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
 import { SettingSlider } from './setting-slider'
@@ -62,13 +63,11 @@ function ClickSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | '
   return (
     <section aria-label={t('effects.cursorClickEffects.title')} className="flex flex-col gap-2">
       <BlockHeading title={t('effects.cursorClickEffects.title', 'Click Effects')}>
-        <TextButton
-          aria-pressed={isAdvanced}
-          title={isAdvanced ? t('effects.cursorClickEffects.advancedHide') : t('effects.cursorClickEffects.advancedShow')}
-          onClick={() => setIsAdvanced(!isAdvanced)}
-        >
-          {t('effects.cursorClickEffects.advanced', 'Advanced')}
-        </TextButton>
+        <Tip text={isAdvanced ? t('effects.cursorClickEffects.advancedHide') : t('effects.cursorClickEffects.advancedShow')}>
+          <TextButton aria-pressed={isAdvanced} onClick={() => setIsAdvanced(!isAdvanced)}>
+            {t('effects.cursorClickEffects.advanced', 'Advanced')}
+          </TextButton>
+        </Tip>
       </BlockHeading>
       <div role="group" aria-label={t('effects.cursorClickEffects.title')} className="grid grid-cols-4 gap-1.5">
         {cursorClickEffects.map((effect) => {
@@ -117,16 +116,17 @@ interface PictureTileProps {
 }
 
 const PictureTile = ({ label, tip = label, isSelected, children, onClick }: PictureTileProps) => (
-  <button
-    type="button"
-    title={tip}
-    aria-label={label}
-    aria-pressed={isSelected}
-    className="grid aspect-square place-items-center overflow-hidden rounded-xl bg-muted transition-colors hover:bg-border aria-pressed:bg-accent-soft aria-pressed:ring-2 aria-pressed:ring-accent-text aria-pressed:ring-inset"
-    onClick={onClick}
-  >
-    {children}
-  </button>
+  <Tip text={tip}>
+    <button
+      type="button"
+      aria-label={label}
+      aria-pressed={isSelected}
+      className="grid aspect-square place-items-center overflow-hidden rounded-xl bg-muted transition-colors hover:bg-border aria-pressed:bg-accent-soft aria-pressed:ring-2 aria-pressed:ring-accent-text aria-pressed:ring-inset"
+      onClick={onClick}
+    >
+      {children}
+    </button>
+  </Tip>
 )
 
 function CursorPicture({ style }: { style: (typeof styles)[number][0] }) {

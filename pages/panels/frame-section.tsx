@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { EditorState } from '../model/editor-state'
 import { defaultCropRegion, defaultPadding, paddingRange, type CropRegion, type Padding } from '../model/framing'
 import { useScopedTranslator } from '../shell/i18n'
+import { Tip } from '../shell/ui/tip'
 import { SectionBlock, TextButton } from './section-block'
 import { SettingSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
@@ -48,13 +49,11 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
       <SettingSlider name="borderRadius" of={state} onChange={onChange} />
       <div className="mt-1 flex items-center justify-between">
         <span className="text-xs font-medium text-muted-foreground">{t('effects.padding', 'Padding')}</span>
-        <TextButton
-          aria-pressed={!padding.linked}
-          title={padding.linked ? t('effects.paddingAdvancedShow', 'Show advanced padding controls') : t('effects.paddingAdvancedHide', 'Hide advanced padding controls')}
-          onClick={() => onChange({ padding: togglePaddingLink(padding) })}
-        >
-          {t('effects.paddingAdvanced', 'Advanced')}
-        </TextButton>
+        <Tip text={padding.linked ? t('effects.paddingAdvancedShow', 'Show advanced padding controls') : t('effects.paddingAdvancedHide', 'Hide advanced padding controls')}>
+          <TextButton aria-pressed={!padding.linked} onClick={() => onChange({ padding: togglePaddingLink(padding) })}>
+            {t('effects.paddingAdvanced', 'Advanced')}
+          </TextButton>
+        </Tip>
       </div>
       {padding.linked ? (
         <ValueSlider label={t('effects.padding', 'Padding')} isNamedAbove value={padding.top} {...paddingRange} formatValue={wholePercent} onChange={(value) => onChange({ padding: sameOnAllSides(value, true) })} />

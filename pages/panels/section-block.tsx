@@ -29,7 +29,7 @@ export function TextButton({ children, ...rest }: React.ComponentProps<'button'>
   return (
     <button
       type="button"
-      className="rounded-md px-1.5 py-0.5 text-xs text-muted-foreground transition-colors hover:bg-muted hover:text-foreground aria-pressed:text-accent-text"
+      className="-mr-1.5 rounded-md px-1.5 py-0.5 text-xs text-muted-foreground transition-colors hover:bg-muted hover:text-foreground aria-pressed:text-accent-text"
       {...rest}
     >
       {children}

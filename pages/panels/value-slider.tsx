@@ -93,8 +93,8 @@ export const ValueSlider = memo(function ValueSlider({ label, isNamedAbove, valu
       onPointerCancel={(event) => end(event, false)}
       onKeyDown={moveByKey}
     >
-      <span className="absolute inset-y-[3px] left-[3px] w-[calc((100%-6px)*var(--share))] rounded-lg bg-surface shadow-low dark:bg-border-strong/60" />
-      <span className="absolute inset-y-2.5 left-[calc((100%-6px)*var(--share)-6px)] w-0.5 rounded-full bg-accent shadow-[0_0_8px_var(--accent)] transition-[height] group-hover:bg-accent-text" />
+      {/* Its lower edge marks the value: a line at its end would cross the texts. */}
+      <span className="absolute inset-y-[3px] left-[3px] w-[calc((100%-6px)*var(--share))] overflow-hidden rounded-lg bg-surface shadow-low after:absolute after:inset-x-0 after:bottom-0 after:h-0.5 after:bg-accent after:transition-[height] group-hover:after:h-[3px] dark:bg-border-strong/60 dark:after:bg-ring" />
       <span className="relative truncate">{!isNamedAbove && label}</span>
       <span ref={textRef} className="relative shrink-0 text-muted-foreground tabular" />
     </div>

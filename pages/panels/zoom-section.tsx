@@ -76,7 +76,7 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
       <Button
         variant="ghost"
         size="sm"
-        className="h-8 text-destructive hover:bg-destructive/10 hover:text-destructive"
+        className="h-8 text-destructive-text hover:bg-destructive/10 hover:text-destructive-text"
         onClick={() => onEdit(deleteSelected)}
       >
         <TrashIcon size={14} />

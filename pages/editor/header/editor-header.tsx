@@ -21,7 +21,7 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
   return (
     <header
       data-window-drag
-      data-editor-region
+      data-editor-region="walked"
       className="grid h-13 shrink-0 grid-cols-[1fr_minmax(0,auto)_1fr] items-center gap-4 border-b bg-surface px-3"
     >
       <Toolbar.Root

@@ -8,6 +8,7 @@ import { useI18n } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
 import { Input } from '../../shell/ui/fields'
 import { PopoverContent } from '../../shell/ui/popover'
+import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession } from '../editor'
 import { activePreset } from './preset-shelf'
 
@@ -34,11 +35,13 @@ export function PresetsPopover() {
   return (
     <Popover.Root onOpenChange={(isOpen) => isOpen || setName('')}>
       <Popover.Trigger asChild>
-        <Button variant="ghost" title={t('editor.presets.open', 'Open presets')} aria-label={t('editor.presets.open', 'Open presets')} className="max-w-44 data-[state=open]:bg-muted">
-          <SwatchesIcon size={17} className="shrink-0" />
-          <span className="truncate max-lg:hidden">{active?.name ?? t('editor.presets.label', 'Presets')}</span>
-          <CaretDownIcon size={11} weight="bold" className="shrink-0 text-faint-foreground" />
-        </Button>
+        <Tip text={t('editor.presets.open', 'Open presets')}>
+          <Button variant="ghost" aria-label={t('editor.presets.open', 'Open presets')} className="max-w-44 data-[state=open]:bg-muted">
+            <SwatchesIcon size={17} className="shrink-0" />
+            <span className="truncate max-lg:hidden">{active?.name ?? t('editor.presets.label', 'Presets')}</span>
+            <CaretDownIcon size={11} weight="bold" className="shrink-0 text-faint-foreground" />
+          </Button>
+        </Tip>
       </Popover.Trigger>
       <PopoverContent align="end" sideOffset={8} className="w-[300px] p-3">
         <form
@@ -75,6 +78,7 @@ function PresetRow({ preset, isActive }: { preset: EditorPreset; isActive: boole
   const { presets: shelf } = useEditor()
   const { t } = useI18n()
   const { id, name } = preset
+  const deletion = t('editor.presets.deleteAriaLabel', 'Delete preset {{name}}', { name })
   const apply = () => {
     shelf.apply(preset)
     toast.success(t('editor.presets.toasts.applied', 'Applied preset "{{name}}"', { name }))
@@ -89,15 +93,16 @@ function PresetRow({ preset, isActive }: { preset: EditorPreset; isActive: boole
         <CheckIcon size={14} weight="bold" className={isActive ? 'text-accent-text' : 'invisible'} />
         <span className="truncate">{name}</span>
       </button>
-      <button
-        type="button"
-        title={t('editor.presets.deleteAriaLabel', 'Delete preset {{name}}', { name })}
-        aria-label={t('editor.presets.deleteAriaLabel', 'Delete preset {{name}}', { name })}
-        className="mr-1 grid size-6 place-items-center rounded-md text-muted-foreground opacity-0 transition-opacity group-hover:opacity-100 hover:text-destructive focus-visible:opacity-100"
-        onClick={remove}
-      >
-        <TrashIcon size={14} />
-      </button>
+      <Tip text={deletion} side="right">
+        <button
+          type="button"
+          aria-label={deletion}
+          className="mr-1 grid size-6 place-items-center rounded-md text-muted-foreground opacity-0 transition-opacity group-hover:opacity-100 hover:text-destructive-text focus-visible:opacity-100"
+          onClick={remove}
+        >
+          <TrashIcon size={14} />
+        </button>
+      </Tip>
     </div>
   )
 }

@@ -10,14 +10,13 @@ export function SettingsRail() {
   const { t } = useI18n()
   const active = useSession((state) => state.activeSection)
   return (
-    <Toolbar.Root orientation="vertical" aria-label="Settings" data-editor-region className="flex w-18 shrink-0 flex-col gap-1 border-r bg-surface p-1.5">
+    <Toolbar.Root orientation="vertical" aria-label="Settings" className="flex w-18 shrink-0 flex-col gap-1 border-r bg-surface p-1.5">
       {sections.map(({ id, icon: Icon, label }) => (
         <Toolbar.Button
           key={id}
-          title={t(...label)}
           data-testid={`rail-section-${id}`}
           aria-pressed={id === active}
-          className="relative flex h-14 flex-col items-center justify-center gap-1 rounded-xl text-[11px] font-medium opacity-55 transition-opacity duration-140 hover:opacity-80 aria-pressed:opacity-100"
+          className="relative flex h-14 flex-col items-center justify-center gap-1 rounded-xl text-[11px] font-medium text-muted-foreground transition-colors duration-140 hover:text-foreground aria-pressed:text-foreground"
           onClick={() => session.store.setState({ activeSection: id })}
         >
           {id === active && <motion.span layoutId="rail-highlight" transition={{ type: 'spring', stiffness: 450, damping: 35 }} className="absolute inset-0 rounded-xl bg-muted" />}

@@ -19,7 +19,7 @@ export function SidePanel() {
   // The same one for as long as the window is open, so that only the slider that moves is drawn again.
   const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
   return (
-    <aside data-editor-region className="w-[clamp(280px,26vw,332px)] shrink-0 overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
+    <aside tabIndex={-1} className="outline-none w-[clamp(280px,26vw,332px)] shrink-0 overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
       <SettingsPanel
         section={section}
         document={document}

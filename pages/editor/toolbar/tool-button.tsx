@@ -2,6 +2,7 @@ import { Toolbar } from 'radix-ui'
 import type { ComponentProps, ReactNode } from 'react'
 import { Button } from '../../shell/ui/button'
 import { classes } from '../../shell/ui/classes'
+import { Tip } from '../../shell/ui/tip'
 
 export interface ToolButtonProps extends ComponentProps<'button'> {
   /** Read out, and shown when the pointer rests on it. */
@@ -15,18 +16,19 @@ export interface ToolButtonProps extends ComponentProps<'button'> {
 /** A button of a bar. The arrow keys lead from one to the next. */
 export function ToolButton({ name, tip = name, icon, label, disabled, className, ...rest }: ToolButtonProps) {
   return (
-    <Toolbar.Button asChild disabled={disabled}>
-      <Button
-        variant="ghost"
-        size={label ? 'default' : 'icon'}
-        title={tip}
-        aria-label={name}
-        className={classes(label && 'gap-1.5 px-2.5', 'disabled:opacity-35', className)}
-        {...rest}
-      >
-        {icon}
-        {label && <span className="max-lg:hidden @max-[720px]/main:hidden">{label}</span>}
-      </Button>
-    </Toolbar.Button>
+    <Tip text={tip}>
+      <Toolbar.Button asChild disabled={disabled}>
+        <Button
+          variant="ghost"
+          size={label ? 'default' : 'icon'}
+          aria-label={name}
+          className={classes(label && 'gap-1.5 px-2.5', 'disabled:opacity-35', className)}
+          {...rest}
+        >
+          {icon}
+          {label && <span className="max-lg:hidden @max-[720px]/main:hidden">{label}</span>}
+        </Button>
+      </Toolbar.Button>
+    </Tip>
   )
 }
