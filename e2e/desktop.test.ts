@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { request } from 'node:http'
+import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { DesktopWindow } from '../desktop'
@@ -380,19 +382,24 @@ test('the host is idle when nothing happens', async () => {
   expect((user + system) / 1000).toBeLessThan(60)
 })
 
-test('a machine without a screen gets one, which goes with the desktop', async () => {
+test('a machine without a screen gets one of its own, which others cannot look at and which goes with the desktop', async () => {
   const said = vi.spyOn(console, 'log').mockImplementation(() => {})
-  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY']) vi.stubEnv(name, undefined)
+  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY']) vi.stubEnv(name, undefined)
   const alone = await startTestDesktop(null)
-  vi.unstubAllEnvs()
   const window = await alone.open()
   window.show()
   expect(await alone.run(window, 'innerWidth')).toBe(600)
   expect(alone.desktop.displays.primary().bounds).toEqual({ x: 0, y: 0, width: 1920, height: 1080 })
-  const line = String(said.mock.calls[0])
-  expect(line).toMatch(/virtual one, display :\d+/)
+  const display = /virtual one, display (:\d+)/.exec(String(said.mock.calls[0]))![1]
+  const look = (environment: NodeJS.ProcessEnv) => promisify(execFile)('xdpyinfo', [], { env: environment })
+  // Whatever looks for a screen finds this one; without the desktop's word nobody gets in.
+  expect((await look(process.env)).stdout).toContain(`name of display:    ${display}`)
+  await expect(look({ ...process.env, XAUTHORITY: '/dev/null' })).rejects.toThrow('Authorization required')
+  const environment = { ...process.env }
   await alone.stop()
-  await expect(screen.tell('xdpyinfo', '-display', /:\d+/.exec(line)![0])).rejects.toThrow()
+  expect(process.env.DISPLAY).toBeUndefined()
+  await expect(look(environment)).rejects.toThrow('unable to open display')
+  vi.unstubAllEnvs()
   said.mockRestore()
 })
 

@@ -39,6 +39,35 @@ test('a second start passes its link on, shows the window and ends', async () =>
   expect(application.isRunning).toBe(true)
 })
 
+test('without a screen it starts one, and offers what is on it for recording', async () => {
+  application = await TestApplication.start({ screen, userDataDir, environment: { DISPLAY: undefined, XAUTHORITY: undefined } })
+  const home = await application.page('home')
+  // Home is light and lies in the corner of a black screen.
+  const colours = () => home.evaluate(async () => {
+    const [source] = await window.appApi!.getSources({ types: ['screen'] })
+    const picture = new Image()
+    picture.src = source.thumbnail!
+    await picture.decode()
+    const canvas = new OffscreenCanvas(picture.width, picture.height).getContext('2d')!
+    canvas.drawImage(picture, 0, 0)
+    return [0.1, 0.9].map((share) => canvas.getImageData(picture.width * share, picture.height * share, 1, 1).data[0])
+  })
+  await waitFor('the picture of the screen', async () => {
+    const [home, beside] = await colours()
+    return home > 200 && beside === 0
+  })
+})
+
+test.each([
+  ['the screen has gone', { DISPLAY: ':4711' }, 'Nobody answers on the screen that DISPLAY names, ":4711".'],
+  ['its folder cannot be made', { TAVRIX_USER_DATA_DIR: '/dev/null/folder' }, 'Tavrix cannot write to /dev/null/folder. Another folder: TAVRIX_USER_DATA_DIR=... npm start'],
+])('says what to do when %s', async (_, environment, sentence) => {
+  application = await TestApplication.launch({ screen, userDataDir, environment })
+  expect(await application.waitForExit()).toBe(1)
+  expect(application.output).toContain(sentence)
+  expect(application.output.trim().split('\n')).toHaveLength(1)
+})
+
 // Once in many starts, and only on a machine that has no time left, the engine shows a white picture of its own first.
 test('theme and language hold in the first frame of the next window, and after a restart', { retry: 1 }, async () => {
   let home = await start()

@@ -1,7 +1,7 @@
 // Starts the application: one instance for each user-data folder. The page engine takes longest, so it is started
 // first, and everything else loads meanwhile. What this file imports keeps the engine waiting.
 
-import { mkdir } from 'node:fs/promises'
+import { access, constants, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beginDesktop } from '../desktop'
 import { appendDebugLog } from './debug-log'
@@ -30,10 +30,22 @@ function quitOnSignals(): void {
   let askedAtMs = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
-      if (!canQuit() || (isQuitting() && Date.now() - askedAtMs > IMPATIENCE_MS)) process.exit(1)
+      // Nothing has begun that would have to be finished.
+      if (!canQuit()) process.exit(0)
+      if (isQuitting() && Date.now() - askedAtMs > IMPATIENCE_MS) process.exit(1)
       if (!isQuitting()) askedAtMs = Date.now()
       void quit({ quietly: true })
     })
+  }
+}
+
+async function canWriteUserData(): Promise<boolean> {
+  try {
+    await mkdir(USER_DATA_DIR, { recursive: true, mode: 0o700 })
+    await access(USER_DATA_DIR, constants.W_OK)
+    return true
+  } catch {
+    return false
   }
 }
 
@@ -42,8 +54,11 @@ async function main(): Promise<void> {
   process.env.APP_ROOT = APP_ROOT
   const args = process.argv.slice(2)
   quitOnSignals()
+  if (!await canWriteUserData()) {
+    console.error(`Tavrix cannot write to ${USER_DATA_DIR}. Another folder: TAVRIX_USER_DATA_DIR=... npm start`)
+    process.exit(1)
+  }
   try {
-    await mkdir(USER_DATA_DIR, { recursive: true, mode: 0o700 })
     const begun = await beginDesktop({
       name: 'Tavrix', icon: APP_ICON, userDataDir: USER_DATA_DIR, pageScript: join(MAIN_DIST, 'page-script.js'), args, debugPort: DEBUG_PORT,
     })
@@ -51,6 +66,8 @@ async function main(): Promise<void> {
     const { startApplication } = await import('./application')
     await startApplication(begun, args)
   } catch (error) {
+    // The user has ended it meanwhile; what was still to start then fails.
+    if (isQuitting()) return
     console.error(`Tavrix could not start: ${error instanceof Error ? error.message : String(error)}`)
     process.exit(1)
   }

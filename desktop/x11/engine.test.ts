@@ -1,7 +1,37 @@
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { joinFeatures } from './engine'
+import { Engine, joinFeatures, lastWords } from './engine'
 
 test('lists of features are joined, since the engine heeds only the last one', () => {
   expect(joinFeatures(['--disable-features=A,B', '--x', '--enable-features=C', '--disable-features=B,D=1/2']))
     .toEqual(['--x', '--disable-features=A,B,D=1/2', '--enable-features=C'])
+})
+
+test('the reason why the engine ended is told in its own words', () => {
+  const said = (...lines: string[]) => lastWords(lines.join('\n'))
+  const noSandbox = '[18437:18437:0101/113607.363456:ERROR:content/browser/zygote_host/zygote_host_impl_linux.cc:130] No usable sandbox! Please install a package.'
+  const noise = '[146:147:0101/113553.3:ERROR:dbus/bus.cc:405] Failed to connect to the bus: No such file or directory'
+  expect(said(noise, noSandbox, noise, 'a stack')).toBe('No usable sandbox! Please install a package.')
+  expect(said('[1:1:0101/1.1:FATAL:a/b.cc(12)] Check failed.', noSandbox)).toBe('Check failed.')
+  expect(said(noise, '')).toBeNull()
+})
+
+test('a profile is put in order before each start, also when a killed engine left things behind and nothing can be written', async () => {
+  const profileDir = await mkdtemp(join(tmpdir(), 'tavrix-profile-'))
+  const socketDir = await mkdtemp(join(tmpdir(), 'org.chromium.Chromium.'))
+  await symlink('machine-999999999', join(profileDir, 'SingletonLock'))
+  await symlink(join(socketDir, 'SingletonSocket'), join(profileDir, 'SingletonSocket'))
+  const preferences = join(profileDir, 'Default', 'Preferences')
+  // A write into a folder's place fails like one on a full disk.
+  await mkdir(`${preferences}.new`, { recursive: true })
+  await Engine.prepare({ profileDir, display: ':0', scaleFactor: 1 })
+  expect([existsSync(socketDir), existsSync(preferences)]).toEqual([false, false])
+
+  await rm(`${preferences}.new`, { recursive: true })
+  await Engine.prepare({ profileDir, display: ':0', scaleFactor: 1 })
+  expect(JSON.parse(await readFile(preferences, 'utf8')).browser).toEqual({ custom_chrome_frame: false })
+  await rm(profileDir, { recursive: true })
 })

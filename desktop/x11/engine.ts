@@ -2,11 +2,13 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { readFile, mkdir, readlink, rename, rm, writeFile } from 'node:fs/promises'
 import { createConnection } from 'node:net'
-import { join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { EnginePipe } from './engine-pipe'
 
 const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+
+const LAST_WORDS_MS = 100
 
 export interface EngineOptions {
   profileDir: string
@@ -51,15 +53,17 @@ export class Engine {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     })
     let complaints = ''
-    child.stderr!.setEncoding('utf8').on('data', (text: string) => { complaints = (complaints + text).slice(-2000) })
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => { complaints = (complaints + text).slice(-8000) })
     const pipe = new EnginePipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
     const failed = new Promise<never>((_, reject) => {
       child.once('error', reject)
-      child.once('exit', (code, signal) =>
-        reject(new Error(`The page engine ended at once (${signal ?? code}): ${complaints.trim().split('\n').pop() ?? ''}`)))
+      // Its last words may still be on their way.
+      child.once('exit', (code, signal) => setTimeout(() =>
+        reject(new Error(`The page engine ended at once: ${lastWords(complaints) ?? signal ?? `exit code ${code}`}`)), LAST_WORDS_MS))
     })
     failed.catch(() => {})
-    await Promise.race([pipe.call('Browser.getVersion'), failed])
+    // A pipe that closes says less than the process that goes with it.
+    await Promise.race([pipe.call('Browser.getVersion').catch(() => failed), failed])
     return new Engine(pipe, child, program, options)
   }
 
@@ -83,6 +87,15 @@ export class Engine {
     clearTimeout(impatient)
     this.pipe.end()
   }
+}
+
+/** What the engine itself gives as the reason, without the place in its source and its usual noise. */
+export function lastWords(complaints: string): string | null {
+  const errors = complaints.split('\n').flatMap((line) => {
+    const [, severity, place, text] = /^\[[^\]]*:(FATAL|ERROR):([^\]]*)\] (.+)$/.exec(line) ?? []
+    return text && !place.includes('dbus/') ? [{ severity, text }] : []
+  })
+  return (errors.findLast(({ severity }) => severity === 'FATAL') ?? errors.at(-1))?.text ?? null
 }
 
 function engineArguments(options: EngineOptions): string[] {
@@ -152,30 +165,48 @@ async function endLeftover(profileDir: string): Promise<void> {
     if (waitedMs === 3000) process.kill(pid, 'SIGKILL')
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
-  await Promise.all(['SingletonLock', 'SingletonSocket', 'SingletonCookie'].map((name) => rm(join(profileDir, name), { force: true })))
+  // Its socket lies in a temporary folder of its own.
+  const socket = await readlink(join(profileDir, 'SingletonSocket')).catch(() => '')
+  const leftovers = ['SingletonLock', 'SingletonSocket', 'SingletonCookie'].map((name) => join(profileDir, name))
+  if (/^\.?org\.chromium\./.test(basename(dirname(socket)))) leftovers.push(dirname(socket))
+  await Promise.all(leftovers.map((path) => rm(path, { recursive: true, force: true })))
 }
 
-/** Lets the window manager draw the frames, and keeps what a crash left behind from being offered again. */
+const wantedPreferences = {
+  // The window manager draws the frames.
+  browser: { custom_chrome_frame: false },
+  // What a crash left behind is not offered again.
+  profile: { exit_type: 'Normal' },
+  // No bubbles about passwords, addresses and languages over the application.
+  credentials_enable_service: false,
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  translate: { enabled: false },
+}
+
 async function prepareProfile(profileDir: string): Promise<void> {
   const folder = join(profileDir, 'Default')
   const path = join(folder, 'Preferences')
-  await mkdir(folder, { recursive: true, mode: 0o700 })
+  await mkdir(folder, { recursive: true, mode: 0o700 }).catch(() => {})
   let preferences: Record<string, unknown> = {}
   try {
     preferences = JSON.parse(await readFile(path, 'utf8'))
   } catch {
     // A new profile, or one that the engine would replace as well.
   }
-  const section = (name: string) => (preferences[name] ??= {}) as Record<string, unknown>
-  section('browser').custom_chrome_frame = false
-  section('profile').exit_type = 'Normal'
-  // No bubbles about passwords, addresses and languages over the application.
-  preferences.credentials_enable_service = false
-  section('autofill').profile_enabled = false
-  section('autofill').credit_card_enabled = false
-  section('translate').enabled = false
-  await writeFile(`${path}.new`, JSON.stringify(preferences))
-  await rename(`${path}.new`, path)
+  const known = JSON.stringify(preferences)
+  for (const [name, values] of Object.entries(wantedPreferences)) {
+    preferences[name] = typeof values === 'object' ? { ...preferences[name] as object, ...values } : values
+  }
+  const wanted = JSON.stringify(preferences)
+  if (wanted === known) return
+  try {
+    await writeFile(`${path}.new`, wanted)
+    await rename(`${path}.new`, path)
+  } catch (error) {
+    // On a full disk the user wants to get in and make room.
+    console.warn(`[desktop] The page engine keeps its old preferences: ${(error as Error).message}`)
+    await rm(`${path}.new`, { force: true }).catch(() => {})
+  }
 }
 
 /**

@@ -1,8 +1,10 @@
+import { access, constants } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { DesktopOptions } from '../desktop'
 import { Engine, type EngineOptions } from './engine'
 import { startVirtualScreen, type VirtualScreen } from './virtual-screen'
-import { XDisplay } from './x-display'
+import { isConnectionError, XDisplay } from './x-display'
 
 /**
  * What takes longest at a start: the display and the page engine on it. This file loads quickly, so that the host can
@@ -25,12 +27,12 @@ export class Ground {
       if (process.env.WAYLAND_DISPLAY) {
         throw new Error('This Wayland session offers no X display. Install and start XWayland (on Debian: apt-get install xwayland)')
       }
-      screen = await startVirtualScreen()
+      screen = await startVirtualScreen(userDataDir)
       console.log(`No screen here: using a virtual one, display ${screen.name}`)
     }
     try {
       const display = screen?.name ?? process.env.DISPLAY!
-      const x = await XDisplay.open(display)
+      const x = await openDisplay(display)
       await x.prepareCutting()
       const scaleFactor = await readScaleFactor(x)
       const engineOptions = { profileDir: join(userDataDir, 'engine'), display, scaleFactor, debugPort, switches: engineSwitches }
@@ -52,6 +54,20 @@ export class Ground {
     if (first) return first
     await Engine.prepare(this.engineOptions)
     return Engine.start(this.engineOptions)
+  }
+}
+
+async function openDisplay(name: string): Promise<XDisplay> {
+  const keys = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
+  await access(keys, constants.R_OK).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'ENOENT') throw new Error(`The key to the screen lies in ${keys}, which this user may not read.`, { cause: error })
+  })
+  try {
+    return await XDisplay.open(name)
+  } catch (error) {
+    throw new Error(isConnectionError(error as Error)
+      ? `Nobody answers on the screen that DISPLAY names, "${name}". Without it, a virtual screen is used: env -u DISPLAY npm start`
+      : `The screen "${name}" lets nobody in: ${(error as Error).message}`, { cause: error })
   }
 }
 

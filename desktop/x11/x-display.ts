@@ -38,7 +38,7 @@ export interface DrawableGeometry {
 }
 
 /** Not the server's answer to a request, but the end of what carries them. */
-const isConnectionError = (error: NodeJS.ErrnoException) => error.syscall !== undefined
+export const isConnectionError = (error: NodeJS.ErrnoException) => error.syscall !== undefined
 const ended = () => new Error('The connection to the display has ended')
 
 /** A connection to the X server, with promises for what has an answer. */
