@@ -151,7 +151,7 @@ describe('over the picture', { timeout: 300_000 }, () => {
 describe('pictures of a project', { timeout: 300_000 }, () => {
   it('show background, corners, shadow, zoom and cursor where they belong', async () => {
     const timesMs = [500, 2000, 5000, 6000, 9500]
-    const stills = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, fps: 60, timesMs })
+    const stills = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, timesMs })
     for (const [index, still] of stills.entries()) {
       const { at } = picture(still)
       const timeMs = timesMs[index]!
@@ -175,7 +175,7 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
 
   it('keep the direction of a gradient, and its colours up to the border when blurred', async () => {
     const state = { ...look, wallpaper: 'linear-gradient(to right, #ff8080 0%, #8080ff 100%)', backgroundBlur: 8, shadowIntensity: 0 }
-    const [still] = await pictures.renderStills({ video, state, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [1000] })
+    const [still] = await pictures.renderStills({ video, state, cursorTelemetry: [], ...canvas, timesMs: [1000] })
     const { at } = picture(still!)
     for (const y of [1, 180, 358]) {
       expect(distance(at(1, y), [0xff, 0x80, 0x80])).toBeLessThan(12)
@@ -186,7 +186,7 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
   it('fit the video into the device frame of an extension', async () => {
     await pictures.page.evaluate(() => window.scenePictures.contributeFrame('phones/plain', '#00a000'))
     const state = { ...look, padding: 0, borderRadius: 0, shadowIntensity: 0, frame: 'phones/plain' }
-    const [still] = await pictures.renderStills({ video, state, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [1000] })
+    const [still] = await pictures.renderStills({ video, state, cursorTelemetry: [], ...canvas, timesMs: [1000] })
     const { at } = picture(still!)
     expect(distance(at(32, 180), [0, 0xa0, 0])).toBeLessThan(6)
     expect(distance(at(320, 18), [0, 0xa0, 0])).toBeLessThan(6)
@@ -198,7 +198,7 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
     const page = await open({ state: look, cursorTelemetry: walk as never, width: canvas.width, readNumbers: false })
     await seek(2)
     await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs === 2000)
-    const [still] = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, fps: 60, timesMs: [2000] })
+    const [still] = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, timesMs: [2000] })
     const drawn = picture(still!)
     // The drawn frame reaches the screen a moment later.
     await vi.waitFor(
@@ -232,7 +232,7 @@ const drawsWithWebGpu = async () => {
 
 describe('without WebGL', { timeout: 300_000 }, () => {
   it('draws the same with WebGPU, and refuses one that shows nothing', async () => {
-    const request = { video, state: { ...look, showCursor: false }, cursorTelemetry: [], ...canvas, fps: 30, timesMs: [2000, 5000] }
+    const request = { video, state: { ...look, showCursor: false }, cursorTelemetry: [], ...canvas, timesMs: [2000, 5000] }
     const expected = (await pictures.renderStills(request)).map(picture)
     const other = await openScenePictures(softwareWebGpu)
     try {

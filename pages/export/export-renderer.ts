@@ -1,3 +1,9 @@
+/** A moment of the recording, and where the finished video shows it. */
+export interface ExportMoment {
+  sourceMs: number
+  outputMs: number
+}
+
 /** Draws the frames of an export, in order of time. */
 export interface ExportRenderer {
   /** What draws, once initialised: for reports and error texts. */
@@ -6,7 +12,7 @@ export interface ExportRenderer {
   readonly missingMedia: readonly string[]
   initialize(source: { width: number; height: number }): Promise<void>
   /** The source frame stays the caller's. */
-  renderFrame(frame: VideoFrame, time: { sourceMs: number; outputMs: number }): Promise<void>
+  renderFrame(frame: VideoFrame, time: ExportMoment): Promise<void>
   /** The last drawn picture as a new frame, owned by the caller. May be asked for more than once. */
   capture(timestampUs: number, durationUs: number): VideoFrame | Promise<VideoFrame>
   destroy(): void

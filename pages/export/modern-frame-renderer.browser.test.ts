@@ -3,7 +3,9 @@ import { readFrameNumber } from '../../testing/frame-number'
 import { ForwardFrameSource } from '../media/forward-frame-source'
 import { defaultWebcamSettings } from '../model/bubble'
 import { normalizeEditorState } from '../model/normalize-editor-state'
-import { FrameCompositor } from '../render/paint/frame-compositor'
+import { loadBackground, paintBackground, type BackgroundPicture } from '../render/paint/background'
+import { PreviewStage } from '../render/preview/preview-stage'
+import { layerOf } from '../render/scene/layers'
 import { sceneProjectOf } from '../render/scene/project'
 import { ModernFrameRenderer } from './modern-frame-renderer'
 import { PlainScene } from './plain-scene'
@@ -48,25 +50,42 @@ async function exported(project: ReturnType<typeof projectOf>, timesMs: number[]
   }
 }
 
-async function composed(project: ReturnType<typeof projectOf>, timesMs: number[]): Promise<Uint8ClampedArray[]> {
+/** The same frames as the preview draws them while it plays. */
+async function previewed(project: ReturnType<typeof projectOf>, timesMs: number[]): Promise<Uint8ClampedArray[]> {
   const frames = new ForwardFrameSource()
-  const compositor = await FrameCompositor.create({ project, canvas, video: await frames.initialize(file) })
+  await frames.initialize(file)
+  const stage = await PreviewStage.start()
+  const wallpaper = (await loadBackground(project.wallpaper)) as BackgroundPicture
+  const page = new OffscreenCanvas(canvas.width, canvas.height)
   const pictures: Uint8ClampedArray[] = []
   try {
+    stage.resize(canvas)
+    stage.setProject(project)
+    stage.setMode({ playing: true, holdCamera: false, suspended: false })
     for (let frame = 0; pictures.length < timesMs.length; frame += 1) {
       const timeMs = (frame * 1000) / FPS
-      if (timeMs < timesMs[pictures.length]! - 1) {
-        compositor.advance({ timeMs })
-        continue
-      }
       const picture = (await frames.getFrameAtTime(timeMs / 1000))!
-      await compositor.render(picture, { timeMs })
-      picture.close()
-      pictures.push(pixelsOf(compositor.canvas))
+      await new Promise<void>((resolve) => {
+        stage.onFrame = (drawn) => {
+          if (drawn.timeMs !== timeMs) return
+          resolve()
+          if (timeMs < timesMs[pictures.length]! - 1) return
+          const context = page.getContext('2d')!
+          paintBackground(context, canvas, wallpaper, layerOf(drawn, 'background')!.blurPx)
+          context.drawImage(stage.canvas, 0, 0)
+          const { dip } = drawn.transition
+          context.globalAlpha = dip?.amount ?? 0
+          context.fillStyle = dip?.color ?? 'black'
+          context.fillRect(0, 0, canvas.width, canvas.height)
+          context.globalAlpha = 1
+          pictures.push(pixelsOf(page))
+        }
+        stage.showPicture(picture, timeMs)
+      })
     }
     return pictures
   } finally {
-    compositor.destroy()
+    stage.destroy()
     await frames.destroy()
   }
 }
@@ -91,7 +110,7 @@ test.each([
 ])('%s: fewer than one pixel in 1000 differs from the preview', async (_name, state) => {
   const times = [100, 500, 933, 1300]
   const project = projectOf(state)
-  const [ours, theirs] = [await exported(project, times), await composed(project, times)]
+  const [ours, theirs] = [await exported(project, times), await previewed(project, times)]
   const shares = ours.map((picture, index) => shareThatDiffers(picture, theirs[index]!))
   expect(Math.max(...shares), `shares ${shares}`).toBeLessThan(0.001)
 })

@@ -3,22 +3,28 @@ import { loadCursorAssets } from '../render/assets/cursor-assets'
 import { loadDeviceFrame } from '../render/assets/device-frame'
 import { startRenderer, type RenderBackend, type StartedRenderer } from '../render/paint/renderer-start'
 import { ScenePainter } from '../render/paint/scene-painter'
+import { filmPathsOf } from '../render/scene/bubbles'
+import { filmIds, layerOf } from '../render/scene/layers'
 import type { RenderLayout, Size } from '../render/scene/layout'
 import { composeScene, createSceneState, layoutScene, type SceneFrame, type SceneProject, type SceneSizes } from '../render/scene/scene'
 import { ExportBackground } from './export-background'
-import type { ExportRenderer } from './export-renderer'
-import { ExportWebcam } from './export-webcam'
-import { PlanesReadback } from './planes-readback'
+import { ExportOverlays } from './export-overlays'
+import type { ExportMoment, ExportRenderer } from './export-renderer'
+import { openFilmFile, type OpenFilm } from './film'
 import { PlainScene } from './plain-scene'
+import { PlanesReadback } from './planes-readback'
 
 export interface ModernFrameRendererConfig extends Size {
   project: SceneProject
   preferredRenderBackend?: RenderBackend
+  openFilm?: OpenFilm
+  /** A picture keeps the colour of every pixel; a video's frames share one among four. */
+  isPicture?: boolean
 }
 
 const fileNameOf = (path: string) => path.split(/[\\/]/).pop()!.slice(0, 80)
 
-/** Draws an export with the painter that also draws the preview. */
+/** Draws whole frames of a project, with the painters that also draw the preview. */
 export class ModernFrameRenderer implements ExportRenderer {
   readonly missingMedia: string[] = []
   readonly #config: ModernFrameRendererConfig
@@ -30,7 +36,7 @@ export class ModernFrameRenderer implements ExportRenderer {
   #readback: PlanesReadback | null = null
   #plain: PlainScene | null = null
   #background: ExportBackground | null = null
-  #webcam: ExportWebcam | null = null
+  #overlays: ExportOverlays | null = null
   #sizes: SceneSizes | null = null
   #layout: RenderLayout | null = null
   #destroyed = false
@@ -44,7 +50,7 @@ export class ModernFrameRenderer implements ExportRenderer {
   }
 
   async initialize(video: Size): Promise<void> {
-    const { project, width, height, preferredRenderBackend } = this.#config
+    const { project, width, height, preferredRenderBackend, openFilm = openFilmFile, isPicture = false } = this.#config
     const canvas = { width, height }
     const deviceFrame = await this.#orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
     const hasCursor = await this.#orMissing(loadCursorAssets().then(() => true), 'cursor')
@@ -55,16 +61,20 @@ export class ModernFrameRenderer implements ExportRenderer {
 
     this.#painter = new ScenePainter(started, hasCursor === true)
     this.#painter.setDeviceFrame(deviceFrame?.picture ?? null)
-    this.#background = await ExportBackground.load(project.wallpaper, canvas, (name) => this.missingMedia.push(name))
-    const webcamPath = project.webcam?.enabled ? project.webcam.sourcePath : null
-    if (webcamPath) this.#webcam = await this.#orMissing(ExportWebcam.load(webcamPath, started), fileNameOf(webcamPath))
+    this.#background = await ExportBackground.load(project.wallpaper, canvas, openFilm, (name) => this.missingMedia.push(name))
+    this.#overlays = new ExportOverlays(started)
+    for (const id of filmIds) {
+      const path = filmPathsOf(project)[id]
+      const film = path && (await this.#orMissing(openFilm(id, path), fileNameOf(path)))
+      if (film) this.#overlays.addFilm(id, film)
+    }
     if (this.#destroyed) return this.#letGo()
 
-    this.#sizes = { canvas, video, frameInsets: deviceFrame?.insets, webcamDurationSec: this.#webcam?.durationSec }
+    this.#sizes = { canvas, video, frameInsets: deviceFrame?.insets, films: this.#overlays.filmSizes }
     this.#layout = layoutScene(project, this.#sizes)
     if (!this.#layout) throw new Error('Renderer layout cache is unavailable')
-    this.#root.addChild(this.#background.view, this.#painter.stage, ...(this.#webcam ? [this.#webcam.view] : []), this.#dip)
-    if (started.backend !== 'webgl' || !started.isSoftware) return
+    this.#root.addChild(this.#background.view, this.#painter.stage, this.#overlays.view, this.#dip)
+    if (isPicture || started.backend !== 'webgl' || !started.isSoftware) return
     const renderer = started.renderer as WebGLRenderer
     this.#readback = new PlanesReadback(renderer, canvas)
     if (this.#background.isStill) this.#plain = new PlainScene(renderer, this.#readback, this.#painter, this.#root)
@@ -81,23 +91,25 @@ export class ModernFrameRenderer implements ExportRenderer {
     }
   }
 
-  async renderFrame(picture: VideoFrame, { sourceMs, outputMs }: { sourceMs: number; outputMs: number }): Promise<void> {
+  /** @param snap for a single frame: nothing is on its way from where it stood before */
+  async renderFrame(picture: VideoFrame, { sourceMs, outputMs }: ExportMoment, snap = false): Promise<void> {
     const painter = this.#painter
     const background = this.#background
     if (!this.#started || !this.#layout || !painter || !background) throw new Error('Renderer not initialized')
-    const frame = composeScene(this.#config.project, this.#sizes!, this.#layout, this.#state, { timeMs: sourceMs })
+    const moment = { timeMs: sourceMs, playedMs: outputMs, snap }
+    const frame = composeScene(this.#config.project, this.#sizes!, this.#layout, this.#state, moment)
     const isPlain = this.#plain?.takes(frame, picture)
-    await Promise.all([!isPlain && painter.video.show(picture), background.show(outputMs, frame.background.blurPx), this.#webcam?.show(frame.webcam)])
+    await Promise.all([!isPlain && painter.video.show(picture), background.show(layerOf(frame, 'background')!), this.#overlays!.show(frame)])
     if (this.#destroyed) return
     if (isPlain) {
       painter.paint(frame)
       this.#paintDip(frame)
-      if ((await this.#plain!.draw(frame, picture, this.#webcam?.view ?? null)) || this.#destroyed) return
+      if ((await this.#plain!.draw(frame, picture)) || this.#destroyed) return
       await painter.video.show(picture)
     }
     painter.paint(frame)
     this.#paintDip(frame)
-    if (this.#readback) this.#readback.render(this.#root)
+    if (this.#readback) this.#readback.paint(this.#root)
     else this.#started.renderer.render(this.#root)
   }
 
@@ -119,12 +131,12 @@ export class ModernFrameRenderer implements ExportRenderer {
 
   #letGo(): void {
     this.#background?.destroy()
-    this.#webcam?.destroy()
+    this.#overlays?.destroy()
     this.#plain?.destroy()
     this.#readback?.destroy()
     this.#painter?.destroy()
     if (!this.#root.destroyed) this.#root.destroy({ children: true })
     this.#started?.renderer.destroy({ removeView: true })
-    this.#background = this.#webcam = this.#plain = this.#readback = this.#painter = this.#started = null
+    this.#background = this.#overlays = this.#plain = this.#readback = this.#painter = this.#started = null
   }
 }

@@ -2,6 +2,7 @@ import { RenderTexture, type Container, type WebGLRenderer } from 'pixi.js'
 import type { ScenePainter } from '../render/paint/scene-painter'
 import type { CameraTransform } from '../render/scene/camera-transform'
 import type { Rect, Size } from '../render/scene/layout'
+import { isOverlay, layerOf, reachOf, type LayerKind, type LayerOf } from '../render/scene/layers'
 import type { SceneFrame } from '../render/scene/scene'
 import { MovedShadow } from './moved-shadow'
 import type { PlanesReadback } from './planes-readback'
@@ -19,11 +20,21 @@ const RESTING_PX = 0.02
 const isSameCamera = (a: CameraTransform, b: CameraTransform, { width }: Size) =>
   Math.abs(a.x - b.x) < RESTING_PX && Math.abs(a.y - b.y) < RESTING_PX && Math.abs(a.scale - b.scale) * width < RESTING_PX
 
-/** Nothing is blurred, graded, framed or on its way into another clip. */
-function isPlain({ video, cameraBlur, transition, deviceFrame }: SceneFrame): boolean {
-  const isSharp = video.blurPx < 0.05 && transition.blurPx < 0.05 && transition.zoomBlurStrength < 0.001
+/** The layers that are drawn here, and in which look. A frame with any other goes to the scene's painter whole. */
+const plainLayers: { readonly [Kind in LayerKind]?: (layer: LayerOf<Kind>) => boolean } = {
+  background: () => true,
+  'video-shadow': () => true,
+  video: ({ blurPx, colorMatrix }) => blurPx < 0.05 && !colorMatrix,
+  cursor: () => true,
+  film: () => true,
+}
+
+/** Nothing is blurred or on its way into another clip, and every layer is known. */
+function isPlain({ layers, cameraBlur, transition }: SceneFrame): boolean {
+  const isSharp = transition.blurPx < 0.05 && transition.zoomBlurStrength < 0.001
   const isStill = Math.hypot(cameraBlur.velocity.x, cameraBlur.velocity.y) <= 0.5 && cameraBlur.zoomStrength <= 0.001
-  return isSharp && isStill && !video.colorMatrix && !deviceFrame && !transition.dip && transition.scale === 1 && transition.offsetX === 0
+  const isInPlace = !transition.dip && transition.scale === 1 && transition.offsetX === 0
+  return isSharp && isStill && isInPlace && layers.every((layer) => plainLayers[layer.kind]?.(layer as never) ?? false)
 }
 
 /** The encoder gets the colours as the recording has them. */
@@ -65,19 +76,18 @@ export class PlainScene {
     return isPlain(frame) && hasPlainColours(picture)
   }
 
-  /** False when the picture has to be painted after all. The painter has been given the frame. */
-  async draw(frame: SceneFrame, picture: VideoFrame, webcam: Container | null): Promise<boolean> {
+  /** False when the picture has to be painted after all. The scene's painter and the overlays have been given the frame. */
+  async draw(frame: SceneFrame, picture: VideoFrame): Promise<boolean> {
     const { planes } = this.#readback
     const size = { width: picture.visibleRect!.width, height: picture.visibleRect!.height }
-    const over = [this.#painter.camera.getChildByLabel('cursor'), webcam].filter((view) => view !== null)
     if (!this.#camera || !isSameCamera(this.#camera, frame.camera, frame.canvas)) {
       this.#camera = { ...frame.camera }
-      this.#resampler = VideoResampler.plan({ camera: frame.camera, layer: frame.video, shown: frame.layout.maskRect.sourceCrop }, size, frame.canvas)
-      if (this.#resampler) this.#paintBehind(frame, over)
+      this.#resampler = VideoResampler.plan({ camera: frame.camera, layer: layerOf(frame, 'video')! }, size, frame.canvas)
+      if (this.#resampler) this.#paintBehind(frame)
     }
     if (!this.#resampler) return false
     // The graphics library works on what lies over the video while the video itself is sampled here.
-    const patches = this.#paintOver(frame, over)
+    const patches = this.#paintOver(frame)
     const bytes = picture.allocationSize()
     if (this.#source.length !== bytes) this.#source = new Uint8Array(bytes)
     const half = Math.ceil(size.width / 2)
@@ -88,31 +98,31 @@ export class PlainScene {
     planes.bytes.set(this.#behind)
     this.#resampler.draw(this.#source, planes)
     for (const patch of patches) blendOver(planes, patch.place, this.#read(patch))
+    this.#readback.finish()
     return true
   }
 
-  #paintBehind(frame: SceneFrame, over: Container[]): void {
+  #paintBehind(frame: SceneFrame): void {
     const { planes } = this.#readback
-    const { camera, stage } = this.#painter
     if (!this.#background) {
-      this.#without([...over, camera], () => this.#readback.render(this.#root))
+      this.#only(['background'], () => this.#readback.paint(this.#root))
+      this.#readback.pack()
       this.#background = planes.bytes.slice()
-      if (frame.videoShadow) this.#shadow = this.#takeShadow(frame.canvas, [...this.#root.children.filter((view) => view !== stage), ...camera.children.slice(1)])
+      if (layerOf(frame, 'video-shadow')) this.#shadow = this.#takeShadow(frame.canvas)
     }
     planes.bytes.set(this.#background)
     this.#shadow?.cast(planes, frame.camera, innerBox(frame))
     this.#behind.set(planes.bytes)
   }
 
-  /** The shadow is the first of what the camera shows. */
-  #takeShadow(canvas: Size, others: Container[]): MovedShadow {
+  #takeShadow(canvas: Size): MovedShadow {
     const { camera } = this.#painter
     const { x, y } = camera.position
     const scale = camera.scale.x
     const target = RenderTexture.create({ ...canvas, antialias: false })
     camera.position.set(0, 0)
     camera.scale.set(1)
-    this.#without(others, () => this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] }))
+    this.#only(['video-shadow'], () => this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] }))
     camera.position.set(x, y)
     camera.scale.set(scale)
     const shadow = new MovedShadow(canvas, this.#read({ place: { x: 0, y: 0, ...canvas }, target }))
@@ -120,21 +130,24 @@ export class PlainScene {
     return shadow
   }
 
-  #without(views: Container[], paint: () => void): void {
-    const shown = views.filter((view) => view.visible)
-    for (const view of shown) view.visible = false
+  /** Paints with nothing else in sight, so that a layer added later is not frozen into what is kept. */
+  #only(labels: readonly string[], paint: () => void): void {
+    const { stage, camera } = this.#painter
+    const others = [...this.#root.children.filter((view) => view !== stage), ...camera.children].filter(
+      ({ label, visible }) => visible && !labels.includes(label),
+    )
+    for (const view of others) view.visible = false
     paint()
-    for (const view of shown) view.visible = true
+    for (const view of others) view.visible = true
   }
 
-  #paintOver(frame: SceneFrame, views: Container[]): Patch[] {
-    const places = [cursorPlace(frame, views[0]), webcamPlace(frame)].filter((place) => place !== null)
-    if (places.length === 0) return []
-    const behind = [...this.#root.children, ...this.#painter.camera.children].filter((view) => view !== this.#painter.stage && !views.includes(view))
-    const patches = apart(places.map((place) => onWholeSamples(place, frame.canvas)))
+  #paintOver(frame: SceneFrame): Patch[] {
+    const places = [cursorPlace(frame, this.#painter.camera.getChildByLabel('cursor')), ...frame.layers.filter(isOverlay).map(reachOf)]
+    const patches = apart(places.filter((place) => place !== null).map((place) => onWholeSamples(place, frame.canvas)))
       .filter(({ width, height }) => width > 0 && height > 0)
       .map((place, index) => ({ place, target: this.#targetFor(place, index) }))
-    this.#without(behind, () => {
+    if (patches.length === 0) return patches
+    this.#only(['cursor', 'overlays'], () => {
       for (const { place, target } of patches) {
         this.#root.position.set(-place.x, -place.y)
         this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] })
@@ -174,17 +187,12 @@ function innerBox({ camera: { x, y, scale }, layout: { outline } }: SceneFrame):
   return { x: x + outline.x * scale + rim, y: y + outline.y * scale + rim, width: outline.width * scale - 2 * rim, height: outline.height * scale - 2 * rim }
 }
 
-function cursorPlace({ cursor, camera }: SceneFrame, view: Container | undefined): Rect | null {
+function cursorPlace(frame: SceneFrame, view: Container | null): Rect | null {
+  const { camera } = frame
+  const cursor = layerOf(frame, 'cursor')
   if (!cursor || !view) return null
   const { x, y, width, height } = view.getBounds()
   const room = 2 + Math.hypot(cursor.blur.velocity.x, cursor.blur.velocity.y) * camera.scale
-  return { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room }
-}
-
-function webcamPlace({ webcam }: SceneFrame): Rect | null {
-  if (!webcam) return null
-  const { outline: { x, y, width, height }, shadow } = webcam
-  const room = 2 + 2 * shadow.blur + shadow.offsetY
   return { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room }
 }
 
@@ -196,15 +204,21 @@ function onWholeSamples({ x, y, width, height }: Rect, canvas: Size): Rect {
 }
 
 /** What overlaps is read as one, or it would be laid over the picture twice. */
-function apart([first, second]: Rect[]): Rect[] {
-  if (!second) return [first!]
-  const right = (rect: Rect) => rect.x + rect.width
-  const bottom = (rect: Rect) => rect.y + rect.height
-  const overlap = first!.x < right(second) && second.x < right(first!) && first!.y < bottom(second) && second.y < bottom(first!)
-  if (!overlap) return [first!, second]
-  const x = Math.min(first!.x, second.x)
-  const y = Math.min(first!.y, second.y)
-  return [{ x, y, width: Math.max(right(first!), right(second)) - x, height: Math.max(bottom(first!), bottom(second)) - y }]
+function apart(places: readonly Rect[]): Rect[] {
+  const separate: Rect[] = []
+  for (let place of places) {
+    for (let at; (at = separate.findIndex((other) => overlap(place, other))) >= 0; ) place = around(place, separate.splice(at, 1)[0]!)
+    separate.push(place)
+  }
+  return separate
+}
+
+const overlap = (a: Rect, b: Rect) => a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
+
+function around(a: Rect, b: Rect): Rect {
+  const x = Math.min(a.x, b.x)
+  const y = Math.min(a.y, b.y)
+  return { x, y, width: Math.max(a.x + a.width, b.x + b.width) - x, height: Math.max(a.y + a.height, b.y + b.height) - y }
 }
 
 /** Lays premultiplied colours over the planes, in the same proportions as the packing shader. */

@@ -40,12 +40,13 @@ void main() {
 }`
 
 /**
- * Reads a finished picture back as the planes that an encoder wants. Without a graphics card this is far quicker than a
- * frame made of the canvas, which is copied and converted several times.
+ * A picture that is painted first and packed into the planes that an encoder wants when it is done. Without a graphics
+ * card this is far quicker than a frame made of the canvas, which is copied and converted several times.
  */
 export class PlanesReadback {
-  /** The picture that `capture` hands out. */
+  /** The finished picture. Whoever draws into them by hand says so with `finish`. */
   readonly planes: Planes
+  #isFinished = false
   readonly #renderer: WebGLRenderer
   readonly #width: number
   readonly #height: number
@@ -77,8 +78,19 @@ export class PlanesReadback {
     this.#pack.addChild(mesh)
   }
 
-  render(scene: Container): void {
+  paint(scene: Container): void {
     this.#renderer.render({ container: scene, target: this.#picture, clear: true, clearColor: '#000000' })
+    this.#isFinished = false
+  }
+
+  finish(): void {
+    this.#isFinished = true
+  }
+
+  /** Takes the painted picture over into the planes. */
+  pack(): void {
+    if (this.#isFinished) return
+    this.finish()
     this.#renderer.render({ container: this.#pack, target: this.#packed, clear: false })
     this.#renderer.renderTarget.bind({ target: this.#packed, clear: false } as never)
     const { gl } = this.#renderer
@@ -92,8 +104,9 @@ export class PlanesReadback {
     read(texels / 2, this.#height, texels / 2, this.#height / 2, luma + chroma)
   }
 
-  /** The picture as it was last rendered. The frame copies it, so it may be asked for again. */
+  /** The frame copies the picture, so it may be asked for again. */
   capture(timestamp: number, duration: number): VideoFrame {
+    this.pack()
     const luma = this.#stride * this.#height
     return new VideoFrame(this.planes.bytes, {
       format: 'I420',

@@ -1,11 +1,10 @@
 // Draws the recording's picture into the planes that an encoder takes, without a graphics card and without leaving them:
 // the same samples that the shader takes, worked out once for each place of the camera and then only added up.
 
-import type { CropRegion } from '../model/framing'
 import type { CameraTransform } from '../render/scene/camera-transform'
 import type { Size } from '../render/scene/layout'
 import { cornerExponent, type RoundedRect } from '../render/scene/rounded-rect'
-import type { VideoLayer } from '../render/scene/scene'
+import type { PlacedPicture } from '../render/scene/layers'
 
 /** Brightness first, then the two planes of half the size; each row has `stride` bytes. */
 export interface Planes {
@@ -16,8 +15,7 @@ export interface Planes {
 
 export interface VideoPlace {
   camera: CameraTransform
-  layer: VideoLayer
-  shown: CropRegion
+  layer: PlacedPicture
 }
 
 /** For each pixel of a row or column: the first source pixel that it takes, and the shares of that and the next ones. */
@@ -138,8 +136,8 @@ export class VideoResampler {
   }
 }
 
-function planPlane({ camera, layer, shown }: VideoPlace, source: Size, canvas: Size, unit: 1 | 2): PlanePlan | null {
-  const { picture } = layer
+function planPlane({ camera, layer }: VideoPlace, source: Size, canvas: Size, unit: 1 | 2): PlanePlan | null {
+  const { picture, shown } = layer
   const { outline: { width: boxWidth, height: boxHeight, radius } } = layer
   const outline = { ...layer.outline, radius: Math.min(radius, boxWidth / 2, boxHeight / 2) }
   const { scale } = camera

@@ -6,11 +6,15 @@ import { normalizeEditorState } from '../../../pages/model/normalize-editor-stat
 import { ForwardFrameSource } from '../../../pages/media/forward-frame-source'
 import { renderExtensions, setRenderExtensions } from '../../../pages/render/extension-port'
 import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from '../../../pages/render/preview/video-playback'
-import { FrameCompositor } from '../../../pages/render/paint/frame-compositor'
+import { ModernFrameRenderer } from '../../../pages/export/modern-frame-renderer'
 import type { RenderBackend } from '../../../pages/render/paint/renderer-start'
+import { destroyQuietly, startRenderer } from '../../../pages/render/paint/renderer-start'
 import { sceneProjectOf } from '../../../pages/render/scene/project'
 import type { SceneFrame } from '../../../pages/render/scene/scene'
 import { numberSquares } from './number-squares'
+
+/** More between two frames counts as a jump. */
+const LONGEST_STEP_MS = 1000
 
 export interface StillRequest {
   videoUrl: string
@@ -21,35 +25,39 @@ export interface StillRequest {
   height: number
   /** Source times to draw, in milliseconds. */
   timesMs: number[]
-  /** How often the scene steps on its way to them. */
-  fps: number
+  /** Draws with these alone. */
   backends?: RenderBackend[]
 }
 
+/** Frames of the export, as it draws them, with every pixel's own colour. */
 async function renderStills(request: StillRequest): Promise<string[]> {
-  const { width, height, fps } = request
+  const { width, height, backends } = request
+  if (backends) destroyQuietly((await startRenderer(backends, { width, height }, 'Nothing draws here.')).renderer)
   const frames = new ForwardFrameSource()
-  const video = await frames.initialize(request.videoUrl)
-  const compositor = await FrameCompositor.create({
-    project: sceneProjectOf(normalizeEditorState(request.state), request),
-    canvas: { width, height },
-    video,
-    backends: request.backends,
-  })
+  const project = sceneProjectOf(normalizeEditorState(request.state), request)
+  const renderer = new ModernFrameRenderer({ width, height, project, preferredRenderBackend: backends?.[0], isPicture: true })
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
   try {
+    await renderer.initialize(await frames.initialize(request.videoUrl))
     const pictures: string[] = []
-    let frame = 0
+    let drawnMs = -1
     for (const timeMs of [...request.timesMs].sort((a, b) => a - b)) {
-      for (; (frame * 1000) / fps < timeMs; frame++) compositor.advance({ timeMs: (frame * 1000) / fps })
-      const picture = await frames.getFrameAtTime(timeMs / 1000)
-      if (!picture) throw new Error(`The recording has no picture at ${timeMs} ms`)
-      await compositor.render(picture, { timeMs })
-      picture.close()
-      pictures.push(compositor.canvas.toDataURL('image/png'))
+      // On its way there, as camera and cursor go on from where they were.
+      do {
+        drawnMs = Math.min(drawnMs + LONGEST_STEP_MS, timeMs)
+        const picture = await frames.getFrameAtTime(drawnMs / 1000)
+        if (!picture) throw new Error(`The recording has no picture at ${drawnMs} ms`)
+        await renderer.renderFrame(picture, { sourceMs: drawnMs, outputMs: drawnMs })
+        picture.close()
+      } while (drawnMs < timeMs)
+      const drawn = renderer.capture(0, 0)
+      canvas.getContext('2d')!.drawImage(drawn, 0, 0)
+      drawn.close()
+      pictures.push(canvas.toDataURL('image/png'))
     }
     return pictures
   } finally {
-    compositor.destroy()
+    renderer.destroy()
     await frames.destroy()
   }
 }

@@ -1,4 +1,5 @@
-import { paintProjectPicture, projectPictureSize } from '../../render/paint/project-picture'
+import { paintProjectPicture, projectPictureSize } from '../../export/project-picture'
+import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from '../preview/edited-scene'
 import type { Transport } from '../transport/transport'
 import type { EditorSession } from './editor-session'
@@ -14,23 +15,18 @@ interface Picture {
 
 /** The frame under the playhead as it will look in the video, small, as a PNG data URL. Nothing when there is none. */
 export async function takeProjectPicture(session: EditorSession, { preview }: Transport): Promise<string | undefined> {
-  const video = preview?.video
-  if (!video?.videoWidth) return undefined
-  return inFrame((await finishedFrame(session, video)) ?? plainFrame(video))
+  if (!preview?.video?.videoWidth) return undefined
+  return inFrame((await finishedFrame(session, preview)) ?? plainFrame(preview.video))
 }
 
 /** Has the proportions of the finished video. */
-async function finishedFrame(session: EditorSession, video: HTMLVideoElement): Promise<Picture | null> {
+async function finishedFrame(session: EditorSession, preview: VideoPlaybackHandle): Promise<Picture | null> {
   const { document, showCursorOverride, videoSize } = session.state
   const ratio = frameRatio(document, videoSize)
   const size = { width: Math.round(Math.min(WIDTH, HEIGHT * ratio)), height: Math.round(Math.min(HEIGHT, WIDTH / ratio)) }
   const scene = editedScene(document, showCursorOverride, telemetryOf(telemetryInputs(session.state)))
-  const address = await paintProjectPicture(scene, video, size)
-  if (!address) return null
-  const image = new Image()
-  image.src = address
-  await image.decode()
-  return { image, ...size }
+  const image = await paintProjectPicture(scene, preview, size)
+  return image && { image, ...size }
 }
 
 const plainFrame = (video: HTMLVideoElement): Picture => ({ image: video, width: video.videoWidth, height: video.videoHeight })

@@ -3,6 +3,7 @@ import { BlurFilter, Container, Rectangle, Sprite, Texture } from 'pixi.js'
 import { MotionBlurFilter } from 'pixi-filters/motion-blur'
 import { ZoomBlurFilter } from 'pixi-filters/zoom-blur'
 import type { CameraBlur } from '../scene/camera-blur'
+import { layerOf } from '../scene/layers'
 import type { SceneFrame } from '../scene/scene'
 import { CursorPainter } from './cursor-painter'
 import type { StartedRenderer } from './renderer-start'
@@ -56,10 +57,11 @@ export class ScenePainter {
     this.camera.scale.set(camera.scale)
     this.camera.position.set(camera.x, camera.y)
 
-    this.shadow.paint(frame.videoShadow)
-    this.video.paint(frame.video, frame.layout.maskRect.sourceCrop, camera.scale * this.started.renderer.resolution)
-    this.cursor?.paint(frame.cursor)
-    const box = frame.deviceFrame
+    const video = layerOf(frame, 'video')!
+    this.shadow.paint(layerOf(frame, 'video-shadow'))
+    this.video.paint(video, camera.scale * this.started.renderer.resolution, video.colorMatrix)
+    this.cursor?.paint(layerOf(frame, 'cursor'))
+    const box = layerOf(frame, 'device-frame')?.place ?? null
     this.deviceFrame.visible = box !== null && this.deviceFrame.texture !== Texture.EMPTY
     if (box) {
       this.deviceFrame.position.set(box.x, box.y)
@@ -69,7 +71,7 @@ export class ScenePainter {
     // Filters work on the whole canvas, here as the camera's children see it: a zoom blur counts from its corner.
     const { width, height } = canvas
     const seen = new Rectangle(-camera.x / camera.scale, -camera.y / camera.scale, width / camera.scale, height / camera.scale)
-    setFilters(this.videoBlurs, [...this.clipBlurs(frame.video.blurPx), ...this.cameraBlurs(frame.cameraBlur)], seen)
+    setFilters(this.videoBlurs, [...this.clipBlurs(video.blurPx), ...this.cameraBlurs(frame.cameraBlur)], seen)
     setFilters(this.stage, this.transitionBlurs(frame), new Rectangle(0, 0, width, height))
 
     this.stage.pivot.set(width / 2, height / 2)

@@ -20,7 +20,7 @@ test.each([[64, 32], [1100, 680], [46, 30], [50, 26]])('a recording of %i x %i s
   await picture.show(frame)
   frame.close()
   const whole = { x: 0, y: 0, width: 64, height: 64 }
-  picture.paint({ picture: whole, outline: { ...whole, radius: 0 }, colorMatrix: null, blurPx: 0 }, { x: 0, y: 0, width: 1, height: 1 }, 1)
+  picture.paint({ picture: whole, outline: { ...whole, radius: 0 }, shown: { x: 0, y: 0, width: 1, height: 1 } }, 1)
   started.renderer.render(picture.view)
   const copy = new OffscreenCanvas(64, 64).getContext('2d')!
   copy.drawImage(started.renderer.canvas, 0, 0)
@@ -44,7 +44,7 @@ test.each([
   const seen = { x: 0, y: 0, width: frame.displayWidth, height: frame.displayHeight }
   await picture.show(frame)
   frame.close()
-  picture.paint({ picture: seen, outline: { ...seen, radius: 0 }, colorMatrix: null, blurPx: 0 }, { x: 0, y: 0, width: 1, height: 1 }, 1)
+  picture.paint({ picture: seen, outline: { ...seen, radius: 0 }, shown: { x: 0, y: 0, width: 1, height: 1 } }, 1)
   started.renderer.render(picture.view)
   const copy = new OffscreenCanvas(64, 64).getContext('2d')!
   copy.drawImage(started.renderer.canvas, 0, 0)

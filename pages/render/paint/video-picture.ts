@@ -1,8 +1,7 @@
 import type { TextureSource } from 'pixi.js'
 import { BufferImageSource, ImageSource, Mesh, MeshGeometry, Shader, UniformGroup } from 'pixi.js'
-import type { CropRegion } from '../../model/framing'
 import type { ColorMatrix } from '../scene/color-matrix'
-import type { VideoLayer } from '../scene/scene'
+import type { PlacedPicture } from '../scene/layers'
 import type { StartedRenderer } from './renderer-start'
 import { shaderColors, yuvToRgbMatrix } from './video-color'
 import { gpuPictureProgram, pictureProgram, planesProgram } from './video-shader'
@@ -15,7 +14,7 @@ const turns: Record<number, number[]> = { 90: [0, 1, -1, 0], 180: [-1, 0, 0, -1]
 
 const nothingYet = () => new BufferImageSource({ resource: new Uint8Array(4), width: 1, height: 1, format: 'rgba8unorm' })
 
-/** The recording's picture in the scene: takes decoded frames and paints the newest one inside its outline. */
+/** A film's picture in the scene: takes decoded frames and paints the newest one inside its outline. */
 export class VideoPicture {
   readonly view: Mesh<MeshGeometry, Shader>
   private readonly uniforms = new UniformGroup({
@@ -61,8 +60,7 @@ export class VideoPicture {
     this.view.visible = true
   }
 
-  paint(layer: VideoLayer, shown: CropRegion, detail: number): void {
-    const { outline, picture } = layer
+  paint({ outline, picture, shown }: PlacedPicture, detail: number, grading: ColorMatrix | null = null): void {
     const uniforms = this.uniforms.uniforms
     uniforms.uOutline.set([outline.x, outline.y, outline.width, outline.height])
     uniforms.uPicture.set([picture.x, picture.y, picture.width, picture.height])
@@ -77,7 +75,7 @@ export class VideoPicture {
     const shrinks = width / Math.max(1, picture.width * detail)
     const tap = shrinks > 1.25 ? 0.25 / detail : 0
     uniforms.uTap.set([tap / picture.width, tap / picture.height])
-    this.grade(layer.colorMatrix)
+    this.grade(grading)
     this.uniforms.update()
   }
 

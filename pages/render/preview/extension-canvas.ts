@@ -3,6 +3,7 @@ import { cameraHookPhases, overlayHookPhases, renderExtensions } from '../extens
 import { applyCameraToContext } from '../scene/camera-transform'
 import { mapMaskPointToCanvas, mapSmoothedCursorToCanvas } from '../scene/cursor-point'
 import { nearestSample, sampleIndexAt } from '../scene/cursor-telemetry'
+import { layerOf } from '../scene/layers'
 import type { SceneFrame, SceneProject } from '../scene/scene'
 
 /** A click older than this was shown before the playhead came here. */
@@ -13,7 +14,7 @@ export function renderHookFrame(frame: SceneFrame, project: SceneProject, durati
   const { maskRect } = frame.layout
   const { sourceCrop: _, ...mask } = maskRect
   const mapping = { maskRect, canvasWidth: frame.canvas.width, canvasHeight: frame.canvas.height }
-  const smoothedCursor = mapSmoothedCursorToCanvas(frame.cursor?.snapshot ?? null, mapping)
+  const smoothedCursor = mapSmoothedCursorToCanvas(layerOf(frame, 'cursor')?.snapshot ?? null, mapping)
   const recorded = nearestSample(project.cursorTelemetry, frame.timeMs)
   const at = smoothedCursor ?? (recorded && mapMaskPointToCanvas(recorded, mapping))
   return {

@@ -1,10 +1,13 @@
 import { deepEqual } from '../../model/deep-equal'
+import { sourceToPlayedMs } from '../../model/played-timeline'
+import type { SourceMs } from '../../model/time'
 import { loadCursorAssets } from '../assets/cursor-assets'
 import type { DeviceFrame } from '../assets/device-frame'
 import type { StartedRenderer } from '../paint/renderer-start'
 import { startRenderer } from '../paint/renderer-start'
 import { ScenePainter } from '../paint/scene-painter'
 import type { SourceZoom } from '../scene/active-zoom'
+import type { FilmSizes } from '../scene/bubbles'
 import type { FrameInsets, RenderLayout, Size } from '../scene/layout'
 import type { SceneFrame, SceneProject } from '../scene/scene'
 import { composeScene, createSceneState, layoutScene, resetSceneState } from '../scene/scene'
@@ -39,6 +42,8 @@ export class PreviewStage {
   private destroyed = false
   /** Told of every drawn frame. */
   onFrame: (frame: SceneFrame) => void = () => {}
+  /** Asked for each frame, as films open when they can. */
+  filmSizes: () => FilmSizes = () => ({})
 
   private constructor(
     readonly started: StartedRenderer,
@@ -158,7 +163,7 @@ export class PreviewStage {
   }
 
   private sizes() {
-    return { canvas: this.canvasSize, video: this.videoSize, frameInsets: this.frameInsets }
+    return { canvas: this.canvasSize, video: this.videoSize, frameInsets: this.frameInsets, films: this.filmSizes() }
   }
 
   private draw(): void {
@@ -166,7 +171,9 @@ export class PreviewStage {
     this.drawRequest = null
     const project = this.mode.holdCamera && !this.mode.playing ? this.heldProject : this.project
     if (!project || !this.layout || this.destroyed || this.mode.suspended) return
-    const frame = composeScene(project, this.sizes(), this.layout, this.state, { timeMs: this.timeMs, snap: !this.mode.playing })
+    const playedMs = sourceToPlayedMs(this.timeMs as SourceMs, project.played)
+    const moment = { timeMs: this.timeMs, playedMs, snap: !this.mode.playing }
+    const frame = composeScene(project, this.sizes(), this.layout, this.state, moment)
     this.painter.paint(frame)
     this.started.renderer.render(this.painter.stage)
     this.onFrame(frame)

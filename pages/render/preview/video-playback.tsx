@@ -10,14 +10,16 @@ import type { RenderLayout, Size } from '../scene/layout'
 import { lengthFactor } from '../scene/layout'
 import type { SceneFrame, SceneProject } from '../scene/scene'
 import { backgroundBlurPx } from '../scene/scene'
+import type { FilmId } from '../scene/layers'
+import { layerOf } from '../scene/layers'
 import { spanIndex } from '../scene/span-index'
 import { CompanionMedia, wallpaperStep, wallpaperTime } from './companion-media'
 import { ExtensionCanvas } from './extension-canvas'
 import type { PlaybackPlan } from './playback-controller'
 import { PreviewPlaybackController } from './playback-controller'
 import { PreviewBackground } from './preview-background'
+import { PreviewOverlays } from './preview-overlays'
 import { PreviewStage } from './preview-stage'
-import { WebcamBubble } from './webcam-bubble'
 import { ZoomFocusEditor } from './zoom-focus'
 
 export interface VideoPlaybackProps {
@@ -58,6 +60,8 @@ export interface VideoPlaybackHandle {
   readonly video: HTMLVideoElement | null
   /** The drawn scene, without its background. */
   readonly canvas: HTMLCanvasElement | null
+  /** The element that shows a film along with the recording. */
+  film(id: FilmId | 'wallpaper'): HTMLVideoElement | null
   /** The preview's box on the page. */
   readonly container: HTMLElement | null
   /** Rejects when the engine refuses. */
@@ -89,8 +93,8 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   const videoRef = useRef<HTMLVideoElement>(null)
   const controllerRef = useRef<PreviewPlaybackController | null>(null)
   const wallpaperRef = useRef<CompanionMedia | null>(null)
-  const webcamRef = useRef<WebcamBubble | null>(null)
   const looksForEndRef = useRef(false)
+  const [overlays] = useState(() => new PreviewOverlays())
 
   const [stage, setStage] = useState<PreviewStage | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
@@ -144,8 +148,8 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   useEffect(() => {
     if (!suspendRendering) return controllerRef.current?.reportStill()
     wallpaperRef.current?.rest()
-    webcamRef.current?.rest()
-  }, [suspendRendering])
+    overlays.rest()
+  }, [suspendRendering, overlays])
 
   useEffect(() => {
     if (!stage) return
@@ -158,14 +162,15 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       const isPlaying = controllerRef.current?.isPlaying ?? false
       extensions.paint(frame, latest.current.project, isPlaying, durationMs)
       const speed = spanIndex(latest.current.speedRegions ?? []).at(frame.timeMs)?.speed ?? 1
-      followWallpaper(wallpaperRef.current, frame.timeMs, speed, isPlaying)
-      webcamRef.current?.paint(frame.webcam, frame.timeMs, speed, isPlaying)
+      followWallpaper(wallpaperRef.current, layerOf(frame, 'background')!.timeMs, isPlaying)
+      overlays.paint(frame, speed, isPlaying)
       latest.current.onFrame?.(frame)
     }
+    stage.filmSizes = () => overlays.filmSizes
     return () => {
       stage.onFrame = () => {}
     }
-  }, [stage, latest])
+  }, [stage, latest, overlays])
 
   // The player itself works without a renderer: then the element shows the plain recording.
   useEffect(() => {
@@ -223,6 +228,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         return videoRef.current
       },
       canvas: stage?.canvas ?? null,
+      film: (id) => (id === 'wallpaper' ? (wallpaperRef.current?.video ?? null) : overlays.film(id)),
       get container() {
         return boxRef.current
       },
@@ -231,7 +237,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       seek: (seconds) => controllerRef.current?.seek(seconds),
       refreshFrame: () => controllerRef.current?.reportStill(),
     }),
-    [stage],
+    [stage, overlays],
   )
 
   const takeWallpaperVideo = useCallback((video: HTMLVideoElement | null) => {
@@ -258,9 +264,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     }
   }, [stage, project.frame])
 
-  const takeWebcam = useCallback((root: HTMLElement | null) => {
-    webcamRef.current = root && new WebcamBubble(root)
-  }, [])
+  const takeWebcam = useCallback((root: HTMLElement | null) => overlays.takeFilm('webcam', root), [overlays])
 
   const selectedZoom = useMemo(
     () => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null,
@@ -283,6 +287,25 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         onVideo={takeWallpaperVideo}
       />
       <div ref={hostRef} className="absolute inset-0" />
+      {!failure && (
+        <div className="pointer-events-none absolute inset-0 isolate">
+          {props.webcamVideoPath && (
+            <div key={props.webcamVideoPath} ref={takeWebcam} hidden data-testid="webcam-bubble" className="absolute">
+              <div className="absolute inset-0 overflow-hidden">
+                <video
+                  src={props.webcamVideoPath}
+                  crossOrigin="anonymous"
+                  muted
+                  playsInline
+                  preload="auto"
+                  className="absolute max-w-none"
+                  onLoadedData={() => stage?.requestDraw()}
+                />
+              </div>
+            </div>
+          )}
+        </div>
+      )}
       <canvas ref={extensionCanvasRef} hidden className="pointer-events-none absolute inset-0 size-full" />
       {stage && !playing && selectedZoom?.mode === 'manual' && layout && (
         <ZoomFocusEditor
@@ -321,21 +344,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
           if (videoPath) latest.current.onError?.(`Failed to load video (${mediaErrorReason(currentTarget.error)})`)
         }}
       />
-      {props.webcamVideoPath && !failure && (
-        <div key={`webcam ${props.webcamVideoPath}`} ref={takeWebcam} hidden data-testid="webcam-bubble" className="pointer-events-none absolute">
-          <div className="absolute inset-0 overflow-hidden">
-            <video
-              src={props.webcamVideoPath}
-              crossOrigin="anonymous"
-              muted
-              playsInline
-              preload="auto"
-              className="absolute max-w-none"
-              onLoadedData={() => stage?.requestDraw()}
-            />
-          </div>
-        </div>
-      )}
       {failure && <RendererNotice />}
       {props.children}
       <div ref={dipRef} data-clip-dip-overlay hidden className="pointer-events-none absolute inset-0 z-40" />
@@ -361,10 +369,11 @@ function paintDip(element: HTMLElement | null, dip: SceneFrame['transition']['di
   element.style.backgroundColor = dip.color === 'white' ? '#fff' : '#000'
 }
 
-function followWallpaper(wallpaper: CompanionMedia | null, timeMs: number, speed: number, playing: boolean): void {
+/** It keeps its own pace, whatever the speed of a clip. */
+function followWallpaper(wallpaper: CompanionMedia | null, timeMs: number, playing: boolean): void {
   if (!wallpaper) return
   const timeSec = timeMs / 1000
-  wallpaper.follow(timeSec, wallpaperTime(timeSec, wallpaper.video.duration), speed, playing)
+  wallpaper.follow(timeSec, wallpaperTime(timeSec, wallpaper.video.duration), 1, playing)
 }
 
 function mediaErrorReason(error: MediaError | null): string {

@@ -5,7 +5,7 @@ import { mapMaskPointToCanvas, projectCursorIntoCrop } from './cursor-point'
 import { computeRenderLayout, computeVideoLayout } from './layout'
 import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
 import { roundedRectPathData, roundedRectPoints } from './rounded-rect'
-import { webcamLayer } from './scene'
+import { webcamLayer } from './bubbles'
 
 describe('the video in its frame', () => {
   it.each([
@@ -119,7 +119,7 @@ describe('the webcam bubble', () => {
   it('looks the same on every canvas', () => {
     const webcam = { ...defaultWebcamSettings, enabled: true, sourcePath: '/webcam.webm', size: 10 }
     const on = (factor: number) =>
-      webcamLayer(webcam, { canvas: { width: 1920 * factor, height: 1080 * factor }, video: { width: 1, height: 1 } }, factor, 2, 0)!.outline
+      webcamLayer(webcam, { width: 1, height: 1 }, { width: 1920 * factor, height: 1080 * factor }, factor, 2, 0)!.outline
     const large = on(1)
     const small = on(1 / 4)
     for (const key of ['x', 'y', 'width', 'radius'] as const) expect(small[key] * 4).toBeCloseTo(large[key])

@@ -2,6 +2,7 @@ import type { AvatarOverlay, AvatarSpotlightRegion } from '../../model/bubble'
 import { regionsToSource } from '../../model/clip-map'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import type { EditorState } from '../../model/editor-state'
+import { playedRegions, playedTimeline } from '../../model/played-timeline'
 import { createClipLookResolver } from './clip-look'
 import type { SceneProject } from './scene'
 
@@ -16,11 +17,12 @@ export interface SceneSources {
 export function sceneProjectOf(state: EditorState, sources: SceneSources): SceneProject {
   return {
     ...state,
+    played: playedTimeline(state.clipRegions, Infinity),
     zoomRegions: regionsToSource(state.zoomRegions, state.clipRegions),
     annotationRegions: regionsToSource(state.annotationRegions, state.clipRegions),
     clipLooks: createClipLookResolver(state.clipRegions, state.clipTransitions),
     cursorTelemetry: sources.cursorTelemetry,
     avatar: sources.avatar ?? null,
-    avatarRegions: sources.avatarRegions ?? [],
+    avatarRegions: playedRegions(sources.avatarRegions ?? [], state.clipRegions),
   }
 }

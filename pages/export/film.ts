@@ -1,0 +1,79 @@
+import { ForwardFrameSource } from '../media/forward-frame-source'
+import { resolveEffectiveDurationSec } from '../media/media-time'
+import type { FilmSize } from '../render/scene/bubbles'
+import type { FilmId } from '../render/scene/layers'
+
+/** A film that is shown along with the recording: webcam, avatar or a moving wallpaper. */
+export interface Film {
+  readonly size: FilmSize
+  /** The picture of a moment, owned by the caller; null when there is none. Moments only move on. */
+  pictureAt(timeSec: number): Promise<VideoFrame | null>
+  destroy(): void
+}
+
+/** Gives a renderer its films; rejects for one that cannot be opened. */
+export type OpenFilm = (id: FilmId | 'wallpaper', path: string) => Promise<Film>
+
+export const openFilmFile: OpenFilm = (id, path) => (id === 'wallpaper' ? LoopingFilm.open(path) : openOnce(path))
+
+async function openOnce(path: string): Promise<Film> {
+  const frames = new ForwardFrameSource()
+  try {
+    const metadata = await frames.initialize(path)
+    return {
+      size: { width: metadata.width, height: metadata.height, durationSec: resolveEffectiveDurationSec(metadata) },
+      pictureAt: (timeSec) => frames.getFrameAtTime(timeSec),
+      destroy: () => void frames.destroy(),
+    }
+  } catch (error) {
+    void frames.destroy()
+    throw error
+  }
+}
+
+/** Starts over when it has ended. */
+class LoopingFilm implements Film {
+  readonly size: FilmSize
+  readonly #url: string
+  #frames: ForwardFrameSource
+  #startSec = 0
+
+  static async open(url: string): Promise<LoopingFilm> {
+    const frames = new ForwardFrameSource()
+    try {
+      return new LoopingFilm(url, frames, await frames.initialize(url))
+    } catch (error) {
+      void frames.destroy()
+      throw error
+    }
+  }
+
+  private constructor(url: string, frames: ForwardFrameSource, size: FilmSize) {
+    this.#url = url
+    this.#frames = frames
+    this.size = { width: size.width, height: size.height }
+  }
+
+  async pictureAt(timeSec: number): Promise<VideoFrame | null> {
+    const lengthSec = this.#frames.getResolvedDurationSec() ?? 0
+    if (lengthSec > 0 && timeSec - this.#startSec >= lengthSec) {
+      const next = new ForwardFrameSource()
+      await next.initialize(this.#url)
+      void this.#frames.destroy()
+      this.#frames = next
+      this.#startSec += lengthSec
+    }
+    return this.#frames.getFrameAtTime(timeSec - this.#startSec)
+  }
+
+  destroy(): void {
+    void this.#frames.destroy()
+  }
+}
+
+/** What an element on the page shows at the moment, whatever moment is asked for. */
+export const filmOnPage = (video: HTMLVideoElement): Film => ({
+  size: { width: video.videoWidth, height: video.videoHeight, durationSec: video.duration },
+  pictureAt: async () => (video.readyState >= video.HAVE_CURRENT_DATA ? new VideoFrame(video, { timestamp: 0 }) : null),
+  destroy() {},
+})

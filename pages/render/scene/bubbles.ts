@@ -1,0 +1,106 @@
+import type { AvatarOverlay, WebcamSettings } from '../../model/bubble'
+import { clampMediaTime } from '../../media/media-time'
+import { cropRegionToSourceRect } from './crop'
+import type { FilmId, FilmLayer } from './layers'
+import type { Rect, Size } from './layout'
+import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
+import type { RoundedRect } from './rounded-rect'
+import { bubbleShadow } from './shadow'
+
+/** What is known of a film once it has opened. */
+export interface FilmSize extends Size {
+  durationSec?: number | null
+}
+
+/** Films that are not known yet have no layer. */
+export type FilmSizes = { readonly [id in FilmId]?: FilmSize | null }
+
+export interface BubbleProject {
+  webcam: WebcamSettings | null
+  avatar: AvatarOverlay | null
+}
+
+/** The files of the films that the project shows over the picture. */
+export const filmPathsOf = ({ webcam, avatar }: BubbleProject): { [id in FilmId]: string | null } => ({
+  webcam: webcam?.enabled ? webcam.sourcePath : null,
+  avatar: avatar?.enabled ? avatar.sourcePath : null,
+})
+
+/** Bubbles are placed on the reference canvas, so that margins, corners and the smallest size keep their proportions. */
+const referenceOf = (canvas: Size, factor: number) => ({ containerWidth: canvas.width / factor, containerHeight: canvas.height / factor })
+
+export function webcamLayer(
+  webcam: WebcamSettings | null,
+  film: FilmSize | null | undefined,
+  canvas: Size,
+  factor: number,
+  zoomScale: number,
+  timeMs: number,
+): FilmLayer | null {
+  if (!webcam?.enabled || !film || factor <= 0) return null
+  const container = { ...referenceOf(canvas, factor), margin: webcam.margin }
+  const size = computeWebcamOverlaySize({ ...container, sizePercent: webcam.size, zoomScale, reactToZoom: webcam.reactToZoom })
+  const { x, y } = computeWebcamOverlayPosition({
+    ...container,
+    size,
+    positionPreset: webcam.positionPreset,
+    positionX: webcam.positionX,
+    positionY: webcam.positionY,
+    legacyCorner: webcam.corner,
+  })
+  const outline = scaled({ x, y, width: size, height: size, radius: webcam.cornerRadius }, factor)
+  const { sx, sy, sw, sh } = cropRegionToSourceRect(webcam.cropRegion, film.width, film.height)
+  return {
+    kind: 'film',
+    id: 'webcam',
+    outline,
+    picture: covering(outline, { x: sx, y: sy, width: sw, height: sh }, film, { x: 0.5, y: 0.5 }),
+    shown: { x: sx / film.width, y: sy / film.height, width: sw / film.width, height: sh / film.height },
+    shadow: bubbleShadow(outline.width, { offset: 0.06, blur: 0.22, alpha: webcam.shadow }),
+    mirror: webcam.mirror,
+    timeSec: getWebcamSourceTime({ currentTime: timeMs / 1000, webcamDuration: film.durationSec, timeOffsetMs: webcam.timeOffsetMs }),
+  }
+}
+
+/** The avatar was made for the edited video, so its clip goes by when things play. */
+export function avatarLayer(
+  avatar: AvatarOverlay | null,
+  film: FilmSize | null | undefined,
+  canvas: Size,
+  factor: number,
+  playedMs: number,
+): FilmLayer | null {
+  if (!avatar?.enabled || !film || factor <= 0) return null
+  const rect = computeAvatarOverlayRect({ ...referenceOf(canvas, factor), settings: avatar })
+  if (!rect) return null
+  const outline = scaled(rect, factor)
+  return {
+    kind: 'film',
+    id: 'avatar',
+    outline,
+    picture: covering(outline, { x: 0, y: 0, ...film }, film, { x: avatar.framingX / 100, y: avatar.framingY / 100 }),
+    shown: { x: 0, y: 0, width: 1, height: 1 },
+    shadow: bubbleShadow(outline.width, { offset: 0.05, blur: 0.18, alpha: 0.35 }),
+    mirror: false,
+    timeSec: clampMediaTime(playedMs / 1000, film.durationSec),
+  }
+}
+
+/** Where a whole picture lies when a part of it covers the box; `framing` says which side of the part may be cut off. */
+function covering(box: Rect, part: Rect, whole: Size, framing: { x: number; y: number }): Rect {
+  const scale = Math.max(box.width / part.width, box.height / part.height)
+  return {
+    x: box.x + (box.width - part.width * scale) * framing.x - part.x * scale,
+    y: box.y + (box.height - part.height * scale) * framing.y - part.y * scale,
+    width: whole.width * scale,
+    height: whole.height * scale,
+  }
+}
+
+const scaled = ({ x, y, width, height, radius }: RoundedRect, factor: number): RoundedRect => ({
+  x: x * factor,
+  y: y * factor,
+  width: width * factor,
+  height: height * factor,
+  radius: radius * factor,
+})

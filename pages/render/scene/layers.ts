@@ -1,0 +1,85 @@
+import type { CropRegion } from '../../model/framing'
+import type { ColorMatrix } from './color-matrix'
+import type { CursorLayer } from './cursor-motion'
+import type { Rect } from './layout'
+import type { RoundedRect } from './rounded-rect'
+import type { ShadowLayer } from './shadow'
+
+/**
+ * One layer of a frame, finished: lengths are canvas pixels. A frame holds its layers in one list from back to front, and
+ * whoever paints frames takes that list whole: a painter that meets a kind it does not know leaves the frame to another.
+ */
+export type SceneLayer =
+  | BackgroundLayer
+  | VideoShadowLayer
+  | VideoLayer
+  | DeviceFrameLayer
+  | (CursorLayer & { kind: 'cursor' })
+  | FilmLayer
+
+export type LayerKind = SceneLayer['kind']
+export type LayerOf<Kind extends LayerKind> = Extract<SceneLayer, { kind: Kind }>
+
+export interface BackgroundLayer {
+  kind: 'background'
+  wallpaper: string
+  blurPx: number
+  /** The moment of a moving wallpaper, which starts over when it ends. */
+  timeMs: number
+}
+
+export interface VideoShadowLayer {
+  kind: 'video-shadow'
+  outline: RoundedRect
+  shadows: ShadowLayer[]
+}
+
+/** A film's picture where it lies: `outline` is what shows of it. */
+export interface PlacedPicture {
+  outline: RoundedRect
+  /** The whole picture, also what is cut off. */
+  picture: Rect
+  /** The part of the picture that may show, as fractions. */
+  shown: CropRegion
+}
+
+/** The recording. */
+export interface VideoLayer extends PlacedPicture {
+  kind: 'video'
+  colorMatrix: ColorMatrix | null
+  blurPx: number
+}
+
+export interface DeviceFrameLayer {
+  kind: 'device-frame'
+  place: Rect
+}
+
+export const filmIds = ['webcam', 'avatar'] as const
+export type FilmId = (typeof filmIds)[number]
+
+/** A second film in a bubble over the picture. */
+export interface FilmLayer extends PlacedPicture {
+  kind: 'film'
+  id: FilmId
+  shadow: ShadowLayer
+  /** Turned left to right within its outline. */
+  mirror: boolean
+  /** The moment of the film to show, in seconds. */
+  timeSec: number
+}
+
+/** Layers that lie over the camera's picture and stay where they are when it moves. */
+export type OverlayLayer = FilmLayer
+
+export const isOverlay = (layer: SceneLayer): layer is OverlayLayer => layer.kind === 'film'
+
+/** The one layer of its kind, for kinds of which a frame has at most one. */
+export const layerOf = <Kind extends Exclude<LayerKind, OverlayLayer['kind']>>({ layers }: { layers: readonly SceneLayer[] }, kind: Kind) =>
+  (layers.find((layer) => layer.kind === kind) as LayerOf<Kind> | undefined) ?? null
+
+/** Everything that an overlay touches, its shadow included. */
+export function reachOf({ outline: { x, y, width, height }, shadow }: OverlayLayer): Rect {
+  const room = 2 + 2 * shadow.blur + shadow.offsetY
+  return { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room }
+}
