@@ -192,3 +192,19 @@ test('what is chosen in Home shows in the open editor, and a new recording begin
   expect(saved).toEqual([5, 5])
   expect(await screen.findWindows('Save Tavrix Project')).toHaveLength(0)
 })
+
+test('"Discard & Close" discards also when the user has thought about it for seconds', async () => {
+  const page = await openEditor()
+  const recordingProject = `${video}.project.json`
+  const clips = clipsIn(recordingProject).length
+  await waitFor('the saved clips', async () => (await countOf(page, '[data-clip]')) === clips)
+  await clickStrip(page, 0.35)
+  await screen.press('c')
+  await waitFor('one more clip', async () => (await countOf(page, '[data-clip]')) === clips + 1)
+  await page.evaluate(() => void window.appApi!.openHome())
+  await waitFor('the question', async () => (await application.openQuestions()).length === 1)
+  await pause(2500)
+  await application.answerQuestion('Discard & Close')
+  await waitFor('the editor to go', async () => !(await application.findPage('editor')))
+  expect(clipsIn(recordingProject)).toHaveLength(clips)
+})

@@ -12,7 +12,7 @@ let end = () => {}
 afterEach(() => end())
 
 /** An open recording with a sound from 1 s on, and the elements that play it. */
-async function openWithSound() {
+async function openWithSound({ clipRegions = [] as object[], startMs = 1000 } = {}) {
   const elements: HTMLAudioElement[] = []
   const RealAudio = window.Audio
   vi.stubGlobal('Audio', function create() {
@@ -23,9 +23,9 @@ async function openWithSound() {
   const transport = new Transport(session)
   const video = Object.assign(document.createElement('video'), { src: file, muted: true })
   transport.attach({ video } as unknown as VideoPlaybackHandle)
-  session.open({ work: { sourcePath: file, projectPath: null, projectId: null, isStored: false }, videoUrl: file, state: normalizeEditorState({}) })
+  session.open({ work: { sourcePath: file, projectPath: null, projectId: null, isStored: false }, videoUrl: file, state: normalizeEditorState({ clipRegions }) })
   session.setDuration(6)
-  session.commit((current) => addAudio(current, { startMs: timelineMs(1000), endMs: timelineMs(5000) }, file, 0))
+  session.commit((current) => addAudio(current, { startMs: timelineMs(startMs), endMs: timelineMs(startMs + 4000) }, file, 0))
   const stop = new PreviewSound(session, transport).start()
   end = () => {
     stop()
@@ -61,4 +61,16 @@ test('a sound that is taken off the timeline falls silent and lets its file go',
   moveTo(2, true)
   session.commit((current) => ({ ...current, audioRegions: [] }))
   expect([elements[0]!.paused, elements[0]!.hasAttribute('src')]).toEqual([true, false])
+})
+
+test('behind a gap between clips a sound starts with the footage that it lies on, as in the film', async () => {
+  const clipRegions = [{ id: 'clip-1', startMs: 0, endMs: 2000 }, { id: 'clip-2', startMs: 7000, endMs: 11_000, sourceStartMs: 2000 }]
+  const { video, moveTo, elements } = await openWithSound({ clipRegions, startMs: 7000 })
+  const [sound] = elements
+  video.currentTime = 1.5
+  moveTo(1.5, true)
+  expect(sound!.paused).toBe(true)
+  video.currentTime = 3
+  moveTo(3, true)
+  expect([sound!.paused, Math.abs(sound!.currentTime - 1) < 0.1]).toEqual([false, true])
 })
