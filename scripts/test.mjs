@@ -61,7 +61,7 @@ async function tests(name, projects, options) {
 await setUp({ forTests: true }).catch(stopWith)
 
 const results = await Promise.all([
-  check('types', ['node_modules/typescript/bin/tsc']),
+  check('types', ['node_modules/typescript/bin/tsc', '-b', '.', 'pages', 'pages/model', 'host']),
   check('lint', ['node_modules/eslint/bin/eslint.js', '.']),
 ])
 // Recordings, media and real windows keep time, so each group has the machine to itself.

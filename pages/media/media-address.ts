@@ -1,6 +1,6 @@
 // From a media value (a local path, a file address, an address of the media server) to something a page can load.
 
-import { fileUrlToPath } from '../model/file-url'
+import { fileUrlToPath } from '../shell/file-url'
 import { recordEditorAction } from '../shell/action-log'
 
 export interface PlayableSource {

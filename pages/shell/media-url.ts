@@ -1,4 +1,4 @@
-import { pathToFileUrl } from '../model/file-url'
+import { pathToFileUrl } from './file-url'
 
 /** The address at which the page can play a local file. Never fails: without the host's answer it is the file's own. */
 export async function resolveMediaUrl(path: string): Promise<string> {

@@ -1,4 +1,4 @@
-import { fileUrlToPath } from '../../model/file-url'
+import { fileUrlToPath } from '../../shell/file-url'
 import { deepEqual } from '../../model/deep-equal'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { isProjectFile, projectEditorState } from '../../model/project-file'

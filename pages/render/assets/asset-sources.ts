@@ -1,5 +1,5 @@
 import { DEFAULT_WALLPAPER } from '../../model/editor-state'
-import { fileUrlToPath, pathToFileUrl } from '../../model/file-url'
+import { fileUrlToPath, pathToFileUrl } from '../../shell/file-url'
 import { resolveLocalMediaUrl, toLocalMediaPath } from '../../media/media-address'
 
 const imageTypes: Record<string, string> = {

@@ -1,0 +1,70 @@
+// Which room of the house may use which: imports run one way, and what is not listed is a wall.
+
+import { dirname, join, relative } from 'node:path'
+import { projectDir } from './project.mjs'
+
+const belowPanels = ['pages/render', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/service']
+
+/** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
+export const rooms = {
+  bridge: [],
+  locales: [],
+  workers: [],
+
+  desktop: ['desktop/x11'],
+  'desktop/x11': ['desktop', 'bridge'],
+  native: ['desktop', 'desktop/x11'],
+
+  host: ['bridge', 'desktop', 'host/capture'],
+  'host/application.ts': ['host', 'bridge', 'desktop', ...allFeatures],
+  'host/media': ['host', 'bridge', 'desktop'],
+  'host/library': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
+  'host/capture': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'desktop/x11', 'native', 'pages/model'],
+  'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
+  'host/service': ['host', 'bridge', 'desktop'],
+
+  'pages/model': [],
+  'pages/shell': ['pages/model', 'bridge', 'locales'],
+  'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
+  'pages/render': ['pages/media', 'pages/shell', 'pages/model'],
+  'pages/library': belowPanels,
+  'pages/panels': belowPanels,
+  'pages/timeline': belowPanels,
+  'pages/export': belowPanels,
+  'pages/recorder': ['pages/library', ...belowPanels],
+  'pages/editor': ['pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
+  pages: ['pages/editor', 'pages/recorder', 'pages/shell'],
+}
+
+/** Plain data and pure functions that run anywhere: no package either. */
+const withoutPackages = ['pages/model']
+
+function roomOf(path) {
+  let place = path
+  while (!Object.hasOwn(rooms, place)) {
+    if (!place.includes('/')) return null
+    place = dirname(place)
+  }
+  return place
+}
+
+/** The lint rule that guards the walls. */
+export const doors = {
+  meta: { type: 'problem', schema: [], messages: {
+    wall: '{{from}} imports nothing from {{to}}. Which room may use which stands in scripts/rooms.mjs.',
+  } },
+  create(context) {
+    const file = relative(projectDir, context.filename)
+    const from = roomOf(file)
+    if (!from) return {}
+    const check = ({ source }) => {
+      if (typeof source?.value !== 'string') return
+      const isPackage = !source.value.startsWith('.')
+      const to = isPackage ? source.value : roomOf(join(dirname(file), source.value))
+      const isOpen = isPackage ? !withoutPackages.includes(from) : !to || to === from || rooms[from].includes(to)
+      if (!isOpen) context.report({ node: source, messageId: 'wall', data: { from, to } })
+    }
+    return { ImportDeclaration: check, ImportExpression: check, ExportNamedDeclaration: check, ExportAllDeclaration: check }
+  },
+}
