@@ -85,7 +85,8 @@ test('a running recording holds its bar; a quit stops it and waits until the tak
   expect(await openEditor(bar)).toEqual({ ok: false })
   await pause(500)
   expect([application.isRunning, await stopsAskedOf(bar)]).toEqual([true, 1])
-  await setPhase(bar, 'idle')
+  // The application may be gone before the page has answered.
+  await setPhase(bar, 'idle').catch(() => {})
   expect(await application.waitForExit()).toBe(0)
 })
 

@@ -26,6 +26,19 @@ const MIME_TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
+/**
+ * What pages may load. Scripts come from here or from the page itself: extensions run in these pages, and none brings code
+ * from elsewhere. Pictures, films, styles and fonts may come from the web, and media from the host's own server.
+ */
+const CONTENT_POLICY = [
+  "default-src 'self'",
+  "script-src 'self' blob: 'wasm-unsafe-eval'",
+  "style-src 'self' 'unsafe-inline' https:",
+  "font-src 'self' data: https:",
+  ...['img-src', 'media-src', 'connect-src'].map((kind) => `${kind} 'self' data: blob: http: https:`),
+  ...['object-src', 'frame-src', 'base-uri', 'form-action', 'frame-ancestors'].map((kind) => `${kind} 'none'`),
+].join('; ')
+
 const rendererMimeType = (path: string) => MIME_TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
 
 /** The file that a request's path names; null when it would lie outside the folder. */
@@ -47,7 +60,7 @@ async function serveRendererFile(root: string, request: IncomingMessage, respons
     const file = resolveRendererFilePath(root, pathname)
     if (!file) return refuse(403, 'Forbidden')
     const content = await readFile(file)
-    response.writeHead(200, { 'Cache-Control': 'no-cache', 'Content-Type': rendererMimeType(file) })
+    response.writeHead(200, { 'Cache-Control': 'no-cache', 'Content-Type': rendererMimeType(file), 'Content-Security-Policy': CONTENT_POLICY })
     response.end(request.method === 'HEAD' ? undefined : content)
   } catch (error) {
     if (isMissingFile(error)) refuse(404, 'Not Found')

@@ -49,7 +49,12 @@ export function makePlainBuild(page: string): string {
   symlinkSync(join(BUILD_ROOT, 'package.json'), join(root, 'package.json'))
   mkdirSync(join(root, 'dist'))
   for (const name of ['app-icons', 'rec-button.png']) symlinkSync(join(BUILD_ROOT, 'dist', name), join(root, 'dist', name))
-  writeFileSync(join(root, 'dist', 'index.html'), page)
+  // The content policy runs no scripts that stand in the page itself.
+  const html = page.replace(/<script>(.*?)<\/script>/s, (_tag, code: string) => {
+    writeFileSync(join(root, 'dist', 'page.js'), code)
+    return '<script src="/page.js"></script>'
+  })
+  writeFileSync(join(root, 'dist', 'index.html'), html)
   return root
 }
 
@@ -58,6 +63,8 @@ export class TestApplication {
   output = ''
   exitCode: number | null = null
   private browser: Browser | null = null
+  /** What the content policy has kept from the pages. */
+  readonly blocked: string[] = []
 
   private constructor(
     readonly process: ChildProcess,
@@ -114,7 +121,12 @@ export class TestApplication {
     }, { timeoutMs: SLOWEST_START_MS })
     this.browser = await chromium.connectOverCDP(engine, { timeout: 5000 })
     // Without a listener the driver lets windows close that the host wants to ask about.
-    for (const context of this.browser.contexts()) context.on('dialog', () => {})
+    for (const context of this.browser.contexts()) {
+      context.on('dialog', () => {})
+      context.on('console', (message) => {
+        if (message.text().includes('Content Security Policy')) this.blocked.push(message.text())
+      })
+    }
     return this.browser
   }
 
@@ -180,7 +192,7 @@ export class TestApplication {
     return this.exitCode!
   }
 
-  /** Ends it as a closing session would, more and more firmly. */
+  /** Ends it as a closing session would, more and more firmly. Fails when the pages' content policy was in the way of something. */
   async stop(): Promise<void> {
     await this.browser?.close().catch(() => {})
     for (const signal of ['SIGTERM', 'SIGTERM', 'SIGKILL'] as const) {
@@ -190,5 +202,6 @@ export class TestApplication {
     }
     // The page engine may still write for a moment.
     if (this.removesUserData) rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+    if (this.blocked.length > 0) throw new Error(`The content policy blocked:\n${this.blocked.join('\n')}`)
   }
 }

@@ -1,3 +1,5 @@
+// The pages' content policy allows no code made from text, which the scene library otherwise builds its shaders' set-up with.
+import 'pixi.js/unsafe-eval'
 import type { Renderer } from 'pixi.js'
 import { Container, Graphics, RendererType, WebGLRenderer, WebGPURenderer } from 'pixi.js'
 
