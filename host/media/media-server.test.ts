@@ -78,6 +78,7 @@ test('gives nothing to other web pages and nothing that was not approved', async
     ['an approved link to a file that nobody approved', linked],
     ['a way out of an open folder', join(userDataDir, 'narrations') + '/../recordings/other.mp4'],
     ['a file that is not there', join(outside, 'missing.mp4')],
+    ['an approved file without the key of this run', clip],
     ['another page that reads', clip, { origin: 'http://evil.example' }],
     ['a page without an origin of its own', clip, { origin: 'null' }],
     ['another page that embeds', clip, { 'sec-fetch-site': 'cross-site' }],

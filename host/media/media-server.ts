@@ -1,6 +1,7 @@
 // Streams approved local media to the pages, with byte ranges, over a loopback server of its own: pages served
 // over HTTP cannot load files by themselves.
 
+import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
@@ -13,9 +14,17 @@ let server: Server | null = null
 let baseUrl: string | null = null
 let starting: Promise<string> | null = null
 
+/** In every address, so that other programs and other users of this machine cannot make one up. Good for this run only. */
+const key = randomBytes(24).toString('base64url')
+
 export const getMediaServerUrl = () => baseUrl
 
-export const buildMediaServerUrl = (base: string, path: string) => `${base}/video?path=${encodeURIComponent(resolvePath(path))}`
+export const buildMediaServerUrl = (base: string, path: string) => `${base}/video?key=${key}&path=${encodeURIComponent(resolvePath(path))}`
+
+function hasKey(url: URL): boolean {
+  const given = Buffer.from(url.searchParams.get('key') ?? '')
+  return given.length === key.length && timingSafeEqual(given, Buffer.from(key))
+}
 
 /** Starts the server once. Only pages of the given origin may read what it answers. */
 export function startMediaServer(pageOrigin: string): Promise<string> {
@@ -84,6 +93,7 @@ async function handleMediaRequest(request: IncomingMessage, response: ServerResp
     if (url.pathname !== '/video') return answerText(response, 404, 'Not Found')
     const asked = url.searchParams.get('path')
     if (!asked) return answerText(response, 400, 'Missing path parameter')
+    if (!hasKey(url)) return answerText(response, 403, 'Forbidden')
 
     const path = await realPathOrNull(resolvePath(asked))
     if (!path || !isServableMediaPath(path)) {

@@ -31,10 +31,10 @@ export function toLocalMediaPath(value: string): string | null {
   return absolute ? value : null
 }
 
-/** The address at which the page can load a local file; other values come back as they are. */
+/** The address at which the page can load a local file, or one that an earlier run served; other values come back as they are. */
 export async function resolveLocalMediaUrl(value: string): Promise<string> {
   const path = toLocalMediaPath(value)
-  if (!path || isMediaServerUrl(value)) return value
+  if (!path) return value
   const answer = await window.appApi?.getLocalMediaUrl(path).catch((error) => {
     recordEditorAction('media-url-failed', { file: lastSegment(path), error: String(error) })
     return null
