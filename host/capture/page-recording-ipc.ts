@@ -3,6 +3,7 @@
 import { appApiOperations as operations } from '../../bridge/operations'
 import { handle } from '../bridge'
 import { removeLeftoverFiles } from '../library/leftover-files'
+import { requireNamedVideo } from '../library/side-files'
 import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings, storeRecordedVideo,
@@ -14,9 +15,15 @@ export function registerPageRecordingIpc(): void {
   handle(operations.appendPageRecording, (_page, recordingId, bytes) => appendPageRecording(recordingId, bytes))
   handle(operations.finishPageRecording, (_page, recordingId, options) => finishPageRecording(recordingId, options))
   handle(operations.discardPageRecording, (_page, recordingId) => discardPageRecording(recordingId))
-  handle(operations.storeMicrophoneSidecar, (_page, audio, videoPath, meta) => storeMicrophoneSidecar(audio, videoPath, meta))
+  handle(operations.storeMicrophoneSidecar, async (_page, audio, videoPath, meta) => {
+    await requireNamedVideo(videoPath)
+    return storeMicrophoneSidecar(audio, videoPath, meta)
+  })
   handle(operations.openMicrophoneRecording, openMicrophoneRecording)
-  handle(operations.finishMicrophoneRecording, (_page, recordingId, videoPath, meta) => finishMicrophoneRecording(recordingId, videoPath, meta))
+  handle(operations.finishMicrophoneRecording, async (_page, recordingId, videoPath, meta) => {
+    await requireNamedVideo(videoPath)
+    return finishMicrophoneRecording(recordingId, videoPath, meta)
+  })
   void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)
     .catch((error) => console.warn('The recordings folder could not be tidied:', error))
 }

@@ -66,10 +66,13 @@ async function requireSpace(folder: string): Promise<void> {
   if (bavail * bsize < LEAST_FREE_BYTES) throw Object.assign(new Error('No space left on the disk'), { code: 'ENOSPC' })
 }
 
+/** Only a recorder's names: in a folder of the user all others belong to the user. */
+const refusedName = (name: string) => ({ success: false, message: 'This is no name for a recording.', error: `Invalid file name: ${name}` })
+
 /** Opens the file before the page starts to record, so that a bad folder or a full disk is told at once. */
 export async function openPageRecording(page: DesktopWindow, fileName: string): Promise<PageRecordingResult> {
-  const name = basename(String(fileName))
-  if (!isRecorderFileName(name)) return { success: false, message: 'This is no name for a recording.', error: `Invalid file name: ${name}` }
+  const name = basename(fileName)
+  if (!isRecorderFileName(name)) return refusedName(name)
   try {
     const folder = await getRecordingsDir()
     await requireSpace(folder)
@@ -192,8 +195,10 @@ async function finishAbandoned(recordingId: string): Promise<void> {
 
 /** Stores a recording that the page hands over whole. */
 export async function storeRecordedVideo(video: Bytes, fileName: string): Promise<StoredRecordingResult> {
+  const name = basename(fileName)
+  if (!isRecorderFileName(name)) return refusedName(name)
   try {
-    const path = join(await getRecordingsDir(), basename(String(fileName)))
+    const path = join(await getRecordingsDir(), name)
     await replaceFile(path, video instanceof ArrayBuffer ? new Uint8Array(video) : video)
     return await finaliseRecording(path)
   } catch (error) {

@@ -2,6 +2,7 @@
 
 import { appApiOperations } from '../../bridge/operations'
 import { handle } from '../bridge'
+import { requireNamedVideo } from '../library/side-files'
 import { onQuit } from '../quit'
 import { broadcast } from '../window-registry'
 import {
@@ -68,7 +69,10 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
     return { success: true }
   })
   handle(appApiOperations.getCursorTelemetry, (_page, videoPath) => getCursorTelemetry(videoPath))
-  handle(appApiOperations.setCursorTelemetry, (_page, videoPath, samples) => setCursorTelemetry(videoPath, samples))
+  handle(appApiOperations.setCursorTelemetry, async (_page, videoPath, samples) => {
+    await requireNamedVideo(videoPath)
+    return setCursorTelemetry(videoPath, samples)
+  })
 
   onQuit('the Windows capture program', killWindowsCaptureHelper)
   onQuit('the hidden cursor', () => void showWindowsCursor())

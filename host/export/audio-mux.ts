@@ -3,7 +3,9 @@
 import { rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { ExportAudioMuxOptions, KeptSourceSegment, SpeedSegment } from '../../bridge/export-records'
+import { isReadableMediaPath } from '../media/approved-media'
 import { getFfmpegPath } from '../media/ffmpeg'
+import { resolvePath } from '../paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
 
@@ -135,7 +137,12 @@ async function runAudioMux(args: string[], limitMs: number, options: ExportAudio
 }
 
 function muxedSound(options: ExportAudioMuxOptions): string | null {
-  if (options.audioMode !== 'edited-track' || options.editedTrackStrategy === 'filtergraph-fast-path') return options.audioSourcePath ?? null
+  if (options.audioMode !== 'edited-track' || options.editedTrackStrategy === 'filtergraph-fast-path') {
+    if (!options.audioSourcePath) return null
+    const source = resolvePath(options.audioSourcePath)
+    if (!isReadableMediaPath(source)) throw new Error(`Pages may not read this file: ${source}`)
+    return source
+  }
   const { editedAudioTempPath } = options
   if (!editedAudioTempPath || !isAppManagedExportTemp(editedAudioTempPath)) throw new Error('Edited audio data is missing for native export')
   return editedAudioTempPath

@@ -7,7 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { frameWriteResultChannel } from '../../bridge/operation'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
-import { isServableMediaPath } from '../media/approved-media'
+import { approveMediaPath, isServableMediaPath } from '../media/approved-media'
 import { useChannels } from '../bridge'
 import { useDesktop } from '../running-desktop'
 import { registerExportIpc } from './export-ipc'
@@ -45,6 +45,8 @@ beforeAll(() => {
   const keep = (channel: string, handler: never) => (handlers.set(channel, handler), () => {})
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
+  // The user has opened these.
+  for (const path of [sound, join(userDataDir, 'late.mkv'), join(userDataDir, 'never-ending.wav'), '/dev/zero']) approveMediaPath(path)
   const frames = ['-f', 'lavfi', '-i', 'testsrc=size=96x64:rate=30:duration=10']
   picture = execFileSync('ffmpeg', ['-v', 'error', ...frames, '-c:v', 'libx264', '-bf', '0', '-g', '30', '-f', 'h264', '-'], { maxBuffer: 2 ** 26 })
   // A beep at each full second.
@@ -248,6 +250,7 @@ test('a full disk leaves the old film and the new one, which can be saved again'
   if (!mountsDisks) return
   try {
     const old = join(smallDisk, 'film.mp4')
+    vi.stubEnv('TAVRIX_SMOKE_EXPORT_OUTPUT', old)
     writeFileSync(old, 'the old film')
     const { streamId, tempPath } = await ask(operations.openExportStream)
     await ask(operations.writeExportStreamChunk, streamId, 0, Buffer.alloc(2 ** 21))
@@ -296,7 +299,11 @@ test('a film in page memory replaces a file whole', async () => {
   await writeFile(target, 'old')
   dialogAnswer = join(dirname(target), 'loop.gif')
   expect(await ask(operations.saveExportedVideo, Buffer.from('gif'), 'loop.GIF')).toMatchObject({ success: true, path: dialogAnswer })
-  expect(await ask(operations.writeExportedVideoToPath, new Uint8Array([1, 2]).buffer, target)).toMatchObject({ success: true, path: target })
+  const write = () => ask(operations.writeExportedVideoToPath, new Uint8Array([1, 2]).buffer, target)
+  expect(await write()).toMatchObject({ success: false, message: 'Failed to write exported video' })
+  expect(readFileSync(target, 'utf8')).toBe('old')
+  vi.stubEnv('TAVRIX_SMOKE_EXPORT_OUTPUT', target)
+  expect(await write()).toMatchObject({ success: true, path: target })
   expect(readFileSync(target)).toEqual(Buffer.of(1, 2))
   await rm(dirname(target), { recursive: true })
 })

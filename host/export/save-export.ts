@@ -100,6 +100,14 @@ async function chooseTarget(page: DesktopWindow | null, fileName: string): Promi
   return chosen && withExtension(chosen, filter.extensions)
 }
 
+/** Without a dialog only an automated export writes, to the film and the report that its start has named. */
+function automatedTarget(path: string): string {
+  const film = process.env.TAVRIX_SMOKE_EXPORT_OUTPUT
+  const target = resolvePath(path)
+  if (film && [film, `${film}.report.json`].map(resolvePath).includes(target)) return target
+  throw new Error(`Neither a dialog nor an automated export has named this file: ${target}`)
+}
+
 const canceled: ExportSaveResult = { success: false, canceled: true, message: 'Export canceled' }
 
 async function saved(path: string): Promise<ExportSaveResult> {
@@ -123,7 +131,7 @@ export async function finalizeExportedVideo(page: DesktopWindow | null, request:
   }
   if (!(await isFile(tempPath))) return { success: false, error: `Exported video temp file is missing: ${tempPath}` }
   try {
-    const target = outputPath ? resolvePath(outputPath) : await chooseTarget(page, fileName)
+    const target = outputPath ? automatedTarget(outputPath) : await chooseTarget(page, fileName)
     if (!target) return canceled
     const move = moveIntoPlace(tempPath, target)
     arriving = Promise.allSettled([arriving, move])
@@ -154,7 +162,7 @@ export async function saveExportedVideo(page: DesktopWindow | null, file: Bytes,
 export async function writeExportedVideoToPath(file: Bytes, path: string): Promise<ExportSaveResult> {
   if (file.byteLength > MAX_IN_MEMORY_BYTES) return { success: false, canceled: false, message: TOO_LARGE, error: TOO_LARGE }
   try {
-    const target = resolvePath(path)
+    const target = automatedTarget(path)
     await writeIntoPlace(asBytes(file), target)
     return await saved(target)
   } catch (error) {

@@ -16,6 +16,7 @@ import {
 import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings } from './recording-library'
 import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath } from './recording-session'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
+import { requireNamedVideo } from './side-files'
 
 export function registerLibraryIpc(): void {
   registerProjectFiles()
@@ -45,7 +46,10 @@ function registerProjectFiles(): void {
   handle(operations.deleteProject, (_page, path) => deleteProject(path))
   handle(operations.getProjectsDirectory, getProjectsDirectory)
   handle(operations.openProjectsDirectory, openProjectsDirectory)
-  handle(operations.saveRecordingProject, (_page, videoPath, project) => saveRecordingProject(videoPath, project))
+  handle(operations.saveRecordingProject, async (_page, videoPath, project) => {
+    await requireNamedVideo(videoPath)
+    return saveRecordingProject(videoPath, project)
+  })
   handle(operations.loadRecordingProject, (_page, videoPath) => loadRecordingProject(videoPath))
 }
 

@@ -9,7 +9,7 @@ import { withExtension } from '../chosen-path'
 import { errorText, isJsonObject, isMissingFile, parseJsonText, replaceFile, writeJsonFile } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { getDesktop } from '../running-desktop'
-import { approveMediaOfCurrentVideo, approveMediaPathAndRealPath, replaceApprovedMediaPaths } from '../media/approved-media'
+import { approveMediaOfCurrentVideo, approveMediaPath, approveMediaPathAndRealPath, replaceApprovedMediaPaths } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { mediaFilesOfProject } from './project-media'
 import { addRecentProject, changeRecentProjects, hasProjectExtension, readRecentProjects } from './recent-projects'
@@ -202,6 +202,7 @@ async function readAndOpenProject(path: string): Promise<ProjectOpenResult> {
   if ('message' in video) return { success: false, canceled: false, message: video.message }
 
   const { videoPath } = video
+  approveMediaPath(videoPath)
   await replaceApprovedMediaPaths(videoPath, mediaFilesOfProject(project))
   await addRecentProject(path)
   const stored = await resolveRecordingSession(videoPath)

@@ -11,6 +11,7 @@ import { broadcast } from '../window-registry'
 import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { filesInWork } from './files-in-work'
+import { requireNamedVideo } from './side-files'
 import { basePath, isFile, isWebcamFile, sessionSidecarPath } from '../media/recording-files'
 
 const SESSION_SIDECAR_VERSION = 2
@@ -75,7 +76,7 @@ export async function writeSessionSidecar(session: RecordingSession): Promise<vo
 
 /** The video opens without its side file too, as from a folder that cannot be written. */
 async function keepSession(session: RecordingSession): Promise<void> {
-  await writeSessionSidecar(session).catch((error) => console.warn('Failed to write the recording session beside the video:', error))
+  await requireNamedVideo(session.videoPath).then(() => writeSessionSidecar(session)).catch((error) => console.warn('Failed to write the recording session beside the video:', error))
 }
 
 export async function setCurrentVideoPath(path: unknown, options: CurrentVideoOptions = {}): Promise<RecordingSession> {

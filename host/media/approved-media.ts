@@ -41,6 +41,9 @@ async function withRealPath(path: string): Promise<string[]> {
   return [resolved, (await realPathOrNull(resolved)) ?? resolved]
 }
 
+/** Not approved on a page's word alone. */
+export const isNamedByUserOrHost = (path: string) => namedByUserOrHost.has(resolvePath(path))
+
 /** Approves a file that the host itself names. */
 export function approveMediaPath(path: string | null | undefined): void {
   if (path) namedByUserOrHost.add(resolvePath(path))
@@ -100,11 +103,20 @@ function realPathOf(path: string): string {
 const isInsideOneOf = (path: string, folders: string[]) =>
   folders.map(resolvePath).some((folder) => isPathInside(path, folder) || isPathInside(path, realPathOf(folder)))
 
-/** Whether the host may read the file for a page: in one of the application's own folders, or approved. */
+/** Where generated avatar clips and narrations are written. */
+const generatedMediaRoots = ['avatars', 'narrations'].map((name) => join(USER_DATA_DIR, name))
+
+/** What pages show of the user-data folder. Beside it lie sign-ins, keys, logs and the page engine's profile. */
+const shownFolders = [DEFAULT_RECORDINGS_DIR, join(USER_DATA_DIR, 'extensions'), ...generatedMediaRoots]
+
+function isReadable(path: string): boolean {
+  if (isApproved(path) || isInsideOneOf(path, [...shownFolders, PUBLIC_DIR])) return true
+  return isInsideOneOf(path, [tmpdir()]) && !isInsideOneOf(path, [USER_DATA_DIR])
+}
+
+/** Whether the host may read the file for a page: in a folder whose files pages show, or approved. Links count by both their ends. */
 export function isReadableMediaPath(path: string): boolean {
   const resolved = resolvePath(path)
-  const roots = [DEFAULT_RECORDINGS_DIR, USER_DATA_DIR, PUBLIC_DIR, tmpdir()]
-  const isReadable = (candidate: string) => isApproved(candidate) || isInsideOneOf(candidate, roots)
   return isReadable(resolved) && isReadable(realPathOf(resolved))
 }
 
@@ -115,9 +127,6 @@ export async function approveMediaFile(path: string): Promise<string | null> {
   ofCurrentVideo.add(approved).add(real)
   return real
 }
-
-/** Where generated avatar clips and narrations are written. */
-const generatedMediaRoots = ['avatars', 'narrations'].map((name) => join(USER_DATA_DIR, name))
 
 /** The media server's rule; it gets real paths only. */
 export function isServableMediaPath(realPath: string): boolean {

@@ -25,11 +25,12 @@ function thumbnailFile(image: string, mtimeMs: number): string {
   return join(thumbnailFolder, `${name.length <= 250 ? name : createHash('sha256').update(version).digest('hex')}.jpg`)
 }
 
-/** The real path of a regular file. */
+/** The real path of a regular file that pages may read. */
 async function resolveReadableFilePath(path: unknown): Promise<string> {
   const resolved = resolvePath(toLocalPath(path) ?? '')
   const real = (await realPathOrNull(resolved)) ?? resolved
   if (!(await stat(real)).isFile()) throw new Error('Path is not a readable file')
+  if (!isReadableMediaPath(real)) throw new Error(`Pages may not read this file: ${real}`)
   return real
 }
 
@@ -94,7 +95,6 @@ export async function listAssetDirectory(folder: unknown): Promise<SuccessResult
 export async function readLocalFile(path: unknown): Promise<FileBytes> {
   try {
     const file = await resolveReadableFilePath(path)
-    if (!isReadableMediaPath(file)) throw new Error(`Pages may not read this file: ${file}`)
     return { success: true, data: await readFile(file) }
   } catch (error) {
     console.error('Failed to read local file:', error)
