@@ -255,6 +255,8 @@ export interface Desktop {
   focusedWindow(): DesktopWindow | null
   /** Called after each window that closes when none is left. */
   onLastWindowClosed(listener: () => void): Release
+  /** Called when a fault is about to close all windows at once. New ones can be opened afterwards. */
+  onCrash(listener: (reason: string) => void): Release
   /** Ends the engine and everything else that the desktop started. */
   stop(): Promise<void>
 }

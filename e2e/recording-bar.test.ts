@@ -122,12 +122,23 @@ test('the application outlives its last window until the take is stored', async 
   expect(await application.waitForExit()).toBe(0)
 })
 
-test('a bar whose page has crashed does not hold the application', async () => {
+test('after a crash of its page the bar comes back, and Home when it was recording; a second crash ends the application', async () => {
+  const crash = async (page: Page) => {
+    const session = await page.context().newCDPSession(page)
+    void session.send('Page.crash').catch(() => {})
+  }
   const bar = await openBar()
   await setPhase(bar, 'recording')
-  const session = await bar.context().newCDPSession(bar)
-  void session.send('Page.crash').catch(() => {})
-  expect(await application.waitForExit()).toBe(0)
+  await crash(bar)
+  await application.page('home')
+  const question = await waitFor('the sentence', async () => (await application.openQuestions())[0])
+  expect(await question.textContent('#message')).toBe('A fault ended the recording; Home lists what was kept.')
+  await application.answerQuestion('OK')
+
+  await newRecording('home')
+  await crash(await application.page('hud-overlay'))
+  expect(await application.waitForExit()).toBe(1)
+  expect(application.output).toContain('Tavrix ends after a fault: The page ended unexpectedly')
 })
 
 test('a bar stays where it was dragged, and the next one comes there too', async () => {

@@ -19,12 +19,12 @@ import { registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import { registerExportIpc } from './export/export-ipc'
 import { DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
-import { finishRecordings, isBarInUse, onRecorderLost, registerHudIpc } from './hud-window'
+import { finishRecordings, hasUnstoredTake, isBarInUse, onBarCrash, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
 import { usePageOrigin } from './page-address'
 import { registerPermissionIpc } from './permission-ipc'
 import { isQuitting, onQuit, quit, useFarewell } from './quit'
-import { handleRecordingStateChange, saveTakeOfLostBar } from './recording-controls'
+import { handleRecordingStateChange } from './recording-controls'
 import { useDesktop } from './running-desktop'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
@@ -32,6 +32,7 @@ import { readTheme } from './theme'
 import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
 import { getEditorWindow, getHomeWindow } from './window-registry'
+import { recoverFromCrash } from './window-recovery'
 import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
 import { openHomeWindow, whenPainted } from './windows'
 
@@ -83,7 +84,8 @@ async function start(begun: BegunDesktop): Promise<void> {
       await desktop.stop()
       await begun.instance.release()
       if (nextStart) spawn(process.execPath, [process.argv[1], ...nextStart], { detached: true, stdio: 'ignore' }).unref()
-      process.exit(0)
+      // With the code of a fault that ends the application.
+      process.exit()
     },
   })
   endWhenUnused(() => Boolean(getHomeWindow() ?? getEditorWindow()) || isBarInUse(), () => void quit())
@@ -98,7 +100,8 @@ async function start(begun: BegunDesktop): Promise<void> {
   })
   registerSourceIpc()
   registerRecordingIpc({ handleRecordingStateChange })
-  onRecorderLost(saveTakeOfLostBar)
+  onBarCrash(recoverFromCrash)
+  desktop.onCrash((reason) => void recoverFromCrash({ reason, wasRecording: hasUnstoredTake() }))
   registerPageRecordingIpc()
   registerMediaIpc()
   registerLibraryIpc()

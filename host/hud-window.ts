@@ -5,7 +5,7 @@
 import { appApiOperations, wrenlowOperations } from '../bridge/operations'
 import type { HudShape, RecorderPhase } from '../bridge/records'
 import type { DesktopWindow, Point, Rectangle, Release } from '../desktop/desktop'
-import { considerEnding, whileSwitching } from './application-life'
+import { considerEnding } from './application-life'
 import { handle, listen, send } from './bridge'
 import { getDesktop, getScreen } from './running-desktop'
 import { hudOverlaySettings } from './settings-files'
@@ -38,11 +38,11 @@ interface Bar {
 const bars = new Map<DesktopWindow, Bar>()
 const phaseListeners = new Set<() => void>()
 const placeListeners = new Set<() => void>()
-let saveTakeOfLostBar: () => Promise<unknown> = async () => {}
+let recover: (crash: { reason: string; wasRecording: boolean }) => Promise<void> = async () => {}
 
-/** What is left to do for a recording whose bar has crashed. */
-export function onRecorderLost(saveTake: () => Promise<unknown>): void {
-  saveTakeOfLostBar = saveTake
+/** What is left to do for the user when the page of a bar has crashed. */
+export function onBarCrash(goOn: typeof recover): void {
+  recover = goOn
 }
 
 /** The screen point of the bar's anchor, where the user left it. */
@@ -56,6 +56,9 @@ export const isLetGoBar = (window: DesktopWindow) => bars.get(window)?.letGo ?? 
 function tellPhaseListeners(): void {
   for (const listener of [...phaseListeners]) listener()
 }
+
+/** Whether a take is being made or stored, its countdown included. */
+export const hasUnstoredTake = () => [...bars.values()].some(({ phase }) => phase !== 'idle')
 
 /** Something the user sees, or a take that is not stored yet. */
 export function isBarInUse(): boolean {
@@ -145,13 +148,13 @@ function watchBar(window: DesktopWindow): Bar {
     considerEnding()
   }
   window.on('closed', gone)
-  window.on('crashed', () => {
+  window.on('crashed', (reason) => {
     const wasRecording = bar.phase !== 'idle'
     bar.phase = 'idle'
-    window.destroy()
-    // One that only stored its take must not end the recording of the bar after it.
+    // One that only stored its take must not end the recording of the bar after it; nobody misses a hidden one.
     const isAnotherRecording = [...bars.values()].some(({ phase }) => phase !== 'idle' && phase !== 'finishing')
-    if (wasRecording && !isAnotherRecording) void whileSwitching(saveTakeOfLostBar)
+    if (!isAnotherRecording && (wasRecording || !bar.putAway)) void recover({ reason, wasRecording })
+    window.destroy()
   })
   return bar
 }

@@ -1,5 +1,6 @@
 import { stopCursorTelemetry } from './capture/cursor-telemetry'
 import { stopNativeRecording } from './capture/native-recorder'
+import { runningCapture } from './capture/running-capture'
 import { cancelCountdown } from './countdown'
 import { setHudRecordingMode, showHudWindow } from './hud-window'
 import { updateTray } from './tray'
@@ -12,10 +13,12 @@ export function handleRecordingStateChange(recording: boolean, sourceName: strin
   if (!recording && getHudWindow()) void showHudWindow()
 }
 
-/** The capture program outlives the page that started it; its take is kept for the library. */
-export async function saveTakeOfLostBar(): Promise<void> {
+/** The capture program outlives the page that started it; its take is kept for the library. Gives its path when there is one. */
+export async function saveTakeOfLostBar(): Promise<string | null> {
   cancelCountdown()
   stopCursorTelemetry()
-  await stopNativeRecording()
+  const wasRunning = runningCapture() !== null
+  const { success, path } = await stopNativeRecording()
   handleRecordingStateChange(false, '')
+  return wasRunning && success && path ? path : null
 }

@@ -38,6 +38,7 @@ class X11Desktop implements Desktop, DocumentWindows {
   private readonly open: PageWindow[] = []
   private readonly documents = new Set<PageWindow>()
   private readonly lastClosed = new Set<() => void>()
+  private readonly crashListeners = new Set<(reason: string) => void>()
   /** Pages that are expected, by the address that their window is opened with. */
   private readonly arrivals = new Map<string, (session: string, target: string) => void>()
   private engine: Promise<Engine> | null = null
@@ -186,6 +187,11 @@ class X11Desktop implements Desktop, DocumentWindows {
     return () => { this.lastClosed.delete(entry) }
   }
 
+  onCrash(listener: (reason: string) => void): Release {
+    this.crashListeners.add(listener)
+    return () => { this.crashListeners.delete(listener) }
+  }
+
   async stop(): Promise<void> {
     if (this.stopped) return
     this.stopped = true
@@ -199,6 +205,7 @@ class X11Desktop implements Desktop, DocumentWindows {
   /** Starts the engine, also after it has ended unexpectedly. */
   private runningEngine(): Promise<Engine> {
     if (this.stopped) return Promise.reject(new Error('The desktop has been stopped'))
+    if (!this.x.isOpen) return Promise.reject(new Error('The screen has gone'))
     this.engine ??= this.startEngine().catch((error) => {
       this.engine = null
       throw error
@@ -208,8 +215,9 @@ class X11Desktop implements Desktop, DocumentWindows {
 
   private async startEngine(): Promise<Engine> {
     const engine = await this.ground.nextEngine()
-    engine.process.once('exit', () => {
+    engine.process.once('exit', (code, signal) => {
       this.engine = null
+      if (!this.stopped) for (const listener of [...this.crashListeners]) listener(`The page engine ended unexpectedly (${signal ?? code})`)
       for (const window of [...this.documents, ...this.open]) window.die()
     })
     engine.pipe.on('', (event, values) => this.handleEngine(engine, event, values))

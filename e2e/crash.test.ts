@@ -1,0 +1,82 @@
+// The page engine is killed under the user's hands, as by a crash or for want of memory.
+
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+import { makeNumberedVideo } from './support/test-video'
+
+let screen: TestScreen
+let userDataDir: string
+let application: TestApplication
+
+beforeAll(async () => { screen = await TestScreen.open({ width: 1280, height: 800 }) })
+afterAll(() => screen?.close())
+beforeEach(async () => {
+  userDataDir = makeUserDataDir()
+  application = await TestApplication.start({ screen, userDataDir })
+})
+afterEach(async () => {
+  await application?.stop()
+  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+function killEngine(): void {
+  const engine = readdirSync('/proc').filter((name) => /^\d+$/.test(name)).find((pid) => {
+    try {
+      const args = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+      return args.includes(`--user-data-dir=${userDataDir}`) && !args.includes('--type=')
+    } catch {
+      return false
+    }
+  })
+  process.kill(Number(engine), 'SIGKILL')
+}
+
+const sentence = async () => {
+  const question = await waitFor('the sentence', async () => (await application.openQuestions())[0], { timeoutMs: 30_000 })
+  return question.textContent('#message')
+}
+
+test('the editor comes back on its recording; a second crash within a minute ends the application with its reason', async () => {
+  const video = join(userDataDir, 'recordings', 'recording-1.mp4')
+  await makeNumberedVideo(video, { seconds: 2 })
+  const home = await application.page('home')
+  await home.evaluate(async (path) => {
+    await window.appApi!.setCurrentVideoPath(path)
+    await window.appApi!.switchToEditor()
+  }, video)
+  await application.page('editor')
+  killEngine()
+  expect(await sentence()).toBe('Tavrix had to open its windows again after a fault.')
+  const editor = await application.page('editor')
+  expect(await editor.evaluate(async () => (await window.appApi!.getCurrentRecordingSession()).session?.videoPath)).toBe(video)
+  await application.answerQuestion('OK')
+
+  killEngine()
+  expect(await application.waitForExit()).toBe(1)
+  expect(application.output).toContain('Tavrix ends after a fault: The page engine ended unexpectedly (SIGKILL)')
+})
+
+test('a recording is stored and named, and Home opens', async () => {
+  const home = await application.page('home')
+  await home.evaluate(async () => {
+    await window.appApi!.setCountdownDelay(0)
+    const [display] = await window.appApi!.getSources({ types: ['screen'] })
+    await window.appApi!.selectSource(display)
+    void window.appApi!.openRecorder()
+  })
+  const bar = await application.page('hud-overlay')
+  await bar.waitForSelector('button:text-is("Record")')
+  await application.click(bar, 'button:text-is("Record")')
+  await bar.waitForSelector('button[title="Pause"]')
+  await pause(2000)
+  killEngine()
+  const [, name] = /^A fault ended the recording; what was recorded until then is kept as "(.*)"\.$/.exec((await sentence())!)!
+  await application.page('home')
+  const seconds = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(userDataDir, 'recordings', name)], { encoding: 'utf8' })
+  expect(Number(seconds)).toBeGreaterThan(1.5)
+  await application.answerQuestion('OK')
+})

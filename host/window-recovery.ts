@@ -1,0 +1,51 @@
+// After a crash the user goes on where they were, and is told in one sentence.
+
+import { basename } from 'node:path'
+import type { DesktopWindow } from '../desktop/desktop'
+import { whileSwitching } from './application-life'
+import { appendDebugLog } from './debug-log'
+import { openEditorWindow } from './editor-window'
+import { SMOKE_EXPORT_MODE } from './folders'
+import { showHudWindow } from './hud-window'
+import { isQuitting, quit } from './quit'
+import { saveTakeOfLostBar } from './recording-controls'
+import { getDesktop } from './running-desktop'
+import { getEditorWindow, getHomeWindow } from './window-registry'
+import { openHomeWindow } from './windows'
+
+/** A second crash so soon after the first is no accident. */
+const CRASHES_APART_MS = 60_000
+
+let crashedAtMs = -Infinity
+
+/**
+ * To be called before the crashed windows are gone: where the user was is read from them. The take of a recording that
+ * ran is stored first.
+ */
+export async function recoverFromCrash({ reason, wasRecording }: { reason: string; wasRecording: boolean }): Promise<void> {
+  appendDebugLog('rec', `CRASH: ${reason}`)
+  if (isQuitting()) return
+  const isHopeless = SMOKE_EXPORT_MODE || performance.now() - crashedAtMs < CRASHES_APART_MS
+  crashedAtMs = performance.now()
+  const reopen = getEditorWindow() ? openEditorWindow : getHomeWindow() || wasRecording ? openHomeWindow : showHudWindow
+  try {
+    const { window, take } = await whileSwitching(async () => {
+      // Also without a take there is something to wait for: the windows go.
+      const take = await (wasRecording ? saveTakeOfLostBar() : null)
+      if (isHopeless) throw new Error(reason)
+      return { window: await reopen(), take }
+    })
+    await tellUser(window, !wasRecording ? 'Tavrix had to open its windows again after a fault.'
+      : take ? `A fault ended the recording; what was recorded until then is kept as "${basename(take)}".`
+        : 'A fault ended the recording; Home lists what was kept.')
+  } catch (error) {
+    console.error(`Tavrix ends after a fault: ${error instanceof Error ? error.message : String(error)}`)
+    process.exitCode = 1
+    await quit({ quietly: true })
+  }
+}
+
+async function tellUser(parent: DesktopWindow, message: string): Promise<void> {
+  await parent.whenLoaded()
+  await getDesktop().dialogs.message({ parent, kind: 'warning', title: 'Tavrix', message, buttons: ['OK'] })
+}
