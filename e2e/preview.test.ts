@@ -230,6 +230,60 @@ const drawsWithWebGpu = async () => {
   return copy.getImageData(0, 0, 1, 1).data[1] === 255
 }
 
+describe('what lies over the picture', { timeout: 300_000 }, () => {
+  const text = {
+    id: 'note', type: 'text', startMs: 1000, endMs: 2000, zIndex: 1,
+    content: 'Press here to go on, then wait.\n\nAnunbrokenwordthatislongerthanitsbox',
+    position: { x: 6, y: 8 }, size: { width: 34, height: 60 },
+    style: { fontSize: 60, fontFamily: 'sans-serif', fontWeight: 'normal', textAlign: 'left', textDecoration: 'underline', color: '#ffffff', backgroundColor: '#202060' },
+  }
+  const state = {
+    ...look, showCursor: false, zoomRegions: [], annotationRegions: [text],
+    webcam: { enabled: true, size: 40, margin: 24, mirror: true, cropRegion: { x: 0.3, y: 0, width: 0.7, height: 1 } },
+  }
+  /** The layers' own boxes, without the video's number. */
+  const boxes = {
+    text: { x: 38, y: 54, width: 218, height: 190 },
+    webcam: { x: 480, y: 200, width: 160, height: 160 },
+  }
+  // Films share one colour among four pixels, but keep the brightness of each.
+  const brightness = ([red, green, blue]: number[]) => 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
+  const shareThatDiffers = (a: ReturnType<typeof picture>, b: ReturnType<typeof picture>, box: typeof boxes.text) => {
+    let different = 0
+    for (let y = box.y; y < box.y + box.height; y++) {
+      for (let x = box.x; x < box.x + box.width; x++) if (Math.abs(brightness(a.at(x, y)) - brightness(b.at(x, y))) > 25) different++
+    }
+    return different / (box.width * box.height)
+  }
+  const decode = (url: string) => picture(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64'))
+
+  it('is the same in preview, film and the project\'s picture, while a text comes and goes', async () => {
+    const withWebcam = { ...state, webcam: { ...state.webcam, sourcePath: pictures.urlOf(video) } }
+    const page = await open({ state: withWebcam, width: canvas.width, readNumbers: false, props: { webcamVideoPath: pictures.urlOf(video) } })
+    const timesMs = [500, 1500, 2500]
+    const film = await page.evaluate((request) => window.scenePictures.renderFilm(request), {
+      videoUrl: pictures.urlOf(video), state: withWebcam, cursorTelemetry: [], ...canvas, timesMs,
+    })
+    for (const [index, timeMs] of timesMs.entries()) {
+      await seek(timeMs / 1000)
+      await page.waitForFunction((at) => window.scenePictures.log!.frames.at(-1)!.timeMs === at, timeMs)
+      const exported = decode(film[index]!)
+      // The drawn frame and the webcam's picture reach the screen a moment later.
+      await vi.waitFor(async () => {
+        const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
+        const stored = decode(await page.evaluate((size) => window.scenePictures.projectPicture!(size), canvas))
+        for (const [name, box] of Object.entries(boxes)) {
+          expect(shareThatDiffers(live, exported, box), `${name}, preview and film at ${timeMs} ms`).toBeLessThan(0.01)
+          expect(shareThatDiffers(live, stored, box), `${name}, preview and project picture at ${timeMs} ms`).toBeLessThan(0.01)
+        }
+      }, { timeout: 30_000, interval: 500 })
+    }
+    const [before, during, after] = film.map(decode)
+    expect(shareThatDiffers(before!, during!, boxes.text)).toBeGreaterThan(0.3)
+    expect(shareThatDiffers(before!, after!, boxes.text)).toBeLessThan(0.01)
+  })
+})
+
 describe('without WebGL', { timeout: 300_000 }, () => {
   it('draws the same with WebGPU, and refuses one that shows nothing', async () => {
     const request = { video, state: { ...look, showCursor: false }, cursorTelemetry: [], ...canvas, timesMs: [2000, 5000] }

@@ -1,9 +1,10 @@
-import { Container } from 'pixi.js'
+import { CanvasSource, Container, Sprite, Texture } from 'pixi.js'
+import { shownSize, StillCanvas } from '../render/overlays/still-painter'
 import type { StartedRenderer } from '../render/paint/renderer-start'
 import { ShadowPainter } from '../render/paint/shadow-painter'
 import { VideoPicture } from '../render/paint/video-picture'
 import type { FilmSizes } from '../render/scene/bubbles'
-import { isOverlay, type FilmId, type FilmLayer } from '../render/scene/layers'
+import { isOverlay, type FilmId, type FilmLayer, type StillLayer } from '../render/scene/layers'
 import type { SceneFrame } from '../render/scene/scene'
 import type { Film } from './film'
 
@@ -15,6 +16,7 @@ export class ExportOverlays {
   readonly view = new Container({ label: 'overlays', sortableChildren: true })
   readonly #started: StartedRenderer
   readonly #films = new Map<FilmId, FilmView>()
+  readonly #stills = new Map<string, StillView>()
 
   constructor(started: StartedRenderer) {
     this.#started = started
@@ -31,21 +33,36 @@ export class ExportOverlays {
     return Object.fromEntries([...this.#films].map(([id, { film }]) => [id, film.size]))
   }
 
-  async show({ layers }: SceneFrame): Promise<void> {
-    const shown = new Set<FilmView>()
+  async show({ layers, lengthFactor }: SceneFrame): Promise<void> {
+    const shown = new Set<FilmView | StillView>()
     await Promise.all(
       layers.filter(isOverlay).map((layer, index) => {
-        const film = this.#films.get(layer.id)!
-        shown.add(film)
-        film.view.zIndex = index
-        return film.show(layer)
+        const view = layer.kind === 'film' ? this.#films.get(layer.id)! : this.#stillOf(layer)
+        shown.add(view)
+        view.view.zIndex = index
+        return view.show(layer as never, lengthFactor)
       }),
     )
     for (const film of this.#films.values()) if (!shown.has(film)) film.view.visible = false
+    for (const [id, still] of this.#stills) {
+      if (shown.has(still)) continue
+      still.destroy()
+      this.#stills.delete(id)
+    }
+  }
+
+  #stillOf({ id }: StillLayer): StillView {
+    let still = this.#stills.get(id)
+    if (!still) {
+      still = new StillView()
+      this.#stills.set(id, still)
+      this.view.addChild(still.view)
+    }
+    return still
   }
 
   destroy(): void {
-    for (const view of this.#films.values()) view.destroy()
+    for (const view of [...this.#films.values(), ...this.#stills.values()]) view.destroy()
     this.view.destroy()
   }
 }
@@ -97,6 +114,33 @@ class FilmView {
     this.film.destroy()
     this.#picture.destroy()
     this.#shadow.destroy()
+    this.view.destroy()
+  }
+}
+
+/** A painted canvas as a sprite. */
+class StillView {
+  readonly view = new Sprite()
+  readonly #canvas = new StillCanvas(new OffscreenCanvas(1, 1))
+
+  async show(layer: StillLayer, lengthFactor: number): Promise<void> {
+    const isNew = await this.#canvas.show(layer, lengthFactor)
+    if (this.view.destroyed) return
+    if (isNew) {
+      this.#letGo()
+      this.view.texture = new Texture({ source: new CanvasSource({ resource: this.#canvas.canvas }) })
+    }
+    const { width, height } = shownSize(layer, lengthFactor)
+    this.view.position.set(layer.place.x, layer.place.y)
+    this.view.setSize(width, height)
+  }
+
+  #letGo(): void {
+    if (this.view.texture !== Texture.EMPTY) this.view.texture.destroy(true)
+  }
+
+  destroy(): void {
+    this.#letGo()
     this.view.destroy()
   }
 }

@@ -137,6 +137,12 @@ test.each([
     webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: file, positionPreset: 'center' },
   }],
   ['on the way into a zoom and out again', { zoomRegions: [{ ...zoom, startMs: 400, endMs: 1500 }], zoomMotionBlur: 0 }],
+  ['with a text from the start, half of it over the background, and another that comes and goes', {
+    annotationRegions: [
+      { id: 'a', type: 'text', startMs: 0, endMs: 700, content: 'gone', position: { x: 0, y: 0 }, size: { width: 60, height: 30 }, style: { fontSize: 200, backgroundColor: '#aa0000' } },
+      { id: 'b', type: 'text', startMs: 1200, endMs: 1600, content: 'here', position: { x: 50, y: 60 }, size: { width: 50, height: 40 }, style: { fontSize: 200, backgroundColor: '#00aa00' } },
+    ],
+  }],
   ['much smaller than the recording', { padding: { top: 60, right: 60, bottom: 60, left: 60, linked: true } }],
 ])('a plain frame drawn without the graphics library is the same: %s', async (_name, state) => {
   const colours = new URL('/.cache/media/colours-2s.mp4', location.href).href

@@ -27,6 +27,7 @@ const plainLayers: { readonly [Kind in LayerKind]?: (layer: LayerOf<Kind>) => bo
   video: ({ blurPx, colorMatrix }) => blurPx < 0.05 && !colorMatrix,
   cursor: () => true,
   film: () => true,
+  still: () => true,
 }
 
 /** Nothing is blurred or on its way into another clip, and every layer is known. */

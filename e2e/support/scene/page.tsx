@@ -4,11 +4,15 @@ import './page.css'
 import type { CursorTelemetrySample } from '../../../pages/model/cursor'
 import { normalizeEditorState } from '../../../pages/model/normalize-editor-state'
 import { ForwardFrameSource } from '../../../pages/media/forward-frame-source'
+import { paintProjectPicture } from '../../../pages/export/project-picture'
+import { VideoExporter } from '../../../pages/export/video-exporter'
 import { renderExtensions, setRenderExtensions } from '../../../pages/render/extension-port'
 import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from '../../../pages/render/preview/video-playback'
+import type { ExportAudio } from '../../../pages/export/export-audio'
 import { ModernFrameRenderer } from '../../../pages/export/modern-frame-renderer'
 import type { RenderBackend } from '../../../pages/render/paint/renderer-start'
 import { destroyQuietly, startRenderer } from '../../../pages/render/paint/renderer-start'
+import type { Size } from '../../../pages/render/scene/layout'
 import { sceneProjectOf } from '../../../pages/render/scene/project'
 import type { SceneFrame } from '../../../pages/render/scene/scene'
 import { numberSquares } from './number-squares'
@@ -62,6 +66,44 @@ async function renderStills(request: StillRequest): Promise<string[]> {
   }
 }
 
+const silence: ExportAudio = {
+  plan: () => ({ audioMode: 'none', muxing: 'none' }),
+  tailPastVideoSec: () => 0,
+  writeInto: async () => {},
+  hostOptions: async () => ({ audioMode: 'none' }),
+  cancel() {},
+}
+
+/** Frames of the finished MP4, as a player shows them. */
+async function renderFilm(request: StillRequest): Promise<string[]> {
+  const { width, height, videoUrl } = request
+  const project = sceneProjectOf(normalizeEditorState(request.state), request)
+  const { blob, error } = await new VideoExporter({
+    videoUrl, width, height, frameRate: 30, bitrate: 20_000_000, backendPreference: 'webcodecs',
+    trimRegions: [{ startMs: Math.max(...request.timesMs) + 100, endMs: Infinity }],
+    createRenderer: () => new ModernFrameRenderer({ width, height, project }),
+    createAudio: () => silence,
+  }).export()
+  if (!blob) throw new Error(error)
+  const film = URL.createObjectURL(blob)
+  const frames = new ForwardFrameSource()
+  try {
+    await frames.initialize(film)
+    const pictures: string[] = []
+    for (const timeMs of request.timesMs) {
+      const picture = (await frames.getFrameAtTime(timeMs / 1000))!
+      const canvas = Object.assign(document.createElement('canvas'), { width, height })
+      canvas.getContext('2d')!.drawImage(picture, 0, 0)
+      picture.close()
+      pictures.push(canvas.toDataURL('image/png'))
+    }
+    return pictures
+  } finally {
+    await frames.destroy()
+    URL.revokeObjectURL(film)
+  }
+}
+
 export interface PreviewRequest {
   videoUrl: string
   state: unknown
@@ -107,6 +149,8 @@ function mountPreview(request: PreviewRequest): void {
   const state = normalizeEditorState(request.state)
   const project = sceneProjectOf(state, request)
   window.scenePictures.log = log
+  window.scenePictures.projectPicture = async (size) =>
+    (await paintProjectPicture(project, window.scenePictures.preview!, size))?.toDataURL('image/png') ?? ''
   document.getElementById('preview')!.style.width = `${request.width}px`
   root ??= createRoot(document.getElementById('preview')!)
   root.render(
@@ -162,12 +206,15 @@ declare global {
     scenePictures: {
       contributeFrame: typeof contributeFrame
       renderStills: typeof renderStills
+      renderFilm: typeof renderFilm
       mountPreview: typeof mountPreview
+      /** The picture that the mounted preview's project would be stored with. */
+      projectPicture?: (size: Size) => Promise<string>
       preview?: VideoPlaybackHandle | null
       log?: PreviewLog
     }
   }
 }
 
-window.scenePictures = { renderStills, mountPreview, contributeFrame }
+window.scenePictures = { renderStills, renderFilm, mountPreview, contributeFrame }
 document.body.dataset.ready = 'true'

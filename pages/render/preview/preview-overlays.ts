@@ -1,12 +1,21 @@
+import { shownSize, StillCanvas } from '../overlays/still-painter'
 import type { FilmSizes } from '../scene/bubbles'
-import type { FilmId, FilmLayer } from '../scene/layers'
+import type { FilmId, FilmLayer, StillLayer } from '../scene/layers'
 import { filmIds, isOverlay } from '../scene/layers'
 import type { SceneFrame } from '../scene/scene'
 import { FilmBubble } from './film-bubble'
 
-/** Lays what the scene has over the camera's picture onto the page. */
+/** Lays what the scene has over the camera's picture onto the page: films as elements, everything else as canvases. */
 export class PreviewOverlays {
   readonly #films = new Map<FilmId, FilmBubble>()
+  readonly #stills = new Map<string, { canvas: StillCanvas<HTMLCanvasElement>; placedFor: StillLayer | null }>()
+  #canvases: HTMLElement | null = null
+
+  /** Where canvases are put. */
+  readonly takeCanvases = (element: HTMLElement | null): void => {
+    this.#canvases = element
+    this.#stills.clear()
+  }
 
   takeFilm(id: FilmId, root: HTMLElement | null): void {
     if (root) this.#films.set(id, new FilmBubble(root))
@@ -27,11 +36,37 @@ export class PreviewOverlays {
 
   paint(frame: SceneFrame, speed: number, playing: boolean): void {
     const films = new Map<FilmId, FilmLayer>()
+    const stills = new Set<string>()
     frame.layers.filter(isOverlay).forEach((layer, index) => {
-      films.set(layer.id, layer)
-      const root = this.#films.get(layer.id)?.root
-      if (root && root.style.zIndex !== String(index)) root.style.zIndex = String(index)
+      if (layer.kind === 'film') films.set(layer.id, layer)
+      else stills.add(layer.id)
+      const element = layer.kind === 'film' ? this.#films.get(layer.id)?.root : this.#showStill(layer, frame.lengthFactor)
+      if (element && element.style.zIndex !== String(index)) element.style.zIndex = String(index)
     })
     for (const [id, film] of this.#films) film.paint(films.get(id) ?? null, frame.timeMs, speed, playing)
+    for (const [id, { canvas: { canvas } }] of this.#stills) {
+      if (stills.has(id)) continue
+      canvas.remove()
+      this.#stills.delete(id)
+    }
+  }
+
+  #showStill(layer: StillLayer, lengthFactor: number): HTMLElement | undefined {
+    if (!this.#canvases) return undefined
+    let still = this.#stills.get(layer.id)
+    if (!still) {
+      still = { canvas: new StillCanvas(document.createElement('canvas')), placedFor: null }
+      still.canvas.canvas.className = 'absolute'
+      this.#stills.set(layer.id, still)
+      this.#canvases.append(still.canvas.canvas)
+    }
+    const { canvas } = still.canvas
+    if (still.placedFor === layer) return canvas
+    still.placedFor = layer
+    const detail = lengthFactor * (window.devicePixelRatio || 1)
+    void still.canvas.show(layer, detail)
+    const { width, height } = shownSize(layer, detail)
+    Object.assign(canvas.style, { left: `${layer.place.x}px`, top: `${layer.place.y}px`, width: `${width}px`, height: `${height}px` })
+    return canvas
   }
 }

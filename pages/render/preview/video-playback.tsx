@@ -304,6 +304,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
               </div>
             </div>
           )}
+          <div ref={overlays.takeCanvases} className="contents" />
         </div>
       )}
       <canvas ref={extensionCanvasRef} hidden className="pointer-events-none absolute inset-0 size-full" />

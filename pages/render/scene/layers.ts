@@ -1,7 +1,8 @@
+import type { AnnotationStyle } from '../../model/annotation'
 import type { CropRegion } from '../../model/framing'
 import type { ColorMatrix } from './color-matrix'
 import type { CursorLayer } from './cursor-motion'
-import type { Rect } from './layout'
+import type { Rect, Size } from './layout'
 import type { RoundedRect } from './rounded-rect'
 import type { ShadowLayer } from './shadow'
 
@@ -16,6 +17,7 @@ export type SceneLayer =
   | DeviceFrameLayer
   | (CursorLayer & { kind: 'cursor' })
   | FilmLayer
+  | StillLayer
 
 export type LayerKind = SceneLayer['kind']
 export type LayerOf<Kind extends LayerKind> = Extract<SceneLayer, { kind: Kind }>
@@ -69,17 +71,45 @@ export interface FilmLayer extends PlacedPicture {
   timeSec: number
 }
 
-/** Layers that lie over the camera's picture and stay where they are when it moves. */
-export type OverlayLayer = FilmLayer
+/**
+ * Something that stands still: painted onto a canvas of its own by the painter of its content, then only shown and moved.
+ * Text and lengths in it are laid out in pixels of the reference canvas, so that they come out alike on every canvas.
+ */
+export interface StillLayer<Content extends StillContent = StillContent> {
+  kind: 'still'
+  /** The same from frame to frame. */
+  id: string
+  /** Where its canvas lies, which is stretched to it. */
+  place: Rect
+  /** What its painter fills, in pixels of the reference canvas. */
+  size: Size
+  content: Content
+  /** While this stays, so does what was painted. */
+  key: string
+}
 
-export const isOverlay = (layer: SceneLayer): layer is OverlayLayer => layer.kind === 'film'
+export interface TextContent {
+  type: 'text'
+  text: string
+  style: AnnotationStyle
+}
+
+/** Each type has its painter in `overlays/`. */
+export type StillContent = TextContent
+
+/** Layers that lie over the camera's picture and stay where they are when it moves. */
+export type OverlayLayer = FilmLayer | StillLayer
+
+export const isOverlay = (layer: SceneLayer): layer is OverlayLayer => layer.kind === 'film' || layer.kind === 'still'
 
 /** The one layer of its kind, for kinds of which a frame has at most one. */
 export const layerOf = <Kind extends Exclude<LayerKind, OverlayLayer['kind']>>({ layers }: { layers: readonly SceneLayer[] }, kind: Kind) =>
   (layers.find((layer) => layer.kind === kind) as LayerOf<Kind> | undefined) ?? null
 
 /** Everything that an overlay touches, its shadow included. */
-export function reachOf({ outline: { x, y, width, height }, shadow }: OverlayLayer): Rect {
+export function reachOf(layer: OverlayLayer): Rect {
+  if (layer.kind === 'still') return layer.place
+  const { outline: { x, y, width, height }, shadow } = layer
   const room = 2 + 2 * shadow.blur + shadow.offsetY
   return { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room }
 }

@@ -3,6 +3,7 @@ import type { LookSettings } from '../../model/editor-state'
 import type { PlayedTimeline } from '../../model/played-timeline'
 import type { Span } from '../../model/region'
 import type { PlayedMs, SourceMs } from '../../model/time'
+import { annotationLayer, annotationsAt } from './annotations'
 import type { BubbleProject, FilmSizes } from './bubbles'
 import { avatarLayer, webcamLayer } from './bubbles'
 import type { CameraProject, CameraState, ZoomAnimationState } from './camera'
@@ -131,6 +132,7 @@ export function composeScene(
     cursor && { kind: 'cursor', ...cursor },
     webcamLayer(project.webcam, sizes.films?.webcam, canvas, factor, camera.scale, timeMs),
     avatarLayer(project.avatar, sizes.films?.avatar, canvas, factor, playedMs),
+    ...annotationsAt(project.annotationRegions, timeMs).map((annotation) => annotationLayer(annotation, canvas, factor)),
   ]
   return {
     timeMs,

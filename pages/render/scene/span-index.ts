@@ -33,12 +33,16 @@ export class SpanIndex<T extends Span<number>> {
     }
   }
 
+  placeInList(span: T): number {
+    return this.listOrder.get(span)!
+  }
+
   /** The span that holds the time, its end not included; of several the first in the list it was built from. */
   at(timeMs: number): T | null {
     let found: T | null = null
     this.around(timeMs, timeMs, (span) => {
       if (timeMs >= span.endMs) return
-      if (found === null || this.listOrder.get(span)! < this.listOrder.get(found)!) found = span
+      if (found === null || this.placeInList(span) < this.placeInList(found)) found = span
     })
     return found
   }

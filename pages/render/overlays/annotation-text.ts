@@ -1,0 +1,90 @@
+import type { AnnotationStyle } from '../../model/annotation'
+import type { StillLayer, TextContent } from '../scene/layers'
+import type { StillContext, StillPainter } from './still-painter'
+
+/** Between the box and its text. */
+const inset = 8
+const backgroundRadius = 4
+/** As parts of the font's size. */
+const linePitch = 1.4
+const backgroundRoom = { x: 0.2, y: 0.1 }
+
+const fontOf = ({ fontStyle, fontWeight, fontSize, fontFamily }: AnnotationStyle) =>
+  `${fontStyle === 'italic' ? 'italic' : 'normal'} ${fontWeight === 'bold' ? 'bold' : 'normal'} ${fontSize}px ${fontFamily}`
+
+/** Canvases draw a fallback while the very face still loads, and nothing draws it anew. */
+async function prepare({ text, style }: TextContent): Promise<void> {
+  const font = fontOf(style)
+  if (!document.fonts.check(font, text)) await document.fonts.load(font, text).catch(() => {})
+}
+
+export function drawAnnotationText(context: StillContext, { size, content: { text, style } }: StillLayer<TextContent>): void {
+  const { width, height } = size
+  const { fontSize, color, backgroundColor, textAlign } = style
+  context.save()
+  context.beginPath()
+  context.rect(0, 0, width, height)
+  context.clip()
+  context.font = fontOf(style)
+  context.textBaseline = 'middle'
+  context.textAlign = textAlign === 'center' || textAlign === 'right' ? textAlign : 'left'
+  const anchor = { left: inset, center: width / 2, right: width - inset }[context.textAlign as 'left' | 'center' | 'right']
+  const shareBeforeAnchor = { left: 0, center: 0.5, right: 1 }[context.textAlign as 'left' | 'center' | 'right']
+
+  const pitch = linePitch * fontSize
+  const lines = wrapText(text, width - 2 * inset, (piece) => context.measureText(piece).width)
+  lines.forEach((line, index) => {
+    const y = height / 2 + (index - (lines.length - 1) / 2) * pitch
+    const length = context.measureText(line).width
+    const left = anchor - length * shareBeforeAnchor
+    if (line !== '' && backgroundColor && backgroundColor !== 'transparent') {
+      const [roomX, roomY] = [backgroundRoom.x * fontSize, backgroundRoom.y * fontSize]
+      context.fillStyle = backgroundColor
+      context.beginPath()
+      context.roundRect(left - roomX, y - pitch / 2 - roomY, length + 2 * roomX, pitch + 2 * roomY, backgroundRadius)
+      context.fill()
+    }
+    context.fillStyle = color
+    context.fillText(line, anchor, y)
+    if (style.textDecoration === 'underline') {
+      // Below the letters' foot, which lies about a third of the font's size under their middle.
+      context.fillRect(left, y + 0.42 * fontSize, length, Math.max(1, fontSize / 16))
+    }
+  })
+  context.restore()
+}
+
+export const textPainter: StillPainter<TextContent> = { prepare, paint: drawAnnotationText }
+
+/** Fills lines word by word. Spaces stay with the line they end; a word that no line could hold is broken. */
+export function wrapText(text: string, width: number, measure: (text: string) => number): string[] {
+  return text.split('\n').flatMap((paragraph) => {
+    const lines: string[] = []
+    let line = ''
+    for (const run of paragraph.match(/\s+|\S+/g) ?? []) {
+      if (line !== '' && measure(line + run) > width) {
+        lines.push(line)
+        line = run.trimStart()
+      } else line += run
+      while (measure(line) > width) {
+        const head = longestStart(line, width, measure)
+        if (head === line) break
+        lines.push(head)
+        line = line.slice(head.length)
+      }
+    }
+    return line !== '' || lines.length === 0 ? [...lines, line] : lines
+  })
+}
+
+const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
+
+/** At least one character, however narrow the line. */
+function longestStart(text: string, width: number, measure: (text: string) => number): string {
+  let start = ''
+  for (const { segment } of characters.segment(text)) {
+    if (start !== '' && measure(start + segment) > width) return start
+    start += segment
+  }
+  return start
+}

@@ -1,0 +1,57 @@
+import type { StillContent, StillLayer } from '../scene/layers'
+import type { Size } from '../scene/layout'
+import { textPainter } from './annotation-text'
+
+export type StillContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
+
+/** Draws one type of content, in the preview and in every export. */
+export interface StillPainter<Content extends StillContent = StillContent> {
+  /** Waits for what `paint` needs and may still have to load, like a font's face. Never fails: then it paints without. */
+  prepare(content: Content): Promise<unknown>
+  /** Fills the layer's `size` from 0, 0 on. The context counts in pixels of the reference canvas. */
+  paint(context: StillContext, layer: StillLayer<Content>): void
+}
+
+const painters: { readonly [Type in StillContent['type']]: StillPainter<Extract<StillContent, { type: Type }>> } = {
+  text: textPainter,
+}
+
+/** The canvas of one still layer: painted when its look or the size of its pixels has changed, and kept otherwise. */
+export class StillCanvas<Canvas extends HTMLCanvasElement | OffscreenCanvas> {
+  readonly #context: StillContext
+  #paintedFor = ''
+
+  constructor(readonly canvas: Canvas) {
+    const context = canvas.getContext('2d') as StillContext | null
+    if (!context) throw new Error('No canvas could be made for what lies over the picture')
+    this.#context = context
+  }
+
+  /** @param detail canvas pixels for one pixel of the reference canvas. True when something new was painted. */
+  async show(layer: StillLayer, detail: number): Promise<boolean> {
+    const wanted = `${detail} ${layer.key}`
+    if (this.#paintedFor === wanted) return false
+    this.#paintedFor = wanted
+    const painter: StillPainter = painters[layer.content.type]
+    await painter.prepare(layer.content)
+    if (this.#paintedFor !== wanted) return false
+
+    const { canvas } = this
+    const context = this.#context
+    // A new size also clears the canvas and its transform.
+    canvas.width = wholePixels(layer.size.width * detail)
+    canvas.height = wholePixels(layer.size.height * detail)
+    context.scale(detail, detail)
+    painter.paint(context, layer)
+    return true
+  }
+}
+
+const wholePixels = (length: number) => Math.max(1, Math.ceil(length - 1e-6))
+
+/** How large the canvas is shown: the pixel begun at its end is neither cut off nor does it blur the others. */
+export function shownSize({ place, size }: StillLayer, detail: number): Size {
+  const width = (wholePixels(size.width * detail) / detail) * (place.width / size.width)
+  const height = (wholePixels(size.height * detail) / detail) * (place.height / size.height)
+  return { width, height }
+}
