@@ -73,9 +73,11 @@ function expectSound(document: EditorDocument) {
     expect(clip.endMs - clip.startMs).toBeGreaterThanOrEqual(1)
     if (index > 0) expect(clip.startMs, 'clips overlap').toBeGreaterThanOrEqual(clips[index - 1].endMs)
   })
-  segments.forEach((segment, index) => {
-    if (index > 0) expect(segment.sourceStartMs, 'footage shown twice').toBeGreaterThanOrEqual(segments[index - 1].sourceEndMs - roundingMs)
-  })
+  // What is too short for a millisecond of the recording shows nothing.
+  segments.filter(({ sourceStartMs, sourceEndMs }) => sourceEndMs > sourceStartMs).reduce((end, segment) => {
+    expect(segment.sourceStartMs, 'footage shown twice').toBeGreaterThanOrEqual(end - roundingMs)
+    return segment.sourceEndMs
+  }, 0)
   inOrder(document.zoomRegions).forEach((zoom, index, zooms) => {
     if (index > 0) expect(zoom.startMs, 'zooms overlap').toBeGreaterThanOrEqual(zooms[index - 1].endMs)
   })

@@ -50,7 +50,9 @@ const withSoundOf = ({ sourceAudioTrackSettingsByClip: settings }: EditorDocumen
 function cutAt(document: EditorDocument, timeMs: number): { document: EditorDocument; left: ClipRegion; right: ClipRegion } | null {
   const atMs = Math.round(timeMs) as TimelineMs
   const segment = segmentAt(document.clipRegions, atMs)
-  if (!segment) return null
+  // In a slow clip some milliseconds of the timeline show less than one of the recording: no piece may be left with nothing.
+  const isCuttable = segment && segment.sourceStartMs < clipSourceTimeAt(segment, atMs) && clipSourceTimeAt(segment, atMs) < segment.sourceEndMs
+  if (!isCuttable) return null
   const [left, right] = cutInTwo(segment, atMs, `clip-${nextClipNumber(document)}`)
   return {
     document: {

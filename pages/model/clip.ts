@@ -43,7 +43,8 @@ export const roundingRestMs = (clip: Pick<ClipRegion, 'speed'>) => Math.max(1, c
 
 export const normalizeClipRegions = (stored: unknown) =>
   normalizeRegions<ClipRegion>(stored, (clip) =>
-    ({
+    // A clip as long as a video whose length was not known; nothing tells what it showed.
+    clip.endMs === null ? null : ({
       speed: finiteOr(clip.speed, 1),
       muted: booleanOr(clip.muted, false),
       showSourceAudio: booleanOr(clip.showSourceAudio, false),

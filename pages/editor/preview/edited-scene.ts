@@ -1,17 +1,14 @@
 import { aspectRatioToNumber } from '../../model/framing'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import type { EditorDocument } from '../../model/editor-document'
-import type { TrimRegion } from '../../model/region'
 import { sceneProjectOf } from '../../render/scene/project'
 import type { SceneProject } from '../../render/scene/scene'
-import type { SessionState, VideoSize } from '../session/editor-session'
+import { playedTimelineOf, type SessionState, type VideoSize } from '../session/editor-session'
 import { prepareTelemetry } from '../session/prepared-telemetry'
 
-const noTrims: readonly TrimRegion[] = []
-
 /** What the prepared telemetry is made of. An hour of samples takes a while, so it is made anew only when these change. */
-export const telemetryInputs = ({ cursorTelemetry, durationSec, document: { loopCursor, trimRegions } }: SessionState) =>
-  [cursorTelemetry, durationSec * 1000, loopCursor, loopCursor ? trimRegions : noTrims] as const
+export const telemetryInputs = (state: SessionState) =>
+  [state.cursorTelemetry, state.durationSec * 1000, state.document.loopCursor ? playedTimelineOf(state) : null] as const
 
 export const telemetryOf = (inputs: ReturnType<typeof telemetryInputs>) => prepareTelemetry(...inputs)
 

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { splitClip } from '../../model/clip-edits'
+import { playedTimeline } from '../../model/played-timeline'
 import { sourceMs, timelineMs } from '../../model/time'
 import { CursorTracking } from './cursor-tracking'
 import { EditorSession } from './editor-session'
-import { keptWindow } from './prepared-telemetry'
+import { prepareTelemetry } from './prepared-telemetry'
 
 let samples: object[]
 beforeEach(() => {
@@ -67,9 +68,12 @@ test.each([
   expect(zooms()).toHaveLength(1)
 })
 
-test('a looped cursor runs over what the trims keep', () => {
-  const trim = (startMs: number, endMs: number) => ({ id: '', startMs: sourceMs(startMs), endMs: sourceMs(endMs) })
-  expect(keptWindow([trim(8000, 10_000), trim(0, 2000)], 10_000)).toEqual({ startMs: 2000, endMs: 8000 })
-  expect(keptWindow([trim(3000, 4000), trim(-5, 0)], 10_000)).toEqual({ startMs: 0, endMs: 10_000 })
-  expect(keptWindow([trim(0, 20_000)], 10_000)).toEqual({ startMs: 0, endMs: 10_000 })
+test('a looped cursor is back where it began when the last clip ends', () => {
+  const samples = Array.from({ length: 101 }, (_, index) => ({ timeMs: sourceMs(index * 100), cx: index / 100, cy: 0.5, interactionType: 'move' as const }))
+  const clips = [{ id: 'clip-1', startMs: 0, endMs: 2000, sourceStartMs: 2000 }, { id: 'clip-2', startMs: 2000, endMs: 4000, sourceStartMs: 6000 }]
+  const played = playedTimeline(normalizeEditorState({ clipRegions: clips }).clipRegions, 10_000)
+  const at = (path: readonly { timeMs: number; cx: number }[], timeMs: number) => path.findLast((sample) => sample.timeMs <= timeMs)!.cx
+  expect(at(prepareTelemetry(samples, 10_000, null), 8000)).toBeCloseTo(0.8)
+  const looped = prepareTelemetry(samples, 10_000, played)
+  expect(at(looped, 8000)).toBeCloseTo(at(looped, 2000))
 })
