@@ -1,6 +1,7 @@
 import { PencilSimpleIcon } from '@phosphor-icons/react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../shell/i18n'
+import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession } from '../editor'
 import { renameProject } from '../projects/project-commands'
 import { headerName, projectDisplayName } from '../projects/project-name'
@@ -19,17 +20,18 @@ export function ProjectNameField() {
 
   if (isRenaming) return <RenameForm name={name} isUnsaved={isUnsaved} onDone={() => setIsRenaming(false)} />
   return (
-    <button
-      type="button"
-      title={shownName === name ? t('editor.project.renameTitle', 'Rename project') : `${name}\n${t('editor.project.renameTitle', 'Rename project')}`}
-      aria-label={t('editor.project.renameTitle', 'Rename project')}
-      className="group flex h-8 max-w-full min-w-0 items-center gap-2 rounded-lg px-2.5 transition-colors duration-100 hover:bg-muted"
-      onClick={() => setIsRenaming(true)}
-    >
-      <UnsavedDot isUnsaved={isUnsaved} />
-      <span className="truncate text-[13px] font-medium">{shownName}</span>
-      <PencilSimpleIcon size={14} className="shrink-0 text-faint-foreground opacity-60 transition-opacity group-hover:opacity-100" />
-    </button>
+    <Tip text={shownName === name ? t('editor.project.renameTitle', 'Rename project') : `${name} · ${t('editor.project.renameTitle', 'Rename project')}`}>
+      <button
+        type="button"
+        aria-label={t('editor.project.renameTitle', 'Rename project')}
+        className="group flex h-8 max-w-full min-w-0 items-center gap-2 rounded-lg px-2.5 transition-colors duration-100 hover:bg-muted"
+        onClick={() => setIsRenaming(true)}
+      >
+        <UnsavedDot isUnsaved={isUnsaved} />
+        <span className="truncate text-[13px] font-medium">{shownName}</span>
+        <PencilSimpleIcon size={14} className="shrink-0 text-faint-foreground opacity-60 transition-opacity group-hover:opacity-100" />
+      </button>
+    </Tip>
   )
 }
 

@@ -2,6 +2,7 @@ import { CaretDownIcon, CheckIcon } from '@phosphor-icons/react'
 import { DropdownMenu } from 'radix-ui'
 import { aspectRatioLabel, aspectRatioPresets, aspectRatioToNumber, type AspectRatio } from '../../model/framing'
 import { Button } from '../../shell/ui/button'
+import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession } from '../editor'
 
 /** The shape of the finished picture. */
@@ -11,11 +12,13 @@ export function AspectMenu() {
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>
-        <Button variant="ghost" size="sm" title="Aspect ratio" aria-label={`Aspect ratio: ${aspectRatioLabel(aspectRatio)}`} className="data-[state=open]:bg-muted">
-          <Shape of={aspectRatio} />
-          {aspectRatioLabel(aspectRatio)}
-          <CaretDownIcon size={11} weight="bold" className="text-faint-foreground" />
-        </Button>
+        <Tip text="Aspect ratio">
+          <Button variant="ghost" size="sm" aria-label={`Aspect ratio: ${aspectRatioLabel(aspectRatio)}`} className="data-[state=open]:bg-muted">
+            <Shape of={aspectRatio} />
+            {aspectRatioLabel(aspectRatio)}
+            <CaretDownIcon size={11} weight="bold" className="text-faint-foreground" />
+          </Button>
+        </Tip>
       </DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content

@@ -32,12 +32,12 @@ export function Choice<Value extends string>({ label, value, options, onChange }
             value={option.value}
             className={classes(
               'grid min-h-7 place-content-center rounded-md px-1 text-center font-medium text-muted-foreground transition-colors hover:text-foreground',
-              'data-[state=checked]:bg-background data-[state=checked]:text-foreground data-[state=checked]:shadow-low',
+              'data-[state=checked]:bg-surface data-[state=checked]:text-foreground data-[state=checked]:shadow-low dark:data-[state=checked]:bg-border-strong/60',
               option.detail && 'py-1.5',
             )}
           >
             {option.label}
-            {option.detail && <span className="tabular text-[11px] font-normal text-faint-foreground">{option.detail}</span>}
+            {option.detail && <span className="tabular text-[11px] font-normal text-muted-foreground">{option.detail}</span>}
           </RadioGroup.Item>
         ))}
       </RadioGroup.Root>

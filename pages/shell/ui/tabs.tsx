@@ -13,7 +13,7 @@ export function TabsTrigger({ className, ...rest }: ComponentProps<typeof Tabs.T
       className={classes(
         'inline-flex h-7 items-center justify-center gap-1.5 rounded-md px-3 font-medium whitespace-nowrap text-muted-foreground transition-colors',
         'hover:text-foreground disabled:pointer-events-none disabled:opacity-50',
-        'data-[state=active]:bg-background data-[state=active]:text-foreground data-[state=active]:shadow-low',
+        'data-[state=active]:bg-surface data-[state=active]:text-foreground data-[state=active]:shadow-low dark:data-[state=active]:bg-border-strong/60',
         className,
       )}
       {...rest}
