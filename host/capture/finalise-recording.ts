@@ -7,6 +7,7 @@ import { currentRecording } from '../library/current-recording'
 import { persistPendingCursorTelemetry } from './cursor-telemetry'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './native-diagnostics'
 import { pruneRecordings } from '../library/prune-recordings'
+import { approveMediaPath } from '../media/approved-media'
 import { fileSize, isWebcamFile } from '../media/recording-files'
 import { validateRecording, type ValidRecording } from '../media/recording-validation'
 
@@ -31,6 +32,7 @@ export async function finaliseRecording(path: string): Promise<StoredRecordingRe
     throw error
   }
 
+  approveMediaPath(path)
   if (!isWebcamFile(path)) {
     currentRecording.videoPath = path
     currentRecording.session = null

@@ -1,5 +1,5 @@
 import { userDataDir } from '../../testing/own-user-data'
-import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
@@ -118,6 +118,25 @@ test('saves that overlap leave the last one, whole', async () => {
   expect((await readJson(at('Busy.tavrix'))).editor.turn).toBe(29)
   expect((await readJson(`${video}.project.json`)).editor.turn).toBe(29)
   expect(await readdir(projects)).toEqual(['Busy.tavrix'])
+})
+
+test('a save replaces the file whole, and of two at once the later one stays', async () => {
+  const document = (turn: number, filling = '') => ({ projectId: 'p', videoPath: video, editor: { turn, filling } })
+  await saveProjectFileNamed(document(0), 'Open')
+  for (const [path, save] of [
+    [at('Open.tavrix'), (project: unknown) => saveProjectFileNamed(project, 'Open')],
+    [at('Open.tavrix'), (project: unknown) => saveProjectFile(page, project, '', at('Open.tavrix'))],
+    [`${video}.project.json`, (project: unknown) => saveRecordingProject(video, project)],
+  ] as const) {
+    await save(document(0))
+    // Whoever has the old file open keeps it as it was; a write into it would show here, and so would one that breaks off.
+    const old = `${path}.old`
+    await link(path, old)
+    // The first takes longer than the second.
+    await Promise.all([save(document(1, 'x'.repeat(2e7))), save(document(2))])
+    expect([await readJson(path), await readJson(old)].map(({ editor }) => editor.turn)).toEqual([2, 0])
+    await rm(old)
+  }
 })
 
 test('an opened project may use all the media that it names, also after its video has been announced again', async () => {

@@ -1,11 +1,12 @@
 import { userDataDir } from '../../testing/own-user-data'
-import { copyFile, mkdir, readdir, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rm, stat, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { writeShortVideo } from '../../testing/short-video'
 import type { Desktop } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import { currentRecording } from './current-recording'
+import { openProjectFileAtPath } from './project-library'
 import { finaliseRecording } from '../capture/finalise-recording'
 import { storeRecordedVideo } from '../capture/page-recordings'
 import {
@@ -13,6 +14,7 @@ import {
 } from './recording-library'
 import { setCurrentRecordingSession, setCurrentVideoPath } from './recording-session'
 import { setRecordingsDir } from './recordings-folder'
+import { requireNamedVideo } from './side-files'
 import { validateRecording } from '../media/recording-validation'
 
 // Many runs of FFmpeg, on a machine that may be busy.
@@ -104,6 +106,8 @@ test('old recordings make room, each with all its files, unless something needs 
   await writeFile(at('recording-103.tavrix'), '{}')
   await writeFile(at('Projects/five.json'), project(at(needed[4])))
   await writeFile(at('Projects/six.tavrix'), JSON.stringify({ videoPath: '/elsewhere.mp4', editor: { audioRegions: [{ audioPath: at('recording-105.mic.wav') }] } }))
+  // What broke off and could not be closed yet.
+  await writeFile(`${await makeTake('recording-106.mp4', 30)}.unfinished`, '')
   // The editor's own copy beside the recording protects nothing.
   await writeFile(at('recording-200.mp4.project.json'), project(at('recording-200.mp4')))
 
@@ -129,6 +133,23 @@ test('a camera that is stored late joins its own take, not the one that the user
   expect(currentRecording).toMatchObject({ videoPath: next, session: { videoPath: next }, projectPath: at('Projects/next.tavrix') })
   expect(await setCurrentVideoPath(take)).toMatchObject({ webcamPath, timeOffsetMs: 12 })
   for (const path of [take, next]) await deleteRecording(path)
+})
+
+test('files are stored beside recordings of the library and opened videos, not beside any that a page names', async () => {
+  const foreign = join(userDataDir, 'foreign.mp4')
+  await copyFile(sample, foreign)
+  await symlink(userDataDir, at('way out'))
+  for (const video of [foreign, `file://${foreign}`, at('way out/foreign.mp4'), at('../foreign.mp4')]) {
+    await expect(requireNamedVideo(video), video).rejects.toThrow('Nothing is stored beside')
+  }
+  await setCurrentVideoPath(foreign, { hideOverlayCursorByDefault: true })
+  expect(await namesIn(userDataDir)).not.toContain('foreign.tavrix-session.json')
+
+  await makeTake('recording-1650.mp4')
+  await requireNamedVideo(at('recording-1650.mp4'))
+  await writeFile(at('Projects/foreign.tavrix'), JSON.stringify({ videoPath: foreign }))
+  await openProjectFileAtPath(at('Projects/foreign.tavrix'))
+  await requireNamedVideo(foreign)
 })
 
 test('deleting a take removes everything of its own and nothing else', async () => {

@@ -1,7 +1,7 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
 import { mkdir, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, expect, test, vi } from 'vitest'
 
@@ -13,7 +13,7 @@ vi.mock('../folders', async (original) => ({ ...await original<object>(), PUBLIC
 vi.stubEnv('TMPDIR', '/nowhere')
 
 const { generateWallpaperThumbnail, getAssetBasePath, listAssetDirectory, readLocalFile } = await import('./asset-files')
-const { approveMediaPath } = await import('./approved-media')
+const { approveMediaFile, approveMediaPath } = await import('./approved-media')
 
 const wallpapers = join(userDataDir, 'public', 'wallpapers')
 const outside = `${userDataDir}-home`
@@ -65,4 +65,19 @@ test('pages see the packaged folders and read files that are theirs', async () =
   }
   approveMediaPath(diary)
   expect(await readLocalFile(diary)).toMatchObject({ success: true })
+
+  const film = join(outside, 'film.mp4')
+  const [link, own] = ['link.mp4', 'own.mp4'].map((name) => join(userDataDir, 'recordings', name))
+  await mkdir(join(userDataDir, 'recordings'))
+  for (const path of [film, own]) await writeFile(path, 'film')
+  await symlink(film, link)
+  expect(await Promise.all([own, link, film].map(approveMediaFile))).toEqual([own, null, null])
+
+  // Sign-ins and the engine's profile lie in the same folder as the recordings' one.
+  for (const name of ['wrenlow-auth.json', 'engine/Default/Cookies']) {
+    const secret = join(userDataDir, name)
+    await mkdir(dirname(secret), { recursive: true })
+    await writeFile(secret, 'secret')
+    expect(await readLocalFile(secret)).toMatchObject({ success: false })
+  }
 })
