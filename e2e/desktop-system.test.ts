@@ -49,6 +49,8 @@ describe('without a session bus', () => {
   beforeAll(() => {
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '')
     vi.stubEnv('XDG_RUNTIME_DIR', folder)
+    // As in containers, services and sessions from afar.
+    for (const name of ['LC_ALL', 'LC_CTYPE', 'LANG']) vi.stubEnv(name, undefined)
     services = start()
   })
   afterAll(async () => {
@@ -59,13 +61,13 @@ describe('without a session bus', () => {
   test('files and folders are picked and named by keys, and a dismissal picks nothing', async () => {
     const takes = join(folder, 'my takes')
     mkdirSync(takes)
-    for (const name of ['one.MP4', 'two $HOME.mp4', 'notes.txt']) writeFileSync(join(takes, name), '')
+    for (const name of ['Öne.MP4', 'two $HOME.mp4', 'notes.txt']) writeFileSync(join(takes, name), '')
     const filters = [{ name: 'Videos | clips', extensions: ['mp4'] }]
 
     const several = services.dialogs.open({ title: 'Pick takes', pick: 'files', folder: takes, filters })
     await dialogOpens('Pick takes')
     await screen.press('ctrl+a', 'Return')
-    expect((await several)?.sort()).toEqual([join(takes, 'one.MP4'), join(takes, 'two $HOME.mp4')])
+    expect((await several)?.sort()).toEqual([join(takes, 'two $HOME.mp4'), join(takes, 'Öne.MP4')])
 
     const place = services.dialogs.open({ title: 'Pick a folder', pick: 'folder', folder: takes })
     await dialogOpens('Pick a folder')
@@ -159,6 +161,8 @@ describe('with a session bus', () => {
     const address = await new Promise<string>((resolve) => daemon.stdout!.once('data', (text: Buffer) => resolve(text.toString().trim())))
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address)
     vi.stubEnv('XDG_RUNTIME_DIR', folder)
+    // As in containers, services and sessions from afar.
+    for (const name of ['LC_ALL', 'LC_CTYPE', 'LANG']) vi.stubEnv(name, undefined)
     services = start()
     panel = sessionBus({ busAddress: address })
   })

@@ -74,14 +74,18 @@ test('stands in the middle of its parent, which takes no clicks and keys meanwhi
   parent.destroy()
 })
 
-test('shows any text as it is and all of it', async () => {
-  const long = 'A sentence that goes on for a while and says what has gone wrong with the file. '.repeat(8)
-  const answer = application.desktop.dialogs.message({ title: 'Long', message: '<b>"x" & y</b></script>', detail: long, buttons: ['OK'] })
-  const box = await boxOpens('Long')
-  expect(box.height).toBeGreaterThan(250)
-  // The button lies at the bottom right, within the window.
-  await screen.click(box.x + box.width - 60, box.y + box.height - 37)
-  expect(await answer).toBe(0)
+test('is as large as its text, whatever letters it has', async () => {
+  const heights: number[] = []
+  for (const letter of ['i', 'W']) {
+    const detail = `${letter.repeat(9)} `.repeat(40)
+    const answer = application.desktop.dialogs.message({ title: 'Long', message: '<b>"x" & y</b></script>', detail, buttons: ['OK', 'Cancel'] })
+    const box = await boxOpens('Long')
+    heights.push(box.height)
+    // Text that did not fit would scroll, and a scroller comes first in the way of the keyboard.
+    await screen.press('Tab', 'Return')
+    expect(await answer).toBe(1)
+  }
+  expect(heights[1]).toBeGreaterThan(heights[0] + 100)
 })
 
 test('the menu of an icon in a corner opens on the screen, takes keys, and goes when something else is clicked', async () => {

@@ -291,6 +291,16 @@ export class PageWindow implements DesktopWindow, PageWishes {
     })
   }
 
+  /** How much room the page's body takes. */
+  async measurePage(): Promise<Size> {
+    await this.whenLoaded()
+    const { result } = await this.call<{ result: { value: Size } }>('Runtime.evaluate', {
+      expression: `(({ width, height }) => ({ width: Math.ceil(width), height: Math.ceil(height) }))(document.body.getBoundingClientRect())`,
+      returnByValue: true,
+    })
+    return result.value
+  }
+
   /** Gives the page this much room inside the frame, around the same middle. */
   setPageSize(size: Size): void {
     if (!this.window) return

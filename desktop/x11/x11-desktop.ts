@@ -98,14 +98,13 @@ class X11Desktop implements Desktop, DocumentWindows {
   }
 
   /** A small window with a document of the desktop's own. It has no way to the host but the one answer. */
-  async openDocument({ html, title, size, parent, popupAt }: DocumentOptions): Promise<OpenDocument> {
+  async openDocument({ html, title, parent, popupAt }: DocumentOptions): Promise<OpenDocument> {
     const engine = await this.runningEngine()
     const above = parent instanceof PageWindow && !parent.isGone() ? parent : null
     const area = above?.isVisible() ? above.bounds() : this.displays.primary().workArea
-    const place = popupAt ? this.placeOfMenu(popupAt, size)
-      : { x: Math.round(area.x + (area.width - size.width) / 2), y: Math.round(area.y + (area.height - size.height) / 2) }
+    const middle = { x: Math.round(area.x + area.width / 2), y: Math.round(area.y + area.height / 2), width: 0, height: 0 }
     const window = this.createWindow(engine, {
-      url: 'about:blank', title, bounds: { ...size, ...place }, frame: !popupAt, inTaskbar: !popupAt, resizable: false, alwaysOnTop: !above,
+      url: 'about:blank', title, bounds: middle, frame: !popupAt, inTaskbar: !popupAt, resizable: false, alwaysOnTop: !above,
     })
     this.documents.add(window)
     const closed = new Promise<null>((resolve) => window.onceGone(() => resolve(null)))
@@ -113,7 +112,9 @@ class X11Desktop implements Desktop, DocumentWindows {
     await this.bringUp(engine, window, '', (response) =>
       response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store' }).end(html))
     window.handOver()
-    if (!popupAt) window.setPageSize(size)
+    const size = await window.measurePage()
+    if (popupAt) window.setBounds({ ...size, ...this.placeOfMenu(popupAt, size) })
+    else window.setPageSize(size)
     if (above) window.standOver(above)
     if (popupAt) window.on('blur', () => window.destroy())
     window.show()

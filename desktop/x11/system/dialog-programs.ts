@@ -15,6 +15,7 @@ export class DialogPrograms {
   constructor(env: NodeJS.ProcessEnv, theme: Theme, private readonly signal: AbortSignal) {
     this.env = {
       ...env,
+      ...(namesUtf8(env) ? {} : { LC_ALL: 'C.UTF-8' }),
       ...(theme === 'dark' ? { GTK_THEME: 'Adwaita:dark' } : {}),
       // Without a session bus these programs would start one that nobody ends.
       DBUS_SESSION_BUS_ADDRESS: busAddress() ?? 'disabled:',
@@ -55,6 +56,11 @@ export class DialogPrograms {
     if (result.code !== 0 && result.code !== 1) throw new Error(`The dialog could not be shown: ${result.stderr.trim() || `"${program}" failed`}`)
     return result.stdout.replace(/\n$/, '') || null
   }
+}
+
+/** Otherwise these programs write each letter beyond ASCII as "?", and file names with one are not found. */
+function namesUtf8({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): boolean {
+  return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
 }
 
 export function zenityMessageArguments(box: MessageBox): string[] {

@@ -2,7 +2,7 @@ import type { Dialogs, MessageBox } from '../../desktop'
 import { DialogPrograms } from './dialog-programs'
 import type { FilePicker } from './file-picker'
 import { portalFilePicker } from './file-portal'
-import { messageBoxDocument, messageBoxSize } from './message-box'
+import { messageBoxDocument } from './message-box'
 import { ProgramMissingError } from '../../run-program'
 import type { SessionBus } from './session-bus'
 import { programEnvironment, type SystemOptions } from './system-options'
@@ -20,7 +20,6 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
     const document = await options.documents.openDocument({
       html: messageBoxDocument(box, theme()),
       title: box.title ?? options.name,
-      size: messageBoxSize(box),
       parent: box.parent,
     })
     const answer = await document.answer

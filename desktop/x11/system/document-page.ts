@@ -15,7 +15,6 @@ export function documentPage({ theme, title = '', style, body, script }: { theme
   :root[data-theme=dark] { ${DARK} }
   @media (prefers-color-scheme: dark) { :root[data-theme=system] { ${DARK} } }
   * { box-sizing: border-box; margin: 0 }
-  html, body { height: 100% }
   body { background: var(--page); color: var(--text); font: 14px/20px "Inter Variable", Inter, system-ui, "Segoe UI", Roboto, "Noto Sans", "DejaVu Sans", sans-serif; user-select: none; cursor: default }
 ${style}
 </style>

@@ -1,16 +1,5 @@
-import type { MessageBox, Size, Theme } from '../../desktop'
+import type { MessageBox, Theme } from '../../desktop'
 import { documentPage, escapeHtml } from './document-page'
-
-const WIDTH = 440
-
-/** Room for the text, by the usual width of letters. Longer words or wider letters make the text scroll. */
-export function messageBoxSize(box: MessageBox): Size {
-  const lettersALine = box.kind && box.kind !== 'none' ? 49 : 57
-  const lines = (text: string) =>
-    text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / lettersALine)), 0)
-  const text = lines(box.message) * 22 + (box.detail ? 6 + lines(box.detail) * 20 : 0)
-  return { width: WIDTH, height: Math.min(640, 24 + Math.max(40, text) + 24 + 34 + 20) }
-}
 
 const SIGNS = {
   info: { colour: '#2563eb', path: 'M12 11v6M12 7.5v.01' },
@@ -32,8 +21,8 @@ export function messageBoxDocument(box: MessageBox, theme: Theme): string {
     theme,
     title: box.title,
     style: `
-      body { display: flex; flex-direction: column }
-      main { flex: 1 1 auto; min-height: 0; overflow: auto; display: flex; gap: 16px; padding: 24px 24px 0 }
+      body { width: 440px; max-height: 640px; display: flex; flex-direction: column }
+      main { flex: 0 1 auto; min-height: 0; overflow: auto; display: flex; gap: 16px; padding: 24px 24px 0 }
       svg { flex: none; width: 40px; height: 40px }
       section { min-width: 0; padding-top: ${sign && !box.detail ? 9 : 0}px }
       h1 { font-size: 15px; line-height: 22px; font-weight: 600 }

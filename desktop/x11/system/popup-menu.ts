@@ -1,17 +1,5 @@
-import type { MenuEntry, Size, Theme } from '../../desktop'
+import type { MenuEntry, Theme } from '../../desktop'
 import { documentPage, escapeHtml } from './document-page'
-
-const ENTRY_HEIGHT = 32
-const SEPARATOR_HEIGHT = 9
-const PADDING = 5
-
-export function popupMenuSize(entries: MenuEntry[]): Size {
-  const longest = Math.max(...entries.map((entry) => entry === 'separator' ? 0 : entry.label.length))
-  return {
-    width: Math.min(420, Math.max(160, 44 + longest * 8)),
-    height: 2 * PADDING + entries.reduce((sum, entry) => sum + (entry === 'separator' ? SEPARATOR_HEIGHT : ENTRY_HEIGHT), 0),
-  }
-}
 
 /** A page that calls `answer` with the chosen entry's place. */
 export function popupMenuDocument(entries: MenuEntry[], theme: Theme): string {
@@ -20,8 +8,8 @@ export function popupMenuDocument(entries: MenuEntry[], theme: Theme): string {
   return documentPage({
     theme,
     style: `
-      body { padding: ${PADDING - 1}px; border: 1px solid var(--edge); overflow: hidden }
-      button { display: block; width: 100%; height: ${ENTRY_HEIGHT}px; padding: 0 12px; border: 0; border-radius: 6px; background: none; color: inherit; font: inherit; text-align: left; white-space: nowrap; overflow: hidden; text-overflow: ellipsis }
+      body { width: max-content; min-width: 160px; max-width: 420px; padding: 4px; border: 1px solid var(--edge); overflow: hidden }
+      button { display: block; width: 100%; height: 32px; padding: 0 12px; border: 0; border-radius: 6px; background: none; color: inherit; font: inherit; text-align: left; white-space: nowrap; overflow: hidden; text-overflow: ellipsis }
       button:disabled { color: var(--quiet); opacity: .6 }
       button:focus { outline: 0; background: var(--hover) }
       hr { margin: 4px 8px; border: 0; border-top: 1px solid var(--edge) }`,

@@ -1,9 +1,9 @@
-import type { DesktopWindow, Point, Size, Theme } from '../../desktop'
+import type { DesktopWindow, Point, Theme } from '../../desktop'
 
 export interface DocumentOptions {
+  /** The window takes the size of its body: how long a text is, only its fonts know. */
   html: string
   title: string
-  size: Size
   /** Waits for the answer: takes no clicks and keys while the document is open. */
   parent?: DesktopWindow | null
   /** A menu beside the pointer, which is here in physical pixels: no frame, not in the taskbar, closed when it loses the keyboard. */

@@ -2,7 +2,7 @@ import type { Point, Tray } from '../../desktop'
 import type { SystemOptions } from './system-options'
 import type { SessionBus } from './session-bus'
 import { StatusItem } from './status-item'
-import { popupMenuDocument, popupMenuSize } from './popup-menu'
+import { popupMenuDocument } from './popup-menu'
 import type { TrayContent, TrayEvents } from './tray-content'
 import { TrayWindow } from './tray-window'
 
@@ -26,7 +26,6 @@ export function createTray(icon: string, options: SystemOptions, bus: SessionBus
     const popup = await options.documents.openDocument({
       html: popupMenuDocument(entries, options.theme?.() ?? 'system'),
       title: options.name,
-      size: popupMenuSize(entries),
       popupAt: at,
     })
     const answer = await popup.answer
