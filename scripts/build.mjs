@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { projectDir } from './project.mjs'
@@ -42,10 +42,13 @@ export function isBuilt() {
 
 /** Builds both bundles beside the old ones and then puts them in their place, so a failed build leaves those as they are. */
 export async function build() {
+  clearAbandonedBuilds()
   const fingerprint = sourceFingerprint()
   const drafts = bundles.map(({ folder }) => join(projectDir, `${folder}.${process.pid}.new`))
   try {
-    await Promise.all(bundles.map(({ name, config }, place) => runVite(name, config, drafts[place])))
+    // Both to their end: one that goes on alone would write its folder again after the other's failure.
+    const builds = await Promise.allSettled(bundles.map(({ name, config }, place) => runVite(name, config, drafts[place])))
+    for (const { reason } of builds) if (reason) throw reason
     bundles.forEach(({ folder }, place) => {
       writeFileSync(join(drafts[place], stampName), fingerprint)
       const target = join(projectDir, folder)
@@ -56,6 +59,14 @@ export async function build() {
     })
   } finally {
     for (const draft of drafts) rmSync(draft, { recursive: true, force: true })
+  }
+}
+
+/** A build that was killed leaves its folders, which carry the number of its process. */
+function clearAbandonedBuilds() {
+  for (const name of readdirSync(projectDir)) {
+    const builder = /^dist.*\.(\d+)\.(new|old)$/.exec(name)?.[1]
+    if (builder && !existsSync(`/proc/${builder}`)) rmSync(join(projectDir, name), { recursive: true, force: true })
   }
 }
 

@@ -7,7 +7,7 @@ import { delimiter, join } from 'node:path'
  * start or cannot do its work.
  */
 const applicationPrograms = [
-  { program: ['chromium', 'google-chrome-stable', 'google-chrome'], package: 'chromium', needed: true, use: 'shows the windows' },
+  { program: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'], package: 'chromium', needed: true, use: 'shows the windows', atLeast: 130 },
   { program: ['ffmpeg'], package: 'ffmpeg', needed: true, use: 'records and writes videos' },
   { program: ['Xvfb'], package: 'xvfb', needed: !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY, use: 'a screen for machines without one' },
   { program: ['zenity', 'kdialog'], package: 'zenity', use: 'asks for files and folders' },
@@ -37,15 +37,23 @@ export function missingPackages({ forTests }) {
   return rows.filter((row, place) => rows.findIndex((other) => other.package === row.package) === place)
 }
 
-function isThere({ program, file }) {
-  return file ? existsSync(file) : program.some(findProgram)
+function isThere({ program, file, atLeast }) {
+  if (file) return existsSync(file)
+  const path = program.map(findProgram).find(Boolean)
+  return Boolean(path) && (!atLeast || versionOf(path) >= atLeast)
+}
+
+/** The first number that a program gives as its version. One that tells none is taken as it is. */
+function versionOf(program) {
+  const { stdout } = spawnSync(program, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], timeout: 10_000 })
+  return Number(/\d+/.exec(stdout ?? '')?.[0] ?? Infinity)
 }
 
 function findProgram(name) {
   // Users' paths often leave the system folders out.
-  return [...(process.env.PATH ?? '').split(delimiter), '/usr/bin', '/usr/sbin', '/bin', '/sbin'].some((folder) => {
+  return [...(process.env.PATH ?? '').split(delimiter), '/usr/bin', '/usr/sbin', '/bin', '/sbin'].map((folder) => join(folder, name)).find((path) => {
     try {
-      accessSync(join(folder, name), constants.X_OK)
+      accessSync(path, constants.X_OK)
       return true
     } catch {
       return false
@@ -58,22 +66,39 @@ export function installPackages({ forTests }) {
   const missing = missingPackages({ forTests })
   if (missing.length === 0) return
   const names = missing.map((row) => row.package)
-  const needed = missing.filter((row) => row.needed)
+  const list = missing.map((row) => `  ${row.package} (${row.use}${row.atLeast ? `, version ${row.atLeast} or newer` : ''})`).join('\n')
   const installer = findInstaller()
-  if (!installer) {
-    console.log(`Missing on this machine:\n${missing.map((row) => `  ${row.package} (${row.use})`).join('\n')}`)
-    console.log(`To install them:\n  sudo apt-get install ${names.join(' ')}`)
-    if (needed.length) throw new Error(`Cannot go on without ${needed.map((row) => row.package).join(', ')}.`)
-    return
-  }
-  console.log(`Installing Debian packages:\n${missing.map((row) => `  ${row.package} (${row.use})`).join('\n')}`)
-  const install = ['install', '--yes', '--no-install-recommends', ...names]
-  // A new machine has no list of packages yet, and an old list names files that are gone.
-  if (!runInstaller(installer, ['update']) || !runInstaller(installer, install)) {
-    console.log(`The packages could not be installed. To try it yourself:\n  sudo apt-get update && sudo apt-get install ${names.join(' ')}`)
+  if (installer) {
+    console.log(`Installing Debian packages:\n${list}`)
+    const install = ['install', '--no-install-recommends', ...names]
+    // A new machine has no list of packages yet, and an old list names files that are gone. One source that does not
+    // answer fails the update, although the others have all that is needed.
+    const update = runInstaller(installer, ['update'])
+    console.log(describeLoad(runInstaller(installer, [...install, '--assume-no']).stdout))
+    const run = runInstaller(installer, [...install, '--yes', '-o', 'APT::Keep-Downloaded-Packages=false'])
+    if (run.status !== 0) {
+      for (const { stderr, error } of [update, run]) console.error((stderr || String(error ?? '')).trim().split('\n').slice(-10).join('\n'))
+      console.log(`The packages could not be installed. ${howToInstall(names)}`)
+    }
+  } else {
+    console.log(`Missing on this machine:\n${list}\n${howToInstall(names)}`)
   }
   const left = missingPackages({ forTests }).filter((row) => row.needed)
   if (left.length) throw new Error(`Cannot go on without ${left.map((row) => row.package).join(', ')}.`)
+}
+
+function howToInstall(names) {
+  const sudo = process.getuid?.() !== 0 && findProgram('sudo') ? 'sudo ' : ''
+  const line = `${sudo}apt-get update; ${sudo}apt-get install --no-install-recommends ${names.join(' ')}`
+  return `To install them yourself${sudo ? '' : ', as root'}:\n  ${line}`
+}
+
+/** From what apt-get says before it begins, such as "Need to get 1,204 kB/340 MB of archives." */
+export function describeLoad(output) {
+  const [, size, unit] = /Need to get (?:[\d.,]+ \w+\/)?([\d.,]+) (\w+) of archives/.exec(output ?? '') ?? []
+  const megabytes = Number(size?.replaceAll(',', '')) * ({ MB: 1, GB: 1000 }[unit] ?? 0)
+  if (!(megabytes >= 10)) return 'This takes a moment.'
+  return `${Math.round(megabytes)} MB to load: about ${Math.ceil(megabytes / 150)} to ${Math.ceil(megabytes / 50)} minutes.`
 }
 
 /** The command that may install without asking for a password, or null. */
@@ -83,7 +108,7 @@ function findInstaller() {
   if (!findProgram('sudo')) return null
   try {
     execFileSync('sudo', ['-n', 'true'], { stdio: 'ignore', timeout: 10_000 })
-    return ['sudo', '-n', 'DEBIAN_FRONTEND=noninteractive', 'apt-get']
+    return ['sudo', '-n', 'DEBIAN_FRONTEND=noninteractive', 'LC_ALL=C', 'apt-get']
   } catch {
     return null
   }
@@ -91,14 +116,11 @@ function findInstaller() {
 
 function runInstaller([program, ...first], args) {
   // Other installers, such as the daily updates, hold a lock while they work.
-  const run = spawnSync(program, [...first, '-q', '-o', 'DPkg::Lock::Timeout=300', ...args], {
+  return spawnSync(program, [...first, '-q', '-o', 'DPkg::Lock::Timeout=300', ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' },
     encoding: 'utf8',
     maxBuffer: 100 * 1024 * 1024,
     timeout: 20 * 60_000,
   })
-  if (run.status === 0) return true
-  console.error((run.stderr || String(run.error ?? '')).trim().split('\n').slice(-10).join('\n'))
-  return false
 }

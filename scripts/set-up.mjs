@@ -1,14 +1,14 @@
 import { build, isBuilt } from './build.mjs'
 import { installPackages } from './debian-packages.mjs'
 import { installNodePackages } from './node-packages.mjs'
+import { checkNodeVersion } from './node-version.mjs'
 
 /** Brings the machine and the tree to where the application runs. Quick when everything is in place. */
-export async function setUp({ forTests = false } = {}) {
-  const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major < 20 || (major === 20 && minor < 19)) throw new Error(`Node.js 20.19 or newer is needed; this is ${process.versions.node}.`)
+export async function setUp({ forTests = false, builds = true } = {}) {
+  checkNodeVersion()
   installPackages({ forTests })
-  installNodePackages()
-  if (isBuilt()) return
+  await installNodePackages()
+  if (!builds || isBuilt()) return
   console.log('Building the application')
   await build()
 }

@@ -1,4 +1,5 @@
-// Everything that must hold: types, lint rules and all tests, on a machine that this sets up first.
+// Everything that must hold: types, lint rules and all tests, on a machine that this sets up first. With "--quick" only
+// what needs no browser and no window.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -7,8 +8,10 @@ import { projectDir } from './project.mjs'
 import { setUp, stopWith } from './set-up.mjs'
 
 const TIME_LIMIT_MS = 25 * 60_000
-const reports = mkdtempSync(join(tmpdir(), 'tavrix-test-'))
-process.on('exit', () => rmSync(reports, { recursive: true, force: true }))
+const isQuick = process.argv.includes('--quick')
+// Reports, and all that the tests, their browsers and the engine write for the moment.
+const temporary = mkdtempSync(join(tmpdir(), 'tavrix-test-'))
+process.on('exit', () => rmSync(temporary, { recursive: true, force: true }))
 
 function run(name, args, { shown = false } = {}) {
   const started = Date.now()
@@ -17,7 +20,7 @@ function run(name, args, { shown = false } = {}) {
     const child = spawn(process.execPath, args, {
       cwd: projectDir,
       stdio: ['ignore', shown ? 'inherit' : 'pipe', shown ? 'inherit' : 'pipe'],
-      env: { ...process.env, NODE_ENV: 'test' },
+      env: { ...process.env, NODE_ENV: 'test', TMPDIR: temporary },
       timeout: TIME_LIMIT_MS,
       killSignal: 'SIGKILL',
     })
@@ -37,7 +40,7 @@ async function check(name, args) {
 }
 
 async function tests(name, projects, options) {
-  const report = join(reports, `${name.replaceAll(' ', '-')}.json`)
+  const report = join(temporary, `${name.replaceAll(' ', '-')}.json`)
   const succeeded = await run(name, [
     'node_modules/vitest/vitest.mjs', 'run', ...projects.map((project) => `--project=${project}`),
     '--reporter=default', '--reporter=json', `--outputFile.json=${report}`,
@@ -58,7 +61,7 @@ async function tests(name, projects, options) {
   return counts
 }
 
-await setUp({ forTests: true }).catch(stopWith)
+await setUp({ forTests: !isQuick, builds: !isQuick }).catch(stopWith)
 
 const results = await Promise.all([
   check('types', ['node_modules/typescript/bin/tsc', '-b', '.', 'pages', 'pages/model', 'host']),
@@ -66,8 +69,10 @@ const results = await Promise.all([
 ])
 // Recordings, media and real windows keep time, so each group has the machine to itself.
 results.push(await tests('unit tests', ['unit']))
-results.push(await tests('browser tests', ['browser'], { shown: true }))
-results.push(await tests('application tests', ['e2e'], { shown: true }))
+if (!isQuick) {
+  results.push(await tests('browser tests', ['browser'], { shown: true }))
+  results.push(await tests('application tests', ['e2e'], { shown: true }))
+}
 
 const sum = (key) => results.reduce((total, counts) => total + counts[key], 0)
 const skipped = sum('skipped')
