@@ -32,7 +32,7 @@ export function WindowRouter() {
   const { t } = useI18n()
 
   useEffect(() => {
-    document.title = kind === 'editor' ? t('app.editorTitle', 'Tavrix Editor') : t('app.name', 'Tavrix')
+    document.title = kind === 'editor' ? t('app.editorTitle') : t('app.name')
   }, [kind, t])
 
   return <Suspense fallback={null}>{screenOf(kind)}</Suspense>
@@ -62,13 +62,13 @@ function screenOf(kind: string) {
 
 function FallbackCard() {
   const { t } = useI18n()
-  const name = t('app.name', 'Tavrix')
+  const name = t('app.name')
   return (
     <main className="grid h-full place-items-center">
       <div className="flex flex-col items-center rounded-3xl border bg-surface/70 px-12 py-10 text-center shadow-high backdrop-blur">
         <img src="./app-icons/tavrix-128.png" alt={name} className="mb-5 size-20" />
         <h1 className="text-xl font-semibold tracking-tight">{name}</h1>
-        <p className="mt-1 text-muted-foreground">{t('app.subtitle', 'Screen recording and editing')}</p>
+        <p className="mt-1 text-muted-foreground">{t('app.subtitle')}</p>
       </div>
     </main>
   )

@@ -9,7 +9,7 @@ const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export'
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
   bridge: [],
-  locales: [],
+  locales: ['pages/model'],
   workers: [],
 
   desktop: ['desktop/x11'],

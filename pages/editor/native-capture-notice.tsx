@@ -15,17 +15,16 @@ export function NativeCaptureNotice() {
       <DialogContent>
         <DialogHeader>
           <DialogTitle>
-            {t('editor.nativeCaptureUnavailable.title', 'Nothing’s broken, but we won’t be able to render an animated cursor overlay.')}
+            {t('editor.nativeCaptureUnavailable.title')}
           </DialogTitle>
           <DialogDescription>
             {t(
               'editor.nativeCaptureUnavailable.description',
-              'Your device does not support native capture. This could be for a variety of reasons we haven’t figured out yet. This doesn’t break Tavrix, but it does make cursor smoothing impossible.',
             )}
           </DialogDescription>
         </DialogHeader>
         <DialogFooter>
-          <Button onClick={close}>{t('editor.nativeCaptureUnavailable.confirm', 'Okay')}</Button>
+          <Button onClick={close}>{t('editor.nativeCaptureUnavailable.confirm')}</Button>
         </DialogFooter>
       </DialogContent>
     </Dialog.Root>

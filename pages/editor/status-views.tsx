@@ -11,7 +11,7 @@ export function LoadingView() {
     <Centred>
       <div role="status" className="flex animate-fade-in flex-col items-center gap-4 text-muted-foreground [animation-delay:0.25s] [animation-fill-mode:backwards]">
         <span className="size-7 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />
-        {t('editor.loadingVideo', 'Loading video...')}
+        {t('editor.loadingVideo')}
       </div>
     </Centred>
   )
@@ -26,7 +26,7 @@ export function ErrorView({ text }: { text: string }) {
         <p role="alert" className="mt-4 mb-6 text-[15px] leading-relaxed text-pretty wrap-anywhere select-text">{text}</p>
         <div className="flex gap-2">
           <Button variant="outline" size="lg" onClick={() => void window.appApi?.openHome().catch(() => {})}>
-            {t('editor.backToHome', 'Back to Home')}
+            {t('editor.backToHome')}
           </Button>
           <ProjectsPopover align="center">
             <Button size="lg">Open Projects</Button>

@@ -74,7 +74,7 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
   )
 
   return (
-    <SectionBlock title={t('background.title', 'Background')} onReset={reset}>
+    <SectionBlock title={t('background.title')} onReset={reset}>
       <SettingSlider name="backgroundBlur" of={state} onChange={onChange} />
       <Tabs.Root value={tab} onValueChange={(value) => setTab(value as BackgroundKind)} className="flex flex-col gap-2.5">
         <Tabs.List className="grid auto-cols-fr grid-flow-col gap-0.5 rounded-[10px] bg-muted p-[3px]">
@@ -84,7 +84,7 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
               value={each}
               className="h-7 rounded-lg text-xs font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=active]:bg-surface data-[state=active]:text-foreground data-[state=active]:shadow-low dark:data-[state=active]:bg-border-strong/60"
             >
-              {t(`background.${each}`, { image: 'Image', video: 'Video', color: 'Color', gradient: 'Gradient' }[each])}
+              {t(`background.${each}`)}
             </Tabs.Trigger>
           ))}
         </Tabs.List>
@@ -159,7 +159,7 @@ const Panel = ({ kind, children }: { kind: BackgroundKind; children: ReactNode }
 
 function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Choice; isSelected: boolean; onSelect: () => void; onRemove?: () => void }) {
   const t = useScopedTranslator('settings')
-  const label = choice.label || t('background.wallpaperPreview', 'Wallpaper preview')
+  const label = choice.label || t('background.wallpaperPreview')
   return (
     <div className="group relative">
       <Tile label={label} isSelected={isSelected} onClick={onSelect}>
@@ -208,8 +208,8 @@ function UploadImage({ onUpload }: { onUpload: (dataUrl: string) => void }) {
     field.value = ''
     if (!file) return
     if (file.type !== 'image/jpeg' && file.type !== 'image/jpg') {
-      toast.error(t('settings.background.uploadError', 'Please upload a JPG or JPEG image file.'), {
-        description: t('settings.background.uploadErrorDescription', 'Only JPG and JPEG images are supported.'),
+      toast.error(t('settings.background.uploadError'), {
+        description: t('settings.background.uploadErrorDescription'),
       })
       return
     }
@@ -217,11 +217,11 @@ function UploadImage({ onUpload }: { onUpload: (dataUrl: string) => void }) {
     reader.onload = () => {
       if (typeof reader.result !== 'string' || !reader.result) return
       onUpload(reader.result)
-      toast.success(t('settings.background.uploadSuccess', 'Custom image uploaded successfully!'))
+      toast.success(t('settings.background.uploadSuccess'))
     }
     reader.onerror = () => {
-      toast.error(t('common.errors.failedToUploadImage', 'Failed to upload image'), {
-        description: t('common.errors.fileReadError', 'There was an error reading the file.'),
+      toast.error(t('common.errors.failedToUploadImage'), {
+        description: t('common.errors.fileReadError'),
       })
     }
     reader.readAsDataURL(file)
@@ -229,7 +229,7 @@ function UploadImage({ onUpload }: { onUpload: (dataUrl: string) => void }) {
   return (
     <>
       <input ref={fieldRef} type="file" hidden accept=".jpg,.jpeg,image/jpeg" onChange={(event) => take(event.target)} />
-      <AddButton onClick={() => fieldRef.current!.click()}>{t('settings.background.uploadCustom', 'Upload Custom')}</AddButton>
+      <AddButton onClick={() => fieldRef.current!.click()}>{t('settings.background.uploadCustom')}</AddButton>
     </>
   )
 }
@@ -250,7 +250,7 @@ function PickVideo({ onPick }: { onPick: (path: string) => void }) {
       toast.error('Failed to import video background')
     }
   }
-  return <AddButton onClick={() => void pick()}>{t('background.uploadCustomVideo', 'Upload Video')}</AddButton>
+  return <AddButton onClick={() => void pick()}>{t('background.uploadCustomVideo')}</AddButton>
 }
 
 const AddButton = ({ children, onClick }: { children: ReactNode; onClick: () => void }) => (

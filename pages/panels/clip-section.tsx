@@ -21,9 +21,9 @@ export function ClipSection({ document, onEdit }: { document: EditorDocument; on
 
   return (
     <>
-      <SectionBlock title={speed === 1 ? t('clip.title', 'Clip') : `${t('clip.title', 'Clip')} · ${speedText(speed)}×`}>
-        <span className="text-xs font-medium text-muted-foreground">{t('speed.label', 'Speed')}</span>
-        <div role="group" aria-label={t('speed.label', 'Speed')} className="grid grid-cols-4 gap-1.5">
+      <SectionBlock title={speed === 1 ? t('clip.title') : `${t('clip.title')} · ${speedText(speed)}×`}>
+        <span className="text-xs font-medium text-muted-foreground">{t('speed.label')}</span>
+        <div role="group" aria-label={t('speed.label')} className="grid grid-cols-4 gap-1.5">
           {speeds.map((each) => (
             <button
               key={each}
@@ -37,10 +37,10 @@ export function ClipSection({ document, onEdit }: { document: EditorDocument; on
           ))}
         </div>
       </SectionBlock>
-      <SectionBlock title={t('audio.title', 'Audio')}>
+      <SectionBlock title={t('audio.title')}>
         <SwitchRow
-          label={t('clip.mute', 'Mute')}
-          description={clip.muted ? t('clip.mutedState', 'Audio is muted') : t('clip.unmutedState', 'Audio is playing')}
+          label={t('clip.mute')}
+          description={clip.muted ? t('clip.mutedState') : t('clip.unmutedState')}
           checked={clip.muted === true}
           onChange={(muted) => onEdit((current) => setClipSound(current, clip.id, { muted }))}
         />
@@ -52,7 +52,7 @@ export function ClipSection({ document, onEdit }: { document: EditorDocument; on
         onClick={() => onEdit((current) => deleteClip(current, clip.id))}
       >
         <TrashIcon size={14} />
-        {t('clip.delete', 'Delete Clip')}
+        {t('clip.delete')}
       </Button>
     </>
   )

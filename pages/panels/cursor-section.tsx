@@ -32,15 +32,15 @@ export function CursorSection({ state, onChange, opened, cursor }: CursorSection
   const t = useScopedTranslator('settings')
   return (
     <>
-      <SectionBlock title={t('sections.cursor', 'Cursor')} onReset={() => onChange(Object.fromEntries(resetKeys.map((key) => [key, opened[key]])))}>
+      <SectionBlock title={t('sections.cursor')} onReset={() => onChange(Object.fromEntries(resetKeys.map((key) => [key, opened[key]])))}>
         <SwitchRow label={t('effects.showCursor')} checked={cursor.isShown} disabled={cursor.isUnavailable} onChange={cursor.onShownChange} />
         <SwitchRow label={t('effects.loopCursor')} checked={state.loopCursor} disabled={cursor.isUnavailable} onChange={(loopCursor) => onChange({ loopCursor })} />
         {cursor.isUnavailable && (
           <p role="note" className="rounded-lg border border-warning/40 bg-warning/10 px-3 py-2 text-xs leading-snug">
-            {t('effects.cursorOverlayUnavailable', 'Cursor overlay is unavailable for this recording because the captured video already contains the system cursor.')}
+            {t('effects.cursorOverlayUnavailable')}
           </p>
         )}
-        <div role="group" aria-label={t('effects.cursorStyle', 'Cursor Style')} className="my-1 grid grid-cols-5 gap-1.5">
+        <div role="group" aria-label={t('effects.cursorStyle')} className="my-1 grid grid-cols-5 gap-1.5">
           {styles.map(([id, label]) => (
             <PictureTile key={id} label={label} isSelected={state.cursorStyle === id} onClick={() => onChange({ cursorStyle: id })}>
               <CursorPicture style={id} />
@@ -62,10 +62,10 @@ function ClickSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | '
   const { cursorClickEffect, cursorClickEffectColor: color } = state
   return (
     <section aria-label={t('effects.cursorClickEffects.title')} className="flex flex-col gap-2">
-      <BlockHeading title={t('effects.cursorClickEffects.title', 'Click Effects')}>
+      <BlockHeading title={t('effects.cursorClickEffects.title')}>
         <Tip text={isAdvanced ? t('effects.cursorClickEffects.advancedHide') : t('effects.cursorClickEffects.advancedShow')}>
           <TextButton aria-pressed={isAdvanced} onClick={() => setIsAdvanced(!isAdvanced)}>
-            {t('effects.cursorClickEffects.advanced', 'Advanced')}
+            {t('effects.cursorClickEffects.advanced')}
           </TextButton>
         </Tip>
       </BlockHeading>

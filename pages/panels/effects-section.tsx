@@ -1,14 +1,15 @@
 import { toast } from 'sonner'
-import { clipEffectPresetLabels, clipEffectPresets, isClipEffectActive, neutralClipEffect, type ClipEffect, type ClipEffectPreset } from '../model/clip-look'
+import { clipEffectPresets, isClipEffectActive, neutralClipEffect, type ClipEffect, type ClipEffectPreset } from '../model/clip-look'
 import {
   buildClipLookModel, setClipEffect, setClipTransition, setEffectOfWholeVideo, setTransitionAtAllCuts, setTransitionOfWholeVideo,
   type ClipLookModel, type TransitionChoice,
 } from '../model/clip-look-edits'
-import { clipTransitionKinds, clipTransitionLabels, transitionDurationRange } from '../model/clip-transition'
+import { clipTransitionKinds, transitionDurationRange } from '../model/clip-transition'
 import type { EditorDocument } from '../model/editor-document'
 import { selectedId } from '../model/selection'
 import { clearSelection } from '../model/selection-edits'
-import { useI18n, useScopedTranslator } from '../shell/i18n'
+import type { TextKeyOf } from '../../locales/keys'
+import { useI18n, useScopedTranslator, type Translator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
@@ -39,7 +40,7 @@ export function EffectsSection({ document, onEdit }: { document: EditorDocument;
   const t = useScopedTranslator('settings')
   const { t: translate } = useI18n()
   const model = buildClipLookModel(document)
-  if (!model) return <p className="text-muted-foreground">{t('clipLook.noVideo', 'Load or record a video to give it a look or a transition.')}</p>
+  if (!model) return <p className="text-muted-foreground">{t('clipLook.noVideo')}</p>
 
   const selectedClipId = selectedId(document, 'clip')
   const setEffect = (effect: ClipEffect | null) =>
@@ -50,21 +51,21 @@ export function EffectsSection({ document, onEdit }: { document: EditorDocument;
     )
   const useOnAllCuts = (choice: TransitionChoice) => {
     onEdit((current) => setTransitionAtAllCuts(current, choice, newTransitionId))
-    toast.success(translate('editor.clipLook.appliedToCuts', 'Transition added to {{count}} cuts', { count: model.cutCount }))
+    toast.success(translate('editor.clipLook.appliedToCuts', undefined, { count: model.cutCount }))
   }
 
   return (
     <>
       <Choice
-        label={t('clipLook.applyingTo', 'Applying to')}
+        label={t('clipLook.applyingTo')}
         value={model.scope}
         options={[
-          { value: 'video', label: t('clipLook.targetWholeVideo', 'Whole video') },
-          { value: 'clip', label: model.selectedClipLabel ?? t('clipLook.targetOneClip', 'One clip') },
+          { value: 'video', label: t('clipLook.targetWholeVideo') },
+          { value: 'clip', label: model.selectedClipLabel ?? t('clipLook.targetOneClip') },
         ]}
         onChange={(scope) => {
           if (scope === 'video') onEdit((current) => ({ document: clearSelection(current) }))
-          else toast.info(t('clipLook.targetClipHint', 'Click a clip on the timeline'))
+          else toast.info(t('clipLook.targetClipHint'))
         }}
       />
       <LookSettings model={model} onChange={setEffect} />
@@ -81,18 +82,18 @@ function LookSettings({ model: { effect, effectMixed }, onChange }: { model: Cli
     onChange(isClipEffectActive(changed) ? changed : null)
   }
   return (
-    <section aria-label={t('clipLook.look', 'Look')} className="flex flex-col gap-2">
-      <BlockHeading title={t('clipLook.look', 'Look')}>
+    <section aria-label={t('clipLook.look')} className="flex flex-col gap-2">
+      <BlockHeading title={t('clipLook.look')}>
         <span className="flex items-center gap-1">
           {effectMixed && <MixedBadge />}
-          {(effectMixed || isClipEffectActive(effect)) && <TextButton onClick={() => onChange(null)}>{t('clipLook.reset', 'Reset')}</TextButton>}
+          {(effectMixed || isClipEffectActive(effect)) && <TextButton onClick={() => onChange(null)}>{t('clipLook.reset')}</TextButton>}
         </span>
       </BlockHeading>
       <div className="grid grid-cols-3 gap-1.5">
         {clipEffectPresets.map((preset) => (
           <ChoiceTile key={preset} isSelected={!effectMixed && look.preset === preset} onClick={() => change({ preset })}>
             <span className="h-7 w-full rounded-md" style={{ background: swatch, filter: swatchFilters[preset] }} />
-            {t(`clipLook.preset.${preset}`, clipEffectPresetLabels[preset])}
+            {t(`clipLook.preset.${preset}`)}
           </ChoiceTile>
         ))}
       </div>
@@ -113,42 +114,42 @@ function TransitionSettings({ model, onChange, onUseOnAllCuts }: TransitionSetti
   const t = useScopedTranslator('settings')
   const { scope, transitionMixed, cutCount, transition: { kind, durationMs } } = model
   return (
-    <SectionBlock title={t('clipLook.transitionIn', 'Transition in')}>
+    <SectionBlock title={t('clipLook.transitionIn')}>
       <p className="flex items-center gap-2 text-xs text-muted-foreground">
         {transitionMixed && <MixedBadge />}
         {boundaryHint(model, t)}
       </p>
       <div className="grid grid-cols-3 gap-1.5">
-        <ChoiceTile isSelected={!kind && !transitionMixed} onClick={() => onChange(null)}>{t('clipLook.transitionNone', 'None')}</ChoiceTile>
+        <ChoiceTile isSelected={!kind && !transitionMixed} onClick={() => onChange(null)}>{t('clipLook.transitionNone')}</ChoiceTile>
         {clipTransitionKinds.map((each) => (
           <ChoiceTile key={each} isSelected={each === kind} onClick={() => onChange({ kind: each, durationMs })}>
-            {t(`clipLook.transition.${each}`, clipTransitionLabels[each])}
+            {t(`clipLook.transition.${each}`)}
           </ChoiceTile>
         ))}
       </div>
       {kind && (
-        <ValueSlider label={t('clipLook.duration', 'Duration')} value={durationMs} {...transitionDurationRange} formatValue={seconds} onChange={(value) => onChange({ kind, durationMs: value })} />
+        <ValueSlider label={t('clipLook.duration')} value={durationMs} {...transitionDurationRange} formatValue={seconds} onChange={(value) => onChange({ kind, durationMs: value })} />
       )}
       {kind && scope === 'clip' && cutCount > 0 && (
         <Button variant="outline" size="sm" className="h-8 shadow-none" onClick={() => onUseOnAllCuts({ kind, durationMs })}>
-          {t('clipLook.applyToCuts', 'Use on all {{count}} cuts', { count: cutCount })}
+          {t('clipLook.applyToCuts', undefined, { count: cutCount })}
         </Button>
       )}
     </SectionBlock>
   )
 }
 
-function boundaryHint({ scope, cutCount, isFirstClip, boundaryIsCut }: ClipLookModel, t: ReturnType<typeof useScopedTranslator>): string {
-  if (scope === 'video' && cutCount > 0) return t('clipLook.boundaryWholeVideo', 'Opens the video and every one of its {{count}} cuts', { count: cutCount })
-  if (scope === 'video') return t('clipLook.boundaryWholeVideoStart', 'Plays as the video starts')
-  if (isFirstClip) return t('clipLook.boundaryStart', 'Plays as the video starts')
-  if (boundaryIsCut) return t('clipLook.boundaryCut', 'From the previous clip · a cut')
-  return t('clipLook.boundarySpeed', 'From the previous clip · same footage, new speed')
+function boundaryHint({ scope, cutCount, isFirstClip, boundaryIsCut }: ClipLookModel, t: Translator<TextKeyOf<'settings'>>): string {
+  if (scope === 'video' && cutCount > 0) return t('clipLook.boundaryWholeVideo', undefined, { count: cutCount })
+  if (scope === 'video') return t('clipLook.boundaryWholeVideoStart')
+  if (isFirstClip) return t('clipLook.boundaryStart')
+  if (boundaryIsCut) return t('clipLook.boundaryCut')
+  return t('clipLook.boundarySpeed')
 }
 
 function MixedBadge() {
   const t = useScopedTranslator('settings')
-  return <span className="rounded-full bg-muted px-2 py-0.5 text-[11px] font-medium text-muted-foreground">{t('clipLook.mixed', 'Mixed')}</span>
+  return <span className="rounded-full bg-muted px-2 py-0.5 text-[11px] font-medium text-muted-foreground">{t('clipLook.mixed')}</span>
 }
 
 const ChoiceTile = ({ isSelected, ...rest }: { isSelected: boolean; children: React.ReactNode; onClick: () => void }) => (

@@ -17,6 +17,12 @@ export interface FrameSectionProps {
 }
 
 const sides = ['top', 'bottom', 'left', 'right'] as const
+const sideLabels = {
+  top: 'effects.paddingTop',
+  bottom: 'effects.paddingBottom',
+  left: 'effects.paddingLeft',
+  right: 'effects.paddingRight',
+} as const
 const sameOnAllSides = (value: number, linked: boolean): Padding => ({ top: value, bottom: value, left: value, right: value, linked })
 
 /** Shows the sides one by one, or takes their middle for all of them. */
@@ -44,25 +50,25 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   }
 
   return (
-    <SectionBlock title={t('sections.frame', 'Frame')} onReset={reset}>
+    <SectionBlock title={t('sections.frame')} onReset={reset}>
       <SettingSlider name="shadowIntensity" of={state} onChange={onChange} />
       <SettingSlider name="borderRadius" of={state} onChange={onChange} />
       <div className="mt-1 flex items-center justify-between">
-        <span className="text-xs font-medium text-muted-foreground">{t('effects.padding', 'Padding')}</span>
-        <Tip text={padding.linked ? t('effects.paddingAdvancedShow', 'Show advanced padding controls') : t('effects.paddingAdvancedHide', 'Hide advanced padding controls')}>
+        <span className="text-xs font-medium text-muted-foreground">{t('effects.padding')}</span>
+        <Tip text={padding.linked ? t('effects.paddingAdvancedShow') : t('effects.paddingAdvancedHide')}>
           <TextButton aria-pressed={!padding.linked} onClick={() => onChange({ padding: togglePaddingLink(padding) })}>
-            {t('effects.paddingAdvanced', 'Advanced')}
+            {t('effects.paddingAdvanced')}
           </TextButton>
         </Tip>
       </div>
       {padding.linked ? (
-        <ValueSlider label={t('effects.padding', 'Padding')} isNamedAbove value={padding.top} {...paddingRange} formatValue={wholePercent} onChange={(value) => onChange({ padding: sameOnAllSides(value, true) })} />
+        <ValueSlider label={t('effects.padding')} isNamedAbove value={padding.top} {...paddingRange} formatValue={wholePercent} onChange={(value) => onChange({ padding: sameOnAllSides(value, true) })} />
       ) : (
         <div className="grid grid-cols-2 gap-2">
           {sides.map((side) => (
             <ValueSlider
               key={side}
-              label={t(`effects.padding${side[0]!.toUpperCase()}${side.slice(1)}`)}
+              label={t(sideLabels[side])}
               value={padding[side]}
               {...paddingRange}
               formatValue={wholePercent}
@@ -71,7 +77,7 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
           ))}
         </div>
       )}
-      <SwitchRow label={t('effects.removeBackground', 'Remove background')} checked={isBare} onChange={removeBackground} />
+      <SwitchRow label={t('effects.removeBackground')} checked={isBare} onChange={removeBackground} />
     </SectionBlock>
   )
 }
@@ -108,7 +114,7 @@ export function CropSection({ cropRegion, onChange }: { cropRegion: CropRegion; 
   const insets = cropInsets(cropRegion)
   const isCropped = sides.some((side) => insets[side] > 0)
   return (
-    <SectionBlock title={t('sections.crop', 'Crop')} onReset={isCropped ? () => onChange(defaultCropRegion) : undefined}>
+    <SectionBlock title={t('sections.crop')} onReset={isCropped ? () => onChange(defaultCropRegion) : undefined}>
       <div className="grid grid-cols-2 gap-2">
         {sides.map((side) => (
           <ValueSlider key={side} label={t(`crop.${side}`)} value={insets[side]} min={0} max={50} step={1} formatValue={wholePercent} onChange={(value) => onChange(cropSide(cropRegion, side, value))} />

@@ -33,18 +33,17 @@ export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionPro
   const { t, locale, setLocale } = useI18n()
   const { preference, setPreference } = useTheme()
   const { openConfig } = useShortcuts()
-  const names = { light: 'Light', dark: 'Dark', system: 'System' }
   return (
     <>
-      <SectionBlock title={t('settings.sections.settings', 'Settings')}>
+      <SectionBlock title={t('settings.sections.settings')}>
         <Choice
-          label={t('editor.theme.appearance', 'Appearance')}
+          label={t('editor.theme.appearance')}
           value={preference}
-          options={themePreferences.map((value) => ({ value, label: t(`editor.theme.${value}`, names[value]) }))}
+          options={themePreferences.map((value) => ({ value, label: t(`editor.theme.${value}`) }))}
           onChange={setPreference}
         />
         <label className="mt-1 flex items-center justify-between gap-4">
-          {t('common.app.language', 'Language')}
+          {t('common.app.language')}
           <select value={locale} className="h-8 rounded-lg border bg-surface px-2" onChange={(event) => setLocale(event.target.value as UiLocale)}>
             {supportedLocales.map((each) => (
               <option key={each} value={each}>{localeDisplayNames[each]}</option>
@@ -52,11 +51,11 @@ export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionPro
           </select>
         </label>
         <div className="mt-1 flex items-center justify-between gap-4">
-          {t('editor.keyboardShortcuts.title', 'Keyboard Shortcuts')}
-          <Button variant="outline" size="sm" onClick={openConfig}>{t('editor.keyboardShortcuts.customize', 'Customize')}</Button>
+          {t('editor.keyboardShortcuts.title')}
+          <Button variant="outline" size="sm" onClick={openConfig}>{t('editor.keyboardShortcuts.customize')}</Button>
         </div>
       </SectionBlock>
-      <SectionBlock title={t('settings.sections.zoom', 'Zoom')}>
+      <SectionBlock title={t('settings.sections.zoom')}>
         <SwitchRow
           label={t('settings.effects.autoApplyFreshRecordingZooms')}
           description={t('settings.effects.autoApplyFreshRecordingZoomsDescription')}
@@ -70,7 +69,7 @@ export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionPro
           onChange={(connectZooms) => onChange({ connectZooms })}
         />
       </SectionBlock>
-      <SectionBlock title={t('settings.effects.motionPresetsTitle', 'Motion Presets')}>
+      <SectionBlock title={t('settings.effects.motionPresetsTitle')}>
         <MotionPresetCards active={activeMotionPreset(state)} onApply={(id) => onChange(presetSettings(id))} />
       </SectionBlock>
     </>

@@ -22,7 +22,7 @@ export function BlockHeading({ title, children }: { title: string; children?: Re
 
 function ResetButton({ onClick }: { onClick: () => void }) {
   const { t } = useI18n()
-  return <TextButton onClick={onClick}>{t('common.actions.reset', 'Reset')}</TextButton>
+  return <TextButton onClick={onClick}>{t('common.actions.reset')}</TextButton>
 }
 
 export function TextButton({ children, ...rest }: React.ComponentProps<'button'>) {

@@ -3,18 +3,17 @@ import { webcamSettingRanges } from '../model/bubble'
 import { clipEffectRanges } from '../model/clip-look'
 import { numberSettings } from '../model/editor-state'
 import type { SteppedRange } from '../model/values'
-import { useScopedTranslator } from '../shell/i18n'
+import type { TextKeyOf } from '../../locales/keys'
+import { useScopedTranslator, type Translator } from '../shell/i18n'
 import { swaySliderValue } from '../render/scene/cursor-motion'
 import { ValueSlider } from './value-slider'
 import { milliseconds, percent, pixels, signedPercent, times, wholePercent, wholePixels } from './value-texts'
 
-type Translate = ReturnType<typeof useScopedTranslator>
+type Translate = Translator<TextKeyOf<'settings'>>
 
 /** What a setting is called, and how its value is written. */
 interface Wording {
-  label: string
-  /** For a name that the catalogue does not hold. */
-  english?: string
+  label: TextKeyOf<'settings'>
   text: (value: number, t: Translate) => string
 }
 
@@ -29,11 +28,11 @@ export interface SettingSliderProps<Name extends string> {
 function slidersOf<Name extends string>(ranges: Readonly<Record<NoInfer<Name>, SteppedRange>>, wordings: Readonly<Record<Name, Wording>>) {
   return function SettingSlider({ name, of, onChange }: SettingSliderProps<Name>) {
     const t = useScopedTranslator('settings')
-    const { label, english, text } = wordings[name]
+    const { label, text } = wordings[name]
     const { min, max, step } = ranges[name]
     const change = useCallback((value: number) => onChange({ [name]: value } as Partial<Record<Name, number>>), [name, onChange])
     const formatValue = useCallback((value: number) => text(value, t), [text, t])
-    return <ValueSlider label={t(label, english)} value={of[name]} min={min} max={max} step={step} formatValue={formatValue} onChange={change} />
+    return <ValueSlider label={t(label)} value={of[name]} min={min} max={max} step={step} formatValue={formatValue} onChange={change} />
   }
 }
 
@@ -56,14 +55,14 @@ export const WebcamSlider = slidersOf(webcamSettingRanges, {
   size: { label: 'effects.webcamSize', text: wholePercent },
   cornerRadius: { label: 'effects.webcamRoundness', text: wholePixels },
   shadow: { label: 'effects.webcamShadow', text: percent },
-  positionX: { label: 'effects.webcamHorizontal', english: 'Horizontal', text: percent },
-  positionY: { label: 'effects.webcamVertical', english: 'Vertical', text: percent },
-  margin: { label: 'effects.webcamMargin', english: 'Margin', text: wholePixels },
+  positionX: { label: 'effects.webcamHorizontal', text: percent },
+  positionY: { label: 'effects.webcamVertical', text: percent },
+  margin: { label: 'effects.webcamMargin', text: wholePixels },
 })
 
 export const ClipLookSlider = slidersOf(clipEffectRanges, {
-  brightness: { label: 'clipLook.brightness', english: 'Brightness', text: signedPercent },
-  contrast: { label: 'clipLook.contrast', english: 'Contrast', text: signedPercent },
-  saturation: { label: 'clipLook.saturation', english: 'Saturation', text: signedPercent },
-  blur: { label: 'clipLook.blur', english: 'Blur', text: percent },
+  brightness: { label: 'clipLook.brightness', text: signedPercent },
+  contrast: { label: 'clipLook.contrast', text: signedPercent },
+  saturation: { label: 'clipLook.saturation', text: signedPercent },
+  blur: { label: 'clipLook.blur', text: percent },
 })

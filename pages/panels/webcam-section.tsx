@@ -42,7 +42,7 @@ export function WebcamSection({ webcam, onChange, opened, footage }: WebcamSecti
 
   return (
     <>
-      <SectionBlock title={t('effects.webcamFootage', 'Webcam Footage')}>
+      <SectionBlock title={t('effects.webcamFootage')}>
         <p className="text-xs leading-snug wrap-anywhere text-muted-foreground">
           {webcam.sourcePath ? pathBaseName(webcam.sourcePath) : t('effects.webcamFootageDescription')}
         </p>
@@ -57,16 +57,16 @@ export function WebcamSection({ webcam, onChange, opened, footage }: WebcamSecti
       </SectionBlock>
       {webcam.sourcePath && (
         <>
-          <SectionBlock title={t('sections.webcam', 'Webcam')} onReset={reset}>
-            <SwitchRow label={t('effects.show', 'Show')} checked={webcam.enabled} onChange={(enabled) => change({ enabled })} />
+          <SectionBlock title={t('sections.webcam')} onReset={reset}>
+            <SwitchRow label={t('effects.show')} checked={webcam.enabled} onChange={(enabled) => change({ enabled })} />
             <SwitchRow label={t('effects.webcamReactToZoom')} checked={webcam.reactToZoom} onChange={(reactToZoom) => change({ reactToZoom })} />
             <SwitchRow label={t('effects.webcamMirror')} checked={webcam.mirror} onChange={(mirror) => change({ mirror })} />
             <WebcamSlider name="size" of={webcam} onChange={change} />
             <WebcamSlider name="cornerRadius" of={webcam} onChange={change} />
             <WebcamSlider name="shadow" of={webcam} onChange={change} />
           </SectionBlock>
-          <section aria-label={t('effects.webcamPosition', 'Position')} className="flex flex-col gap-2">
-            <BlockHeading title={t('effects.webcamPosition', 'Position')} />
+          <section aria-label={t('effects.webcamPosition')} className="flex flex-col gap-2">
+            <BlockHeading title={t('effects.webcamPosition')} />
             <div className="grid grid-cols-3 gap-1.5">
               {places.map(([place, glyph]) => (
                 <button
@@ -82,7 +82,7 @@ export function WebcamSection({ webcam, onChange, opened, footage }: WebcamSecti
               ))}
             </div>
             <SwitchRow
-              label={t('effects.webcamCustomPosition', 'Custom position')}
+              label={t('effects.webcamCustomPosition')}
               checked={isCustom}
               onChange={(custom) => onChange(placeWebcam(webcam, custom ? 'custom' : 'bottom-right'))}
             />

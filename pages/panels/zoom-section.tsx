@@ -42,20 +42,20 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
   const { depth, mode = 'auto' } = zoom
   const count = selectedIds(document, 'zoom').length
   const hint =
-    count > 1 ? t('zoom.multiSelected', '{{count}} zooms selected — depth and mode apply to all of them', { count })
+    count > 1 ? t('zoom.multiSelected', undefined, { count })
     : mode === 'manual' ? t('zoom.modeManualDescription')
     : t('zoom.modeAutoDescription')
 
   return (
-    <SectionBlock title={t('sections.zoom', 'Zoom')}>
+    <SectionBlock title={t('sections.zoom')}>
       <Choice
-        label={t('zoom.focusMode', 'Focus')}
+        label={t('zoom.focusMode')}
         value={mode}
-        options={[{ value: 'auto', label: t('zoom.modeAuto', 'Auto') }, { value: 'manual', label: t('zoom.modeManual', 'Manual') }]}
+        options={[{ value: 'auto', label: t('zoom.modeAuto') }, { value: 'manual', label: t('zoom.modeManual') }]}
         onChange={(next) => onEdit((current) => setZoomMode(current, next))}
       />
       <p className={classes('text-xs leading-snug text-muted-foreground', count > 1 && 'text-accent-text')}>{hint}</p>
-      <div role="group" aria-label={t('zoom.level', 'Zoom Level')} className="grid grid-cols-6 gap-1.5">
+      <div role="group" aria-label={t('zoom.level')} className="grid grid-cols-6 gap-1.5">
         {depths.map(([each, label]) => (
           <button
             key={each}
@@ -70,7 +70,7 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
       </div>
       {zoomRegions.length > 1 && (
         <Button variant="outline" size="sm" className="h-8 shadow-none" onClick={() => onEdit((current) => setDepthOfAllZooms(current, depth))}>
-          {t('zoom.applyDepthToAll', 'Apply this depth to all {{count}} zooms', { count: zoomRegions.length })}
+          {t('zoom.applyDepthToAll', undefined, { count: zoomRegions.length })}
         </Button>
       )}
       <Button
@@ -80,7 +80,7 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
         onClick={() => onEdit(deleteSelected)}
       >
         <TrashIcon size={14} />
-        {t('zoom.deleteZoom', 'Delete Zoom')}
+        {t('zoom.deleteZoom')}
       </Button>
     </SectionBlock>
   )
@@ -97,8 +97,8 @@ function ZoomAnimation({ document, onChange, opened }: ZoomSectionProps) {
     })
   }
   return (
-    <SectionBlock title={t('zoom.globalSettings', 'Animation')} onReset={reset}>
-      <SwitchRow label={t('effects.classicZoom', 'Classic Animation')} checked={document.zoomClassicMode} onChange={(zoomClassicMode) => onChange({ zoomClassicMode })} />
+    <SectionBlock title={t('zoom.globalSettings')} onReset={reset}>
+      <SwitchRow label={t('effects.classicZoom')} checked={document.zoomClassicMode} onChange={(zoomClassicMode) => onChange({ zoomClassicMode })} />
       {!document.zoomClassicMode && <p className="text-xs leading-snug text-muted-foreground">{t('effects.motionPresetsZoomHint')}</p>}
     </SectionBlock>
   )

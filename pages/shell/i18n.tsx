@@ -2,11 +2,12 @@
 
 import { createContext, use, useCallback, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
 import type { UiLocale } from '../../locales/catalog'
+import type { TextKey, TextKeyOf } from '../../locales/keys'
 import type { I18nNamespace } from '../../locales/texts'
 import { writeAppSetting, writePageSetting } from './app-setting'
 import { detectInitialLocale, localeSettingKey, translate, type TextValues } from './translate'
 
-export type Translator = (key: string, fallback?: string, values?: TextValues) => string
+export type Translator<Key extends string = TextKey> = (key: Key, fallback?: string, values?: TextValues) => string
 
 interface I18nContextValue {
   locale: UiLocale
@@ -43,7 +44,7 @@ export function useI18n(): I18nContextValue {
 }
 
 /** A lookup below one namespace; it stays the same function until the locale changes. */
-export function useScopedTranslator(namespace: I18nNamespace): Translator {
+export function useScopedTranslator<Namespace extends I18nNamespace>(namespace: Namespace): Translator<TextKeyOf<Namespace>> {
   const { t } = useI18n()
-  return useCallback<Translator>((key, fallback, values) => t(`${namespace}.${key}`, fallback, values), [namespace, t])
+  return useCallback((key, fallback, values) => t(`${namespace}.${key}` as TextKey, fallback, values), [namespace, t])
 }

@@ -85,7 +85,7 @@ function ShortcutsEditor({ inForce, isMac }: { inForce: ShortcutMap; isMac: bool
     setIsSaving(true)
     const isStored = await persistShortcuts(working)
     setIsSaving(false)
-    if (!isStored) return toast.error(t('shortcutsConfig.saveFailed', 'Keyboard shortcuts could not be saved. Please try again.'))
+    if (!isStored) return toast.error(t('shortcutsConfig.saveFailed'))
     setShortcuts(working)
     toast.success(t('shortcutsConfig.saved'))
     closeConfig()

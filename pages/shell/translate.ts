@@ -2,6 +2,7 @@
 
 import { defaultLocale, lookupKeyPath, normalizeLocaleTag, uiStringCatalog, type UiLocale } from '../../locales/catalog'
 import { i18nNamespaces, type I18nNamespace } from '../../locales/texts'
+import { uncatalogued } from '../../locales/uncatalogued'
 import { readAppSetting, readPageSetting } from './app-setting'
 
 export const localeSettingKey = 'tavrix.locale'
@@ -17,13 +18,14 @@ function splitKey(key: string): [I18nNamespace, path: string] {
 const fillPlaceholders = (text: string, values: TextValues) =>
   text.replace(/\{\{\s*(\w+)\s*\}\}/g, (_, name: string) => (Object.hasOwn(values, name) ? String(values[name] ?? '') : ''))
 
-/** The text in the locale, else in English, else the caller's own, else the key. */
+/** The text in the locale, else in English, else the caller's own, else one that no catalogue holds, else the key. */
 export function translate(locale: UiLocale, key: string, fallback?: string, values?: TextValues): string {
   const [namespace, path] = splitKey(key)
   const text =
     lookupKeyPath(uiStringCatalog[locale][namespace], path) ??
     lookupKeyPath(uiStringCatalog[defaultLocale][namespace], path) ??
     fallback ??
+    lookupKeyPath(uncatalogued[namespace], path) ??
     key
   return values ? fillPlaceholders(text, values) : text
 }

@@ -57,7 +57,7 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
 
   const start = async () => {
     const content = await takeExportContent(session)
-    if (!content) return void toast.error(t('editor.export.notReady', 'No video loaded'))
+    if (!content) return void toast.error(t('editor.export.notReady'))
     const { exportQuality: quality, exportEncodingMode: encodingMode, mp4FrameRate: frameRate } = content.document
     const { isPlaying } = transport.store.getState()
     transport.pause()

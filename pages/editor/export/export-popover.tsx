@@ -52,17 +52,13 @@ function RunningBadge({ progress }: { progress: ExportProgress | null }) {
   return <span className="tabular text-accent-foreground/80">{percent === null ? '…' : `${percent}%`}</span>
 }
 
-const qualities: readonly { value: ExportQuality; key: string; fallback: string }[] = [
-  { value: 'medium', key: 'low', fallback: 'Low' },
-  { value: 'good', key: 'medium', fallback: 'Medium' },
-  { value: 'high', key: 'high', fallback: 'High' },
-  { value: 'source', key: 'original', fallback: 'Original' },
-]
-const encodingModes: readonly { value: ExportEncodingMode; fallback: string }[] = [
-  { value: 'fast', fallback: 'Fast' },
-  { value: 'balanced', fallback: 'Balanced' },
-  { value: 'quality', fallback: 'Quality' },
-]
+const qualities = [
+  { value: 'medium', key: 'low' },
+  { value: 'good', key: 'medium' },
+  { value: 'high', key: 'high' },
+  { value: 'source', key: 'original' },
+] as const satisfies readonly { value: ExportQuality; key: string }[]
+const encodingModes: readonly ExportEncodingMode[] = ['fast', 'balanced', 'quality']
 const frameRates = ['24', '30', '60'] as const
 
 function SettingsPane({ settings, onSettingsChange, frameSize, onStart }: Omit<ExportPopoverProps, 'run' | 'onShowInFolder'>) {
@@ -71,31 +67,31 @@ function SettingsPane({ settings, onSettingsChange, frameSize, onStart }: Omit<E
   const fullSize = useSupportedSize(frameSize, mp4FrameRate)
   return (
     <div className="grid gap-4">
-      <Heading title={t('settings.export.title', 'Export')} />
+      <Heading title={t('settings.export.title')} />
       <Choice
-        label={t('settings.export.qualityTitle', 'Quality')}
+        label={t('settings.export.qualityTitle')}
         value={exportQuality}
         onChange={(quality) => onSettingsChange({ exportQuality: quality })}
-        options={qualities.map(({ value, key, fallback }) => {
+        options={qualities.map(({ value, key }) => {
           const size = fullSize && qualityOutputSize(fullSize, value)
-          return { value, label: t(`settings.export.quality.${key}`, fallback), detail: size ? `${size.width} × ${size.height}` : ' ' }
+          return { value, label: t(`settings.export.quality.${key}`), detail: size ? `${size.width} × ${size.height}` : ' ' }
         })}
       />
       <Choice
-        label={t('settings.export.encodingTitle', 'Encoding')}
+        label={t('settings.export.encodingTitle')}
         value={exportEncodingMode}
         onChange={(mode) => onSettingsChange({ exportEncodingMode: mode })}
-        options={encodingModes.map(({ value, fallback }) => ({ value, label: t(`settings.export.encoding.${value}`, fallback) }))}
+        options={encodingModes.map((value) => ({ value, label: t(`settings.export.encoding.${value}`) }))}
       />
       <Choice
-        label={t('settings.export.fpsTitle', 'FPS')}
+        label={t('settings.export.fpsTitle')}
         value={String(mp4FrameRate) as (typeof frameRates)[number]}
         onChange={(rate) => onSettingsChange({ mp4FrameRate: Number(rate) as Mp4FrameRate })}
         options={frameRates.map((rate) => ({ value: rate, label: rate }))}
       />
       <Button size="lg" onClick={onStart}>
         <FilmSlateIcon size={18} weight="bold" />
-        {t('settings.export.exportVideo', 'Export {{format}}', { format: 'Video' })}
+        {t('settings.export.exportVideo', undefined, { format: 'Video' })}
       </Button>
     </div>
   )
@@ -122,18 +118,18 @@ function useSupportedSize(wanted: Size | null, frameRate: number): Size | null {
 
 function ProgressPane({ progress, onCancel }: { progress: ExportProgress | null; onCancel: () => void }) {
   const { t } = useI18n()
-  const { percent, text, remainingSec, renderFps, runtimeLabel, isMixing } = deriveExportStatus(progress)
+  const { percent, activity, remainingSec, renderFps, runtimeLabel, isMixing } = deriveExportStatus(progress)
   const speed = isMixing
     ? t('editor.export.processingAudioEdits')
-    : renderFps && t('editor.exportStatus.renderSpeed', 'Render speed {{fps}} FPS', { fps: renderFps })
+    : renderFps && t('editor.exportStatus.renderSpeed', undefined, { fps: renderFps })
   return (
     <div className="grid gap-4">
       <Heading title={t('editor.exportStatus.exporting')} detail={t('editor.exportStatus.renderingFile')} />
       <div className="grid gap-2">
         <ProgressBar percent={percent} />
         <div className="tabular flex justify-between text-xs text-muted-foreground">
-          <span role="status">{t(text.key, text.fallback, { percent: percent ?? 100 })}</span>
-          {remainingSec !== null && <span>{t('editor.exportStatus.timeLeft', '{{time}} left', { time: clockText(remainingSec) })}</span>}
+          <span role="status">{t(`editor.exportStatus.${activity}`, undefined, { percent: percent ?? 100 })}</span>
+          {remainingSec !== null && <span>{t('editor.exportStatus.timeLeft', undefined, { time: clockText(remainingSec) })}</span>}
         </div>
       </div>
       <p className="tabular min-h-8 text-xs text-faint-foreground">
@@ -178,7 +174,7 @@ function IssuePane({ stage, progress, onSaveAgain, onClose }: {
       <RoadLine progress={progress} />
       <div className="flex justify-end gap-2">
         <Button variant="secondary" onClick={onClose}>{t('common.actions.close')}</Button>
-        {stage.canSaveAgain && <Button onClick={onSaveAgain}>{t('editor.actions.saveAgain', 'Save Again')}</Button>}
+        {stage.canSaveAgain && <Button onClick={onSaveAgain}>{t('editor.actions.saveAgain')}</Button>}
       </div>
     </div>
   )
@@ -203,11 +199,11 @@ function SavedPane({ stage, progress, onShowInFolder, onDone }: {
       <RoadLine progress={progress} />
       {missingMedia.length > 0 && (
         <p className="text-xs text-warning">
-          {t('editor.exportStatus.missingMedia', 'Could not be loaded and is missing: {{names}}', { names: missingMedia.join(', ') })}
+          {t('editor.exportStatus.missingMedia', undefined, { names: missingMedia.join(', ') })}
         </p>
       )}
       <div className="flex justify-end gap-2">
-        <Button variant="secondary" onClick={() => onShowInFolder(path)}>{t('editor.actions.showInFolder', 'Show In Folder')}</Button>
+        <Button variant="secondary" onClick={() => onShowInFolder(path)}>{t('editor.actions.showInFolder')}</Button>
         <Button onClick={onDone}>{t('common.actions.done')}</Button>
       </div>
     </div>

@@ -3,8 +3,8 @@ import type { ExportProgress } from '../../export/export-progress'
 export interface ExportStatus {
   /** 0 to 100, or null while nothing can be counted. */
   percent: number | null
-  /** What is being done: a key of the editor's strings with its English text. */
-  text: { key: string; fallback: string }
+  /** What is being done: the name of its text. */
+  activity: 'preparing' | 'saving' | 'renderingAudio' | 'muxingAndSaving' | 'muxingAndSavingPercent' | 'completePercent'
   /** Seconds, while frames are drawn. */
   remainingSec: number | null
   renderFps: string | null
@@ -17,8 +17,6 @@ export interface ExportStatus {
 const rendererNames: Record<string, string> = { webgpu: 'WebGPU', webgl: 'WebGL' }
 const encoderNames = { ffmpeg: 'Devido', webcodecs: 'WebCodecs' }
 
-const text = (name: string, fallback: string) => ({ key: `editor.exportStatus.${name}`, fallback })
-
 function runtimeLabelOf({ renderBackend, encodeBackend, encoderName }: ExportProgress): string | null {
   const road = [rendererNames[renderBackend ?? ''], encodeBackend && encoderNames[encodeBackend]].filter(Boolean).join(' + ')
   return road && encoderName ? `${road} (${encoderName})` : road || encoderName || null
@@ -27,21 +25,21 @@ function runtimeLabelOf({ renderBackend, encodeBackend, encoderName }: ExportPro
 /** What the popover says about a running export. */
 export function deriveExportStatus(progress: ExportProgress | null): ExportStatus {
   const quiet = { percent: null, remainingSec: null, renderFps: null, isMixing: false, runtimeLabel: progress && runtimeLabelOf(progress) }
-  if (!progress || progress.phase === 'preparing') return { ...quiet, text: text('preparing', 'Preparing export...') }
+  if (!progress || progress.phase === 'preparing') return { ...quiet, activity: 'preparing' }
   const { phase, renderProgress, percentage, audioProgress, renderFps, estimatedTimeRemaining } = progress
-  if (phase === 'saving') return { ...quiet, text: text('saving', 'Opening save dialog...') }
+  if (phase === 'saving') return { ...quiet, activity: 'saving' }
   if (phase === 'finalizing' && audioProgress !== undefined && audioProgress < 1) {
-    return { ...quiet, isMixing: true, percent: Math.round(audioProgress * 100), text: text('renderingAudio', 'Rendering audio {{percent}}%') }
+    return { ...quiet, isMixing: true, percent: Math.round(audioProgress * 100), activity: 'renderingAudio' }
   }
   if (phase === 'finalizing') {
     const percent = Math.round(Math.min(100, Math.max(0, renderProgress ?? percentage)))
-    if (percent >= 98) return { ...quiet, text: text('muxingAndSaving', 'Muxing audio and saving file...') }
-    return { ...quiet, percent, text: text('muxingAndSavingPercent', 'Muxing and saving {{percent}}%') }
+    if (percent >= 98) return { ...quiet, activity: 'muxingAndSaving' }
+    return { ...quiet, percent, activity: 'muxingAndSavingPercent' }
   }
   return {
     ...quiet,
     percent: Math.round(percentage),
-    text: text('completePercent', '{{percent}}% complete'),
+    activity: 'completePercent',
     remainingSec: estimatedTimeRemaining > 0 ? estimatedTimeRemaining : null,
     renderFps: Number.isFinite(renderFps) && renderFps > 0 ? renderFps.toFixed(1) : null,
   }

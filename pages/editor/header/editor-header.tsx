@@ -30,9 +30,9 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
         className={classes('flex items-center gap-0.5 justify-self-start', !isFullScreen && 'in-data-[platform=macos]:pl-[76px]')}
       >
         <ToolButton
-          name={t('editor.backToHome', 'Back to Home')}
+          name={t('editor.backToHome')}
           icon={<HouseIcon size={17} />}
-          label={t('editor.home', 'Home')}
+          label={t('editor.home')}
           onClick={() => void window.appApi?.openHome().catch(() => {})}
         />
         <ToolButton
@@ -43,11 +43,11 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
           onClick={() => void window.appApi?.openRecorder().catch(() => {})}
         />
         <ProjectsPopover>
-          <ToolButton name={t('editor.project.projects', 'Open projects')} icon={<FilmSlateIcon size={17} />} />
+          <ToolButton name={t('editor.project.projects')} icon={<FilmSlateIcon size={17} />} />
         </ProjectsPopover>
         <Toolbar.Separator className="mx-1.5 h-5 w-px bg-border" />
-        <ToolButton name={t('common.actions.undo', 'Undo')} icon={<ArrowUUpLeftIcon size={17} />} disabled={!canUndo} onClick={() => session.undo()} />
-        <ToolButton name={t('common.actions.redo', 'Redo')} icon={<ArrowUUpRightIcon size={17} />} disabled={!canRedo} onClick={() => session.redo()} />
+        <ToolButton name={t('common.actions.undo')} icon={<ArrowUUpLeftIcon size={17} />} disabled={!canUndo} onClick={() => session.undo()} />
+        <ToolButton name={t('common.actions.redo')} icon={<ArrowUUpRightIcon size={17} />} disabled={!canRedo} onClick={() => session.redo()} />
       </Toolbar.Root>
 
       <div data-no-window-drag className="flex min-w-0 justify-center">

@@ -14,16 +14,16 @@ export function ProjectNameField() {
   const sourcePath = useSession((state) => state.work?.sourcePath ?? null)
   const isUnsaved = useSession(() => editor.session.hasUnsavedChanges())
   const [isRenaming, setIsRenaming] = useState(false)
-  const name = projectDisplayName(projectPath, sourcePath) || t('editor.project.untitled', 'Untitled')
+  const name = projectDisplayName(projectPath, sourcePath) || t('editor.project.untitled')
 
   const shownName = useMemo(() => headerName(name), [name])
 
   if (isRenaming) return <RenameForm name={name} isUnsaved={isUnsaved} onDone={() => setIsRenaming(false)} />
   return (
-    <Tip text={shownName === name ? t('editor.project.renameTitle', 'Rename project') : `${name} · ${t('editor.project.renameTitle', 'Rename project')}`}>
+    <Tip text={shownName === name ? t('editor.project.renameTitle') : `${name} · ${t('editor.project.renameTitle')}`}>
       <button
         type="button"
-        aria-label={t('editor.project.renameTitle', 'Rename project')}
+        aria-label={t('editor.project.renameTitle')}
         className="group flex h-8 max-w-full min-w-0 items-center gap-2 rounded-lg px-2.5 transition-colors duration-100 hover:bg-muted"
         onClick={() => setIsRenaming(true)}
       >
@@ -81,7 +81,7 @@ function RenameForm({ name, isUnsaved, onDone }: { name: string; isUnsaved: bool
         value={text}
         disabled={isSaving}
         spellCheck={false}
-        aria-label={t('editor.project.renameInput', 'Project name')}
+        aria-label={t('editor.project.renameInput')}
         className="field-sizing-content h-8 max-w-[40vw] min-w-[10ch] rounded-lg border border-ring bg-background px-2.5 text-[13px] font-medium ring-3 ring-ring/20 outline-none select-text disabled:opacity-60"
         onChange={(event) => setText(event.target.value)}
         onBlur={() => isSaving || onDone()}

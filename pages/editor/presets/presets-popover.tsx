@@ -23,22 +23,22 @@ export function PresetsPopover() {
 
   const save = () => {
     const outcome = shelf.save(name)
-    if (outcome === 'no-name') toast.error(t('editor.presets.errors.nameRequired', 'Enter a preset name.'))
-    if (outcome === 'name-taken') toast.error(t('editor.presets.errors.duplicateName', 'A preset with that name already exists.'))
-    if (outcome === 'failed') toast.error(t('editor.presets.errors.saveFailed', 'Could not save that preset. Check your browser storage settings and try again.'))
+    if (outcome === 'no-name') toast.error(t('editor.presets.errors.nameRequired'))
+    if (outcome === 'name-taken') toast.error(t('editor.presets.errors.duplicateName'))
+    if (outcome === 'failed') toast.error(t('editor.presets.errors.saveFailed'))
     if (outcome !== 'saved') return
     const saved = shelf.store.getState().presets[0]!
-    toast.success(t('editor.presets.toasts.saved', 'Saved preset "{{name}}"', { name: saved.name }))
+    toast.success(t('editor.presets.toasts.saved', undefined, { name: saved.name }))
     setName('')
   }
 
   return (
     <Popover.Root onOpenChange={(isOpen) => isOpen || setName('')}>
       <Popover.Trigger asChild>
-        <Tip text={t('editor.presets.open', 'Open presets')}>
-          <Button variant="ghost" aria-label={t('editor.presets.open', 'Open presets')} className="max-w-44 data-[state=open]:bg-muted">
+        <Tip text={t('editor.presets.open')}>
+          <Button variant="ghost" aria-label={t('editor.presets.open')} className="max-w-44 data-[state=open]:bg-muted">
             <SwatchesIcon size={17} className="shrink-0" />
-            <span className="truncate max-lg:hidden">{active?.name ?? t('editor.presets.label', 'Presets')}</span>
+            <span className="truncate max-lg:hidden">{active?.name ?? t('editor.presets.label')}</span>
             <CaretDownIcon size={11} weight="bold" className="shrink-0 text-faint-foreground" />
           </Button>
         </Tip>
@@ -51,23 +51,23 @@ export function PresetsPopover() {
             save()
           }}
         >
-          <span className="text-xs font-medium text-muted-foreground">{t('editor.presets.saveCurrentAs', 'Save current preset as')}</span>
+          <span className="text-xs font-medium text-muted-foreground">{t('editor.presets.saveCurrentAs')}</span>
           <div className="flex gap-2">
             <Input
               value={name}
-              placeholder={t('editor.presets.namePlaceholder', 'Preset name')}
-              aria-label={t('editor.presets.namePlaceholder', 'Preset name')}
+              placeholder={t('editor.presets.namePlaceholder')}
+              aria-label={t('editor.presets.namePlaceholder')}
               onChange={(event) => setName(event.target.value)}
             />
-            <Button type="submit">{t('common.actions.save', 'Save')}</Button>
+            <Button type="submit">{t('common.actions.save')}</Button>
           </div>
         </form>
-        <h3 className="mt-4 mb-1 text-xs font-medium text-muted-foreground">{t('editor.presets.savedList', 'Saved presets')}</h3>
+        <h3 className="mt-4 mb-1 text-xs font-medium text-muted-foreground">{t('editor.presets.savedList')}</h3>
         <div className="-mx-1.5 max-h-56 overflow-y-auto">
           {shelfState.presets.map((preset) => (
             <PresetRow key={preset.id} preset={preset} isActive={preset === active} />
           ))}
-          {shelfState.presets.length === 0 && <p className="px-1.5 py-3 text-muted-foreground">{t('editor.presets.empty', 'No presets yet.')}</p>}
+          {shelfState.presets.length === 0 && <p className="px-1.5 py-3 text-muted-foreground">{t('editor.presets.empty')}</p>}
         </div>
       </PopoverContent>
     </Popover.Root>
@@ -78,14 +78,14 @@ function PresetRow({ preset, isActive }: { preset: EditorPreset; isActive: boole
   const { presets: shelf } = useEditor()
   const { t } = useI18n()
   const { id, name } = preset
-  const deletion = t('editor.presets.deleteAriaLabel', 'Delete preset {{name}}', { name })
+  const deletion = t('editor.presets.deleteAriaLabel', undefined, { name })
   const apply = () => {
     shelf.apply(preset)
-    toast.success(t('editor.presets.toasts.applied', 'Applied preset "{{name}}"', { name }))
+    toast.success(t('editor.presets.toasts.applied', undefined, { name }))
   }
   const remove = () => {
-    if (shelf.delete(id)) toast.success(t('editor.presets.toasts.deleted', 'Deleted preset "{{name}}"', { name }))
-    else toast.error(t('editor.presets.errors.deleteFailed', 'Could not delete that preset. Check your browser storage settings and try again.'))
+    if (shelf.delete(id)) toast.success(t('editor.presets.toasts.deleted', undefined, { name }))
+    else toast.error(t('editor.presets.errors.deleteFailed'))
   }
   return (
     <div data-active={isActive} className="group flex items-center rounded-lg transition-colors hover:bg-muted data-[active=true]:bg-accent-soft">

@@ -21,7 +21,7 @@ export function SettingsRail() {
         >
           {id === active && <motion.span layoutId="rail-highlight" transition={{ type: 'spring', stiffness: 450, damping: 35 }} className="absolute inset-0 rounded-xl bg-muted" />}
           <Icon size={20} weight={id === active ? 'fill' : 'regular'} className="relative" />
-          <span className="relative">{t(...label)}</span>
+          <span className="relative">{t(label)}</span>
         </Toolbar.Button>
       ))}
     </Toolbar.Root>

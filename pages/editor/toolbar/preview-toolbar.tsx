@@ -55,14 +55,14 @@ function EditTools() {
   return (
     <div className="flex items-center gap-0.5">
       <ToolButton
-        name={t('timeline.zoom.addZoom', 'Add Zoom')}
+        name={t('timeline.zoom.addZoom')}
         tip={tip('Add Zoom', 'addZoom')}
         icon={<MagnifyingGlassPlusIcon size={17} />}
         onClick={() => editCommands.addZoom(editor)}
       />
       <ToolButton
         name="Auto-zoom"
-        tip={t('timeline.zoom.suggestZooms', 'Suggest Zooms from Cursor')}
+        tip={t('timeline.zoom.suggestZooms')}
         icon={<MagicWandIcon size={17} />}
         label="Auto-zoom"
         onClick={() => editCommands.suggestZooms(editor)}
@@ -83,8 +83,8 @@ function EditTools() {
         onClick={() => editCommands.restoreTail(editor)}
       />
       <ToolButton
-        name={t('editor.toolbar.deleteClip', 'Delete selected clip')}
-        tip={t('editor.toolbar.deleteClip', 'Delete selected clip (cut it out, ripple the rest) — Delete/Backspace')}
+        name={t('editor.toolbar.deleteClipName')}
+        tip={t('editor.toolbar.deleteClip')}
         icon={<TrashIcon size={17} />}
         disabled={!hasClip}
         onClick={() => editCommands.deleteSelected(editor)}
@@ -100,16 +100,16 @@ function PlaybackTools() {
   const isReady = useSession((state) => state.isPreviewReady)
   return (
     <div className="flex items-center gap-1">
-      <ToolButton name={t('editor.playback.skipBack', 'Skip Back')} icon={<SkipBackIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(-1)} />
+      <ToolButton name={t('editor.playback.skipBack')} icon={<SkipBackIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(-1)} />
       <ToolButton
-        name={isPlaying ? t('editor.playback.pause', 'Pause') : t('editor.playback.play', 'Play')}
+        name={isPlaying ? t('editor.playback.pause') : t('editor.playback.play')}
         data-testid="editor-play"
         icon={isPlaying ? <PauseIcon size={18} weight="fill" /> : <PlayIcon size={18} weight="fill" className="ml-0.5" />}
         disabled={!isReady}
         className="size-9 rounded-full bg-foreground text-background hover:bg-foreground/85 hover:text-background active:scale-95"
         onClick={() => transport.toggle()}
       />
-      <ToolButton name={t('editor.playback.skipForward', 'Skip Forward')} icon={<SkipForwardIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(1)} />
+      <ToolButton name={t('editor.playback.skipForward')} icon={<SkipForwardIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(1)} />
       <TimeDisplay />
     </div>
   )

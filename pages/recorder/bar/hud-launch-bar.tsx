@@ -114,8 +114,8 @@ function Preparing() {
     <div role="status" className="flex items-center gap-3 px-2 pr-4">
       <CircleNotchIcon size={22} className="animate-spin text-accent-text" />
       <div className="leading-tight">
-        <p className="font-semibold">{t('recording.preparing', 'Preparing recording')}</p>
-        <p className="mt-0.5 text-xs text-muted-foreground">{t('recording.preparingSubtitle', 'Opening the editor in a moment')}</p>
+        <p className="font-semibold">{t('recording.preparing')}</p>
+        <p className="mt-0.5 text-xs text-muted-foreground">{t('recording.preparingSubtitle')}</p>
       </div>
     </div>
   )

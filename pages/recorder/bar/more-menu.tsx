@@ -6,10 +6,10 @@ import { themePreferences, useTheme, type ThemePreference } from '../../shell/th
 import { HudDivider, HudHeading, HudMenuItem, HudPopover } from './hud-popover'
 import { useLaunchPopoverCoordinator } from './popover-coordinator'
 
-const themes: Record<ThemePreference, { icon: ReactNode; label: string }> = {
-  light: { icon: <SunIcon size={18} />, label: 'Light' },
-  dark: { icon: <MoonIcon size={18} />, label: 'Dark' },
-  system: { icon: <DesktopIcon size={18} />, label: 'System' },
+const themeIcons: Record<ThemePreference, ReactNode> = {
+  light: <SunIcon size={18} />,
+  dark: <MoonIcon size={18} />,
+  system: <DesktopIcon size={18} />,
 }
 
 export interface HudMoreMenuProps {
@@ -53,10 +53,10 @@ export function HudMoreMenu(props: HudMoreMenuProps) {
         {t('recording.openProject')}
       </HudMenuItem>
       <HudDivider />
-      <HudHeading>{t('recording.appearance', 'Appearance')}</HudHeading>
+      <HudHeading>{t('recording.appearance')}</HudHeading>
       {themePreferences.map((choice) => (
-        <HudMenuItem key={choice} selected={choice === preference} icon={themes[choice].icon} onClick={closing(() => setPreference(choice))}>
-          {t(`common.${choice}`, themes[choice].label)}
+        <HudMenuItem key={choice} selected={choice === preference} icon={themeIcons[choice]} onClick={closing(() => setPreference(choice))}>
+          {t(`common.${choice}`)}
         </HudMenuItem>
       ))}
       <HudDivider />

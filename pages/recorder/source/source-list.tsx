@@ -33,7 +33,7 @@ export function SourceList({ sources, selectedSource, loading, onSourceSelect }:
     <div className="max-h-80 overflow-y-auto overscroll-contain">
       {screens.length > 0 && (
         <>
-          <Heading aside={loading && t('common.loading', 'Refreshing...')}>{t('recording.screens')}</Heading>
+          <Heading aside={loading && t('common.loading')}>{t('recording.screens')}</Heading>
           {items(screens)}
         </>
       )}
