@@ -11,6 +11,7 @@ import { Button } from '../shell/ui/button'
 import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, type BackgroundKind } from './backgrounds'
 import { ColorSwatches, Tile, TileGrid } from './color-swatches'
 import { HoverPlayVideo } from './hover-play-video'
+import { useRemembered } from './panel-memory'
 import { SectionBlock } from './section-block'
 import { SettingSlider } from './setting-slider'
 import { useBuiltinWallpapers } from './use-builtin-wallpapers'
@@ -35,10 +36,10 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
   const selected = state.wallpaper
   const select = (wallpaper: string) => onChange({ wallpaper })
   const kind = backgroundKindOf(selected)
-  const [tab, setTab] = useState<BackgroundKind>(kind)
+  const [tab, setTab] = useRemembered<BackgroundKind>('background tab', () => kind)
   const [shownFor, setShownFor] = useState(selected)
-  const [gradient, setGradient] = useState(kind === 'gradient' ? selected : backgroundGradients[0]!)
-  const [color, setColor] = useState(kind === 'color' ? selected : '#ADADAD')
+  const [gradient, setGradient] = useRemembered('gradient', () => (kind === 'gradient' ? selected : backgroundGradients[0]!))
+  const [color, setColor] = useRemembered('color', () => (kind === 'color' ? selected : '#ADADAD'))
   const [custom, setCustom] = useCustomWallpapers(selected)
 
   if (shownFor !== selected) {
@@ -141,13 +142,15 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
 
 /** The user's own backgrounds. One that a project brings along joins them. */
 function useCustomWallpapers(selected: string) {
-  const [stored] = useState(() => loadEditorPreferences().customWallpapers)
-  const [custom, setCustom] = useState(stored)
+  const [stored, setStored] = useRemembered('stored wallpapers', () => loadEditorPreferences().customWallpapers)
+  const [custom, setCustom] = useRemembered('own wallpapers', () => stored)
   const isOwn = selected.startsWith('data:image') || (isVideoPath(selected) && !isAppAssetPath(selected))
   if (isOwn && !custom.includes(selected)) setCustom([selected, ...custom])
   useEffect(() => {
-    if (custom !== stored) saveEditorPreferencesSoon({ customWallpapers: custom })
-  }, [custom, stored])
+    if (custom === stored) return
+    saveEditorPreferencesSoon({ customWallpapers: custom })
+    setStored(custom)
+  }, [custom, stored, setStored])
   return [custom, setCustom] as const
 }
 

@@ -1,10 +1,10 @@
-import { useState } from 'react'
 import type { EditorState } from '../model/editor-state'
 import { cursorImagePath, figmaCursorImagePath } from '../render/assets/cursor-assets'
 import { cursorClickEffects, type CursorClickEffect } from '../model/cursor'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
 import { ColorSwatches } from './color-swatches'
+import { useRemembered } from './panel-memory'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
 import { SettingSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
@@ -58,7 +58,7 @@ export function CursorSection({ state, onChange, opened, cursor }: CursorSection
 
 function ClickSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | 'onChange'>) {
   const t = useScopedTranslator('settings')
-  const [isAdvanced, setIsAdvanced] = useState(false)
+  const [isAdvanced, setIsAdvanced] = useRemembered('advanced click effects', () => false)
   const { cursorClickEffect, cursorClickEffectColor: color } = state
   return (
     <section aria-label={t('effects.cursorClickEffects.title')} className="flex flex-col gap-2">

@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import type { EditorState } from '../model/editor-state'
 import { defaultCropRegion, defaultPadding, paddingRange, type CropRegion, type Padding } from '../model/framing'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
+import { useRemembered } from './panel-memory'
 import { SectionBlock, TextButton } from './section-block'
 import { SettingSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
@@ -35,7 +35,7 @@ export function togglePaddingLink(padding: Padding): Padding {
 export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   const t = useScopedTranslator('settings')
   const { padding, aspectRatio } = state
-  const [before, setBefore] = useState<Pick<EditorState, 'aspectRatio' | 'padding'> | null>(null)
+  const [before, setBefore] = useRemembered<Pick<EditorState, 'aspectRatio' | 'padding'> | null>('before removal', () => null)
   const isBare = aspectRatio === 'native' && sides.every((side) => padding[side] === 0)
 
   const removeBackground = (remove: boolean) => {

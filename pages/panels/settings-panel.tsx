@@ -9,6 +9,7 @@ import { EffectsSection } from './effects-section'
 import { CropSection, FrameSection } from './frame-section'
 import { GeneralSection, type GeneralSectionProps } from './general-section'
 import type { OnEdit } from './on-edit'
+import { PanelMemory } from './panel-memory'
 import type { SettingsSection } from './settings-section'
 import { WebcamSection, type WebcamSectionProps } from './webcam-section'
 import { ZoomSection } from './zoom-section'
@@ -29,18 +30,20 @@ export interface SettingsPanelProps {
 /** The settings beside the preview, one section at a time. */
 export function SettingsPanel(props: SettingsPanelProps) {
   return (
-    <AnimatePresence mode="wait" initial={false}>
-      <motion.div
-        key={props.section}
-        initial={{ opacity: 0, y: 8 }}
-        animate={{ opacity: 1, y: 0 }}
-        exit={{ opacity: 0, y: -8 }}
-        transition={{ duration: 0.09 }}
-        className="flex flex-col gap-6"
-      >
-        {contents[props.section](props)}
-      </motion.div>
-    </AnimatePresence>
+    <PanelMemory>
+      <AnimatePresence mode="wait" initial={false}>
+        <motion.div
+          key={props.section}
+          initial={{ opacity: 0, y: 8 }}
+          animate={{ opacity: 1, y: 0 }}
+          exit={{ opacity: 0, y: -8 }}
+          transition={{ duration: 0.09 }}
+          className="flex flex-col gap-6"
+        >
+          {contents[props.section](props)}
+        </motion.div>
+      </AnimatePresence>
+    </PanelMemory>
   )
 }
 

@@ -56,6 +56,22 @@ describe('preferences', () => {
     expect(loadEditorPreferences().whisperModelPath).toBeNull()
   })
 
+  test('keep uploaded pictures apart from what sliders write, and find those that earlier versions stored among them', () => {
+    const [old, recent] = ['data:image/jpeg;base64,b2xk', 'data:image/jpeg;base64,bmV3']
+    host.set(key, { wallpaper: old, customWallpapers: [old, '/clouds.mp4'], cursorSize: 4 })
+    expect(loadEditorPreferences()).toMatchObject({ wallpaper: old, customWallpapers: [old, '/clouds.mp4'] })
+    saveEditorPreferences({ cursorSize: 5 })
+    expect(JSON.stringify(host.get(key))).not.toContain('data:')
+    const write = vi.spyOn(window.appApi!, 'setAppSetting')
+    saveEditorPreferences({ cursorSize: 6 })
+    expect(write).toHaveBeenCalledTimes(1)
+    expect(loadEditorPreferences()).toMatchObject({ wallpaper: old, customWallpapers: [old, '/clouds.mp4'], cursorSize: 6 })
+    saveEditorPreferences({ wallpaper: '#00ff00', customWallpapers: [recent, old] })
+    expect(loadEditorPreferences()).toMatchObject({ wallpaper: '#00ff00', customWallpapers: [recent, old] })
+    saveEditorPreferences({ wallpaper: recent, customWallpapers: [] })
+    expect(loadEditorPreferences()).toMatchObject({ wallpaper: recent, customWallpapers: [] })
+  })
+
   test('of a dragged slider are written once, but read at once', () => {
     const write = vi.spyOn(window.appApi!, 'setAppSetting')
     for (const cursorSize of [3, 4, 5]) saveEditorPreferencesSoon({ cursorSize })

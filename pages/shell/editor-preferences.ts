@@ -110,6 +110,12 @@ export function writeStoredValue(key: string, value: unknown): boolean {
 
 const preferencesKey = 'tavrix.editor.preferences'
 
+/** Uploaded pictures are megabytes of text. They lie apart from what every slider writes, each setting under its own key. */
+const pictureKeys = { wallpaper: 'tavrix.editor.wallpaper', customWallpapers: 'tavrix.editor.wallpapers' } as const
+const pictureNames = Object.keys(pictureKeys) as (keyof typeof pictureKeys)[]
+
+const holdsPicture = (value: string | readonly string[]) => [value].flat().some((text) => text.startsWith('data:'))
+
 let waiting: Partial<EditorPreferences> | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -123,14 +129,26 @@ function writeWaiting() {
 export function loadEditorPreferences(): EditorPreferences {
   writeWaiting()
   const stored = readStoredValue(preferencesKey)
-  return isRecord(stored) ? normalizeEditorPreferences(stored) : defaultEditorPreferences
+  if (!isRecord(stored)) return defaultEditorPreferences
+  const apart = pictureNames.filter((name) => !(name in stored)).map((name) => [name, readStoredValue(pictureKeys[name])])
+  return normalizeEditorPreferences({ ...stored, ...Object.fromEntries(apart) })
 }
 
 /** Lays the patch over what is stored. Never fails; a look setting that is null keeps its stored value. */
 export function saveEditorPreferences(patch: Partial<EditorPreferences>): void {
-  const stored = loadEditorPreferences()
-  const patched = normalizeEditorPreferences({ ...stored, ...patch }, stored)
-  writeStoredValue(preferencesKey, stripZoomMotionBlurTuning(patched))
+  writeWaiting()
+  const value = readStoredValue(preferencesKey)
+  const stored = isRecord(value) ? value : defaultEditorPreferences
+  const before = normalizeEditorPreferences(stored)
+  const patched = normalizeEditorPreferences({ ...before, ...patch }, before)
+  const kept: Partial<EditorPreferences> = { ...patched }
+  for (const name of pictureNames) {
+    const wasApart = !(name in stored)
+    const isApart = wasApart && (patch[name] ?? null) === null
+    if (isApart || (holdsPicture(patched[name]) && writeStoredValue(pictureKeys[name], patched[name]))) delete kept[name]
+    else if (wasApart) writeStoredValue(pictureKeys[name], null)
+  }
+  writeStoredValue(preferencesKey, stripZoomMotionBlurTuning(kept))
 }
 
 /** Long enough to cover the steps of a dragged slider. */

@@ -11,6 +11,7 @@ export function SidePanel() {
   const { session } = useEditor()
   const { t } = useI18n()
   const document = useSession((state) => state.document)
+  const openings = useSession((state) => state.openings)
   const opened = useSession((state) => state.opened)
   const section = useSession((state) => state.activeSection)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
@@ -21,6 +22,7 @@ export function SidePanel() {
   return (
     <aside tabIndex={-1} className="outline-none w-[clamp(280px,26vw,332px)] shrink-0 overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
       <SettingsPanel
+        key={openings}
         section={section}
         document={document}
         opened={opened}
