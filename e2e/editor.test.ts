@@ -4,6 +4,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { ClockWindow } from './support/clock-window'
 import { pause, TestScreen, waitFor } from './support/screen'
@@ -52,12 +53,12 @@ async function recordClicks(page: Page): Promise<string> {
 }
 
 /** Opens the recording's editor from wherever the application is. */
-async function openEditor(): Promise<Page> {
+async function openEditor(recording = video): Promise<Page> {
   const from = (await application.findPage('home')) ?? (await application.page('hud-overlay'))
   await from.evaluate(async (path) => {
     await window.appApi!.setCurrentVideoPath(path)
     void window.appApi!.switchToEditor()
-  }, video)
+  }, recording)
   const page = await application.page('editor')
   await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
   return page
@@ -207,4 +208,18 @@ test('"Discard & Close" discards also when the user has thought about it for sec
   await application.answerQuestion('Discard & Close')
   await waitFor('the editor to go', async () => !(await application.findPage('editor')))
   expect(clipsIn(recordingProject)).toHaveLength(clips)
+})
+
+test('a recording that names no length has its whole one in the editor, and its only clip can be muted', async () => {
+  const endless = join(userDataDir, 'recordings', 'endless.webm')
+  await writeShortVideo(endless, 4.5, ['-c:v', 'libvpx', '-live', '1'])
+  const page = await openEditor(endless)
+  expect(await shownTime(page)).toBe('0:00 / 0:04')
+  await clickStrip(page, 0.5)
+  await waitFor('the selected clip', async () => (await countOf(page, '[data-clip][data-selected=true]')) === 1)
+  await screen.press('m')
+  await waitFor('the muted clip', async () => (await countOf(page, '[data-clip] [aria-label=Muted]')) === 1)
+  await waitFor('the saved clip', () => clipsIn(`${endless}.project.json`).length === 1)
+  const [{ endMs, muted }] = clipsIn(`${endless}.project.json`) as { endMs: number; muted: boolean }[]
+  expect([Math.floor(endMs / 1000), muted]).toEqual([4, true])
 })

@@ -347,12 +347,17 @@ test('the last footage stays: without any clip the whole recording would play ag
   expect(deleteClip(pair, 'clip-1').document).toBe(pair)
 })
 
-test('what is trimmed from the end can be brought back as a new clip', () => {
-  const trimmed = trimToEnd(documentWith({ clipRegions: threeClips, ...over(1000, 2000) }), timelineMs(1500)).document
+test('what is trimmed from the end can be brought back as a new clip that looks and sounds like the last one', () => {
+  const look = { muted: true, effect: { preset: 'warm' } }
+  const sourceAudioTrackSettingsByClip = { 'clip-2': { mic: { volume: 0.2, normalize: false } } }
+  const clipRegions = threeClips.map((each) => ({ ...each, ...look }))
+  const trimmed = trimToEnd(documentWith({ clipRegions, sourceAudioTrackSettingsByClip, ...over(1000, 2000) }), timelineMs(1500)).document
   expect(spans(trimmed.clipRegions)).toEqual([[0, 1000], [1000, 1500]])
   expectFollowing(trimmed, 1000, 1500, [1000, 1500])
   const restored = restoreTrimmedTail(trimmed, 3000).document
   expect(footage(restored).at(-1)).toEqual(['clip-3', 1500, 3000])
+  expect(restored.clipRegions.at(-1)).toMatchObject(look)
+  expect(restored.sourceAudioTrackSettingsByClip['clip-3']).toEqual(sourceAudioTrackSettingsByClip['clip-2'])
   expect(restoreTrimmedTail(restored, 3000).document).toBe(restored)
 })
 
