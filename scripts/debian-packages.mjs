@@ -66,16 +66,22 @@ export function installPackages({ forTests }) {
   const missing = missingPackages({ forTests })
   if (missing.length === 0) return
   const names = missing.map((row) => row.package)
-  const list = missing.map((row) => `  ${row.package} (${row.use}${row.atLeast ? `, version ${row.atLeast} or newer` : ''})`).join('\n')
-  const installer = findInstaller()
-  if (installer) {
+  const list = missing.map((row) => `  ${nameOf(row)} (${row.use})`).join('\n')
+  const asRoot = findWayToInstall()
+  if (asRoot) {
     console.log(`Installing Debian packages:\n${list}`)
     const install = ['install', '--no-install-recommends', ...names]
     // A new machine has no list of packages yet, and an old list names files that are gone. One source that does not
     // answer fails the update, although the others have all that is needed.
-    const update = runInstaller(installer, ['update'])
-    console.log(describeLoad(runInstaller(installer, [...install, '--assume-no']).stdout))
-    const run = runInstaller(installer, [...install, '--yes', '-o', 'APT::Keep-Downloaded-Packages=false'])
+    const update = runAptGet(asRoot, ['update'])
+    console.log(describeLoad(runAptGet(asRoot, [...install, '--assume-no']).stdout))
+    const installNow = () => runAptGet(asRoot, [...install, '--yes', '-o', 'APT::Keep-Downloaded-Packages=false'])
+    let run = installNow()
+    // Somebody closed the terminal of an earlier installation.
+    if (run.stderr?.includes('dpkg --configure -a')) {
+      runProgram(asRoot, 'dpkg', ['--configure', '-a'])
+      run = installNow()
+    }
     if (run.status !== 0) {
       for (const { stderr, error } of [update, run]) console.error((stderr || String(error ?? '')).trim().split('\n').slice(-10).join('\n'))
       console.log(`The packages could not be installed. ${howToInstall(names)}`)
@@ -84,8 +90,10 @@ export function installPackages({ forTests }) {
     console.log(`Missing on this machine:\n${list}\n${howToInstall(names)}`)
   }
   const left = missingPackages({ forTests }).filter((row) => row.needed)
-  if (left.length) throw new Error(`Cannot go on without ${left.map((row) => row.package).join(', ')}.`)
+  if (left.length) throw new Error(`Cannot go on without ${left.map(nameOf).join(', ')}.`)
 }
+
+const nameOf = (row) => row.atLeast ? `${row.package} ${row.atLeast} or newer` : row.package
 
 function howToInstall(names) {
   const sudo = process.getuid?.() !== 0 && findProgram('sudo') ? 'sudo ' : ''
@@ -101,24 +109,27 @@ export function describeLoad(output) {
   return `${Math.round(megabytes)} MB to load: about ${Math.ceil(megabytes / 150)} to ${Math.ceil(megabytes / 50)} minutes.`
 }
 
-/** The command that may install without asking for a password, or null. */
-function findInstaller() {
+/** What to write before a command that installs, where that needs no password; else null. */
+function findWayToInstall() {
   if (!findProgram('apt-get')) return null
-  if (process.getuid?.() === 0) return ['apt-get']
+  if (process.getuid?.() === 0) return []
   if (!findProgram('sudo')) return null
   try {
     execFileSync('sudo', ['-n', 'true'], { stdio: 'ignore', timeout: 10_000 })
-    return ['sudo', '-n', 'DEBIAN_FRONTEND=noninteractive', 'LC_ALL=C', 'apt-get']
+    return ['sudo', '-n']
   } catch {
     return null
   }
 }
 
-function runInstaller([program, ...first], args) {
-  // Other installers, such as the daily updates, hold a lock while they work.
-  return spawnSync(program, [...first, '-q', '-o', 'DPkg::Lock::Timeout=300', ...args], {
+/** Other installers, such as the daily updates, hold a lock while they work. */
+const runAptGet = (asRoot, args) => runProgram(asRoot, 'apt-get', ['-q', '-o', 'DPkg::Lock::Timeout=300', ...args])
+
+function runProgram(asRoot, name, args) {
+  // "env" because sudo hands no variables on.
+  const [program, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'LC_ALL=C', name, ...args]
+  return spawnSync(program, rest, {
     stdio: ['ignore', 'pipe', 'pipe'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' },
     encoding: 'utf8',
     maxBuffer: 100 * 1024 * 1024,
     timeout: 20 * 60_000,
