@@ -3,6 +3,7 @@
 
 import { access, constants, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { errorText } from '../bridge/error-text'
 import { beginDesktop } from '../desktop'
 import { appendDebugLog } from './debug-log'
 import { APP_ICON, APP_ROOT, DEBUG_PORT, MAIN_DIST, USER_DATA_DIR } from './folders'
@@ -68,7 +69,7 @@ async function main(): Promise<void> {
   } catch (error) {
     // The user has ended it meanwhile; what was still to start then fails.
     if (isQuitting()) return
-    console.error(`Tavrix could not start: ${error instanceof Error ? error.message : String(error)}`)
+    console.error(`Tavrix could not start: ${errorText(error)}`)
     process.exit(1)
   }
 }

@@ -2,7 +2,7 @@
 
 import { appApiOperations } from '../bridge/operations'
 import { handle } from './bridge'
-import { errorText } from './json-file'
+import { errorText } from '../bridge/error-text'
 import { getDesktop } from './running-desktop'
 
 async function openExternalUrl(address: unknown): Promise<{ success: boolean; error?: string }> {

@@ -8,7 +8,8 @@ import { version } from '../package.json'
 import { AppSettings } from './app-settings'
 import { handle, handleSync } from './bridge'
 import { USER_DATA_DIR } from './folders'
-import { errorText, parseJsonText, writeJsonFile } from './json-file'
+import { errorText } from '../bridge/error-text'
+import { parseJsonText, writeJsonFile } from './json-file'
 import { countdownSettings, recordingsSettings } from './settings-files'
 
 export const APP_VERSION: string = version

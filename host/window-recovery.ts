@@ -1,6 +1,7 @@
 // After a crash the user goes on where they were, and is told in one sentence.
 
 import { basename } from 'node:path'
+import { errorText } from '../bridge/error-text'
 import type { DesktopWindow } from '../desktop/desktop'
 import { whileSwitching } from './application-life'
 import { appendDebugLog } from './debug-log'
@@ -39,7 +40,7 @@ export async function recoverFromCrash({ reason, wasRecording }: { reason: strin
       : take ? `A fault ended the recording; what was recorded until then is kept as "${basename(take)}".`
         : 'A fault ended the recording; Home lists what was kept.')
   } catch (error) {
-    console.error(`Tavrix ends after a fault: ${error instanceof Error ? error.message : String(error)}`)
+    console.error(`Tavrix ends after a fault: ${errorText(error)}`)
     process.exitCode = 1
     await quit({ quietly: true })
   }

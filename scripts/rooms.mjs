@@ -10,7 +10,7 @@ const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export'
 export const rooms = {
   bridge: [],
   locales: ['pages/model'],
-  workers: [],
+  workers: ['bridge'],
 
   desktop: ['desktop/x11'],
   'desktop/x11': ['desktop', 'bridge'],
@@ -27,7 +27,7 @@ export const rooms = {
   'pages/model': [],
   'pages/shell': ['pages/model', 'bridge', 'locales'],
   'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
-  'pages/render': ['pages/media', 'pages/shell', 'pages/model'],
+  'pages/render': ['pages/media', 'pages/shell', 'pages/model', 'bridge'],
   'pages/library': belowPanels,
   'pages/panels': belowPanels,
   'pages/timeline': belowPanels,

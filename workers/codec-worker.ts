@@ -1,5 +1,6 @@
 // One platform codec behind a message port: what the decoder's and the encoder's workers have in common.
 
+import { errorText } from '../bridge/error-text'
 import type { CodecControl, CodecReply } from './codec-protocol'
 
 interface PlatformCodec<Config> {
@@ -24,7 +25,6 @@ interface CodecKind<Config, Codec extends PlatformCodec<Config>, Work, Output> {
   isConfigSupported(config: Config): Promise<{ supported?: boolean }>
 }
 
-const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 export function serveCodec<Config, Codec extends PlatformCodec<Config>, Work extends { kind: string }, Output>(
   kind: CodecKind<Config, Codec, Work, Output>,

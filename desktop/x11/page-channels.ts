@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { errorText } from '../../bridge/error-text'
 import { Line } from '../../bridge/line'
 import { secretHeader, socketPath, socketProtocol, syncPath, type Hello, type HostPacket, type PagePacket } from '../../bridge/protocol'
 import { packText, unpackText } from '../../bridge/wire'
@@ -198,7 +199,7 @@ export class HostChannels implements PageChannels {
         const [, id, channel, args] = packet
         void this.respond(page, channel, args).then(
           (value) => line.send(['answer', id, value] satisfies HostPacket),
-        ).catch((error) => line.send(['refuse', id, messageOf(error)] satisfies HostPacket))
+        ).catch((error) => line.send(['refuse', id, errorText(error)] satisfies HostPacket))
         return
       }
       case 'tell': {
@@ -242,7 +243,7 @@ export class HostChannels implements PageChannels {
         text = packText(handler(page.window, ...args))
       } catch (error) {
         status = 500
-        text = messageOf(error)
+        text = errorText(error)
       }
       response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' }).end(text)
     })
@@ -253,8 +254,4 @@ function register(handlers: Map<string, Handler>, channel: string, handler: Hand
   if (handlers.has(channel)) throw new Error(`"${channel}" is answered already`)
   handlers.set(channel, handler)
   return () => { if (handlers.get(channel) === handler) handlers.delete(channel) }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

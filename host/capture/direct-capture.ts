@@ -2,7 +2,7 @@
 // own on X11. A stop finalises the take at once.
 
 import type { CaptureSource, NativeRecordingOptions, StoredRecordingResult, SuccessResult } from '../../bridge/records'
-import { errorText } from '../json-file'
+import { errorText } from '../../bridge/error-text'
 import { CaptureProgram, type CaptureCommand, type ProgramNames } from './capture-program'
 import { endCursorSamples } from './cursor-telemetry'
 import { finaliseRecording } from './finalise-recording'

@@ -2,7 +2,7 @@
 
 import { basename } from 'node:path'
 import type { StoredRecordingResult } from '../../bridge/records'
-import { errorText } from '../json-file'
+import { errorText } from '../../bridge/error-text'
 import { currentRecording } from '../library/current-recording'
 import { persistPendingCursorTelemetry } from './cursor-telemetry'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './native-diagnostics'

@@ -1,7 +1,7 @@
 // One native recorder for the pages, whichever system it runs on.
 
 import type { CaptureSource, NativeRecordingOptions, StoredRecordingResult, SuccessResult } from '../../bridge/records'
-import { errorText } from '../json-file'
+import { errorText } from '../../bridge/error-text'
 import type { CaptureProgram } from './capture-program'
 import {
   recoverDirectCapture, runningDirectProgram, startDirectCapture, stopDirectCapture, type DirectSystem,

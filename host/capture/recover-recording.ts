@@ -1,7 +1,7 @@
 // After a capture program has ended by itself its file is still there. This makes a stored recording of it.
 
 import type { StoredRecordingResult } from '../../bridge/records'
-import { errorText } from '../json-file'
+import { errorText } from '../../bridge/error-text'
 import { finaliseRecording } from './finalise-recording'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics, type NativeCaptureDiagnostics } from './native-diagnostics'
 import { fileSize } from '../media/recording-files'

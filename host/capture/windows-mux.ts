@@ -3,7 +3,8 @@
 
 import { rm } from 'node:fs/promises'
 import type { StoredRecordingResult } from '../../bridge/records'
-import { errorText, type JsonObject } from '../json-file'
+import { errorText } from '../../bridge/error-text'
+import type { JsonObject } from '../json-file'
 import { finaliseRecording } from './finalise-recording'
 import { keepsAudioSidecars } from './microphone-track'
 import { recordNativeCaptureDiagnostics } from './native-diagnostics'

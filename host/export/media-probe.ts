@@ -3,7 +3,7 @@
 import type { SuccessResult } from '../../bridge/records'
 import type { NativeVideoMetadata } from '../../bridge/export-records'
 import { runProgram } from '../../desktop/run-program'
-import { errorText } from '../json-file'
+import { errorText } from '../../bridge/error-text'
 import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath, printedDuration } from '../media/ffmpeg'
 

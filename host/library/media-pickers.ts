@@ -1,6 +1,6 @@
 import type { SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, OpenDialog } from '../../desktop/desktop'
-import { errorText } from '../json-file'
+import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
 import { approveMediaPathAndRealPath } from '../media/approved-media'
 import { currentRecording } from './current-recording'

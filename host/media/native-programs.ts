@@ -6,7 +6,7 @@ import { dirname, join, sep } from 'node:path'
 import { existsSync } from 'node:fs'
 import { runProgram } from '../../desktop/run-program'
 import { APP_ROOT, USER_DATA_DIR } from '../folders'
-import { errorText } from '../json-file'
+import { errorText } from '../../bridge/error-text'
 
 const COMPILE_LIMIT_MS = 120_000
 const ARCHIVE = /\.asar$/

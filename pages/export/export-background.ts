@@ -1,4 +1,5 @@
 import { CanvasSource, Sprite, Texture } from 'pixi.js'
+import { pathBaseName } from '../model/wording'
 import { loadBackground, paintBackground, type BackgroundPicture } from '../render/paint/background'
 import type { BackgroundLayer } from '../render/scene/layers'
 import type { Size } from '../render/scene/layout'
@@ -18,7 +19,7 @@ export class ExportBackground {
       const background = await loadBackground(wallpaper)
       return new ExportBackground(size, background.kind === 'video' ? await openFilm('wallpaper', background.url) : background)
     } catch {
-      onMissing(wallpaper.split(/[\\/]/).pop()!.slice(0, 80))
+      onMissing(pathBaseName(wallpaper).slice(0, 80))
       return new ExportBackground(size, { kind: 'style', value: '#000000' })
     }
   }

@@ -1,5 +1,6 @@
 // The text that a failed export shows: what went wrong, on which machine and road, and what can be done about it.
 
+import { errorText } from '../../bridge/error-text'
 import type { ExportBackendPreference } from '../model/export-settings'
 
 export type RuntimePlatform = 'win32' | 'linux' | 'darwin' | 'unknown'
@@ -61,7 +62,7 @@ export function getModernExportErrorGuidance(message: string, { platform, lastNa
 
 export function buildModernExportError(failure: unknown, at: ExportCircumstances): string {
   // The host's answers carry the name of its error along.
-  const message = (failure instanceof Error ? failure.message : String(failure)).replace(/^Error: /, '')
+  const message = errorText(failure).replace(/^Error: /, '')
   const encoder = at.encodeBackend && (at.encodeBackend === 'ffmpeg' ? 'Devido native' : 'WebCodecs')
   const fallback = at.lastNativeExportError
   return [

@@ -1,4 +1,5 @@
 import { Container, Graphics, type WebGLRenderer } from 'pixi.js'
+import { pathBaseName } from '../model/wording'
 import { loadCursorAssets } from '../render/assets/cursor-assets'
 import { loadDeviceFrame } from '../render/assets/device-frame'
 import { startRenderer, type RenderBackend, type StartedRenderer } from '../render/paint/renderer-start'
@@ -22,7 +23,7 @@ export interface ModernFrameRendererConfig extends Size {
   isPicture?: boolean
 }
 
-const fileNameOf = (path: string) => path.split(/[\\/]/).pop()!.slice(0, 80)
+const fileNameOf = (path: string) => pathBaseName(path).slice(0, 80)
 
 /** Draws whole frames of a project, with the painters that also draw the preview. */
 export class ModernFrameRenderer implements ExportRenderer {

@@ -1,3 +1,4 @@
+import { errorText } from '../../bridge/error-text'
 import type { ExportBackendPreference } from '../model/export-settings'
 import type { EncoderPath } from './encoder-path'
 import type { ExportAudio, ExportAudioPlan } from './export-audio'
@@ -411,7 +412,7 @@ class ExportRun {
       return encoder
     } catch (error) {
       if (error instanceof ExportCancelled) throw error
-      this.#lastNativeExportError = error instanceof Error ? error.message : String(error)
+      this.#lastNativeExportError = errorText(error)
       return null
     }
   }

@@ -1,3 +1,4 @@
+import { clockLabel } from '../model/wording'
 // How recordings are named, dated and measured in lists.
 
 const dayMs = 86_400_000
@@ -50,8 +51,5 @@ export function fileSizeLabel(bytes: number): string {
 /** Nothing for a length that is not known. */
 export function durationLabel(seconds: number | undefined): string | null {
   if (seconds === undefined || !Number.isFinite(seconds) || seconds <= 0) return null
-  const whole = Math.round(seconds)
-  const twoDigits = (part: number) => String(part).padStart(2, '0')
-  const [hours, minutes, rest] = [Math.floor(whole / 3600), Math.floor((whole % 3600) / 60), whole % 60]
-  return hours ? `${hours}:${twoDigits(minutes)}:${twoDigits(rest)}` : `${minutes}:${twoDigits(rest)}`
+  return clockLabel(Math.round(seconds))
 }

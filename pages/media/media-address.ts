@@ -1,5 +1,6 @@
 // From a media value (a local path, a file address, an address of the media server) to something a page can load.
 
+import { pathBaseName } from '../model/wording'
 import { fileUrlToPath } from '../shell/file-url'
 import { recordEditorAction } from '../shell/action-log'
 
@@ -9,7 +10,7 @@ export interface PlayableSource {
   revoke(): void
 }
 
-const lastSegment = (value: string) => value.split(/[?#]/)[0]!.split(/[\\/]/).pop() ?? ''
+const lastSegment = (value: string) => pathBaseName(value.split(/[?#]/)[0]!)
 
 function mediaServerPath(value: string): string | null {
   if (!/^https?:\/\//i.test(value) || !URL.canParse(value)) return null

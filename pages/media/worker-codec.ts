@@ -1,6 +1,7 @@
 // The page's end of a codec that runs in a worker of its own. It looks like the platform's codec, but never holds up
 // the thread that draws.
 
+import { errorText } from '../../bridge/error-text'
 import type { CodecControl, CodecReply } from '../../workers/codec-protocol'
 
 export interface WorkerCodecInit<Output extends unknown[]> {
@@ -117,7 +118,7 @@ export abstract class WorkerCodec<Config, ReplyOutput, Output extends unknown[]>
         try {
           this.deliver(reply as ReplyOutput, this.#state === 'closed')
         } catch (error) {
-          const failure = error instanceof DOMException ? error : codecError(error instanceof Error ? error.message : String(error))
+          const failure = error instanceof DOMException ? error : codecError(errorText(error))
           this.#init.error(failure)
         }
         break

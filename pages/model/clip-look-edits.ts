@@ -1,3 +1,4 @@
+import { minutesAndSeconds } from './wording'
 import type { ClipRegion } from './clip'
 import type { ClipEffect } from './clip-look'
 import { clipEffectFingerprint, isClipEffectActive } from './clip-look'
@@ -84,12 +85,7 @@ export interface ClipLookModel {
   readonly selectedClipLabel: string | null
 }
 
-const formatTime = (timeMs: number) => {
-  const seconds = Math.floor(timeMs / 1000)
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-}
-
-export const formatTimeRange = (startMs: number, endMs: number) => `${formatTime(startMs)}–${formatTime(endMs)}`
+export const formatTimeRange = (startMs: number, endMs: number) => `${minutesAndSeconds(startMs / 1000)}–${minutesAndSeconds(endMs / 1000)}`
 
 const shownTransition = (transition: ClipTransition | undefined) => ({
   kind: transition?.kind ?? null,

@@ -1,3 +1,4 @@
+import { pathBaseName } from './wording'
 import type { AnnotationRegion } from './annotation'
 import { setAnnotationSpan } from './annotation-edits'
 import type { AudioRegion } from './audio'
@@ -85,8 +86,7 @@ export function annotationItemLabel({ type, content }: AnnotationRegion) {
 
 export function audioItemLabel({ isNarration, audioPath }: AudioRegion) {
   if (isNarration) return 'Narration'
-  const [name = ''] = audioPath.split(/[/\\]/).slice(-1)
-  return name.replace(/\.[^.]+$/, '') || 'Audio'
+  return pathBaseName(audioPath).replace(/\.[^.]+$/, '') || 'Audio'
 }
 
 /** The blocks of the timeline: zooms, clips, annotations, then sounds. */

@@ -1,7 +1,7 @@
 import type { BubblePosition, WebcamSettings } from '../model/bubble'
 import { positionPresetAnchor, resolveWebcamCorner } from '../render/scene/overlay-geometry'
 import { useScopedTranslator } from '../shell/i18n'
-import { pathBaseName } from '../shell/report-text'
+import { pathBaseName } from '../model/wording'
 import { Button } from '../shell/ui/button'
 import { BlockHeading, SectionBlock } from './section-block'
 import { WebcamSlider } from './setting-slider'

@@ -1,16 +1,15 @@
 // How the project is written about in bug reports.
 
+import { minutesAndSeconds } from '../model/wording'
+
 /** Minutes and seconds, with tenths where there are any: 1:01.3 */
 export function formatTimecodeTenths(timeMs: number) {
   const tenths = Math.max(0, Math.round(timeMs / 100))
-  const seconds = Math.floor(tenths / 10)
   const rest = tenths % 10
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}${rest > 0 ? `.${rest}` : ''}`
+  return `${minutesAndSeconds(tenths / 10)}${rest > 0 ? `.${rest}` : ''}`
 }
 
 export const formatReportSpan = (startMs: number, endMs: number) => `${formatTimecodeTenths(startMs)}–${formatTimecodeTenths(endMs)}`
-
-export const pathBaseName = (path: string) => path.split(/[/\\]/).at(-1) ?? ''
 
 const listedItems = 8
 

@@ -2,6 +2,7 @@ import { CheckCircleIcon, ExportIcon, FilmSlateIcon, WarningCircleIcon } from '@
 import { Popover } from 'radix-ui'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
+import { clockLabel, pathBaseName } from '../../model/wording'
 import type { ExportProgress } from '../../export/export-progress'
 import { qualityOutputSize, type Size } from '../../export/output-size'
 import { findSupportedExportSize } from '../../export/supported-size'
@@ -129,7 +130,7 @@ function ProgressPane({ progress, onCancel }: { progress: ExportProgress | null;
         <ProgressBar percent={percent} />
         <div className="tabular flex justify-between text-xs text-muted-foreground">
           <span role="status">{t(`editor.exportStatus.${activity}`, undefined, { percent: percent ?? 100 })}</span>
-          {remainingSec !== null && <span>{t('editor.exportStatus.timeLeft', undefined, { time: clockText(remainingSec) })}</span>}
+          {remainingSec !== null && <span>{t('editor.exportStatus.timeLeft', undefined, { time: clockLabel(Math.ceil(remainingSec)) })}</span>}
         </div>
       </div>
       <p className="tabular min-h-8 text-xs text-faint-foreground">
@@ -195,7 +196,7 @@ function SavedPane({ stage, progress, onShowInFolder, onDone }: {
         title={t('editor.exportStatus.complete')}
         detail={t('editor.exportStatus.savedSuccessfully')}
       />
-      <p className="rounded-lg bg-muted px-3 py-2 text-xs break-all select-text">{path.split(/[\\/]/).pop()}</p>
+      <p className="rounded-lg bg-muted px-3 py-2 text-xs break-all select-text">{pathBaseName(path)}</p>
       <RoadLine progress={progress} />
       {missingMedia.length > 0 && (
         <p className="text-xs text-warning">
@@ -226,13 +227,4 @@ function Heading({ icon, title, detail }: { icon?: ReactNode; title: string; det
       </div>
     </div>
   )
-}
-
-/** Time left in the manner of a clock: 0:07, 12:30, 1:02:05. */
-function clockText(seconds: number): string {
-  const whole = Math.ceil(seconds)
-  const two = (value: number) => String(value).padStart(2, '0')
-  const hours = Math.floor(whole / 3600)
-  const minutes = Math.floor(whole / 60) % 60
-  return hours > 0 ? `${hours}:${two(minutes)}:${two(whole % 60)}` : `${minutes}:${two(whole % 60)}`
 }

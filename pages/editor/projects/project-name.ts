@@ -1,4 +1,4 @@
-import { pathBaseName } from '../../shell/report-text'
+import { pathBaseName } from '../../model/wording'
 import { recordingDateFromName, shortDateTimeLabel } from '../../library/labels'
 
 /** The file's name as the user gave it; empty when there is none. */

@@ -1,3 +1,4 @@
+import { errorText } from '../../../bridge/error-text'
 import { fileUrlToPath } from '../../shell/file-url'
 import { deepEqual } from '../../model/deep-equal'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
@@ -98,7 +99,7 @@ export async function loadInitialEditorContent(session: EditorSession, request: 
     const loadError = await openFirst(session, request)
     if (loadError) session.store.setState({ loadError })
   } catch (error) {
-    session.store.setState({ loadError: `Error loading video: ${error instanceof Error ? error.message : String(error)}` })
+    session.store.setState({ loadError: `Error loading video: ${errorText(error)}` })
   } finally {
     session.store.setState({ loading: false })
   }

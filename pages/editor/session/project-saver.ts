@@ -1,3 +1,4 @@
+import { pathBaseName } from '../../model/wording'
 import { buildProjectFile, type StoredEditorState } from '../../model/project-file'
 import type { EditorSession, OpenedWork } from './editor-session'
 import { storedStateOf } from './editor-session'
@@ -12,7 +13,7 @@ export interface SaveOutcome {
 const PROJECT_QUIET_MS = 1000
 const RECORDING_QUIET_MS = 1500
 
-const nameOf = (path: string) => path.split(/[\\/]/).pop()!.replace(/\.[^.]+$/, '') || `project-${Date.now()}`
+const nameOf = (path: string) => pathBaseName(path).replace(/\.[^.]+$/, '') || `project-${Date.now()}`
 
 /**
  * Keeps the open document on disk: in its project file once it has one, until then in the project beside the recording.

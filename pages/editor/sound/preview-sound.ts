@@ -1,5 +1,6 @@
 import { toast } from 'sonner'
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import { errorText } from '../../../bridge/error-text'
 import { clipSpeed } from '../../model/clip'
 import { heardSounds } from '../../model/heard-sounds'
 import { playedClipAt, sourceToPlayedMs } from '../../model/played-timeline'
@@ -7,7 +8,7 @@ import { selectedId } from '../../model/selection'
 import { sourceMs, type PlayedMs } from '../../model/time'
 import { resolveCompanionStartDelaySec } from '../../media/media-time'
 import { recordEditorAction } from '../../shell/action-log'
-import { pathBaseName } from '../../shell/report-text'
+import { pathBaseName } from '../../model/wording'
 import type { EditorSession } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
 import { FollowingSound } from './following-sound'
@@ -24,7 +25,7 @@ const NOTICE = { id: 'source-audio-fallback-error', duration: 10_000 }
 const ADDED_TOLERANCE_SEC = 0.2
 const SIDE_TOLERANCE_SEC = 0.9
 
-const shortError = (error: unknown) => (error instanceof Error ? error.message : String(error)).split('\n')[0]!.slice(0, 160)
+const shortError = (error: unknown) => errorText(error).split('\n')[0]!.slice(0, 160)
 
 /** A delay that leaves nothing to be heard was noted wrongly. */
 export function sideStartDelaySec(recordingSec: number, fileSec: number, notedMs: number | undefined): number {

@@ -1,7 +1,8 @@
+import { minutesAndSeconds } from '../../model/wording'
+
 /** Whole minutes and two digits of seconds. */
 export function timeLabel(ms: number): string {
-  const seconds = Number.isFinite(ms) && ms > 0 ? Math.floor(ms / 1000) : 0
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  return minutesAndSeconds(Number.isFinite(ms) && ms > 0 ? ms / 1000 : 0)
 }
 
 /** With hundredths, for looking for a place. */

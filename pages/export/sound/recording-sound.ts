@@ -1,4 +1,5 @@
 import { AudioSample, EncodedPacketSink } from 'mediabunny'
+import { pathBaseName } from '../../model/wording'
 import type { ExportAudioMuxOptions, SpeedSegment } from '../../../bridge/export-records'
 import type { SourceAudioTrackMap } from '../../model/audio'
 import { toLocalMediaPath } from '../../media/media-address'
@@ -176,7 +177,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
 
   async #mix(plan: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
     const job: Mix = { pieces: plan.pieces, outputSec, sources: this.#sourceTracks(plan), sounds: this.#config.sounds ?? [] }
-    const onMissing = (path: string) => console.warn('[export] No readable sound in', path.split(/[\\/]/).pop())
+    const onMissing = (path: string) => console.warn('[export] No readable sound in', pathBaseName(path))
     let mixedSec = 0
     for await (const block of mixSoundtrack(job, onMissing)) {
       if (this.#cancelled) throw new Error('Export cancelled')

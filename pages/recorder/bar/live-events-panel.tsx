@@ -5,6 +5,7 @@ import {
   type Icon,
 } from '@phosphor-icons/react'
 import { useEffect, useRef, useState } from 'react'
+import { minutesAndSeconds } from '../../model/wording'
 import type { JsonRecord } from '../../../bridge/records'
 import { classes } from '../../shell/ui/classes'
 import { useHudPlace } from './hud-window'
@@ -46,10 +47,7 @@ export const describeLiveEvent = (event: LiveEvent) => {
   return { label, icon, detail: detail(event) }
 }
 
-export function formatElapsedClock(elapsedMs: number): string {
-  const seconds = Math.floor(elapsedMs / 1000)
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
-}
+export const formatElapsedClock = (elapsedMs: number) => minutesAndSeconds(elapsedMs / 1000)
 
 /** Only with the extension: else the bar stays a bar. */
 export function LiveEventsPanel() {
