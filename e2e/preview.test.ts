@@ -90,6 +90,39 @@ describe('playing the edited video', { timeout: 300_000 }, () => {
   })
 })
 
+describe('while the video brings few pictures or none', { timeout: 300_000 }, () => {
+  const moving = {
+    showCursor: true, cursorSmoothing: 0, clipRegions: [clip('clip-1', 0, 10_000, 0)],
+    zoomRegions: [{ id: 'zoom-1', startMs: 1000, endMs: 9000, depth: 3, focus: { cx: 0.3, cy: 0.4 }, mode: 'manual' }],
+  }
+
+  it('cursor and zooms go on', async () => {
+    const still = join(folder, 'still.mp4')
+    // A picture every four seconds, as recorders of still screens write them.
+    await makeNumberedVideo(still, { seconds: 8, fps: 0.25 })
+    const cursor = Array.from({ length: 300 }, (_, index) => ({ timeMs: index * 33, cx: 0.1 + index * 0.0027, cy: 0.5 }))
+    const page = await open({ videoUrl: pictures.urlOf(still), state: moving, cursorTelemetry: cursor as never, readNumbers: false })
+    await seek(0)
+    await play()
+    await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs > 3000)
+    await page.evaluate(() => window.scenePictures.preview!.pause())
+    const { frames } = await log()
+    const between = frames.filter(({ timeMs }) => timeMs > 200 && timeMs < 3000)
+    // However slowly this machine draws, there is more than the recording's one picture, and it moves.
+    expect(between.length).toBeGreaterThan(10)
+    expect(new Set(between.map(({ scale }) => scale)).size).toBeGreaterThan(5)
+    expect(between.every(({ timeMs }, index) => index === 0 || timeMs > between[index - 1]!.timeMs)).toBe(true)
+  })
+
+  it('nothing is drawn while nothing moves', async () => {
+    const page = await open({ videoUrl: pictures.urlOf(join(folder, 'still.mp4')), state: { ...moving, zoomRegions: [] }, readNumbers: false })
+    await seek(0)
+    await play()
+    await page.waitForFunction(() => window.scenePictures.log!.times.at(-1)! > 3)
+    expect((await log()).frames.filter(({ timeMs }) => timeMs > 200 && timeMs < 3000)).toEqual([])
+  })
+})
+
 const picture = (png: Buffer) => {
   const { width, height, data } = PNG.sync.read(png)
   return {
@@ -180,6 +213,22 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
     for (const y of [1, 180, 358]) {
       expect(distance(at(1, y), [0xff, 0x80, 0x80])).toBeLessThan(12)
       expect(distance(at(638, y), [0x80, 0x80, 0xff])).toBeLessThan(12)
+    }
+  })
+
+  it('let no background in at the borders of a blurred video that covers it', async () => {
+    const blurred = { effect: { preset: 'none', brightness: 0, contrast: 0, saturation: 0, blur: 1 } }
+    const clips = [{ ...clip('clip-1', 0, 4000, 0), ...blurred }, clip('clip-2', 4000, 6000, 4000), clip('clip-3', 6000, 10_000, 6000)]
+    const clipTransitions = [{ id: 'transition-1', atClipId: 'clip-3', kind: 'blur', durationMs: 1000 }]
+    const state = { ...look, wallpaper: '#00ff00', padding: 0, borderRadius: 0, shadowIntensity: 0, zoomRegions: [], clipRegions: clips, clipTransitions }
+    const timesMs = [1000, 6000]
+    const sharp = { ...state, clipRegions: look.clipRegions, clipTransitions: [] }
+    const [plain] = await pictures.renderStills({ video, state: sharp, cursorTelemetry: [], ...canvas, timesMs: [1000] })
+    for (const [index, still] of (await pictures.renderStills({ video, state, cursorTelemetry: [], ...canvas, timesMs })).entries()) {
+      const { at } = picture(still)
+      // It is blurred indeed: the sharp border's inner edge has gone soft.
+      expect(distance(at(9, 180), picture(plain!).at(9, 180)), `at ${timesMs[index]} ms`).toBeGreaterThan(20)
+      for (const [x, y] of [[0, 180], [639, 180], [320, 0], [320, 359], [0, 0], [639, 359]] as const) expect(at(x, y)[1], `${x}, ${y} at ${timesMs[index]} ms`).toBeLessThan(128)
     }
   })
 
@@ -282,6 +331,21 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
     expect(shareThatDiffers(before!, during!, boxes.text)).toBeGreaterThan(0.3)
     expect(shareThatDiffers(before!, after!, boxes.text)).toBeLessThan(0.01)
   })
+})
+
+it('is drawn anew after a crash of the engine\'s drawing process', { timeout: 300_000 }, async () => {
+  const page = await open({ state: { ...look, zoomRegions: [] } })
+  const box = page.locator('[data-testid="preview-box"]')
+  const before = picture(await box.screenshot())
+  const session = await pictures.browser.newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  process.kill(processInfo.find(({ type }) => type === 'GPU')!.id, 'SIGKILL')
+  await vi.waitFor(async () => {
+    const after = picture(await box.screenshot())
+    for (const [x, y] of [[3, 3], [100, 20], [160, 90]] as const) expect(distance(after.at(x, y), before.at(x, y))).toBeLessThan(8)
+  }, { timeout: 60_000, interval: 500 })
+  await seek(1)
+  await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.number === 30)
 })
 
 describe('without WebGL', { timeout: 300_000 }, () => {

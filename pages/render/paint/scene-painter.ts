@@ -3,6 +3,7 @@ import { BlurFilter, Container, Rectangle, Sprite, Texture } from 'pixi.js'
 import { MotionBlurFilter } from 'pixi-filters/motion-blur'
 import { ZoomBlurFilter } from 'pixi-filters/zoom-blur'
 import type { CameraBlur } from '../scene/camera-blur'
+import type { PlacedPicture, VideoLayer } from '../scene/layers'
 import { layerOf } from '../scene/layers'
 import type { SceneFrame } from '../scene/scene'
 import { CursorPainter } from './cursor-painter'
@@ -59,7 +60,10 @@ export class ScenePainter {
 
     const video = layerOf(frame, 'video')!
     this.shadow.paint(layerOf(frame, 'video-shadow'))
-    this.video.paint(video, camera.scale * this.started.renderer.resolution, video.colorMatrix)
+    const blurs = [...this.clipBlurs(video.blurPx), ...this.cameraBlurs(frame.cameraBlur)]
+    const transitionBlurs = this.transitionBlurs(frame)
+    const isBlurred = blurs.length + transitionBlurs.length > 0
+    this.video.paint(isBlurred ? overBorders(video, frame) : video, camera.scale * this.started.renderer.resolution, video.colorMatrix)
     this.cursor?.paint(layerOf(frame, 'cursor'))
     const box = layerOf(frame, 'device-frame')?.place ?? null
     this.deviceFrame.visible = box !== null && this.deviceFrame.texture !== Texture.EMPTY
@@ -71,8 +75,8 @@ export class ScenePainter {
     // Filters work on the whole canvas, here as the camera's children see it: a zoom blur counts from its corner.
     const { width, height } = canvas
     const seen = new Rectangle(-camera.x / camera.scale, -camera.y / camera.scale, width / camera.scale, height / camera.scale)
-    setFilters(this.videoBlurs, [...this.clipBlurs(video.blurPx), ...this.cameraBlurs(frame.cameraBlur)], seen)
-    setFilters(this.stage, this.transitionBlurs(frame), new Rectangle(0, 0, width, height))
+    setFilters(this.videoBlurs, blurs, seen)
+    setFilters(this.stage, transitionBlurs, new Rectangle(0, 0, width, height))
 
     this.stage.pivot.set(width / 2, height / 2)
     this.stage.position.set(width / 2 + transition.offsetX * width, height / 2)
@@ -125,6 +129,18 @@ export class ScenePainter {
     }
     return filters
   }
+}
+
+/**
+ * A blur mixes in what lies beyond the canvas. Where the video covers it whole, that is its own rim, which the picture
+ * repeats outside its bounds; nothing there would let the background in at the borders.
+ */
+function overBorders(video: VideoLayer, { canvas, transition }: SceneFrame): PlacedPicture {
+  const { x, y, width, height, radius } = video.outline
+  const covers = x < 0.5 && y < 0.5 && x + width > canvas.width - 0.5 && y + height > canvas.height - 0.5
+  if (!covers || radius > 0.5 || transition.scale < 1 || transition.offsetX !== 0) return video
+  const room = canvas.height / 4
+  return { ...video, outline: { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room, radius: 0 } }
 }
 
 /** Writes a container's filters only when the list has changed: each change costs the scene library a rebuild. */

@@ -18,6 +18,8 @@ export interface PreviewPlaybackOptions {
   onTimeUpdate: (seconds: number) => void
   /** A new picture to show, which the receiver closes. Pictures of removed footage are held back. */
   onPicture: (picture: VideoFrame, timeMs: number) => void
+  /** The video goes on, but brings pictures too seldom to carry what moves on them. */
+  onMoment: (timeMs: number) => void
 }
 
 /** The highest rate that a media element plays at. */
@@ -25,6 +27,8 @@ const highestRate = 16
 /** Without a presented frame for this long, steps go by the clock. */
 const stallMs = 200
 const watchMs = 50
+/** Pictures that come further apart than this leave movements to be drawn between them. */
+const seldomMs = 40
 /** The media's frames and the edit's times do not fall together exactly. */
 const hairSec = 0.001
 /** A seek may land on the frame before the one asked for. */
@@ -45,6 +49,10 @@ export class PreviewPlaybackController {
   private frameRequest: number | null = null
   private watchdog: ReturnType<typeof setInterval> | null = null
   private lastFrameAt = performance.now()
+  private frameGapMs = 0
+  private momentRequest: number | null = null
+  /** The last moment between two pictures. The next picture may have been taken before it. */
+  private lastMomentSec = -1
   /** Where the last jump led. The picture that follows may belong to the frame before. */
   private landedAtSec = -1
   private readonly listeners = new AbortController()
@@ -56,7 +64,10 @@ export class PreviewPlaybackController {
     on('play', () => this.handlePlay())
     on('pause', () => this.handlePause())
     on('ended', () => this.handlePause())
-    on('seeking', () => this.report(video.currentTime))
+    on('seeking', () => {
+      this.lastMomentSec = -1
+      this.report(video.currentTime)
+    })
     on('seeked', () => this.handleSeeked())
     on('loadeddata', () => this.reportStill())
     this.awaitFrame()
@@ -107,6 +118,7 @@ export class PreviewPlaybackController {
     this.options.onPlayStateChange(true)
     this.stopWatching()
     this.watchdog = setInterval(() => this.stepWithoutFrames(), watchMs)
+    this.awaitMoment()
     this.followSpeed(this.options.video.currentTime)
   }
 
@@ -138,7 +150,9 @@ export class PreviewPlaybackController {
     const { video } = this.options
     this.frameRequest = video.requestVideoFrameCallback((_, { mediaTime }) => {
       this.awaitFrame()
-      this.lastFrameAt = performance.now()
+      const now = performance.now()
+      this.frameGapMs = now - this.lastFrameAt
+      this.lastFrameAt = now
       const justLanded = mediaTime < this.landedAtSec && mediaTime > this.landedAtSec - longestFrameSec
       const time = justLanded ? this.landedAtSec : mediaTime
       if (this.isPlaying && !video.seeking && !this.step(time)) return
@@ -155,10 +169,23 @@ export class PreviewPlaybackController {
       return false
     }
     // The element may have moved on since it presented the picture that it tells of.
-    const takenSec = Math.max(timeSec, picture.timestamp / 1e6)
+    const takenSec = Math.max(timeSec, picture.timestamp / 1e6, this.isPlaying ? this.lastMomentSec : 0)
     if (this.trimAt(takenSec) || takenSec >= this.endSec()) picture.close()
     else this.options.onPicture(picture, takenSec * 1000)
     return true
+  }
+
+  private awaitMoment(): void {
+    this.momentRequest = requestAnimationFrame(() => {
+      if (!this.isPlaying) return
+      this.awaitMoment()
+      const { video } = this.options
+      if (video.seeking || Math.max(this.frameGapMs, performance.now() - this.lastFrameAt) < seldomMs) return
+      const timeSec = video.currentTime
+      if (timeSec <= this.lastMomentSec || !this.step(timeSec)) return
+      this.lastMomentSec = timeSec
+      this.options.onMoment(timeSec * 1000)
+    })
   }
 
   /** Carries the edit on to a moment; false when that led away from it. */
@@ -220,6 +247,8 @@ export class PreviewPlaybackController {
   private stopWatching(): void {
     if (this.watchdog !== null) clearInterval(this.watchdog)
     this.watchdog = null
+    if (this.momentRequest !== null) cancelAnimationFrame(this.momentRequest)
+    this.momentRequest = null
   }
 
   private jumpTo(seconds: number): void {

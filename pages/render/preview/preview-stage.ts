@@ -25,6 +25,17 @@ const noZooms: readonly SourceZoom[] = []
 const followsSame = (before: SceneProject, project: SceneProject) =>
   before.cursorTelemetry === project.cursorTelemetry && deepEqual(before.zoomRegions, project.zoomRegions)
 
+/** Display frames come 60 times a second, or more often than eyes need. */
+const shortestFrameMs = 14
+
+/** Films play by themselves and count only by their place. */
+const looksSame = (one: SceneFrame, other: SceneFrame) => {
+  const look = ({ camera, cameraBlur, transition, layers }: SceneFrame) => ({
+    camera, cameraBlur, transition, layers: layers.map((layer) => (layer.kind === 'film' ? layer.outline : layer.kind === 'background' ? null : layer)),
+  })
+  return deepEqual(look(one), look(other))
+}
+
 /** The drawn part of the preview: keeps the scene, and draws it whenever something about it has changed. */
 export class PreviewStage {
   private project: SceneProject | null = null
@@ -37,6 +48,10 @@ export class PreviewStage {
   private mode: PreviewMode = { playing: false, holdCamera: false, suspended: false }
   private timeMs = 0
   private drawRequest: number | null = null
+  /** How long the last frame took to draw. */
+  private drawingMs = 0
+  private drawnAt = 0
+  private drawn: SceneFrame | null = null
   private uploading = false
   private waiting: { picture: VideoFrame; timeMs: number } | null = null
   private destroyed = false
@@ -113,6 +128,14 @@ export class PreviewStage {
     if (!this.uploading) void this.showWaiting()
   }
 
+  /** Carries what moves over a picture that stays, as fast as the machine draws and at most as fast as it shows. */
+  showMoment(timeMs: number): void {
+    const sinceMs = performance.now() - this.drawnAt
+    if (this.uploading || sinceMs < shortestFrameMs || sinceMs < 2 * this.drawingMs) return
+    this.timeMs = timeMs
+    this.draw({ onlyMovement: true })
+  }
+
   /** Draws at the next display frame. */
   requestDraw(): void {
     this.drawRequest ??= requestAnimationFrame(() => this.draw())
@@ -166,7 +189,7 @@ export class PreviewStage {
     return { canvas: this.canvasSize, video: this.videoSize, frameInsets: this.frameInsets, films: this.filmSizes() }
   }
 
-  private draw(): void {
+  private draw({ onlyMovement = false } = {}): void {
     if (this.drawRequest !== null) cancelAnimationFrame(this.drawRequest)
     this.drawRequest = null
     const project = this.mode.holdCamera && !this.mode.playing ? this.heldProject : this.project
@@ -174,8 +197,13 @@ export class PreviewStage {
     const playedMs = sourceToPlayedMs(this.timeMs as SourceMs, project.played)
     const moment = { timeMs: this.timeMs, playedMs, snap: !this.mode.playing }
     const frame = composeScene(project, this.sizes(), this.layout, this.state, moment)
+    if (onlyMovement && this.drawn && looksSame(this.drawn, frame)) return
+    const startedAt = performance.now()
     this.painter.paint(frame)
     this.started.renderer.render(this.painter.stage)
+    this.drawnAt = performance.now()
+    this.drawingMs = this.drawnAt - startedAt
+    this.drawn = frame
     this.onFrame(frame)
   }
 }

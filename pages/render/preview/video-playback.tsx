@@ -73,6 +73,8 @@ export interface VideoPlaybackHandle {
   refreshFrame(): void
 }
 
+const startAgainMs = 500
+
 /** The callbacks of the last render: what runs for long calls them without starting again when they change. */
 function useLatest<T>(value: T) {
   const ref = useRef(value)
@@ -97,6 +99,8 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   const [overlays] = useState(() => new PreviewOverlays())
 
   const [stage, setStage] = useState<PreviewStage | null>(null)
+  /** Counts on when the engine's drawing process has crashed, and everything drawn with it has gone. */
+  const [start, setStart] = useState(0)
   const [failure, setFailure] = useState<string | null>(null)
   const [size, setSize] = useState<Size>({ width: 0, height: 0 })
   const [videoSize, setVideoSize] = useState<Size>({ width: 0, height: 0 })
@@ -106,10 +110,21 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   useEffect(() => {
     let current = true
     let started: PreviewStage | null = null
-    PreviewStage.start().then(
+    const startStage = async (attempts: number): Promise<PreviewStage> => {
+      try {
+        return await PreviewStage.start()
+      } catch (error) {
+        if (!current || attempts === 1) throw error
+        await new Promise((resolve) => setTimeout(resolve, startAgainMs))
+        return startStage(attempts - 1)
+      }
+    }
+    // After a crash the process that draws takes a moment to come back.
+    startStage(start > 0 ? 10 : 1).then(
       (stage) => {
         if (!current) return stage.destroy()
         started = stage
+        stage.canvas.addEventListener('webglcontextlost', () => current && setStart((before) => before + 1))
         stage.canvas.className = 'absolute inset-0 size-full'
         hostRef.current?.replaceChildren(stage.canvas)
         setStage(stage)
@@ -126,7 +141,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       setStage(null)
       started?.destroy()
     }
-  }, [latest])
+  }, [latest, start])
 
   useLayoutEffect(() => {
     const box = boxRef.current!
@@ -202,6 +217,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         else picture.close()
         if (Number.isFinite(video.duration)) setReady(true)
       },
+      onMoment: (timeMs) => stage?.showMoment(timeMs),
     })
     controllerRef.current = controller
     return () => {
@@ -281,6 +297,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       style={{ aspectRatio: aspectRatioCssValue(aspectRatio, nativeRatio) }}
     >
       <PreviewBackground
+        key={`background ${start}`}
         wallpaper={project.wallpaper}
         blurPx={backgroundBlurPx(project.backgroundBlur, lengthFactor(size))}
         size={size}
@@ -304,7 +321,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
               </div>
             </div>
           )}
-          <div ref={overlays.takeCanvases} className="contents" />
+          <div key={`canvases ${start}`} ref={overlays.takeCanvases} className="contents" />
         </div>
       )}
       <canvas ref={extensionCanvasRef} hidden className="pointer-events-none absolute inset-0 size-full" />
