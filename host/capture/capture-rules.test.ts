@@ -8,6 +8,7 @@ import { placeInPicture } from './captured-place'
 import { captureTarget } from './captured-source'
 import { cursorMonitorReader } from './cursor-shape-monitor'
 import { ffmpegRecorderArguments } from './ffmpeg-recorder'
+import { explainFailure } from './recording-interruption'
 
 const realPlatform = process.platform
 const source = (fields: Partial<CaptureSource>) => ({ id: 'screen:1:0', name: '', display_id: '2', sourceType: 'screen', ...fields }) as CaptureSource
@@ -66,6 +67,20 @@ test('cursor and window lie in the picture of a resized window at the same place
     const corner = placeInPicture({ x: 50 + width, y: 70 + height }, { x: 50, y: 70, width, height }, picture)
     expect([corner.cx * 600, corner.cy * 400]).toEqual([placed.x + placed.width, placed.y + placed.height])
     expect(placed.width <= 600 && placed.height <= 400).toBe(true)
+  }
+})
+
+test('what programs and the system say of a failure is told in the words of the user', () => {
+  for (const [said, reason] of [
+    ['Picture size: 640x400\nWINDOW_UNAVAILABLE\nBad window', 'window-unavailable'],
+    ['Error: ENOSPC: no space left on device, write', 'disk-full'],
+    ["Error: EROFS: read-only file system, open '/media/stick/recording-1.mp4'", 'folder-closed'],
+    ["ENOTDIR: not a directory, mkdir '/home/me/notes.txt/takes'", 'folder-closed'],
+    ['spawn ffmpeg ENOENT', 'capture-stopped'],
+  ]) {
+    const explained = explainFailure(said)
+    expect(explained.reason).toBe(reason)
+    expect(explained.message).toMatch(/^[A-Z][a-z ]+\.( [A-Z][a-z ]+\.)?$/)
   }
 })
 

@@ -41,8 +41,8 @@ export interface DirectSystem {
   needsPageMicrophone(program: CaptureProgram, options: NativeRecordingOptions): boolean
   /** Its program says from which moment on it has paused or resumed. */
   tellsMoments?: boolean
-  /** A dialog of its own for a failure that the user can mend. */
-  explainFailure?(error: string): Promise<SuccessResult | null>
+  /** The answer for a failure that the user understands or can mend, if need be with a dialog of its own. */
+  answerFailure?(error: string): Promise<SuccessResult | null>
   /** Makes a file whole that was cut off. */
   mend?(path: string): Promise<unknown>
 }
@@ -109,10 +109,8 @@ export async function startDirectCapture(
     const reason = errorText(error)
     next?.program.kill()
     if (starting === next) starting = null
-    const explained = await system.explainFailure?.(reason)
-    if (explained) return explained
     await diagnose(reason)
-    return { success: false, message: system.failedStart, error: reason }
+    return await system.answerFailure?.(reason) ?? { success: false, message: system.failedStart, error: reason }
   }
 }
 

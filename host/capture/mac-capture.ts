@@ -64,7 +64,7 @@ export const macCapture: DirectSystem = {
 
   needsPageMicrophone: (program) => program.output.includes('MICROPHONE_CAPTURE_UNAVAILABLE'),
 
-  async explainFailure(error): Promise<SuccessResult | null> {
+  async answerFailure(error): Promise<SuccessResult | null> {
     const permission = permissions.find(({ marks }) => marks.test(error))
     if (!permission) return null
     const { dialogs, system } = getDesktop()

@@ -14,7 +14,8 @@ import { runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from '../media/recording-files'
 import { filesInWork } from '../library/files-in-work'
-import { allRecordingsDirs, DISK_FULL_MESSAGE, getRecordingsDir } from '../library/recordings-folder'
+import { allRecordingsDirs, getRecordingsDir } from '../library/recordings-folder'
+import { explainFailure } from './recording-interruption'
 import { completeWebmFile, WebmRecording } from './webm-recording'
 
 /** Less than this holds no recording worth starting. */
@@ -54,10 +55,8 @@ export async function endPieces(recordingId: string): Promise<PageRecording | nu
 }
 
 function diskMessage(error: unknown): string {
-  const { code } = error as NodeJS.ErrnoException
-  if (code === 'ENOSPC' || code === 'EDQUOT') return DISK_FULL_MESSAGE
-  if (code === 'EACCES' || code === 'EPERM' || code === 'EROFS') return 'The recordings folder cannot be written. Choose another one.'
-  return 'The recording could not be written to the recordings folder.'
+  const { reason, message } = explainFailure(String((error as NodeJS.ErrnoException).code))
+  return reason === 'capture-stopped' ? 'The recording could not be written to the recordings folder.' : message
 }
 
 export const diskFailure = (error: unknown) => ({ success: false, message: diskMessage(error), error: errorText(error) })

@@ -1,4 +1,5 @@
-// A capture program that ends without being asked to: the pages learn of it, the log says why.
+// A capture program that fails or ends without being asked to: the pages learn of it in the user's words, the log has the
+// program's.
 
 import { appApiOperations } from '../../bridge/operations'
 import { appendDebugLog } from '../debug-log'
@@ -11,20 +12,27 @@ const messages = {
   'window-unavailable': 'The selected window is no longer capturable. Please reselect a window.',
   'capture-stopped': 'Recording stopped unexpectedly.',
   'disk-full': DISK_FULL_MESSAGE,
+  'folder-closed': 'The recordings folder cannot be written. Choose another one.',
 }
 
 export const recordedSourceName = () => selectedSource()?.name ?? 'Screen'
 
 function reasonIn(programOutput: string): keyof typeof messages {
   if (programOutput.includes('WINDOW_UNAVAILABLE')) return 'window-unavailable'
-  return /\b(ENOSPC|EDQUOT)\b/.test(programOutput) ? 'disk-full' : 'capture-stopped'
+  if (/\b(ENOSPC|EDQUOT)\b/.test(programOutput)) return 'disk-full'
+  return /\b(EACCES|EPERM|EROFS|ENOTDIR)\b/.test(programOutput) ? 'folder-closed' : 'capture-stopped'
+}
+
+/** What a program's last words, or the code of a system's error, mean for the user. */
+export function explainFailure(output: string): { reason: keyof typeof messages; message: string } {
+  const reason = reasonIn(output)
+  return { reason, message: messages[reason] }
 }
 
 export function reportInterruption(programOutput: string): void {
-  const reason = reasonIn(programOutput)
+  const { reason, message } = explainFailure(programOutput)
   endCursorSamples(Date.now())
   broadcast(appApiOperations.onRecordingStateChanged, { recording: false, sourceName: recordedSourceName() })
-  const message = messages[reason]
   const lastLines = programOutput.trim().split(/\r?\n/).slice(-5).join(' | ')
   appendDebugLog('rec', `Recording interrupted (${reason}): ${message}${lastLines && ` — helper: ${lastLines}`}`)
   broadcast(appApiOperations.onRecordingInterrupted, { reason, message })

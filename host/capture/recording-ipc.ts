@@ -13,7 +13,7 @@ import { lastNativeCaptureDiagnostics } from './native-diagnostics'
 import {
   pauseNativeRecording, recoverNativeScreenRecording, resumeNativeRecording, startNativeRecording, stopNativeRecording,
 } from './native-recorder'
-import { recordedSourceName } from './recording-interruption'
+import { explainFailure, recordedSourceName } from './recording-interruption'
 import { getSystemCursorAssets } from './system-cursors'
 import { isNativeWindowsCaptureAvailable, killWindowsCaptureHelper } from './windows-capture'
 import { showWindowsCursor } from './windows-cursor'
@@ -40,7 +40,10 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
   handle(appApiOperations.resumeNativeScreenRecording, () => resumeNativeRecording())
   handle(appApiOperations.isNativeWindowsCaptureAvailable, () => ({ success: true, available: isNativeWindowsCaptureAvailable() }))
   handle(appApiOperations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
-  handle(appApiOperations.getLastNativeCaptureDiagnostics, () => ({ success: true, diagnostics: lastNativeCaptureDiagnostics() }))
+  handle(appApiOperations.getLastNativeCaptureDiagnostics, () => {
+    const diagnostics = lastNativeCaptureDiagnostics()
+    return { success: true, diagnostics: diagnostics?.error ? { ...diagnostics, error: explainFailure(diagnostics.error).message } : diagnostics }
+  })
   handle(appApiOperations.getSystemCursorAssets, () => getSystemCursorAssets())
   handle(appApiOperations.startFfmpegRecording, (_page, source) => startFfmpegRecording(source))
   handle(appApiOperations.stopFfmpegRecording, () => stopFfmpegRecording())

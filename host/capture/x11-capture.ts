@@ -11,6 +11,7 @@ import { getHudWindow } from '../window-registry'
 import { isWaylandSession } from './capture-sources'
 import { captureTarget, displayOfSource, physicalBounds } from './captured-source'
 import type { DirectSystem } from './direct-capture'
+import { explainFailure } from './recording-interruption'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { allRecordingsDirs, getRecordingsDir } from '../library/recordings-folder'
 
@@ -68,6 +69,13 @@ export const x11Capture: DirectSystem = {
 
   /** The program never records it. */
   needsPageMicrophone: (_program, options) => Boolean(options.capturesMicrophone),
+
+  async answerFailure(error) {
+    const { reason, message } = explainFailure(error)
+    if (reason === 'capture-stopped') return { success: false, message: 'The screen recorder did not start. Please try again.' }
+    // The page's own recorder would fail over the same.
+    return { success: false, message, isFinal: true }
+  },
 
   tellsMoments: true,
   mend: completeTake,

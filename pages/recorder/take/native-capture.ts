@@ -2,7 +2,7 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource, SuccessResult } from '../../../bridge/records'
-import { StartAlreadyExplained, type CaptureSettings, type ScreenCapture } from './screen-capture'
+import { StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
 
 async function microphoneLabel(deviceId: string | undefined): Promise<string | undefined> {
   if (!deviceId) return undefined
@@ -25,7 +25,7 @@ export async function startNativeCapture(
   })
   if (!answer.success) {
     const reason = answer.error ?? answer.message ?? 'Failed to start native screen recording'
-    throw answer.userNotified ? new StartAlreadyExplained(reason) : new Error(reason)
+    throw new (answer.userNotified ? StartAlreadyExplained : answer.isFinal ? StartRefused : Error)(reason)
   }
   if (answer.systemAudioMissing) settings.onMissing('system-audio')
 

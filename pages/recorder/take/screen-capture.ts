@@ -32,5 +32,8 @@ export interface CaptureSettings {
   systemAudioEnabled: boolean
 }
 
-/** A start that failed after the host has told the user why. */
-export class StartAlreadyExplained extends Error {}
+/** A start that failed over something with which the page's own recorder would fail as well. */
+export class StartRefused extends Error {}
+
+/** One after which the host has told the user why. */
+export class StartAlreadyExplained extends StartRefused {}

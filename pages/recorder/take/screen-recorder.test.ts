@@ -79,11 +79,12 @@ interface Order {
   asked: string[]
   ends: ScreenRecorderState['phase']
   answers?: Answers
-  told?: string
+  told?: string | string[]
   /** The user does not answer. */
   unread?: boolean
 }
 
+const fallback = 'Native capture failed to start. Falling back to browser capture.'
 const orders: Order[] = [
   { name: 'Record, Stop', steps: [record, settle, stop], asked: [...begun, 'stop', ...handedOver], ends: 'idle' },
   { name: 'a second press on Record', steps: [record, record, settle, settle], asked: begun, ends: 'recording' },
@@ -177,7 +178,7 @@ const orders: Order[] = [
     name: 'a program that does not start: the page records the screen',
     steps: [record, settle, stop], answers: { startNativeScreenRecording: { success: false, error: 'no display' } },
     asked: [...begun, 'openPageRecording', 'finishPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'hudOverlayClose'], ends: 'idle',
-    told: 'Native capture failed to start. Falling back to browser capture.',
+    told: fallback,
   },
   {
     name: '“Stop sharing” while the page records',
@@ -188,7 +189,7 @@ const orders: Order[] = [
     name: 'a disk that is full when the page records',
     steps: [record, settle, () => vi.advanceTimersByTimeAsync(600)],
     answers: { startNativeScreenRecording: { success: false }, appendPageRecording: { success: false, message: 'The disk is full.' } },
-    asked: [...begun, 'openPageRecording', 'discardPageRecording'], ends: 'idle', told: 'The disk is full.',
+    asked: [...begun, 'openPageRecording', 'discardPageRecording'], ends: 'idle', told: [fallback, 'The disk is full.'],
   },
   {
     name: 'a disk that is full when the program records: what was recorded is kept, and the user learns why it ended',
@@ -209,6 +210,12 @@ const orders: Order[] = [
     asked: [...begun, 'recover', ...handedOver], ends: 'idle', unread: true,
   },
   {
+    name: 'a folder that takes no recording: told once, without a camera or a page that try the same',
+    steps: [({ recorder }) => recorder.setWebcam({ webcamEnabled: true }), record, settle],
+    answers: { openPageRecording: { success: false }, startNativeScreenRecording: { success: false, message: 'The folder is closed.', isFinal: true } },
+    asked: ['startCountdown', 'openPageRecording', 'start'], ends: 'idle', told: 'Failed to start recording: The folder is closed.',
+  },
+  {
     name: 'a program that does not start on a window: the page must not show more than that',
     steps: [record, settle],
     answers: { startNativeScreenRecording: { success: false, error: 'no such window' }, getSelectedSource: { id: 'window:7', name: 'Notes' } },
@@ -217,7 +224,7 @@ const orders: Order[] = [
   {
     name: 'a program that does not start on one of two screens: the page cannot choose between them',
     steps: [record, settle], answers: { startNativeScreenRecording: { success: false }, getSources: [{ id: 'screen:1' }, { id: 'screen:2' }] },
-    asked: begun, ends: 'idle', told: 'Failed to start recording: Selected display is not available for browser capture on this system.',
+    asked: begun, ends: 'idle', told: [fallback, 'Failed to start recording: Selected display is not available for browser capture on this system.'],
   },
   {
     name: 'a camera that is pulled out while the program starts',
@@ -307,6 +314,6 @@ describe('the recorder', () => {
 
     expect(short(bench.asked)).toEqual(asked)
     expect(recorder.state.getState().phase).toBe(ends)
-    if (told) expect(messages).toContain(told)
+    if (told) expect(messages).toEqual([told].flat())
   })
 })

@@ -13,7 +13,7 @@ import { startNativeCapture } from './native-capture'
 import { linuxPortalSource, startPageCapture } from './page-capture'
 import { preparePermissions } from './permissions'
 import { isRunning, nextPhase, type TakeEvent, type TakePhase } from './recorder-phase'
-import { StartAlreadyExplained, type CaptureSettings, type CursorInPicture, type ScreenCapture } from './screen-capture'
+import { StartAlreadyExplained, StartRefused, type CaptureSettings, type CursorInPicture, type ScreenCapture } from './screen-capture'
 import { WebcamRecording } from './webcam-recording'
 
 export interface RecorderSettings extends CaptureSettings {
@@ -191,16 +191,14 @@ export class ScreenRecorder {
       }
       if (!(await preparePermissions(this.host, platform, (text) => void this.messages.alert(text)))) return 'failed'
 
-      if (settings.webcamEnabled) {
-        webcam = await WebcamRecording.prepare(this.host, stampMs, settings.webcamDeviceId).catch(() => null)
-        if (!webcam) this.#tellWithoutCamera()
-      }
+      if (settings.webcamEnabled) webcam = await WebcamRecording.prepare(this.host, stampMs, settings.webcamDeviceId).catch(() => null)
       const capture = await this.#startCapture(platform, source, stampMs)
       // At once: the cursor's clock starts with this.
       void this.host.setRecordingState(true).catch(() => {})
-      if (webcam && !webcam.start()) {
+      // Only now: what keeps the camera's file from being written mostly keeps the whole take, which is told once.
+      if (settings.webcamEnabled && !webcam?.start()) {
         webcam = null
-        this.#tellWithoutCamera()
+        this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
       }
       const clock = new ActiveClock(capture.startedAtMs)
       this.#take = { capture, clock, webcam, microphone: null }
@@ -237,7 +235,7 @@ export class ScreenRecorder {
         return await startNativeCapture(this.host, platform, source, { ...settings, onMissing })
       } catch (error) {
         // The page can only record whole screens: it must not show more than the window that was chosen.
-        if (platform === 'darwin' || source.id.startsWith('window:') || error instanceof StartAlreadyExplained) throw error
+        if (platform === 'darwin' || source.id.startsWith('window:') || error instanceof StartRefused) throw error
         programFailed = true
         const program = platform === 'win32' ? 'Native Windows capture' : 'Native capture'
         this.#tellFallback('warning', `${program} failed to start. Falling back to browser capture.`)
@@ -279,10 +277,6 @@ export class ScreenRecorder {
   #tellFallback(kind: 'info' | 'warning', text: string): void {
     if (!this.#fallbackTold) this.messages.toast(kind, text)
     this.#fallbackTold = true
-  }
-
-  #tellWithoutCamera(): void {
-    this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
   }
 
   async #startMicrophoneTrack(videoStartedAtMs: number): Promise<MicrophoneTrack | null> {
