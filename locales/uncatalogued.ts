@@ -88,6 +88,7 @@ export const uncatalogued = {
       video: 'Video',
     },
     effects: {
+      exportBlurLocked: 'Export blur is fixed for this build.',
       cursorOverlayUnavailable: 'Cursor overlay is unavailable for this recording because the captured video already contains the system cursor.',
       paddingAdvancedShow: 'Show advanced padding controls',
       paddingAdvancedHide: 'Hide advanced padding controls',

@@ -61,12 +61,13 @@ export function EffectsSection({ document, onEdit }: { document: EditorDocument;
         value={model.scope}
         options={[
           { value: 'video', label: t('clipLook.targetWholeVideo') },
-          { value: 'clip', label: model.selectedClipLabel ?? t('clipLook.targetOneClip') },
+          {
+            value: 'clip',
+            label: model.selectedClipLabel ?? t('clipLook.targetOneClip'),
+            unavailable: model.scope === 'video' ? t('clipLook.targetClipHint') : undefined,
+          },
         ]}
-        onChange={(scope) => {
-          if (scope === 'video') onEdit((current) => ({ document: clearSelection(current) }))
-          else toast.info(t('clipLook.targetClipHint'))
-        }}
+        onChange={(scope) => scope === 'video' && onEdit((current) => ({ document: clearSelection(current) }))}
       />
       <LookSettings model={model} onChange={setEffect} />
       <TransitionSettings model={model} onChange={setTransition} onUseOnAllCuts={useOnAllCuts} />

@@ -3,10 +3,9 @@ import { localeDisplayNames, supportedLocales, type UiLocale } from '../../local
 import type { EditorState } from '../model/editor-state'
 import { motionPresets, type MotionPreset } from '../model/motion'
 import { useI18n } from '../shell/i18n'
-import { useShortcuts } from '../shell/shortcuts-provider'
 import { themePreferences, useTheme } from '../shell/theme'
-import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
+import { KeyboardShortcutsDialog } from './keyboard-shortcuts-dialog'
 import { SectionBlock } from './section-block'
 import { SwitchRow } from './switch-row'
 
@@ -32,7 +31,6 @@ export interface GeneralSectionProps {
 export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionProps) {
   const { t, locale, setLocale } = useI18n()
   const { preference, setPreference } = useTheme()
-  const { openConfig } = useShortcuts()
   return (
     <>
       <SectionBlock title={t('settings.sections.settings')}>
@@ -52,7 +50,7 @@ export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionPro
         </label>
         <div className="mt-1 flex items-center justify-between gap-4">
           {t('editor.keyboardShortcuts.title')}
-          <Button variant="outline" size="sm" onClick={openConfig}>{t('editor.keyboardShortcuts.customize')}</Button>
+          <KeyboardShortcutsDialog triggerLabel={t('editor.keyboardShortcuts.customize')} />
         </div>
       </SectionBlock>
       <SectionBlock title={t('settings.sections.zoom')}>

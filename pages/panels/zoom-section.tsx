@@ -1,6 +1,6 @@
 import { TrashIcon } from '@phosphor-icons/react'
 import type { EditorDocument } from '../model/editor-document'
-import type { EditorState } from '../model/editor-state'
+import { motionBlurSampleCounts, numberSettings, type EditorState } from '../model/editor-state'
 import { defaultZoomMotionBlurTuning } from '../model/motion'
 import { selectedId, selectedIds } from '../model/selection'
 import { deleteSelected } from '../model/selection-edits'
@@ -13,6 +13,7 @@ import { classes } from '../shell/ui/classes'
 import { SectionBlock } from './section-block'
 import type { OnEdit } from './on-edit'
 import { SwitchRow } from './switch-row'
+import { percent } from './value-texts'
 
 const depths: readonly (readonly [ZoomDepth, string])[] = [[1, '1.25×'], [2, '1.5×'], [3, '1.8×'], [4, '2.2×'], [5, '3.5×'], [6, '5×']]
 
@@ -100,6 +101,10 @@ function ZoomAnimation({ document, onChange, opened }: ZoomSectionProps) {
     <SectionBlock title={t('zoom.globalSettings')} onReset={reset}>
       <SwitchRow label={t('effects.classicZoom')} checked={document.zoomClassicMode} onChange={(zoomClassicMode) => onChange({ zoomClassicMode })} />
       {!document.zoomClassicMode && <p className="text-xs leading-snug text-muted-foreground">{t('effects.motionPresetsZoomHint')}</p>}
+      <p role="note" className="rounded-lg bg-muted px-3 py-2 text-xs leading-snug text-muted-foreground">
+        {t('effects.exportBlurLocked')}
+        <span className="block">{motionBlurSampleCounts.fallback} samples · {percent(numberSettings.zoomMotionBlurShutterFraction.fallback)} shutter</span>
+      </p>
     </SectionBlock>
   )
 }

@@ -9,6 +9,7 @@ import { useShortcuts } from './shortcuts-provider'
 import { Button } from './ui/button'
 import { classes } from './ui/classes'
 import { DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './ui/dialog'
+import { KeyCap } from './ui/key-cap'
 
 /** The editor's keyboard shortcuts, for the user to change. */
 export function ShortcutsConfigDialog() {
@@ -110,7 +111,7 @@ function ShortcutsEditor({ inForce, isMac }: { inForce: ShortcutMap; isMac: bool
                     capturing === action && 'bg-accent-soft px-2.5 text-xs font-medium text-accent-text ring-1 ring-accent hover:bg-accent-soft',
                   )}
                 >
-                  {capturing === action ? t('shortcutsConfig.pressAKey') : shortcutTokens(working[action], isMac).map((token) => <Key key={token}>{token}</Key>)}
+                  {capturing === action ? t('shortcutsConfig.pressAKey') : shortcutTokens(working[action], isMac).map((token) => <KeyCap key={token}>{token}</KeyCap>)}
                 </button>
               </div>
               {swap?.action === action && (
@@ -138,7 +139,7 @@ function ShortcutsEditor({ inForce, isMac }: { inForce: ShortcutMap; isMac: bool
           {fixedShortcuts.map(({ label, display }) => (
             <li key={label} className="flex min-h-8 items-center justify-between gap-4 text-muted-foreground">
               {label}
-              <span className="flex gap-1 pr-1.5">{display.split(' + ').map((token) => <Key key={token}>{token}</Key>)}</span>
+              <span className="flex gap-1 pr-1.5">{display.split(' + ').map((token) => <KeyCap key={token}>{token}</KeyCap>)}</span>
             </li>
           ))}
         </ul>
@@ -170,12 +171,6 @@ function ShortcutsEditor({ inForce, isMac }: { inForce: ShortcutMap; isMac: bool
 
 const SectionHeading = ({ children }: { children: ReactNode }) => (
   <h3 className="mb-1 text-xs font-medium text-faint-foreground">{children}</h3>
-)
-
-const Key = ({ children }: { children: ReactNode }) => (
-  <kbd className="grid h-5.5 min-w-5.5 place-items-center rounded-md border bg-surface px-1.5 font-sans text-[11px] font-medium text-foreground shadow-low">
-    {children}
-  </kbd>
 )
 
 /** Shows the part that a text marks as strong in bold. */

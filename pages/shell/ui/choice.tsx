@@ -1,11 +1,14 @@
 import { RadioGroup } from 'radix-ui'
 import { classes } from './classes'
+import { Tip } from './tip'
 
 export interface ChoiceOption<Value extends string> {
   value: Value
   label: string
   /** A second, quiet line. */
   detail?: string
+  /** Why it can't be chosen now. */
+  unavailable?: string
 }
 
 export interface ChoiceProps<Value extends string> {
@@ -26,21 +29,36 @@ export function Choice<Value extends string>({ label, value, options, onChange }
         onValueChange={(next) => onChange(next as Value)}
         className="grid auto-cols-fr grid-flow-col gap-0.5 rounded-lg bg-muted p-0.5"
       >
-        {options.map((option) => (
-          <RadioGroup.Item
-            key={option.value}
-            value={option.value}
-            className={classes(
-              'grid min-h-7 place-content-center rounded-md px-1 text-center font-medium text-muted-foreground transition-colors hover:text-foreground',
-              'data-[state=checked]:bg-surface data-[state=checked]:text-foreground data-[state=checked]:shadow-low dark:data-[state=checked]:bg-border-strong/60',
-              option.detail && 'py-1.5',
-            )}
-          >
-            {option.label}
-            {option.detail && <span className="tabular text-[11px] font-normal text-muted-foreground">{option.detail}</span>}
-          </RadioGroup.Item>
-        ))}
+        {options.map((option) =>
+          option.unavailable === undefined ? (
+            <Option key={option.value} {...option} />
+          ) : (
+            // A disabled button hears no pointer, so its place shows the tip.
+            <Tip key={option.value} text={option.unavailable}>
+              <span className="grid *:pointer-events-none *:opacity-55">
+                <Option {...option} />
+              </span>
+            </Tip>
+          ),
+        )}
       </RadioGroup.Root>
     </div>
+  )
+}
+
+function Option({ value, label, detail, unavailable }: ChoiceOption<string>) {
+  return (
+    <RadioGroup.Item
+      value={value}
+      disabled={unavailable !== undefined}
+      className={classes(
+        'grid min-h-7 place-content-center rounded-md px-1 text-center font-medium text-muted-foreground transition-colors hover:text-foreground',
+        'data-[state=checked]:bg-surface data-[state=checked]:text-foreground data-[state=checked]:shadow-low dark:data-[state=checked]:bg-border-strong/60',
+        detail && 'py-1.5',
+      )}
+    >
+      {label}
+      {detail && <span className="tabular text-[11px] font-normal text-muted-foreground">{detail}</span>}
+    </RadioGroup.Item>
   )
 }
