@@ -4,7 +4,7 @@ import { appApiOperations as operations } from '../../bridge/operations'
 import { handle } from '../bridge'
 import { removeLeftoverFiles } from '../library/leftover-files'
 import { requireNamedVideo } from '../library/side-files'
-import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from './microphone-track'
+import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from './microphone-side-track'
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings, storeRecordedVideo,
 } from './page-recordings'

@@ -13,7 +13,7 @@ import { getFfmpegPath } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import {
   finishMicrophoneRecording, microphoneFilters, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar,
-} from './microphone-track'
+} from './microphone-side-track'
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
 import { appendPageRecording, discardPageRecording } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'

@@ -8,7 +8,7 @@ import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
 import { EditorSession, type Operation } from './editor-session'
 import { loadInitialEditorContent, takeRecordingSession } from './open-content'
-import { ProjectLibrary } from './project-library'
+import { ProjectLibrary } from './saved-projects'
 import { ProjectSaver } from './project-saver'
 
 /** The host's files, answering late and out of step as a busy disk does. */

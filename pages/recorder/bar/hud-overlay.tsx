@@ -4,7 +4,7 @@ import { useRef, useState } from 'react'
 import { Toaster } from '../../shell/ui/toaster'
 import { classes } from '../../shell/ui/classes'
 import { HudLaunchBar, type BarLayout } from './hud-launch-bar'
-import { HudPlaceContext, useHudWindow, type HudPlace } from './hud-window'
+import { HudPlaceContext, useHudWindow, type HudPlace } from './hud-place'
 import { LiveEventsPanel } from './live-events-panel'
 import { LaunchPopoverCoordinatorProvider } from './popover-coordinator'
 

@@ -2,7 +2,7 @@ import { Popover } from 'radix-ui'
 import { useLayoutEffect, useRef, type ComponentProps, type KeyboardEvent, type ReactNode } from 'react'
 import { classes } from '../../shell/ui/classes'
 import { PopoverContent } from '../../shell/ui/popover'
-import { useHudPlace } from './hud-window'
+import { useHudPlace } from './hud-place'
 import { useLaunchPopoverCoordinator, type LaunchPopoverId } from './popover-coordinator'
 
 export interface HudPopoverProps {

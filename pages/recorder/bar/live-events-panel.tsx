@@ -8,7 +8,7 @@ import { useEffect, useRef, useState } from 'react'
 import { minutesAndSeconds } from '../../model/wording'
 import type { JsonRecord } from '../../../bridge/records'
 import { classes } from '../../shell/ui/classes'
-import { useHudPlace } from './hud-window'
+import { useHudPlace } from './hud-place'
 
 export interface LiveEvent {
   /** Milliseconds from the start of the recording. */

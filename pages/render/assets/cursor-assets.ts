@@ -6,7 +6,7 @@ import { renderExtensions } from '../extension-port'
 import { withHighQualitySmoothing } from '../paint/renderer-start'
 import type { GeneratedCursorStyle, SystemCursorPack } from '../scene/cursor-styles'
 import { isGeneratedCursorStyle, isSystemCursorPack } from '../scene/cursor-styles'
-import { CURSOR_TYPES } from '../scene/cursor-telemetry'
+import { CURSOR_TYPES } from '../scene/cursor-samples'
 import { resolveAssetUrl, resolveImageSource } from './asset-sources'
 
 export interface CursorAsset {

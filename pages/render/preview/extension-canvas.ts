@@ -2,7 +2,7 @@ import type { RenderHookFrame } from '../extension-port'
 import { cameraHookPhases, overlayHookPhases, renderExtensions } from '../extension-port'
 import { applyCameraToContext } from '../scene/camera-transform'
 import { mapMaskPointToCanvas, mapSmoothedCursorToCanvas } from '../scene/cursor-point'
-import { nearestSample, sampleIndexAt } from '../scene/cursor-telemetry'
+import { nearestSample, sampleIndexAt } from '../scene/cursor-samples'
 import { layerOf } from '../scene/layers'
 import type { SceneFrame, SceneProject } from '../scene/scene'
 

@@ -1,7 +1,7 @@
 import type { CursorTelemetrySample } from '../../model/cursor'
 import type { ZoomFocus } from '../../model/zoom'
 import { clampFocusForScale } from './active-zoom'
-import { sampleCursorAt } from './cursor-telemetry'
+import { sampleCursorAt } from './cursor-samples'
 
 /** What the camera remembers while it follows the cursor through a zoom. */
 export interface CursorFollowCameraState {

@@ -1,6 +1,6 @@
 import { isClickInteraction, type CursorShape, type CursorTelemetrySample } from '../../model/cursor'
 import { sourceMs } from '../../model/time'
-import { cursorTypeAt, sampleCursorAt } from './cursor-telemetry'
+import { cursorTypeAt, sampleCursorAt } from './cursor-samples'
 
 const returnMs = 670
 const restMs = 120

@@ -6,7 +6,7 @@ import { clickEffectCircles } from './click-rings'
 import { buildLoopedCursorTelemetry } from './cursor-loop'
 import type { CursorProject } from './cursor-motion'
 import { createCursorMotionState, stepCursor } from './cursor-motion'
-import { cursorTypeAt, lastClickAt, nearestSample, sampleCursorAt } from './cursor-telemetry'
+import { cursorTypeAt, lastClickAt, nearestSample, sampleCursorAt } from './cursor-samples'
 
 const sample = (timeMs: number, cx: number, cy = cx, over: Partial<CursorTelemetrySample> = {}): CursorTelemetrySample => ({
   timeMs: sourceMs(timeMs),

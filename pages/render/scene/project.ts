@@ -3,7 +3,7 @@ import { regionsToSource } from '../../model/clip-map'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import type { EditorState } from '../../model/editor-state'
 import { playedRegions, playedTimeline } from '../../model/played-timeline'
-import { createClipLookResolver } from './clip-look'
+import { createClipLookResolver } from './clip-look-state'
 import type { SceneProject } from './scene'
 
 export interface SceneSources {
