@@ -15,7 +15,11 @@ const fontOf = ({ fontStyle, fontWeight, fontSize, fontFamily }: AnnotationStyle
 /** Canvases draw a fallback while the very face still loads, and nothing draws it anew. */
 async function prepare({ text, style }: TextContent): Promise<void> {
   const font = fontOf(style)
-  if (!document.fonts.check(font, text)) await document.fonts.load(font, text).catch(() => {})
+  try {
+    if (!document.fonts.check(font, text)) await document.fonts.load(font, text)
+  } catch {
+    // Painted with what there is: also for a family that is no family's name.
+  }
 }
 
 export function drawAnnotationText(context: StillContext, { size, content: { text, style } }: StillLayer<TextContent>): void {
@@ -56,14 +60,14 @@ export function drawAnnotationText(context: StillContext, { size, content: { tex
 
 export const textPainter: StillPainter<TextContent> = { prepare, paint: drawAnnotationText }
 
-/** Fills lines word by word. Spaces stay with the line they end; a word that no line could hold is broken. */
+/** Fills lines word by word. The space at a break goes, or it would push the line aside; a word that no line could hold is broken. */
 export function wrapText(text: string, width: number, measure: (text: string) => number): string[] {
   return text.split('\n').flatMap((paragraph) => {
     const lines: string[] = []
     let line = ''
     for (const run of paragraph.match(/\s+|\S+/g) ?? []) {
       if (line !== '' && measure(line + run) > width) {
-        lines.push(line)
+        lines.push(line.trimEnd())
         line = run.trimStart()
       } else line += run
       while (measure(line) > width) {
