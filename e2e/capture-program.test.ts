@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BUILD_ROOT } from './support/application'
 import { ClockWindow } from './support/clock-window'
 import { pause, TestScreen, waitFor } from './support/screen'
+import { loudness, SoundServer } from './support/sound-server'
 
 const run = promisify(execFile)
 
@@ -134,6 +135,19 @@ test("a window is filmed without the shadow that its toolkit draws around it", a
   expect(stdout.trim()).toBe('270,130')
 })
 
+test('a minimised window comes back for its take', async () => {
+  const window = await ClockWindow.open(screen, { x: 20, y: 20, width: 300, height: 200, title: 'Minimised', colour: 0x20c020, clock: false })
+  await screen.tell('xdotool', 'windowminimize', '--sync', String(window.id))
+  const take = await startCapture({ windowId: window.id })
+  await pause(300)
+  take.say('stop')
+  await take.ended
+  window.close()
+  const { stdout: pixel } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-frames:v', '1', '-vf', 'scale=1:1:flags=area', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+    { encoding: 'buffer' })
+  expect(pixel[1]).toBeGreaterThan(150)
+})
+
 test('a window that is gone is told as such', async () => {
   const program = start(process.execPath, [join(BUILD_ROOT, 'dist-host', 'x11-capture.js'),
     JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath: join(folder, 'none.mp4'), windowId: 0x7654321 })])
@@ -143,28 +157,67 @@ test('a window that is gone is told as such', async () => {
   expect(output).toContain('WINDOW_UNAVAILABLE')
 })
 
-test("the system's sound lies beside the video, as long as it and without its pauses", async () => {
-  const sound = mkdtempSync(join(folder, 'sound-'))
-  const environment = { HOME: sound, XDG_RUNTIME_DIR: sound, PULSE_RUNTIME_PATH: sound, PULSE_SERVER: `unix:${sound}/native` }
-  start('pulseaudio', ['-n', '--exit-idle-time=-1', '-L', 'module-null-sink', '-L',
-    `module-native-protocol-unix auth-anonymous=1 socket=${sound}/native`], environment)
-  await waitFor('the sound server', () => run('pactl', ['info'], { env: { ...process.env, ...environment } }))
-  start('ffmpeg', ['-v', 'error', '-re', '-f', 'lavfi', '-i', 'sine=1000:sample_rate=48000', '-f', 'pulse', 'Tone'], environment)
-  await pause(1000)
+test("the system's sound lies beside the video, as long as it and without its pauses, on whichever output it plays", async () => {
+  const sound = await SoundServer.start()
+  try {
+    const systemAudioOutputPath = join(folder, 'take.system.m4a')
+    const take = await startCapture({ systemAudioOutputPath }, sound.environment)
+    await pause(1500)
+    take.say('pause')
+    await pause(2000)
+    take.say('resume')
+    await pause(1500)
+    // As when a headset is plugged in.
+    await sound.tell('load-module', 'module-null-sink', 'sink_name=second')
+    await sound.tell('set-default-sink', 'second')
+    await waitFor('the new output', () => take.told().includes('SYSTEM_AUDIO_CONNECTED_AGAIN'))
+    await pause(1500)
+    take.say('stop')
+    expect(await take.ended).toBe(0)
+    const [video, audio] = [await duration(take.outputPath), await duration(systemAudioOutputPath)]
+    expect(video).toBeGreaterThan(4.4)
+    expect(video).toBeLessThan(8)
+    expect(Math.abs(video - audio), `video ${video} s, sound ${audio} s`).toBeLessThan(0.1)
+    expect(await loudness(systemAudioOutputPath)).toBeGreaterThan(-30)
+    expect(await loudness(systemAudioOutputPath, audio - 1)).toBeGreaterThan(-30)
+  } finally {
+    await sound.stop()
+  }
+})
 
-  const systemAudioOutputPath = join(folder, 'take.system.m4a')
-  const take = await startCapture({ systemAudioOutputPath }, environment)
-  await pause(1500)
-  take.say('pause')
-  await pause(2000)
-  take.say('resume')
-  await pause(1500)
-  take.say('stop')
-  expect(await take.ended).toBe(0)
-  const [video, audio] = [await duration(take.outputPath), await duration(systemAudioOutputPath)]
-  expect(video).toBeGreaterThan(2.9)
-  expect(video).toBeLessThan(4.5)
-  expect(Math.abs(video - audio), `video ${video} s, sound ${audio} s`).toBeLessThan(0.1)
-  const { stderr } = await run('ffmpeg', ['-hide_banner', '-i', systemAudioOutputPath, '-af', 'volumedetect', '-f', 'null', '-'])
-  expect(Number(/mean_volume: (-?[\d.]+)/.exec(stderr)![1])).toBeGreaterThan(-30)
+test('under a compositor the film shows the desktop where our own bar is, and what opens over it', async () => {
+  const other = await TestScreen.open({ width: 640, height: 480 })
+  // It paints a ground of its own, whatever the screen's is.
+  await other.tell('xsetroot', '-solid', '#2040c0')
+  start('xcompmgr', [], other.environment)
+  const behind = await ClockWindow.open(other, { x: 60, y: 60, width: 200, height: 100, title: 'Behind', colour: 0x20a020, clock: false })
+  const bar = await ClockWindow.open(other, { x: 40, y: 200, width: 400, height: 200, title: 'Bar', colour: 0xff0000, clock: false })
+  const covered = await ClockWindow.open(other, { x: 60, y: 220, width: 100, height: 100, title: 'Covered', colour: 0x20a020, clock: false })
+  let over: ClockWindow | undefined
+  try {
+    await other.tell('wmctrl', '-i', '-r', String(bar.id), '-b', 'add,above')
+    await pause(500)
+    const ground = await other.colourAt(600, 440)
+    const take = await startCapture({ hiddenWindow: bar.id }, other.environment)
+    await pause(500)
+    covered.close()
+    await pause(1500)
+    over = await ClockWindow.open(other, { x: 240, y: 230, width: 100, height: 80, title: 'Over', colour: 0xffff00, clock: false })
+    await other.tell('wmctrl', '-i', '-r', String(over.id), '-b', 'add,above')
+    await other.tell('wmctrl', '-i', '-a', String(over.id))
+    await pause(1500)
+    take.say('stop')
+    await take.ended
+    const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=10', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+      { encoding: 'buffer', maxBuffer: 1 << 28 })
+    const size = 640 * 480 * 3
+    const colour = (picture: number, x: number, y: number) => [...film.subarray(picture + (y * 640 + x) * 3).subarray(0, 3)].map((value) => Math.round(value / 32))
+    const groundColour = [1, 3, 5].map((place) => Math.round(parseInt(ground.slice(place, place + 2), 16) / 32))
+    const last = film.length - size
+    expect([colour(0, 400, 380), colour(0, 100, 280)]).toEqual([groundColour, [1, 5, 1]])
+    expect([colour(last, 400, 380), colour(last, 100, 280), colour(last, 290, 280)]).toEqual([groundColour, groundColour, [8, 8, 0]])
+  } finally {
+    for (const window of [behind, bar, over]) window?.close()
+    await other.close()
+  }
 })

@@ -25,6 +25,7 @@ const testPrograms = [
   { program: ['wmctrl'], package: 'wmctrl' },
   { program: ['xprop', 'xwininfo'], package: 'x11-utils' },
   { program: ['xrandr'], package: 'x11-xserver-utils' },
+  { program: ['xcompmgr'], package: 'xcompmgr' },
   { program: ['pulseaudio'], package: 'pulseaudio' },
   { program: ['dbus-run-session'], package: 'dbus-daemon' },
   { program: ['trayer'], package: 'trayer' },

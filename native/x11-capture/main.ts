@@ -4,6 +4,8 @@
 import { createInterface } from 'node:readline'
 import { XDisplay } from '../../desktop/x11/x-display'
 import type { GrabbedArea } from './grabber'
+import { PaintedGround } from './painted-ground'
+import { restoreWindow } from './restore-window'
 import { ScreenTake } from './screen-take'
 import { SystemSound } from './system-sound'
 import { ViewBehind } from './view-behind'
@@ -70,8 +72,7 @@ async function main(): Promise<void> {
       const now = Date.now()
       take.pause(now)
       say(`Paused at: ${now}`)
-    }
-    else if (line === 'resume') take.resume()
+    } else if (line === 'resume') take.resume()
     else if (line === 'stop') end()
   })
   // The host has gone, or has nothing more to say.
@@ -87,11 +88,17 @@ async function main(): Promise<void> {
 }
 
 async function chooseArea(order: Order, display: XDisplay, onWindowGone: () => void): Promise<GrabbedArea> {
-  if (order.windowId) {
-    const picture = await WindowPicture.open(display, order.windowId, onWindowGone).catch((error: Error) => {
+  const { windowId } = order
+  if (windowId) {
+    const unavailable = (error: Error) => {
       say('WINDOW_UNAVAILABLE')
       throw error
-    })
+    }
+    if (!await restoreWindow(display, windowId).catch(unavailable)) {
+      say('WINDOW_MINIMISED')
+      throw new Error('The window manager did not bring the window back')
+    }
+    const picture = await WindowPicture.open(display, windowId, onWindowGone).catch(unavailable)
     return { display: display.name, drawable: picture.drawable, x: 0, y: 0, ...picture.size }
   }
   const { x, y, width, height } = order.area ?? { x: 0, y: 0, ...display.size }
@@ -99,11 +106,13 @@ async function chooseArea(order: Order, display: XDisplay, onWindowGone: () => v
 }
 
 let behind: ViewBehind | null = null
+let ground: Promise<PaintedGround | null> | null = null
 
 /** Lays what is behind the window over it. A film with the window in it is better than none. */
 async function coverWindow(display: XDisplay, window: number, area: GrabbedArea, onMoved: () => void): Promise<GrabbedArea> {
   behind?.close()
-  behind = await ViewBehind.open(display, window, area, onMoved).catch((error: Error) => {
+  ground ??= PaintedGround.open(display, window)
+  behind = await ground.then((painted) => ViewBehind.open(display, window, area, painted, onMoved)).catch((error: Error) => {
     say(`The window stays in the film: ${error.message}`)
     return null
   })

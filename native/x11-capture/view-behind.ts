@@ -1,26 +1,33 @@
-// What a screen would show without one of our own windows: its place on the screen, filled with what lies behind it.
-// Laid over the film of the screen, it takes the recording bar out of the picture while the user still sees it.
+// What a screen would show without one of our own windows: its place on the screen, with what lies behind it and what has
+// opened over it. Laid over the film of the screen, it takes the recording bar out of the picture while the user still
+// sees it.
 
 import x11 from 'x11'
 import type { Rectangle } from '../../desktop/desktop'
 import type { Extension, XDisplay } from '../../desktop/x11/x-display'
+import type { PaintedGround } from './painted-ground'
+import { overlap, placeOnScreen, shownWindows, type ShownWindow } from './shown-windows'
 import { openUnseenWindow } from './unseen-window'
 
 const { StructureNotify, SubstructureNotify } = x11.eventMask
-const VIEWABLE = 2
-const INPUT_OUTPUT = 1
 const SHORTEST_DRAW_INTERVAL_MS = 12
 /** A window that is dragged reports every step of its way. */
 const SETTLED_MS = 150
+/** Compositors let closed windows fade. */
+const FADED_MS = 400
+/** They also draw a shadow around each. */
+const SHADOW_PX = 24
 
-interface LowerWindow { picture: number; pixmap: number; damage: number; x: number; y: number; width: number; height: number }
+interface KeptWindow extends ShownWindow { picture: number; pixmap: number; damage: number }
 
 const structureEvents = new Set([
   'ConfigureNotify', 'MapNotify', 'UnmapNotify', 'DestroyNotify', 'CirculateNotify', 'ReparentNotify', 'CreateNotify', 'ShapeNotify',
 ])
 
 export class ViewBehind {
-  private lower: LowerWindow[] = []
+  /** All others here, from the lowest to the highest. */
+  private others: KeptWindow[] = []
+  private groundTimer: NodeJS.Timeout | null = null
   private drawTimer: NodeJS.Timeout | null = null
   private moveTimer: NodeJS.Timeout | null = null
   private looking: Promise<void> = Promise.resolve()
@@ -37,17 +44,20 @@ export class ViewBehind {
     /** The window to film. */
     readonly drawable: number,
     private readonly sheet: { window: number; picture: number; context: number },
+    private readonly ground: PaintedGround | null,
     private readonly onMoved: () => void,
   ) {
     this.release = display.onEvent((event) => {
-      if (event.name === 'DamageNotify' && this.lower.some(({ damage }) => damage === event.damage)) this.drawSoon()
+      if (event.name === 'DamageNotify' && this.others.some(({ damage }) => damage === event.damage)) this.drawSoon()
       else if (structureEvents.has(event.name)) this.look()
     })
   }
 
   /** Null when the window shows nothing on this part of the screen. `onMoved`: the view is of the wrong place now. */
-  static async open(display: XDisplay, window: number, screen: Rectangle, onMoved: () => void): Promise<ViewBehind | null> {
-    const area = await shownArea(display, window, screen)
+  static async open(
+    display: XDisplay, window: number, screen: Rectangle, ground: PaintedGround | null, onMoved: () => void,
+  ): Promise<ViewBehind | null> {
+    const area = await shownArea(display, window, screen, ground ? SHADOW_PX : 0)
     if (!area) return null
     const { client, root } = display
     const [composite, damage, render] = await Promise.all(
@@ -67,8 +77,8 @@ export class ViewBehind {
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
     ;(await display.extension('shape'))?.SelectInput(window, 1)
 
-    const view = new ViewBehind(display, { composite, damage, render }, window, area, drawable, { window: sheet, picture, context }, onMoved)
-    await view.readLowerWindows()
+    const view = new ViewBehind(display, { composite, damage, render }, window, area, drawable, { window: sheet, picture, context }, ground, onMoved)
+    await view.readOthers()
     return view
   }
 
@@ -76,6 +86,7 @@ export class ViewBehind {
     this.release()
     if (this.drawTimer) clearTimeout(this.drawTimer)
     if (this.moveTimer) clearTimeout(this.moveTimer)
+    if (this.groundTimer) clearTimeout(this.groundTimer)
     this.letGo()
   }
 
@@ -85,29 +96,31 @@ export class ViewBehind {
     this.lookAgain = true
     this.looking = this.looking.then(async () => {
       this.lookAgain = false
-      await this.readLowerWindows()
+      await this.readOthers()
     }).catch(() => {})
   }
 
-  private async readLowerWindows(): Promise<void> {
+  private async readOthers(): Promise<void> {
     const { display, area } = this
-    const place = await ownPlace(display, this.window)
+    const place = await placeOnScreen(display, this.window)
     if (!place) return
     const shown = JSON.stringify(place.shown)
     if (this.lastShown && shown !== this.lastShown) this.tellMoved()
     this.lastShown = shown
-    const { children } = await display.ask<{ children: number[] }>('QueryTree', display.root)
-    const below = children.slice(0, Math.max(0, children.indexOf(place.top)))
-    const found = await Promise.all(below.map((id) => this.describe(id).catch(() => null)))
-    const known = this.lower
-    this.lower = []
-    for (const each of found) {
-      if (each && each.x < area.x + area.width && each.y < area.y + area.height && each.x + each.width > area.x && each.y + each.height > area.y) {
-        this.lower.push(this.keep(each))
-      }
-    }
+    const windows = (await shownWindows(display)).filter(({ id }) => id !== place.top)
+    const known = this.others
+    this.others = windows.filter((each) => overlap(each, area)).map((each) => this.keep(each))
     this.letGo(known)
     this.draw()
+    if (this.ground?.isOutdated(area, windows)) this.renewGround(this.ground)
+  }
+
+  private renewGround(ground: PaintedGround): void {
+    this.groundTimer ??= setTimeout(async () => {
+      await ground.takePicture(this.window).catch(() => {})
+      this.groundTimer = null
+      this.draw()
+    }, FADED_MS)
   }
 
   private tellMoved(): void {
@@ -115,27 +128,18 @@ export class ViewBehind {
     this.moveTimer = setTimeout(this.onMoved, SETTLED_MS)
   }
 
-  private async describe(id: number) {
-    const [{ mapState, klass, visual }, { xPos: x, yPos: y, width, height, borderWidth }] = await Promise.all([
-      this.display.ask<{ mapState: number; klass: number; visual: number }>('GetWindowAttributes', id), this.display.geometry(id),
-    ])
-    // Single pixels are the outer parts of our own unseen windows.
-    if (mapState !== VIEWABLE || klass !== INPUT_OUTPUT || (width === 1 && height === 1)) return null
-    return { id, visual, x, y, width: width + 2 * borderWidth, height: height + 2 * borderWidth }
-  }
-
-  private keep({ id, visual, ...place }: { id: number; visual: number; x: number; y: number; width: number; height: number }): LowerWindow {
+  private keep(shown: ShownWindow): KeptWindow {
     const { client } = this.display
     const { composite, damage, render } = this.extensions
-    const lower = { picture: client.AllocID(), pixmap: client.AllocID(), damage: client.AllocID(), ...place }
-    composite.RedirectWindow(id, composite.Redirect.Automatic)
-    composite.NameWindowPixmap(id, lower.pixmap)
-    render.CreatePicture(lower.picture, lower.pixmap, render.findVisualFormat(visual))
-    damage.Create(lower.damage, id, damage.ReportLevel.NonEmpty)
-    return lower
+    const kept = { picture: client.AllocID(), pixmap: client.AllocID(), damage: client.AllocID(), ...shown }
+    composite.RedirectWindow(shown.id, composite.Redirect.Automatic)
+    composite.NameWindowPixmap(shown.id, kept.pixmap)
+    render.CreatePicture(kept.picture, kept.pixmap, render.findVisualFormat(shown.visual))
+    damage.Create(kept.damage, shown.id, damage.ReportLevel.NonEmpty)
+    return kept
   }
 
-  private letGo(windows = this.lower): void {
+  private letGo(windows = this.others): void {
     if (!this.display.isOpen) return
     for (const { picture, pixmap, damage } of windows) {
       this.extensions.damage.Destroy(damage)
@@ -153,35 +157,22 @@ export class ViewBehind {
     this.drawTimer = null
     if (!this.display.isOpen) return
     const { display: { client }, area, sheet, extensions: { damage, render } } = this
-    client.ClearArea(sheet.window, 0, 0, 0, 0, 0)
-    for (const lower of this.lower) {
-      damage.Subtract(lower.damage, 0, 0)
-      render.Composite(render.PictOp.Over, lower.picture, 0, sheet.picture, 0, 0, 0, 0,
-        lower.x - area.x, lower.y - area.y, lower.width, lower.height)
+    if (this.ground) client.CopyArea(this.ground.pixmap, sheet.window, sheet.context, area.x, area.y, 0, 0, area.width, area.height)
+    else client.ClearArea(sheet.window, 0, 0, 0, 0, 0)
+    for (const other of this.others) {
+      damage.Subtract(other.damage, 0, 0)
+      render.Composite(render.PictOp.Over, other.picture, 0, sheet.picture, other.offset.x, other.offset.y, 0, 0,
+        other.x - area.x, other.y - area.y, other.width, other.height)
     }
     client.CopyArea(sheet.window, this.drawable, sheet.context, 0, 0, 0, 0, area.width, area.height)
   }
 }
 
-/** Where on the screen a window's outline is, and the window right below the root in which it lies. */
-async function ownPlace(display: XDisplay, window: number): Promise<{ shown: Rectangle; top: number } | null> {
-  try {
-    const { destX, destY } = await display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0)
-    const { bounding } = await display.askExtension<{ bounding: Rectangle }>(await display.extension('shape'), 'QueryExtents', window)
-    const shown = { ...bounding, x: destX + bounding.x, y: destY + bounding.y }
-    for (let top = window; ;) {
-      const { parent } = await display.ask<{ parent: number }>('QueryTree', top)
-      if (parent === display.root) return { shown, top }
-      top = parent
-    }
-  } catch {
-    return null
-  }
-}
-
-async function shownArea(display: XDisplay, window: number, screen: Rectangle): Promise<Rectangle | null> {
-  const shown = (await ownPlace(display, window))?.shown
-  if (!shown) return null
+/** The window's place within the film, `margin` included. */
+async function shownArea(display: XDisplay, window: number, screen: Rectangle, margin: number): Promise<Rectangle | null> {
+  const place = await placeOnScreen(display, window)
+  if (!place) return null
+  const shown = { x: place.shown.x - margin, y: place.shown.y - margin, width: place.shown.width + 2 * margin, height: place.shown.height + 2 * margin }
   // From the film's own corner on, an even place is one that the video can name.
   const start = (from: number, to: number) => Math.max(0, Math.floor((from - to) / 2) * 2)
   const end = (from: number, to: number, most: number) => Math.min(Math.floor(most / 2) * 2, Math.ceil((from - to) / 2) * 2)

@@ -1,0 +1,79 @@
+import type { Rectangle } from '../../desktop/desktop'
+import type { XDisplay } from '../../desktop/x11/x-display'
+
+const VIEWABLE = 2
+const INPUT_ONLY = 2
+/** Some compositors keep minimised windows shown, out of sight below a window of this name. */
+const GUARD = /guard window$/
+
+/** Its place is the part that is seen: window managers may put an unseen border around it, for the pointer to catch. */
+export interface ShownWindow extends Rectangle {
+  id: number
+  visual: number
+  /** Of what is seen, in the window's own picture. */
+  offset: { x: number; y: number }
+}
+
+/** The windows right below the root that show something, from the lowest to the highest. */
+export async function shownWindows(display: XDisplay): Promise<ShownWindow[]> {
+  const { children } = await display.ask<{ children: number[] }>('QueryTree', display.root)
+  const found = await Promise.all(children.map((id) => describe(display, id).catch(() => null)))
+  const firstShown = found.findLastIndex((each) => each === 'guard') + 1
+  return found.slice(firstShown).filter((each) => each !== null && each !== 'guard')
+}
+
+async function describe(display: XDisplay, id: number): Promise<ShownWindow | 'guard' | null> {
+  const [{ mapState, klass, visual }, { xPos, yPos, width, height, borderWidth }] = await Promise.all([
+    display.ask<{ mapState: number; klass: number; visual: number }>('GetWindowAttributes', id), display.geometry(id),
+  ])
+  // Single pixels are the outer parts of our own unseen windows.
+  if (mapState !== VIEWABLE || (width === 1 && height === 1)) return null
+  if (klass === INPUT_ONLY) return GUARD.test(String(await display.property(id, 'WM_NAME'))) ? 'guard' : null
+  const whole = { x: 0, y: 0, width: width + 2 * borderWidth, height: height + 2 * borderWidth }
+  const seen = common(await seenPart(display, id) ?? whole, whole)
+  return { ...seen, id, visual, x: xPos + seen.x, y: yPos + seen.y, offset: { x: seen.x, y: seen.y } }
+}
+
+/** Of a window manager's frame: the window in it with what the manager draws around that. Null for other windows. */
+async function seenPart(display: XDisplay, frame: number): Promise<Rectangle | null> {
+  const { children } = await display.ask<{ children: number[] }>('QueryTree', frame)
+  for (const child of children) {
+    const extents = await display.numbers(child, '_NET_FRAME_EXTENTS')
+    if (extents.length < 4) continue
+    const [left, right, top, bottom] = extents
+    const { xPos, yPos, width, height } = await display.geometry(child)
+    return { x: xPos - left, y: yPos - top, width: width + left + right, height: height + top + bottom }
+  }
+  return null
+}
+
+/** Where on the screen a window's outline is, and the window right below the root in which it lies. */
+export async function placeOnScreen(display: XDisplay, window: number): Promise<{ shown: Rectangle; top: number } | null> {
+  try {
+    const { destX, destY } = await display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0)
+    const { bounding } = await display.askExtension<{ bounding: Rectangle }>(await display.extension('shape'), 'QueryExtents', window)
+    const shown = { ...bounding, x: destX + bounding.x, y: destY + bounding.y }
+    for (let top = window; ;) {
+      const { parent } = await display.ask<{ parent: number }>('QueryTree', top)
+      if (parent === display.root) return { shown, top }
+      top = parent
+    }
+  } catch {
+    return null
+  }
+}
+
+/** What two areas share; its size may be below 0 when that is nothing. */
+export function common(one: Rectangle, other: Rectangle): Rectangle {
+  const [x, y] = [Math.max(one.x, other.x), Math.max(one.y, other.y)]
+  return {
+    x, y,
+    width: Math.min(one.x + one.width, other.x + other.width) - x,
+    height: Math.min(one.y + one.height, other.y + other.height) - y,
+  }
+}
+
+export function overlap(one: Rectangle, other: Rectangle): boolean {
+  const { width, height } = common(one, other)
+  return width > 0 && height > 0
+}
