@@ -92,6 +92,18 @@ describe('the question about unsaved changes', () => {
     await waitFor('the editor to close', async () => !(await isOpen('editor')))
   })
 
+  test('an impatient user who closes it twice is asked once', async () => {
+    await openEditor()
+    await wishes.close()
+    await wishes.close()
+    await waitFor('the question', async () => (await application!.openQuestions()).length > 0)
+    await pause(500)
+    expect(await application!.openQuestions()).toHaveLength(1)
+    await application!.answerQuestion('Cancel')
+    await pause(500)
+    expect([await isOpen('editor'), (await application!.openQuestions()).length]).toEqual([true, 0])
+  })
+
   test('an editor that is busy for seconds is asked about as well', async () => {
     const editor = await openEditor()
     const busy = editor.evaluate(() => {

@@ -2,7 +2,8 @@
 // can run side by side.
 
 import { spawn, type ChildProcess } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -200,8 +201,8 @@ export class TestApplication {
       this.process.kill(signal)
       await this.waitForExit(4000).catch(() => {})
     }
-    // The page engine may still write for a moment.
-    if (this.removesUserData) rmSync(this.userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+    // The page engine may still write for a moment, on a busy machine for many seconds.
+    if (this.removesUserData) await rm(this.userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
     if (this.blocked.length > 0) throw new Error(`The content policy blocked:\n${this.blocked.join('\n')}`)
   }
 }

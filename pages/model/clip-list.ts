@@ -137,10 +137,12 @@ export function changeClipSpeed({
   const footageRoom = next ? Math.max(1, sourceEndMs - sourceStartMs, next.sourceStartMs - sourceStartMs) : Infinity
   const oldLength = clip.endMs - clip.startMs
 
+  // Worked out as the clips are mapped, or a half of a millisecond may round the other way.
+  const footageOf = (lengthMs: number) => Math.round(sourceStartMs + lengthMs * speed) - sourceStartMs
   // Whole milliseconds at a high speed are much footage: rounding up must not show the next clip's.
   const rounded = Math.max(1, Math.round((oldLength * clipSpeed(clip)) / speed))
-  const length = rounded > 1 && Math.round(rounded * speed) > footageRoom ? rounded - 1 : rounded
-  const reachable = Math.round(length * speed) > footageRoom ? footageRoom / length : speed
+  const length = rounded > 1 && footageOf(rounded) > footageRoom ? rounded - 1 : rounded
+  const reachable = footageOf(length) > footageRoom ? footageRoom / length : speed
 
   const shift = length - oldLength
   const followFootage = (timeMs: number) => {

@@ -25,7 +25,9 @@ function placeOf(clips: readonly ClipRegion[], clipId: string): Place | null {
   const index = segments.findIndex(({ clip }) => clip.id === clipId)
   if (index < 0) return null
   const segment = segments[index]
-  const shownInFront = segments.filter((other) => other !== segment && other.sourceStartMs < segment.sourceStartMs)
+  // A clip too short to show anything starts where the next one does.
+  const isInFront = (other: ClipSegment, place: number) => other.sourceStartMs < segment.sourceStartMs || (other.sourceStartMs === segment.sourceStartMs && place < index)
+  const shownInFront = segments.filter(isInFront)
   const sourceFreeFromMs = shownInFront.reduce((latest, { sourceEndMs }) => Math.max(latest, Math.min(sourceEndMs, segment.sourceStartMs)), 0)
   return { before: segments[index - 1], segment, after: segments[index + 1], sourceFreeFromMs }
 }
@@ -77,7 +79,7 @@ function dragSpeedPoint(document: EditorDocument, dragged: ClipRegion, { startMs
  * Drags the start of a clip, which uncovers or cuts off footage at its front. It never reaches into the footage of the
  * clip before. Where that one simply goes on, it takes over the footage that is given up.
  */
-function resizeStart(document: EditorDocument, { before, segment, sourceFreeFromMs }: Place, startMs: number): FootageLists | null {
+function resizeStart(document: EditorDocument, { before, segment, after, sourceFreeFromMs }: Place, startMs: number): FootageLists | null {
   const { clip, timelineStartMs: oldStart, timelineEndMs: end, sourceStartMs: oldSource, sourceEndMs } = segment
   const speed = clipSpeed(clip)
   const earliest = Math.max(before?.timelineEndMs ?? 0, Math.ceil(oldStart - (oldSource - sourceFreeFromMs) / speed))
@@ -86,7 +88,9 @@ function resizeStart(document: EditorDocument, { before, segment, sourceFreeFrom
 
   const source = Math.round(oldSource + (start - oldStart) * speed)
   const overrun = Math.round(source + (end - start) * speed) > sourceEndMs ? 1 : 0
-  const newSource = Math.max(sourceFreeFromMs, source - overrun) as SourceMs
+  // Shortened to less than a millisecond of the recording, it must not begin behind the next one.
+  const latestSource = Math.max(oldSource, after?.sourceStartMs ?? Infinity)
+  const newSource = clampRange(source - overrun, sourceFreeFromMs, latestSource) as SourceMs
   const clipRegions = pinSourceStarts(document.clipRegions).map((other) =>
     other.id === clip.id ? { ...other, startMs: start, endMs: end, sourceStartMs: newSource } : other,
   )

@@ -2,7 +2,6 @@ import { dropOrphanTransitions } from './clip-transition'
 import { dropBrokenRetimeGroups, layOutClips } from './clip-list'
 import { deepEqual } from './deep-equal'
 import type { EditorState } from './editor-state'
-import type { RegionKind } from './region'
 import { keepExisting, type Selection } from './selection'
 import { patched, sameOrNew } from './values'
 
@@ -22,10 +21,6 @@ export interface LoggedAction {
   readonly action: string
   readonly details: Readonly<Record<string, unknown>>
 }
-
-/** The region lists by kind. */
-const regionsOf = (document: EditorState, kind: RegionKind): readonly { readonly id: string }[] =>
-  ({ zoom: document.zoomRegions, clip: document.clipRegions, annotation: document.annotationRegions, audio: document.audioRegions })[kind]
 
 /**
  * Makes the change, and mends what it leaves dangling: the selection and transitions of regions that are gone, and retime
@@ -47,7 +42,7 @@ export function edit(document: EditorDocument, change: Partial<EditorDocument>):
     speedRegions: sameOrNew(document.speedRegions, changed.speedRegions),
     clipTransitions: sameOrNew(document.clipTransitions, dropOrphanTransitions(changed.clipTransitions, clipRegions)),
   }
-  const selection = keepExisting(changed.selection, (id) => regionsOf({ ...changed, ...kept }, changed.selection!.kind).some((region) => region.id === id))
+  const selection = keepExisting(changed.selection, { zoom: zoomRegions, clip: clipRegions, annotation: annotationRegions, audio: audioRegions })
   return patched(document, { ...kept, selection: deepEqual(selection, document.selection) ? document.selection : selection })
 }
 

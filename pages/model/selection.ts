@@ -26,10 +26,12 @@ const none: readonly string[] = Object.freeze([])
 export const selectedIds = ({ selection }: Selectable, kind: RegionKind) => (selection?.kind === kind ? selection.ids : none)
 
 /** The selection without regions that are gone. */
-export function keepExisting(selection: Selection | null, isThere: (id: string) => boolean): Selection | null {
-  const ids = selection?.ids.filter(isThere) ?? []
+export function keepExisting(selection: Selection | null, regions: Readonly<Record<RegionKind, readonly { readonly id: string }[]>>): Selection | null {
+  if (!selection) return null
+  const there = new Set(regions[selection.kind].map(({ id }) => id))
+  const ids = selection.ids.filter((id) => there.has(id))
   const last = ids.at(-1)
-  if (!selection || last === undefined) return null
+  if (last === undefined) return null
   const orLast = (id: string) => (ids.includes(id) ? id : last)
   const kept = { kind: selection.kind, ids, id: orLast(selection.id), anchorId: orLast(selection.anchorId) }
   return deepEqual(kept, selection) ? selection : kept
