@@ -122,12 +122,12 @@ const expectedTones = (placed: Placed): Tone[] => placed.flatMap(({ fromMs, toMs
 
 /** FFmpeg makes the sound alone where nothing but cuts and speeds has changed; otherwise the page mixes it. */
 const ways = [
-  { way: 'the filters of FFmpeg', road: 'webcodecs', isMixed: false },
+  { way: 'the filters of FFmpeg', road: 'webcodecs', isMixed: false, painter: 'webgpu' },
   { way: 'the mix of the page in its own file', road: 'webcodecs', isMixed: true },
   { way: 'the mix of the page, handed to the host', road: 'devido', isMixed: true },
 ]
 
-test.each(ways)('the edited project becomes a file without a user, its sound by $way', async ({ road, isMixed }) => {
+test.each(ways)('the edited project becomes a file without a user, its sound by $way', async ({ road, isMixed, painter }) => {
   const output = join(folder, `${road}.mp4`)
   writeFileSync(output, 'an older file')
   const placed = place(isMixed ? pieces : pieces.filter(({ muted }) => !muted))
@@ -148,6 +148,8 @@ test.each(ways)('the edited project becomes a file without a user, its sound by 
     environment: {
       ...environment(), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeProject(placed, isMixed ? sound : {}), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
       TAVRIX_SMOKE_EXPORT_BACKEND: road, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: String(FPS),
+      // Where WebGPU paints nothing, WebGL takes over.
+      TAVRIX_SMOKE_EXPORT_RENDER_BACKEND: painter,
     },
   })
   expect(await application.waitForExit(100_000)).toBe(0)

@@ -36,6 +36,7 @@ export async function startRenderer(
       attempts.push('webgpu: WebGPU runtime is unavailable in this browser.')
       continue
     }
+    if (backend === 'webgl' && attempts.length > 0) await webglIsBack()
     const started = performance.now()
     const renderer = backend === 'webgl' ? new WebGLRenderer<HTMLCanvasElement>() : new WebGPURenderer<HTMLCanvasElement>()
     try {
@@ -66,6 +67,16 @@ export async function startRenderer(
     }
   }
   throw new Error(`${failure} Attempted: ${attempts.join(' | ')}`)
+}
+
+/** A back end that fails may take the engine's drawing process with it; until that has started again, no page gets a context. */
+async function webglIsBack(): Promise<void> {
+  for (let attempt = 0; attempt < 20; attempt += 1) {
+    const context = document.createElement('canvas').getContext('webgl2')
+    context?.getExtension('WEBGL_lose_context')?.loseContext()
+    if (context) return
+    await new Promise((resolve) => setTimeout(resolve, 100))
+  }
 }
 
 const backendOf = (renderer: Renderer): RenderBackend => (renderer.type === RendererType.WEBGPU ? 'webgpu' : 'webgl')
