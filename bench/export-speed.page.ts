@@ -8,7 +8,8 @@ import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { sceneProjectOf } from '../pages/render/scene/project'
 
 const silence: ExportAudio = {
-  plan: () => ({ audioMode: 'none', muxing: 'none' }),
+  missingMedia: [],
+  plan: async () => ({ audioMode: 'none', muxing: 'none' }),
   tailPastVideoSec: () => 0,
   writeInto: async () => {},
   hostOptions: async () => ({ audioMode: 'none' }),

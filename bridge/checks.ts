@@ -45,6 +45,7 @@ const checks = {
   nativeVideoExportFinish: [{ sessionId: text }, { options: optional(exportAudioMuxOptions) }],
   muxExportedVideoAudio: [{ video: bytes }, { options: exportAudioMuxOptions }],
   muxExportedVideoAudioFromPath: [{ tempPath: text }, { options: exportAudioMuxOptions }],
+  decodeExportSound: [{ mediaPath: text }, { tempPath: text }],
   openExportStream: [{ options: optional(z.object({ extension: optional(text) })) }],
   writeExportStreamChunk: [{ streamId: text }, { position: z.number() }, { bytes }],
   closeExportStream: [{ streamId: text }, { options: optional(z.object({ abort: optional(z.boolean()) })) }],

@@ -148,6 +148,8 @@ export const appApiOperations = {
   nativeVideoExportCancel: request<[sessionId: string], SuccessResult>('native-video-export-cancel'),
   muxExportedVideoAudio: request<[video: Bytes, options: ExportAudioMuxOptions], SuccessResult<ExportedTemp>>('mux-exported-video-audio'),
   muxExportedVideoAudioFromPath: request<[tempPath: string, options: ExportAudioMuxOptions], SuccessResult<ExportedTemp>>('mux-exported-video-audio-from-path'),
+  /** Writes the sound of a media file into an export's temporary WAV. */
+  decodeExportSound: request<[mediaPath: string, tempPath: string], SuccessResult>('decode-export-sound'),
   openExportStream: request<[options?: { extension?: string }], SuccessResult<{ streamId?: string; tempPath?: string }>>('export-stream-open'),
   writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
   closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult<{ tempPath?: string | null; bytesWritten?: number }>>('export-stream-close'),

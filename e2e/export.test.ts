@@ -199,7 +199,8 @@ const unfinishedFiles = () => readdirSync(environment().TMPDIR, { recursive: tru
 
 test('a cancel at each stage ends within two seconds, leaves nothing, and the next export starts at once', async () => {
   const page = await openEditor()
-  for (const stage of ['Preparing', 'complete', 'Muxing and saving', 'Rendering audio', 'Muxing audio']) {
+  // The sound is mixed while pictures are drawn.
+  for (const stage of ['Preparing', 'complete', 'Muxing and saving', 'Muxing audio']) {
     await page.evaluate((text) => {
       const watch = new MutationObserver(() => {
         if (!document.querySelector('[role=status]')?.textContent?.includes(text)) return

@@ -10,7 +10,8 @@ import type { DesktopWindow } from '../../desktop/desktop'
 import { answerFrames, handle, listenFrames, type FrameMessage } from '../bridge'
 import { whenPageIsGone } from '../page-gone'
 import { onQuit } from '../quit'
-import { muxExportTemp } from './audio-mux'
+import { approveMediaFile } from '../media/approved-media'
+import { decodeSound, muxExportTemp } from './audio-mux'
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
 import {
@@ -111,6 +112,16 @@ export function registerExportIpc(): void {
       ? answering(() => muxExportTemp(tempPath, options ?? { audioMode: 'none' }))
       : { success: false, error: 'Video path is not an app-managed export temp' })
   handle(operations.muxExportedVideoAudio, (_page, video, options) => answering(() => muxInMemoryVideo(video, options ?? { audioMode: 'none' })))
+
+  handle(operations.decodeExportSound, async (_page, mediaPath, tempPath) => {
+    const path = await approveMediaFile(mediaPath)
+    if (!path) return { success: false, error: 'This is no media file that may be read' }
+    if (!isAppManagedExportTemp(tempPath)) return { success: false, error: 'Temp path is not an app-managed export temp' }
+    return answering(async () => {
+      await decodeSound(path, tempPath)
+      return {}
+    })
+  })
 
   handle(operations.openExportStream, (page, options) => answering(async () => {
     const stream = await openExportTempStream(options)

@@ -10,9 +10,11 @@ export interface ExportAudioPlan {
   muxing: MuxedAudio
 }
 
-/** What an export needs of its sound, whichever way it is made. Everything ends soon after `cancel`. */
+/** What an export needs of its sound, whichever way it is made. Everything ends soon after `cancel`, its temporary files too. */
 export interface ExportAudio<Plan extends ExportAudioPlan = ExportAudioPlan> {
-  plan(source: SourceVideoMetadata): Plan
+  /** Names of files whose sound cannot be read, once that is known: the film goes without them. */
+  readonly missingMedia: readonly string[]
+  plan(source: SourceVideoMetadata): Promise<Plan>
   /** How long the sound goes on after the picture has ended, in seconds. */
   tailPastVideoSec(videoDurationSec: number): number
   /** Writes the finished sound into the page's own MP4. */

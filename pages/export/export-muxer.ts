@@ -2,7 +2,7 @@ import {
   AudioSampleSource, BufferTarget, canEncodeAudio, EncodedAudioPacketSource, EncodedPacket, EncodedVideoPacketSource,
   Mp4OutputFormat, Output, Quality, StreamTarget, type AudioSample, type StreamTargetChunk,
 } from 'mediabunny'
-import { FirstFailure } from './export-encoder'
+import { FirstFailure } from './first-failure'
 
 export type ExportMuxerResult =
   | { mode: 'stream'; tempFilePath: string; bytesWritten: number }

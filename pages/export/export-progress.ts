@@ -2,18 +2,20 @@ import { latchFinalizationProgress, type FinalizationProgressState, type Finaliz
 
 export type ExportPhase = 'preparing' | 'extracting' | 'finalizing' | 'saving'
 
-/** The road that a run has taken, as far as it is known. */
-export interface ExportRoad {
+export type EncodeBackend = 'ffmpeg' | 'webcodecs'
+
+/** What draws and encodes a film, as far as it is known. */
+export interface RoadTaken {
   renderBackend?: string
-  encodeBackend?: 'ffmpeg' | 'webcodecs'
+  encodeBackend?: EncodeBackend
   encoderName?: string
 }
 
-export interface ExportProgress extends ExportRoad {
+export interface ExportProgress extends RoadTaken {
   currentFrame: number
   totalFrames: number
   percentage: number
-  /** Seconds. */
+  /** Seconds until the file is finished. */
   estimatedTimeRemaining: number
   renderFps: number
   phase: ExportPhase
@@ -27,18 +29,19 @@ export interface ExportProgress extends ExportRoad {
 const SAMPLE_MS = 500
 const WINDOW_MS = 1000
 
-/** Turns the frame counts of one run into what the user is told. */
+/** Turns what one run has done into what the user is told. */
 export class ProgressReporter {
   watchdog: FinalizationWatchdog | null = null
   readonly #onProgress: ((progress: ExportProgress) => void) | undefined
-  readonly #road: () => ExportRoad
+  readonly #road: () => RoadTaken
   #startedMs = performance.now()
   #sampleMs = this.#startedMs
   #sampleFrame = 0
   #shownFps = 0
+  #frames = 0
   #latched: FinalizationProgressState = { lastRenderProgress: -1, lastAudioProgress: -1 }
 
-  constructor(onProgress: ((progress: ExportProgress) => void) | undefined, road: () => ExportRoad) {
+  constructor(onProgress: ((progress: ExportProgress) => void) | undefined, road: () => RoadTaken) {
     this.#onProgress = onProgress
     this.#road = road
   }
@@ -51,6 +54,7 @@ export class ProgressReporter {
   }
 
   report(currentFrame: number, totalFrames: number, phase: ExportPhase = 'extracting', values: { renderProgress?: number; audioProgress?: number } = {}): void {
+    this.#frames = currentFrame
     const now = performance.now()
     const average = currentFrame / Math.max((now - this.#startedMs) / 1000, 0.001)
     const intervalMs = Math.max(now - this.#sampleMs, 1)
@@ -80,13 +84,18 @@ export class ProgressReporter {
     })
   }
 
+  /** Sound is made beside the pictures; it shows once they are all drawn. */
+  reportSound(fraction: number): void {
+    if (this.#latched.lastRenderProgress >= 0) this.reportFinalizing(0, fraction)
+  }
+
   /** Finishing steps report out of order; what the user sees only rises. */
-  reportFinalizing(frames: number, renderProgress: number, audioProgress?: number): void {
+  reportFinalizing(renderProgress: number, audioProgress?: number): void {
     const { progressed, ...latched } = latchFinalizationProgress({ renderProgress, audioProgress, state: this.#latched })
     this.#latched = latched
     if (progressed) this.watchdog?.refreshProgress()
     const hasAudio = audioProgress !== undefined && Number.isFinite(audioProgress)
-    this.report(frames, frames, 'finalizing', {
+    this.report(this.#frames, this.#frames, 'finalizing', {
       renderProgress: latched.lastRenderProgress,
       ...(hasAudio ? { audioProgress: latched.lastAudioProgress } : {}),
     })

@@ -6,10 +6,12 @@ import { ExportMuxer } from './export-muxer'
 import type { ExportRenderer } from './export-renderer'
 import { RecordingSound } from './sound/recording-sound'
 import { MIX_RATE, SoundReader } from './sound/sound-reader'
-import { VideoExporter, type VideoExportConfig } from './video-exporter'
+import type { VideoExportConfig } from './film-run'
+import { VideoExporter } from './video-exporter'
 
 const silence: ExportAudio = {
-  plan: () => ({ audioMode: 'none', muxing: 'none' }),
+  missingMedia: [],
+  plan: async () => ({ audioMode: 'none', muxing: 'none' }),
   tailPastVideoSec: () => 0,
   writeInto: async () => {},
   hostOptions: async () => ({ audioMode: 'none' }),

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ExportProgress } from '../../export/export-progress'
-import type { ExportMetrics, VideoExporter } from '../../export/video-exporter'
+import type { ExportMetrics } from '../../export/export-metrics'
+import type { VideoExporter } from '../../export/video-exporter'
 import { recordEditorAction } from '../../shell/action-log'
 import { createMp4Export, type ExportChoice, type ExportContent } from './export-job'
 

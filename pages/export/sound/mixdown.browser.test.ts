@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { mixSoundtrack, type Mix } from './mixdown'
-import { MIX_RATE, type Stereo } from './sound-reader'
+import { MIX_RATE, SoundReader, type Stereo } from './sound-reader'
 import { wavHeader, wavSamples } from './wav'
 
 /** A sound file made of a function of time. */
@@ -18,7 +18,7 @@ async function mixed(mix: Partial<Mix> & Pick<Mix, 'outputSec'>): Promise<Float3
   return whole
 }
 
-const recording = (path: string, gains: Mix['sources'][number]['gains'] = [], delaySec = 0) => [{ path, startDelaySec: () => delaySec, gains }]
+const recording = (path: string, gains: Mix['sources'][number]['gains'] = [], delaySec = 0) => [{ path, startDelaySec: delaySec, gains }]
 const tone = (hertz: number) => (sec: number) => 0.5 * Math.sin(2 * Math.PI * hertz * sec)
 const crossings = (samples: Float32Array) => samples.reduce((count, sample, index) => count + Number(index > 0 && samples[index - 1]! < 0 && sample >= 0), 0)
 /** A value that tells each moment apart. */
@@ -73,6 +73,25 @@ test('other sample rates are converted without changing pitch or place', async (
   let worst = 0
   for (let frame = 2000; frame < 2.9 * MIX_RATE; frame += 1) worst = Math.max(worst, Math.abs(samples[frame]! - tone(1000)(frame / MIX_RATE)))
   expect(worst).toBeLessThan(2e-3)
+})
+
+test('the voice in the centre of surround sound is heard on both sides', async () => {
+  const frames = MIX_RATE
+  // Left, right, centre, deep effects, behind on the left and on the right.
+  const heights = [0.1, 0, 0.4, 0.9, 0.2, 0]
+  const header = wavHeader(MIX_RATE, frames)
+  const view = new DataView(header.buffer)
+  view.setUint16(22, 6, true)
+  view.setUint32(28, MIX_RATE * 12, true)
+  view.setUint16(32, 12, true)
+  view.setUint32(40, frames * 12, true)
+  const samples = Int16Array.from({ length: frames * 6 }, (_, index) => heights[index % 6]! * 32_767)
+  const path = URL.createObjectURL(new Blob([header as BlobPart, samples], { type: 'audio/wav' }))
+  const reader = (await SoundReader.open(path))!
+  const [left, right] = await reader.read(1000, 1)
+  reader.close()
+  expect(left[0]).toBeCloseTo(0.1 + (0.4 + 0.2) * Math.SQRT1_2, 3)
+  expect(right[0]).toBeCloseTo(0.4 * Math.SQRT1_2, 3)
 })
 
 test('added sounds play at their places; music goes round without a dip and fades out', async () => {

@@ -14,8 +14,8 @@ export interface GainSpan {
 
 export interface SourceTrack {
   path: string
-  /** How long after the recording's start this file begins; worked out from the lengths when a function. */
-  startDelaySec: (trackDurationSec: number) => number
+  /** How long after the recording's start this file begins. */
+  startDelaySec: number
   /** In order, without overlaps; between them the track is heard as it is. */
   gains: readonly GainSpan[]
 }
@@ -56,15 +56,16 @@ export async function* mixSoundtrack(mix: Mix, onMissing: (path: string) => void
   }
   try {
     const voices: Voice[] = []
+    const add = (path: string, voice: Voice) => voices.push(untilItFails(voice, () => onMissing(path)))
     for (const track of mix.sources) {
       const reader = await open(track.path)
-      if (reader) voices.push(sourceVoice(reader, track, mix.pieces))
+      if (reader) add(track.path, sourceVoice(reader, track, mix.pieces))
     }
     for (const sound of mix.sounds) {
       const reader = await open(sound.path)
       // The end of one round and the beginning of the next are read side by side.
       const second = reader && sound.loop ? await open(sound.path) : null
-      if (reader) voices.push(second ? loopVoice([reader, second], sound) : soundVoice(reader, sound))
+      if (reader) add(sound.path, second ? loopVoice([reader, second], sound) : soundVoice(reader, sound))
     }
     if (voices.length === 0) throw new Error('No decodable audio sources found')
 
@@ -88,9 +89,25 @@ export async function* mixSoundtrack(mix: Mix, onMissing: (path: string) => void
   }
 }
 
+/** A file that breaks off in the middle is silent from there on; the others go on. */
+function untilItFails(voice: Voice, onFailure: () => void): Voice {
+  let hasFailed = false
+  return async (from, frames) => {
+    if (hasFailed) return null
+    try {
+      return await voice(from, frames)
+    } catch (error) {
+      console.warn('[export] A sound cannot be read to its end:', error)
+      hasFailed = true
+      onFailure()
+      return null
+    }
+  }
+}
+
 /** A track of the recording: it follows the picture through every cut and speed. */
 function sourceVoice(reader: SoundReader, track: SourceTrack, pieces: readonly PacedSpan[]): Voice {
-  const delay = toFrame(track.startDelaySec(reader.durationSec))
+  const delay = toFrame(track.startDelaySec)
   const meetsSilence = (outputSec: number) => track.gains.some(({ gain, startSec, endSec }) => gain === 0 && startSec <= outputSec + 0.001 && outputSec <= endSec + 0.001)
   const goesOn = (before: PacedSpan | undefined, after: PacedSpan | undefined, outputSec: number) =>
     before !== undefined && after !== undefined && Math.abs(after.startSec - before.endSec) < 0.001 && !meetsSilence(outputSec)

@@ -18,13 +18,22 @@ const cases: [name: string, config: Partial<ExportSoundConfig>, source: SourceVi
   ['a microphone beside the video', { companionPaths: ['/r/a.mp4', '/r/a.mic.m4a'] }, video, 'edited-track samples offline-render-fallback'],
   ['only a microphone file', { companionPaths: ['/r/a.mic.m4a'] }, silent, 'copy-source samples'],
   ['the microphone begins late', { companionPaths: ['/r/a.mic.m4a'], companionStartDelayMsByPath: { '/r/a.mic.m4a': 120 } }, silent, 'edited-track samples offline-render-fallback'],
+  ['the microphone is a little shorter and nobody noted why', { companionPaths: ['/r/late.mic.m4a'] }, silent, 'edited-track samples offline-render-fallback'],
+  ['one of two tracks is broken', { companionPaths: ['/r/broken.system.m4a', '/r/a.mic.m4a'] }, silent, 'copy-source samples'],
+  ['the only track is broken', { companionPaths: ['/r/broken.system.m4a'] }, silent, 'none'],
   ['one clip louder', { clips: [{ ...clip, tracks: { mixed: { volume: 0.8, normalize: false } } }] }, video, 'edited-track samples offline-render-fallback'],
   ['one clip muted', { clips: [{ ...clip, muted: true }] }, video, 'edited-track samples offline-render-fallback'],
   ['music', { sounds: [{ path: '/m.mp3', startSec: 0, endSec: 30, gain: 0.2, loop: true }] }, silent, 'edited-track samples offline-render-fallback'],
 ]
 
-test.each(cases)('%s', (_name, config, source, expected) => {
-  const { audioMode, muxing, strategy } = new RecordingSound({ videoUrl: '/r/a.mp4', ...config }).plan(source)
+/** Every file is as long as the recording, apart from one that begins late and one that is broken. */
+const files = {
+  open: async (path: string) => (path.includes('broken') ? null : { path, durationSec: path.includes('late') ? 29.8 : 30 }),
+  release() {},
+}
+
+test.each(cases)('%s', async (_name, config, source, expected) => {
+  const { audioMode, muxing, strategy } = await new RecordingSound({ videoUrl: '/r/a.mp4', ...config }, files).plan(source)
   expect([audioMode, audioMode === 'none' ? '' : muxing, strategy].filter(Boolean).join(' ')).toBe(expected)
 })
 
@@ -32,4 +41,11 @@ test('only a sound that plays once and outlasts the picture by more than a blink
   const tail = (endSec: number, loop = false) =>
     new RecordingSound({ videoUrl: '/r/a.mp4', sounds: [{ path: '/m.mp3', startSec: 0, endSec, gain: 1, loop }] }).tailPastVideoSec(10)
   expect([tail(13), tail(10.04), tail(910), tail(13, true), tail(9)]).toEqual([3, 0, 600, 0, 0])
+})
+
+test('files without readable sound are named', async () => {
+  const sounds = [1, 2].map((startSec) => ({ path: '/m/broken.mp3', startSec, endSec: 5, gain: 1 }))
+  const sound = new RecordingSound({ videoUrl: '/r/broken.mp4', companionPaths: ['/r/a.mic.m4a'], sounds }, files)
+  expect((await sound.plan(video)).sources).toHaveLength(1)
+  expect(sound.missingMedia.sort()).toEqual(['broken.mp3', 'broken.mp4 (sound)'])
 })

@@ -1,5 +1,4 @@
 import { AudioSample, EncodedPacketSink } from 'mediabunny'
-import { pathBaseName } from '../../model/wording'
 import type { ExportAudioMuxOptions, SpeedSegment } from '../../../bridge/export-records'
 import type { SourceAudioTrackMap } from '../../model/audio'
 import { toLocalMediaPath } from '../../media/media-address'
@@ -10,7 +9,8 @@ import type { ExportAudio, ExportAudioPlan } from '../export-audio'
 import type { ExportMuxer } from '../export-muxer'
 import { computeSegments, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
 import type { SourceVideoMetadata } from '../streaming-video-decoder'
-import { mixSoundtrack, type AddedSound, type GainSpan, type Mix, type SourceTrack } from './mixdown'
+import { HeardFiles } from './heard-files'
+import { mixSoundtrack, type AddedSound, type GainSpan, type SourceTrack } from './mixdown'
 import { MIX_RATE, type Stereo } from './sound-reader'
 import { wavHeader, wavSamples } from './wav'
 
@@ -39,7 +39,9 @@ export interface ExportSoundConfig {
 
 interface SoundPlan extends ExportAudioPlan {
   pieces: readonly PacedSpan[]
-  recordingSec: number
+  /** Everything that is mixed, unless one file is heard as it is. */
+  sources: readonly SourceTrack[]
+  sounds: readonly AddedSound[]
   /** The one file that is heard, when nothing needs mixing. */
   source?: { path: string; localPath: string | null; codec?: string; sampleRate: number }
 }
@@ -50,32 +52,40 @@ const isAacLc = (codec: string | undefined) => /^(mp4a\.40\.2|aac$)/i.test(codec
 /** FFmpeg's tempo filter is good between half and double speed. */
 const isFilterSpeed = (speed: number) => speed >= 0.5 && speed <= 2
 
+const fileNameOf = (path: string) => (toLocalMediaPath(path) ?? path).split(/[\\/]/).pop()!
+
 /** The sound of an edited recording: copied where nothing changes, left to FFmpeg where it can do it alone, mixed otherwise. */
 export class RecordingSound implements ExportAudio<SoundPlan> {
+  readonly missingMedia: string[] = []
   readonly #config: ExportSoundConfig
+  readonly #files: Pick<HeardFiles, 'open' | 'release'>
+  /** Without those that cannot be read, once that is known. */
+  #sounds: readonly AddedSound[]
   #cancelled = false
-  #openStream: string | null = null
+  /** The mix for the host, from its first piece on. */
+  #wavPath: string | null = null
 
-  constructor(config: ExportSoundConfig) {
+  constructor(config: ExportSoundConfig, files: Pick<HeardFiles, 'open' | 'release'> = new HeardFiles()) {
     this.#config = config
+    this.#files = files
+    this.#sounds = config.sounds ?? []
   }
 
-  plan(video: SourceVideoMetadata): SoundPlan {
-    const { videoUrl, trimRegions = [], speedRegions = [], clips = [], sounds = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.#config
+  async plan(video: SourceVideoMetadata): Promise<SoundPlan> {
+    const { videoUrl, trimRegions = [], speedRegions = [], clips = [] } = this.#config
     const recordingSec = resolveEffectiveDurationSec(video)
     const kept = computeSegments(recordingSec, trimRegions)
     const pieces = splitBySpeed(kept, speedRegions)
-    const base = { pieces, recordingSec }
+    const [sources, sounds] = await Promise.all([this.#heardSources(video, recordingSec), this.#heardSounds()])
+    this.#sounds = sounds
+    const base = { pieces, sources, sounds }
+    const [only] = sources
+    if (!only && sounds.length === 0) return { ...base, audioMode: 'none', muxing: 'none' }
 
-    const { includeEmbeddedInExport, playbackPaths } = planSourceAudio(videoUrl, companionPaths)
-    const heard = [...(video.hasAudio && includeEmbeddedInExport ? [videoUrl] : []), ...playbackPaths]
-    if (heard.length === 0 && sounds.length === 0) return { ...base, audioMode: 'none', muxing: 'none' }
+    const isOneFile = sources.length === 1 && sounds.length === 0 && only!.startDelaySec === 0 && clips.every(isUnedited)
+    if (!isOneFile) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
 
-    const path = heard[0]
-    const isDelayed = playbackPaths.some((companion) => (companionStartDelayMsByPath[companion] ?? 0) > 0)
-    const isOneFile = heard.length === 1 && sounds.length === 0 && !isDelayed && clips.every(isUnedited)
-    if (!path || !isOneFile) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
-
+    const { path } = only!
     const isEmbedded = path === videoUrl
     const codec = isEmbedded ? video.audioCodec : undefined
     const source = { path, localPath: toLocalMediaPath(path), codec, sampleRate: (isEmbedded && video.audioSampleRate) || MIX_RATE }
@@ -89,9 +99,45 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     return { ...base, source, audioMode: 'copy-source', muxing: isAacLc(codec) ? 'packets' : 'samples' }
   }
 
+  /** The recording's own tracks, without those that cannot be read. */
+  async #heardSources(video: SourceVideoMetadata, recordingSec: number): Promise<SourceTrack[]> {
+    const { videoUrl, clips = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.#config
+    const { includeEmbeddedInExport, playbackPaths } = planSourceAudio(videoUrl, companionPaths)
+    const gains = (gainOf: (tracks: SourceAudioTrackMap) => number): GainSpan[] =>
+      clips.map(({ startMs, endMs, muted, tracks }) => ({ startSec: startMs / 1000, endSec: endMs / 1000, gain: muted ? 0 : gainOf(tracks) }))
+    const embedded = async (): Promise<SourceTrack | null> => {
+      const file = await this.#open(videoUrl, `${fileNameOf(videoUrl)} (sound)`)
+      return file && { path: file.path, startDelaySec: 0, gains: gains((tracks) => audioTrackGain(tracks, embeddedTrackKind(tracks))) }
+    }
+    const companion = async (path: string): Promise<SourceTrack | null> => {
+      const file = await this.#open(path)
+      return file && {
+        path: file.path,
+        startDelaySec: resolveCompanionStartDelaySec(recordingSec, file.durationSec, companionStartDelayMsByPath[path]),
+        gains: gains((tracks) => audioTrackGain(tracks, sourceTrackKindFromPath(path))),
+      }
+    }
+    const tracks = await Promise.all([...(video.hasAudio && includeEmbeddedInExport ? [embedded()] : []), ...playbackPaths.map(companion)])
+    return tracks.filter((track) => track !== null)
+  }
+
+  async #heardSounds(): Promise<AddedSound[]> {
+    const sounds = await Promise.all(this.#sounds.map(async (sound) => {
+      const file = await this.#open(sound.path)
+      return file && { ...sound, path: file.path }
+    }))
+    return sounds.filter((sound) => sound !== null)
+  }
+
+  async #open(path: string, name = fileNameOf(path)) {
+    const file = await this.#files.open(path)
+    if (!file && !this.missingMedia.includes(name)) this.missingMedia.push(name)
+    return file
+  }
+
   /** Sounds that play once may outlast the picture, which then holds still; a blink of it isn't worth a frame. */
   tailPastVideoSec(videoDurationSec: number): number {
-    const last = Math.max(0, ...(this.#config.sounds ?? []).filter((sound) => !sound.loop && sound.endSec > sound.startSec).map((sound) => sound.endSec))
+    const last = Math.max(0, ...this.#sounds.filter((sound) => !sound.loop && sound.endSec > sound.startSec).map((sound) => sound.endSec))
     const tail = last - videoDurationSec
     return Number.isFinite(tail) && tail >= 0.05 ? Math.min(tail, 600) : 0
   }
@@ -116,16 +162,17 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
 
   async #copyPackets(muxer: ExportMuxer, plan: SoundPlan, onProgress: (fraction: number) => void): Promise<void> {
     const { input, audio } = await openMediaInput(plan.source!.path)
+    const recordingSec = plan.pieces.at(-1)!.endSec
     try {
       const decoderConfig = (await audio!.getDecoderConfig())!
       let first: number | null = null
       for await (const packet of new EncodedPacketSink(audio!).packets()) {
-        if (this.#cancelled || packet.timestamp >= plan.recordingSec) return
+        if (this.#cancelled || packet.timestamp >= recordingSec) return
         // The encoder's lead-in lies a few milliseconds before zero, where a file may not begin.
         const shift: number = first ?? (packet.timestamp < 0.05 ? packet.timestamp : 0)
         await muxer.addAudioPacket(packet.clone({ timestamp: packet.timestamp - shift }), first === null ? { decoderConfig } : undefined)
         first = shift
-        onProgress(Math.min(1, packet.timestamp / plan.recordingSec))
+        onProgress(Math.min(1, packet.timestamp / recordingSec))
       }
     } finally {
       input.dispose()
@@ -150,10 +197,9 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   /** Hands the finished mix to the host piece by piece; the page never holds it whole. */
   async #writeWav(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<string> {
     const host = window.appApi!
-    const opened = await host.openExportStream({ extension: 'wav' })
-    if (!opened.success || !opened.streamId) throw new Error(opened.error ?? 'Failed to open export stream')
-    const streamId = opened.streamId
-    this.#openStream = streamId
+    const { success, streamId, tempPath, error } = await host.openExportStream({ extension: 'wav' })
+    if (!success || !streamId || !tempPath) throw new Error(error ?? 'Failed to open export stream')
+    this.#wavPath = tempPath
     const write = async (at: number, bytes: Uint8Array) => {
       const written = await host.writeExportStreamChunk(streamId, at, bytes)
       if (!written.success) throw new Error(written.error ?? 'Failed to write export chunk')
@@ -165,21 +211,19 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
         frames += block[0].length
       })
       await write(0, wavHeader(MIX_RATE, frames))
-      const closed = await host.closeExportStream(streamId)
-      this.#openStream = null
-      if (!closed.success || typeof closed.tempPath !== 'string') throw new Error(closed.error ?? 'Failed to close export stream')
-      return closed.tempPath
     } catch (error) {
-      this.#abortStream()
+      await host.closeExportStream(streamId, { abort: true }).catch(() => {})
       throw error
     }
+    const closed = await host.closeExportStream(streamId)
+    if (!closed.success) throw new Error(closed.error ?? 'Failed to close export stream')
+    return tempPath
   }
 
   async #mix(plan: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
-    const job: Mix = { pieces: plan.pieces, outputSec, sources: this.#sourceTracks(plan), sounds: this.#config.sounds ?? [] }
-    const onMissing = (path: string) => console.warn('[export] No readable sound in', pathBaseName(path))
+    const onMissing = (path: string) => this.missingMedia.push(fileNameOf(path))
     let mixedSec = 0
-    for await (const block of mixSoundtrack(job, onMissing)) {
+    for await (const block of mixSoundtrack({ ...plan, outputSec }, onMissing)) {
       if (this.#cancelled) throw new Error('Export cancelled')
       await take(block)
       mixedSec += block[0].length / MIX_RATE
@@ -187,32 +231,9 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     }
   }
 
-  #sourceTracks({ recordingSec }: SoundPlan): SourceTrack[] {
-    const { videoUrl, clips = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.#config
-    const { includeEmbeddedInExport, playbackPaths } = planSourceAudio(videoUrl, companionPaths)
-    const gains = (gainOf: (tracks: SourceAudioTrackMap) => number): GainSpan[] =>
-      clips.map(({ startMs, endMs, muted, tracks }) => ({ startSec: startMs / 1000, endSec: endMs / 1000, gain: muted ? 0 : gainOf(tracks) }))
-    const embedded: SourceTrack = {
-      path: videoUrl,
-      startDelaySec: () => 0,
-      gains: gains((tracks) => audioTrackGain(tracks, embeddedTrackKind(tracks))),
-    }
-    const companions = playbackPaths.map((path): SourceTrack => ({
-      path,
-      startDelaySec: (trackSec) => resolveCompanionStartDelaySec(recordingSec, trackSec, companionStartDelayMsByPath[path]),
-      gains: gains((tracks) => audioTrackGain(tracks, sourceTrackKindFromPath(path))),
-    }))
-    return includeEmbeddedInExport ? [embedded, ...companions] : companions
-  }
-
   cancel(): void {
     this.#cancelled = true
-    this.#abortStream()
-  }
-
-  #abortStream(): void {
-    const streamId = this.#openStream
-    this.#openStream = null
-    if (streamId) void window.appApi?.closeExportStream(streamId, { abort: true }).catch(() => {})
+    this.#files.release()
+    if (this.#wavPath) void window.appApi?.discardExportedTemp(this.#wavPath).catch(() => {})
   }
 }

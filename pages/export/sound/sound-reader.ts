@@ -127,7 +127,21 @@ export class SoundReader {
   }
 }
 
-/** Mono sounds on both sides; of more than two channels the first two are heard. */
+const EQUAL_POWER = Math.SQRT1_2
+
+/**
+ * Where the channels after left and right are heard, by how many there are: the centre, which has the voices, on both
+ * sides, what comes from behind on its own. The deep effects of films stay out.
+ */
+const surroundGains: Record<number, [left: number, right: number][]> = {
+  3: [[EQUAL_POWER, EQUAL_POWER]],
+  4: [[EQUAL_POWER, 0], [0, EQUAL_POWER]],
+  5: [[EQUAL_POWER, EQUAL_POWER], [EQUAL_POWER, 0], [0, EQUAL_POWER]],
+  6: [[EQUAL_POWER, EQUAL_POWER], [0, 0], [EQUAL_POWER, 0], [0, EQUAL_POWER]],
+  8: [[EQUAL_POWER, EQUAL_POWER], [0, 0], [EQUAL_POWER, 0], [0, EQUAL_POWER], [EQUAL_POWER, 0], [0, EQUAL_POWER]],
+}
+
+/** Mono sounds on both sides, surround sound is mixed down. */
 function toStereo(sample: AudioSample): Stereo {
   const plane = (planeIndex: number) => {
     const samples = new Float32Array(sample.numberOfFrames)
@@ -135,7 +149,17 @@ function toStereo(sample: AudioSample): Stereo {
     return samples
   }
   const left = plane(0)
-  return [left, sample.numberOfChannels > 1 ? plane(1) : left]
+  if (sample.numberOfChannels === 1) return [left, left]
+  const stereo: Stereo = [left, plane(1)]
+  surroundGains[sample.numberOfChannels]?.forEach((gains, index) => {
+    if (gains[0] === 0 && gains[1] === 0) return
+    const channel = plane(index + 2)
+    for (const side of [0, 1] as const) {
+      const into = stereo[side]
+      if (gains[side] !== 0) for (let frame = 0; frame < into.length; frame += 1) into[frame]! += channel[frame]! * gains[side]
+    }
+  })
+  return stereo
 }
 
 /** Windowed sinc interpolation: each output sample depends on its place alone, so neighbouring parts join without a trace. */

@@ -1,0 +1,51 @@
+import { toLocalMediaPath } from '../../media/media-address'
+import { SoundReader } from './sound-reader'
+
+/** A file that is heard in the film, as the page can read it. */
+export interface HeardFile {
+  /** The file itself or, where only the host's FFmpeg can decode it, what that has made of it. */
+  path: string
+  durationSec: number
+}
+
+/** Finds out which files have sound that can be read, and owns the copies that this takes. */
+export class HeardFiles {
+  readonly #copies = new Set<string>()
+  #isReleased = false
+
+  /** Null when nobody here can read the file's sound. */
+  async open(path: string): Promise<HeardFile | null> {
+    const durationSec = await soundLengthOf(path)
+    if (durationSec !== null) return { path, durationSec }
+    const copy = await this.#copyByHost(path)
+    const copySec = copy && (await soundLengthOf(copy))
+    return copySec ? { path: copy, durationSec: copySec } : null
+  }
+
+  async #copyByHost(path: string): Promise<string | null> {
+    const host = window.appApi
+    const localPath = toLocalMediaPath(path)
+    if (!host || !localPath) return null
+    // A file that the host already knows: discarding it also ends the FFmpeg that writes it.
+    const { streamId, tempPath } = await host.openExportStream({ extension: 'wav' })
+    if (!streamId || !tempPath) return null
+    this.#copies.add(tempPath)
+    await host.closeExportStream(streamId)
+    if (this.#isReleased) this.release()
+    const answer = await host.decodeExportSound(localPath, tempPath)
+    if (!answer.success) console.warn('[export] No readable sound:', answer.error)
+    return answer.success ? tempPath : null
+  }
+
+  release(): void {
+    this.#isReleased = true
+    for (const copy of this.#copies) void window.appApi?.discardExportedTemp(copy).catch(() => {})
+    this.#copies.clear()
+  }
+}
+
+async function soundLengthOf(path: string): Promise<number | null> {
+  const reader = await SoundReader.open(path).catch(() => null)
+  reader?.close()
+  return reader && reader.durationSec
+}
