@@ -1,20 +1,11 @@
 // The page's side of export-speed.ts.
 
-import type { ExportAudio } from '../pages/export/export-audio'
 import type { ExportRenderer } from '../pages/export/export-renderer'
 import { ModernFrameRenderer } from '../pages/export/modern-frame-renderer'
 import { VideoExporter } from '../pages/export/video-exporter'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { sceneProjectOf } from '../pages/render/scene/project'
-
-const silence: ExportAudio = {
-  missingMedia: [],
-  plan: async () => ({ audioMode: 'none', muxing: 'none' }),
-  tailPastVideoSec: () => 0,
-  writeInto: async () => {},
-  hostOptions: async () => ({ audioMode: 'none' }),
-  cancel() {},
-}
+import { silentFilm } from '../testing/silent-film'
 
 /** Hands each frame on as it was decoded. */
 class NothingDrawn implements ExportRenderer {
@@ -47,7 +38,7 @@ export async function measure({ videoUrl, width, height, state, cursorTelemetry 
   const result = await new VideoExporter({
     videoUrl, width, height, frameRate: 30, bitrate: 16_000_000, backendPreference: 'webcodecs',
     createRenderer: () => state ? new ModernFrameRenderer({ width, height, project: sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: cursorTelemetry as never }) }) : new NothingDrawn(),
-    createAudio: () => silence,
+    createAudio: () => silentFilm,
   }).export()
   if (!result.success) throw new Error(result.error)
   const { frameCount, decodeLoopMs, averageRenderFrameMs = 0, averageEncodeWaitMs = 0 } = result.metrics

@@ -32,6 +32,8 @@ const WINDOW_MS = 1000
 /** Turns what one run has done into what the user is told. */
 export class ProgressReporter {
   watchdog: FinalizationWatchdog | null = null
+  /** How long the file is likely to take once pictures and sound are there. */
+  writingSec = 0
   readonly #onProgress: ((progress: ExportProgress) => void) | undefined
   readonly #road: () => RoadTaken
   #startedMs = performance.now()
@@ -39,6 +41,8 @@ export class ProgressReporter {
   #sampleFrame = 0
   #shownFps = 0
   #frames = 0
+  #soundFraction = 1
+  #drawnMs: number | null = null
   #latched: FinalizationProgressState = { lastRenderProgress: -1, lastAudioProgress: -1 }
 
   constructor(onProgress: ((progress: ExportProgress) => void) | undefined, road: () => RoadTaken) {
@@ -75,7 +79,7 @@ export class ProgressReporter {
       currentFrame,
       totalFrames,
       percentage: phase === 'preparing' ? 0 : phase === 'finalizing' ? renderProgress : drawn,
-      estimatedTimeRemaining: average > 0 ? Math.max(totalFrames - currentFrame, 0) / average : 0,
+      estimatedTimeRemaining: average > 0 ? this.#secondsLeft(now, Math.max(totalFrames - currentFrame, 0) / average) : 0,
       renderFps: this.#shownFps || intervalFps,
       phase,
       ...(phase === 'finalizing' ? { renderProgress } : {}),
@@ -84,13 +88,22 @@ export class ProgressReporter {
     })
   }
 
-  /** Sound is made beside the pictures; it shows once they are all drawn. */
+  /** Sound is made beside the pictures; the file is written when both are there. */
+  #secondsLeft(now: number, picturesSec: number): number {
+    const soundSec = this.#soundFraction > 0 ? ((now - this.#startedMs) / 1000) * (1 / this.#soundFraction - 1) : 0
+    const writtenSec = soundSec === 0 && this.#drawnMs !== null ? (now - this.#drawnMs) / 1000 : 0
+    return Math.max(picturesSec, soundSec) + Math.max(0, this.writingSec - writtenSec)
+  }
+
+  /** It shows once all pictures are drawn. */
   reportSound(fraction: number): void {
+    this.#soundFraction = fraction
     if (this.#latched.lastRenderProgress >= 0) this.reportFinalizing(0, fraction)
   }
 
   /** Finishing steps report out of order; what the user sees only rises. */
   reportFinalizing(renderProgress: number, audioProgress?: number): void {
+    this.#drawnMs ??= performance.now()
     const { progressed, ...latched } = latchFinalizationProgress({ renderProgress, audioProgress, state: this.#latched })
     this.#latched = latched
     if (progressed) this.watchdog?.refreshProgress()

@@ -2,7 +2,7 @@ import type { ExportAudioMuxOptions } from '../../bridge/export-records'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import type { EncoderPath } from './encoder-path'
 import type { ProgressReporter } from './export-progress'
-import { discardFile, finishedFileOf, type FilmRoad, type FilmSound, type FinishedFile, type PictureEncoding } from './film-road'
+import { discardFile, finishedFileOf, type ExportRoad, type PlannedSound, type FinishedFile, type PictureEncoding } from './export-road'
 import { FirstFailure } from './first-failure'
 import { encodingModeOrDefault, resolveBackpressureProfile, type EncodingMode } from './pacing'
 import type { RunSteps } from './run-steps'
@@ -22,9 +22,11 @@ const NATIVE_ENCODER_QUEUE_LIMIT = 64
 const NATIVE_WRITE_BATCH_MAX_CHUNKS = 12
 const NATIVE_WRITE_BATCH_MAX_BYTES = 2 * 1024 * 1024
 const KEY_FRAME_INTERVAL = 300
+/** FFmpeg copies the picture and encodes the sound about fifty times as fast as they play. */
+const WRITING_SPEED = 50
 
 /** The page sends bare H.264, and the host's FFmpeg writes the MP4 with its sound. */
-export class HostMp4 implements FilmRoad {
+export class HostMp4 implements ExportRoad {
   readonly encodeBackend = 'ffmpeg'
   encoderName = 'h264-stream-copy'
   peakWritesInFlight = 0
@@ -74,8 +76,9 @@ export class HostMp4 implements FilmRoad {
     this.#progress = progress
   }
 
-  async start({ audio, plan, durationSec }: FilmSound): Promise<void> {
+  async start({ audio, plan, durationSec }: PlannedSound): Promise<void> {
     this.#hasSound = plan.audioMode !== 'none'
+    this.#progress.writingSec = this.#hasSound ? durationSec / WRITING_SPEED : 0
     this.#sound = audio.hostOptions(plan, durationSec, (fraction) => this.#progress.reportSound(fraction))
     // Told at once to whoever sends the pictures.
     this.#sound.catch((error) => this.#failure.set(error))

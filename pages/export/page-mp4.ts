@@ -1,7 +1,7 @@
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import { defaultH264Codec, type EncoderPath } from './encoder-path'
 import { ExportMuxer } from './export-muxer'
-import { discardFile, finishedFileOf, type FilmRoad, type FilmSound, type FinishedFile, type PictureEncoding } from './film-road'
+import { discardFile, finishedFileOf, type ExportRoad, type PlannedSound, type FinishedFile, type PictureEncoding } from './export-road'
 import { encodeQueueLimit, encodingModeOrDefault, type EncodingMode } from './pacing'
 import type { ProgressReporter } from './export-progress'
 import type { RunSteps } from './run-steps'
@@ -58,7 +58,7 @@ async function findEncoding(config: PageMp4Config): Promise<PictureEncoding> {
 }
 
 /** The page writes the MP4 itself. Sound that FFmpeg makes from one file alone is left to the host, which is quicker. */
-export class PageMp4 implements FilmRoad {
+export class PageMp4 implements ExportRoad {
   readonly encodeBackend = 'webcodecs'
   readonly peakWritesInFlight = 0
   readonly encoding: PictureEncoding
@@ -66,7 +66,7 @@ export class PageMp4 implements FilmRoad {
   readonly #steps: RunSteps
   readonly #progress: ProgressReporter
   #muxer: ExportMuxer | null = null
-  #sound: FilmSound | null = null
+  #sound: PlannedSound | null = null
   /** Sound on its way into the file. */
   #writing: Promise<void> | null = null
   #isFirst = true
@@ -92,7 +92,7 @@ export class PageMp4 implements FilmRoad {
     return this.encoding.config.hardwareAcceleration === 'prefer-hardware'
   }
 
-  async start(sound: FilmSound): Promise<void> {
+  async start(sound: PlannedSound): Promise<void> {
     const { plan } = sound
     const hostMakesSound = plan.strategy === 'filtergraph-fast-path'
     const muxer = new ExportMuxer(this.#config, hostMakesSound ? 'none' : plan.muxing)
@@ -103,7 +103,7 @@ export class PageMp4 implements FilmRoad {
   }
 
   /** A failure reaches whoever writes the pictures. */
-  async #writeSound(muxer: ExportMuxer, { audio, plan, durationSec }: FilmSound): Promise<void> {
+  async #writeSound(muxer: ExportMuxer, { audio, plan, durationSec }: PlannedSound): Promise<void> {
     try {
       await audio.writeInto(muxer, plan, durationSec, (fraction) => this.#progress.reportSound(fraction))
       muxer.endSound()
@@ -141,7 +141,7 @@ export class PageMp4 implements FilmRoad {
     return this.#sound ? this.#addSound(file, this.#sound) : file
   }
 
-  async #addSound(silent: FinishedFile, { audio, plan, durationSec }: FilmSound): Promise<FinishedFile> {
+  async #addSound(silent: FinishedFile, { audio, plan, durationSec }: PlannedSound): Promise<FinishedFile> {
     const { tempFilePath } = silent
     if (!tempFilePath) throw new Error('FFmpeg audio fallback is unavailable in this environment.')
     try {

@@ -1,7 +1,8 @@
+import { errorText } from '../../bridge/error-text'
 import type { ExportBackendPreference } from '../model/export-settings'
 import { getRuntimePlatform } from './export-errors'
 import type { ProgressReporter } from './export-progress'
-import type { FilmRoad } from './film-road'
+import type { ExportRoad } from './export-road'
 import { HostMp4, type HostMp4Config } from './host-mp4'
 import { PageMp4, type PageMp4Config } from './page-mp4'
 import { ExportCancelled, type RunSteps } from './run-steps'
@@ -16,7 +17,7 @@ export interface RoadConfig extends PageMp4Config, HostMp4Config {
  */
 export async function openRoad(
   config: RoadConfig, steps: RunSteps, progress: ProgressReporter, onHostClosed: (reason: string) => void,
-): Promise<FilmRoad> {
+): Promise<ExportRoad> {
   const { backendPreference = 'auto' } = config
   const openPage = () => steps.step(PageMp4.open(config, steps, progress))
   const tryHost = async () => {
@@ -25,7 +26,7 @@ export async function openRoad(
       return await steps.timed('nativeSessionStartMs', HostMp4.open(config, steps, progress), (late) => late.cancel())
     } catch (error) {
       if (error instanceof ExportCancelled) throw error
-      onHostClosed(error instanceof Error ? error.message : String(error))
+      onHostClosed(errorText(error))
       return null
     }
   }

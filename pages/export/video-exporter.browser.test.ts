@@ -1,22 +1,13 @@
 import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink, type InputTrack } from 'mediabunny'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
-import type { ExportAudio } from './export-audio'
+import { silentFilm } from '../../testing/silent-film'
 import { ExportMuxer } from './export-muxer'
 import type { ExportRenderer } from './export-renderer'
 import { RecordingSound } from './sound/recording-sound'
 import { MIX_RATE, SoundReader } from './sound/sound-reader'
-import type { VideoExportConfig } from './film-run'
+import type { VideoExportConfig } from './export-run'
 import { VideoExporter } from './video-exporter'
-
-const silence: ExportAudio = {
-  missingMedia: [],
-  plan: async () => ({ audioMode: 'none', muxing: 'none' }),
-  tailPastVideoSec: () => 0,
-  writeInto: async () => {},
-  hostOptions: async () => ({ audioMode: 'none' }),
-  cancel() {},
-}
 
 /** Paints the source as it is, so that a test can read the frame numbers back. */
 class PlainRenderer implements ExportRenderer {
@@ -43,7 +34,7 @@ const config = (overrides: Partial<VideoExportConfig> = {}): VideoExportConfig =
   videoUrl: new URL('/.cache/media/numbered-6s.mp4', location.href).href,
   width: 320, height: 180, frameRate: 30, bitrate: 2_000_000,
   createRenderer: () => new PlainRenderer(320, 180),
-  createAudio: () => silence,
+  createAudio: () => silentFilm,
   ...overrides,
 })
 

@@ -1,4 +1,4 @@
-import { FilmRun, type ExportResult, type VideoExportConfig } from './film-run'
+import { ExportRun, type ExportResult, type VideoExportConfig } from './export-run'
 
 /** Failures of reading by address after which the whole file is read into memory once. */
 const readingFailures = ['readavpacket', 'get_media_info', 'avfoundation', 'failed after 3 attempts', 'pipeline failed', 'networkerror', 'failed to fetch']
@@ -6,7 +6,7 @@ const readingFailures = ['readavpacket', 'get_media_info', 'avfoundation', 'fail
 /** The modern MP4 export. One run at a time; a new run starts from nothing. */
 export class VideoExporter {
   readonly #config: VideoExportConfig
-  #run: FilmRun | null = null
+  #run: ExportRun | null = null
   #cancelled = false
 
   constructor(config: VideoExportConfig) {
@@ -22,7 +22,7 @@ export class VideoExporter {
   }
 
   async #attempt(fromBytes: boolean): Promise<ExportResult> {
-    const run = new FilmRun(this.#config, { fromBytes })
+    const run = new ExportRun(this.#config, { fromBytes })
     this.#run = run
     try {
       return await run.execute()

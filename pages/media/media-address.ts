@@ -10,6 +10,9 @@ export interface PlayableSource {
   revoke(): void
 }
 
+/** None in a worker, which gets addresses that its page has resolved. */
+const host = () => globalThis.window?.appApi
+
 const lastSegment = (value: string) => pathBaseName(value.split(/[?#]/)[0]!)
 
 function mediaServerPath(value: string): string | null {
@@ -36,7 +39,7 @@ export function toLocalMediaPath(value: string): string | null {
 export async function resolveLocalMediaUrl(value: string): Promise<string> {
   const path = toLocalMediaPath(value)
   if (!path) return value
-  const answer = await window.appApi?.getLocalMediaUrl(path).catch((error) => {
+  const answer = await host()?.getLocalMediaUrl(path).catch((error) => {
     recordEditorAction('media-url-failed', { file: lastSegment(path), error: String(error) })
     return null
   })
@@ -63,8 +66,9 @@ export async function readLocalMediaFile(value: string): Promise<File> {
   const path = toLocalMediaPath(value)
   const name = lastSegment(path ?? value) || 'media'
   const type = mediaMimeTypeFromName(name)
-  if (path && window.appApi?.readLocalFile) {
-    const answer = await window.appApi.readLocalFile(path)
+  const readLocalFile = host()?.readLocalFile
+  if (path && readLocalFile) {
+    const answer = await readLocalFile(path)
     if (!answer.success || !answer.data) throw new Error(answer.error ?? 'Failed to read local media file')
     return new File([answer.data as Uint8Array<ArrayBuffer> | ArrayBuffer], name, { type })
   }

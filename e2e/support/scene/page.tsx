@@ -8,7 +8,6 @@ import { paintProjectPicture } from '../../../pages/export/project-picture'
 import { VideoExporter } from '../../../pages/export/video-exporter'
 import { renderExtensions, setRenderExtensions } from '../../../pages/render/extension-port'
 import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from '../../../pages/render/preview/video-playback'
-import type { ExportAudio } from '../../../pages/export/export-audio'
 import { ModernFrameRenderer } from '../../../pages/export/modern-frame-renderer'
 import type { RenderBackend } from '../../../pages/render/paint/renderer-start'
 import { destroyQuietly, startRenderer } from '../../../pages/render/paint/renderer-start'
@@ -16,6 +15,7 @@ import type { Size } from '../../../pages/render/scene/layout'
 import { sceneProjectOf } from '../../../pages/render/scene/project'
 import type { SceneFrame } from '../../../pages/render/scene/scene'
 import { numberSquares } from './number-squares'
+import { silentFilm } from '../../../testing/silent-film'
 
 /** More between two frames counts as a jump. */
 const LONGEST_STEP_MS = 1000
@@ -66,14 +66,6 @@ async function renderStills(request: StillRequest): Promise<string[]> {
   }
 }
 
-const silence: ExportAudio = {
-  plan: () => ({ audioMode: 'none', muxing: 'none' }),
-  tailPastVideoSec: () => 0,
-  writeInto: async () => {},
-  hostOptions: async () => ({ audioMode: 'none' }),
-  cancel() {},
-}
-
 /** Frames of the finished MP4, as a player shows them. */
 async function renderFilm(request: StillRequest): Promise<string[]> {
   const { width, height, videoUrl } = request
@@ -82,7 +74,7 @@ async function renderFilm(request: StillRequest): Promise<string[]> {
     videoUrl, width, height, frameRate: 30, bitrate: 20_000_000, backendPreference: 'webcodecs',
     trimRegions: [{ startMs: Math.max(...request.timesMs) + 100, endMs: Infinity }],
     createRenderer: () => new ModernFrameRenderer({ width, height, project }),
-    createAudio: () => silence,
+    createAudio: () => silentFilm,
   }).export()
   if (!blob) throw new Error(error)
   const film = URL.createObjectURL(blob)

@@ -5,7 +5,7 @@ export interface ExportStatus {
   percent: number | null
   /** What is being done: the name of its text. */
   activity: 'preparing' | 'saving' | 'renderingAudio' | 'muxingAndSaving' | 'muxingAndSavingPercent' | 'completePercent'
-  /** Seconds, while frames are drawn. */
+  /** Seconds until the file is finished. */
   remainingSec: number | null
   renderFps: string | null
   /** The soundtrack is being mixed. */
@@ -27,20 +27,21 @@ export function deriveExportStatus(progress: ExportProgress | null): ExportStatu
   const quiet = { percent: null, remainingSec: null, renderFps: null, isMixing: false, runtimeLabel: progress && runtimeLabelOf(progress) }
   if (!progress || progress.phase === 'preparing') return { ...quiet, activity: 'preparing' }
   const { phase, renderProgress, percentage, audioProgress, renderFps, estimatedTimeRemaining } = progress
+  const remainingSec = estimatedTimeRemaining > 0 ? estimatedTimeRemaining : null
   if (phase === 'saving') return { ...quiet, activity: 'saving' }
   if (phase === 'finalizing' && audioProgress !== undefined && audioProgress < 1) {
-    return { ...quiet, isMixing: true, percent: Math.round(audioProgress * 100), activity: 'renderingAudio' }
+    return { ...quiet, remainingSec, isMixing: true, percent: Math.round(audioProgress * 100), activity: 'renderingAudio' }
   }
   if (phase === 'finalizing') {
     const percent = Math.round(Math.min(100, Math.max(0, renderProgress ?? percentage)))
-    if (percent >= 98) return { ...quiet, activity: 'muxingAndSaving' }
-    return { ...quiet, percent, activity: 'muxingAndSavingPercent' }
+    if (percent >= 98) return { ...quiet, remainingSec, activity: 'muxingAndSaving' }
+    return { ...quiet, remainingSec, percent, activity: 'muxingAndSavingPercent' }
   }
   return {
     ...quiet,
     percent: Math.round(percentage),
     activity: 'completePercent',
-    remainingSec: estimatedTimeRemaining > 0 ? estimatedTimeRemaining : null,
+    remainingSec,
     renderFps: Number.isFinite(renderFps) && renderFps > 0 ? renderFps.toFixed(1) : null,
   }
 }

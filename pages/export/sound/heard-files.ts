@@ -1,10 +1,10 @@
-import { toLocalMediaPath } from '../../media/media-address'
+import { resolveLocalMediaUrl, toLocalMediaPath } from '../../media/media-address'
 import { SoundReader } from './sound-reader'
 
-/** A file that is heard in the film, as the page can read it. */
+/** A file that is heard in the film, as a page and its workers can read it. */
 export interface HeardFile {
-  /** The file itself or, where only the host's FFmpeg can decode it, what that has made of it. */
-  path: string
+  /** The address of the file itself or, where only the host's FFmpeg can decode it, of what that has made of it. */
+  address: string
   durationSec: number
 }
 
@@ -15,11 +15,10 @@ export class HeardFiles {
 
   /** Null when nobody here can read the file's sound. */
   async open(path: string): Promise<HeardFile | null> {
-    const durationSec = await soundLengthOf(path)
-    if (durationSec !== null) return { path, durationSec }
+    const own = await readableFile(path)
+    if (own) return own
     const copy = await this.#copyByHost(path)
-    const copySec = copy && (await soundLengthOf(copy))
-    return copySec ? { path: copy, durationSec: copySec } : null
+    return copy === null ? null : readableFile(copy)
   }
 
   async #copyByHost(path: string): Promise<string | null> {
@@ -44,8 +43,9 @@ export class HeardFiles {
   }
 }
 
-async function soundLengthOf(path: string): Promise<number | null> {
-  const reader = await SoundReader.open(path).catch(() => null)
+async function readableFile(path: string): Promise<HeardFile | null> {
+  const address = await resolveLocalMediaUrl(path)
+  const reader = await SoundReader.open(address).catch(() => null)
   reader?.close()
-  return reader && reader.durationSec
+  return reader && { address, durationSec: reader.durationSec }
 }

@@ -28,7 +28,7 @@ const cases: [name: string, config: Partial<ExportSoundConfig>, source: SourceVi
 
 /** Every file is as long as the recording, apart from one that begins late and one that is broken. */
 const files = {
-  open: async (path: string) => (path.includes('broken') ? null : { path, durationSec: path.includes('late') ? 29.8 : 30 }),
+  open: async (path: string) => (path.includes('broken') ? null : { address: path, durationSec: path.includes('late') ? 29.8 : 30 }),
   release() {},
 }
 

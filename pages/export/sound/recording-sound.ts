@@ -4,13 +4,15 @@ import type { SourceAudioTrackMap } from '../../model/audio'
 import { toLocalMediaPath } from '../../media/media-address'
 import { openMediaInput } from '../../media/media-input'
 import { resolveCompanionStartDelaySec, resolveEffectiveDurationSec } from '../../media/media-time'
-import { audioTrackGain, embeddedTrackKind, planSourceAudio, sourceTrackKindFromPath } from '../../media/source-audio'
+import { audioTrackGain, embeddedTrackKind, mediaPathKey, planSourceAudio, sourceTrackKindFromPath } from '../../media/source-audio'
+import { pathBaseName } from '../../model/wording'
 import type { ExportAudio, ExportAudioPlan } from '../export-audio'
 import type { ExportMuxer } from '../export-muxer'
 import { computeSegments, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
 import type { SourceVideoMetadata } from '../streaming-video-decoder'
 import { HeardFiles } from './heard-files'
-import { mixSoundtrack, type AddedSound, type GainSpan, type SourceTrack } from './mixdown'
+import { mixInWorker } from './mix-in-worker'
+import type { AddedSound, GainSpan, SourceTrack } from './mixdown'
 import { MIX_RATE, type Stereo } from './sound-reader'
 import { wavHeader, wavSamples } from './wav'
 
@@ -52,7 +54,7 @@ const isAacLc = (codec: string | undefined) => /^(mp4a\.40\.2|aac$)/i.test(codec
 /** FFmpeg's tempo filter is good between half and double speed. */
 const isFilterSpeed = (speed: number) => speed >= 0.5 && speed <= 2
 
-const fileNameOf = (path: string) => (toLocalMediaPath(path) ?? path).split(/[\\/]/).pop()!
+const fileNameOf = (path: string) => pathBaseName(toLocalMediaPath(path) ?? path)
 
 /** The sound of an edited recording: copied where nothing changes, left to FFmpeg where it can do it alone, mixed otherwise. */
 export class RecordingSound implements ExportAudio<SoundPlan> {
@@ -86,7 +88,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     if (!isOneFile) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
 
     const { path } = only!
-    const isEmbedded = path === videoUrl
+    const isEmbedded = mediaPathKey(path) === mediaPathKey(videoUrl)
     const codec = isEmbedded ? video.audioCodec : undefined
     const source = { path, localPath: toLocalMediaPath(path), codec, sampleRate: (isEmbedded && video.audioSampleRate) || MIX_RATE }
     const speeds = pieces.map((piece) => piece.speed).filter((speed) => speed !== 1)
@@ -107,12 +109,12 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
       clips.map(({ startMs, endMs, muted, tracks }) => ({ startSec: startMs / 1000, endSec: endMs / 1000, gain: muted ? 0 : gainOf(tracks) }))
     const embedded = async (): Promise<SourceTrack | null> => {
       const file = await this.#open(videoUrl, `${fileNameOf(videoUrl)} (sound)`)
-      return file && { path: file.path, startDelaySec: 0, gains: gains((tracks) => audioTrackGain(tracks, embeddedTrackKind(tracks))) }
+      return file && { path: file.address, startDelaySec: 0, gains: gains((tracks) => audioTrackGain(tracks, embeddedTrackKind(tracks))) }
     }
     const companion = async (path: string): Promise<SourceTrack | null> => {
       const file = await this.#open(path)
       return file && {
-        path: file.path,
+        path: file.address,
         startDelaySec: resolveCompanionStartDelaySec(recordingSec, file.durationSec, companionStartDelayMsByPath[path]),
         gains: gains((tracks) => audioTrackGain(tracks, sourceTrackKindFromPath(path))),
       }
@@ -124,7 +126,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   async #heardSounds(): Promise<AddedSound[]> {
     const sounds = await Promise.all(this.#sounds.map(async (sound) => {
       const file = await this.#open(sound.path)
-      return file && { ...sound, path: file.path }
+      return file && { ...sound, path: file.address }
     }))
     return sounds.filter((sound) => sound !== null)
   }
@@ -220,10 +222,10 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     return tempPath
   }
 
-  async #mix(plan: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
+  async #mix({ pieces, sources, sounds }: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
     const onMissing = (path: string) => this.missingMedia.push(fileNameOf(path))
     let mixedSec = 0
-    for await (const block of mixSoundtrack({ ...plan, outputSec }, onMissing)) {
+    for await (const block of mixInWorker({ pieces, sources, sounds, outputSec }, onMissing)) {
       if (this.#cancelled) throw new Error('Export cancelled')
       await take(block)
       mixedSec += block[0].length / MIX_RATE

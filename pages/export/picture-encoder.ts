@@ -1,21 +1,21 @@
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
-import type { FilmRoad } from './film-road'
+import type { ExportRoad } from './export-road'
 import { FirstFailure } from './first-failure'
 
 /** Encodes pictures that follow each other and hands them on to a road, in order. */
-export class FilmEncoder {
+export class PictureEncoder {
   /** How often, and for how long, drawing had to wait. */
   waitEvents = 0
   waitMs = 0
   peakInside = 0
-  readonly #road: FilmRoad
+  readonly #road: ExportRoad
   readonly #encoder: WorkerVideoEncoder
   readonly #failure = new FirstFailure()
   #taking: Promise<void> = Promise.resolve()
   /** Pictures that the road has not taken yet: a slow disk holds drawing back. */
   #inside = 0
 
-  constructor(road: FilmRoad) {
+  constructor(road: ExportRoad) {
     this.#road = road
     this.#encoder = new WorkerVideoEncoder({
       output: (chunk, meta) => this.#handOn(chunk, meta),

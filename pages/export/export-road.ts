@@ -10,7 +10,7 @@ export interface PictureEncoding {
   maxInside: number
 }
 
-export interface FilmSound {
+export interface PlannedSound {
   audio: ExportAudio
   plan: ExportAudioPlan
   /** Of the whole film. */
@@ -24,7 +24,7 @@ export interface FinishedFile {
 }
 
 /** What becomes of the encoded pictures of an export: one way to a finished film with its sound. */
-export interface FilmRoad {
+export interface ExportRoad {
   readonly encodeBackend: EncodeBackend
   /** What encodes, for progress, reports and error texts. */
   readonly encoderName: string
@@ -32,7 +32,7 @@ export interface FilmRoad {
   /** Most batches on their way to the host at once. */
   readonly peakWritesInFlight: number
   /** Begins the film. Its sound is worked on while pictures are still drawn. */
-  start(sound: FilmSound): Promise<void>
+  start(sound: PlannedSound): Promise<void>
   /** Takes the pictures in their order, whoever has encoded them. Settles when the next one may come. */
   take(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void>
   /** All pictures are there. */

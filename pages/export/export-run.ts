@@ -5,8 +5,8 @@ import { buildModernExportError, getPlatformLabel } from './export-errors'
 import { completeMetrics, type ExportMetrics } from './export-metrics'
 import { ProgressReporter, type ExportProgress, type RoadTaken } from './export-progress'
 import type { ExportRenderer } from './export-renderer'
-import { FilmEncoder } from './film-encoder'
-import type { FilmRoad, FinishedFile } from './film-road'
+import { PictureEncoder } from './picture-encoder'
+import type { ExportRoad, FinishedFile } from './export-road'
 import { outputFrameCount, type SpeedRange, type TimeRange } from './output-grid'
 import { resolveBackpressureProfile, type BackpressureProfile, type EncodingMode } from './pacing'
 import { openRoad } from './road-choice'
@@ -47,7 +47,7 @@ export interface ExportResult extends FinishedFile {
 }
 
 /** One film from its recording to its file: frames are decoded, drawn and handed on, whatever becomes of them. */
-export class FilmRun {
+export class ExportRun {
   readonly #config: VideoExportConfig
   readonly #fromBytes: boolean
   readonly #progress: ProgressReporter
@@ -56,8 +56,8 @@ export class FilmRun {
   #decoder: StreamingVideoDecoder | null = null
   #renderer: ExportRenderer | null = null
   #audio: ExportAudio | null = null
-  #encoder: FilmEncoder | null = null
-  #road: FilmRoad | null = null
+  #encoder: PictureEncoder | null = null
+  #road: ExportRoad | null = null
   #hostClosed: string | undefined
   #profile: BackpressureProfile | null = null
   #frameCount = 0
@@ -134,13 +134,13 @@ export class FilmRun {
     await steps.timed('rendererInitMs', renderer.initialize({ width: source.width, height: source.height }))
 
     await road.start({ audio, plan, durationSec })
-    const encoder = new FilmEncoder(road)
+    const encoder = new PictureEncoder(road)
     this.#encoder = encoder
     await steps.timed('decodeLoopMs', this.#drawFrames(decoder, renderer, encoder, Math.ceil(durationSec * config.frameRate - 1e-6)))
     return steps.timed('finalizationMs', this.#finish(encoder, road))
   }
 
-  async #drawFrames(decoder: StreamingVideoDecoder, renderer: ExportRenderer, encoder: FilmEncoder, totalFrames: number): Promise<void> {
+  async #drawFrames(decoder: StreamingVideoDecoder, renderer: ExportRenderer, encoder: PictureEncoder, totalFrames: number): Promise<void> {
     const { frameRate, trimRegions, speedRegions } = this.#config
     const frameUs = 1e6 / frameRate
     const handOn = async () => {
@@ -163,7 +163,7 @@ export class FilmRun {
     while (this.#frameCount < totalFrames && !this.#steps.isCancelled) await handOn()
   }
 
-  async #finish(encoder: FilmEncoder, road: FilmRoad): Promise<FinishedFile> {
+  async #finish(encoder: PictureEncoder, road: ExportRoad): Promise<FinishedFile> {
     this.#progress.reportFinalizing(96)
     this.#progress.reportFinalizing(97)
     await this.#steps.finish({ name: 'encoderFlushMs', stage: 'encoder flush', work: encoder.flush() })
