@@ -16,11 +16,18 @@ export const rooms = {
   'desktop/x11': ['desktop', 'bridge'],
   native: ['desktop', 'desktop/x11'],
 
-  host: ['bridge', 'desktop', 'host/capture'],
-  'host/application.ts': ['host', 'bridge', 'desktop', ...allFeatures],
+  host: ['bridge', 'desktop'],
+  'host/main.ts': ['host/application.ts', 'host', 'bridge', 'desktop'],
+  'host/application.ts': ['host/window-recovery.ts', 'host/recording-controls.ts', 'host', 'bridge', 'desktop', ...allFeatures],
+  'host/window-recovery.ts': ['host/recording-controls.ts', 'host', 'bridge', 'desktop'],
+  'host/recording-controls.ts': ['host', 'host/capture'],
   'host/media': ['host', 'bridge', 'desktop'],
   'host/library': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/capture': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'desktop/x11', 'native', 'pages/model'],
+  'host/capture': [
+    'host/capture/x11', 'host/capture/capture-sources.ts', 'host/library', 'host/media', 'host', 'bridge', 'desktop', 'native', 'pages/model',
+  ],
+  'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'host', 'bridge', 'desktop', 'desktop/x11'],
+  'host/capture/x11': ['host/capture', 'host', 'desktop', 'desktop/x11', 'pages/model'],
   'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/service': ['host', 'bridge', 'desktop'],
 
@@ -41,6 +48,7 @@ export const rooms = {
 const withoutPackages = ['pages/model']
 
 function roomOf(path) {
+  if (Object.hasOwn(rooms, `${path}.ts`)) return `${path}.ts`
   let place = path
   while (!Object.hasOwn(rooms, place)) {
     if (!place.includes('/')) return null
