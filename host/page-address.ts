@@ -7,7 +7,7 @@ export function usePageOrigin(origin: string): void {
   pageOrigin = origin
 }
 
-export function getPageOrigin(): string {
+function getPageOrigin(): string {
   if (!pageOrigin) throw new Error('The page server does not run yet')
   return pageOrigin
 }

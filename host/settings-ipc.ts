@@ -12,7 +12,7 @@ import { errorText } from '../bridge/error-text'
 import { parseJsonText, writeJsonFile } from './json-file'
 import { countdownSettings, recordingsSettings } from './settings-files'
 
-export const APP_VERSION: string = version
+const APP_VERSION: string = version
 const DEFAULT_COUNTDOWN_SEC = 3
 const MICROPHONE_PROFILES = ['processed', 'no-agc', 'no-echo', 'no-noise-suppression', 'raw'] as const
 

@@ -22,7 +22,7 @@ export function centred(size: Size, workArea: Rectangle): Rectangle {
 }
 
 /** Keeps the whole rectangle inside the area; one that is larger keeps its top left inside. */
-export function moveInside(place: Rectangle, area: Rectangle): Rectangle {
+function moveInside(place: Rectangle, area: Rectangle): Rectangle {
   return {
     ...place,
     x: clamp(place.x, area.x, Math.max(area.x, area.x + area.width - place.width)),

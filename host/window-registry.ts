@@ -20,7 +20,7 @@ export function forgetWindow(kind: WindowKind, window: DesktopWindow): void {
   if (held.get(kind) === window) held.delete(kind)
 }
 
-export function getWindow(kind: WindowKind): DesktopWindow | null {
+function getWindow(kind: WindowKind): DesktopWindow | null {
   const window = held.get(kind)
   return window && !window.isGone() ? window : null
 }

@@ -368,7 +368,7 @@ function around(rectangles: Rectangle[]): Rectangle {
 }
 
 /** A rounded rectangle as the rows of pixels that the server's cutting takes. */
-export function roundedRows(shape: OutlineShape): Rectangle[] {
+function roundedRows(shape: OutlineShape): Rectangle[] {
   const x = Math.round(shape.x)
   const y = Math.round(shape.y)
   const width = Math.round(shape.width)

@@ -50,7 +50,7 @@ async function listSources({ types, thumbnailSize = DEFAULT_THUMBNAIL, fetchWind
 }
 
 /** Screens as the user counts them: from the left, then from the top. */
-export function sortedDisplays(displays: Display[]): Display[] {
+function sortedDisplays(displays: Display[]): Display[] {
   return [...displays].sort((one, other) =>
     one.bounds.x - other.bounds.x || one.bounds.y - other.bounds.y || one.id.localeCompare(other.id, 'en', { numeric: true }))
 }

@@ -31,7 +31,7 @@ const DOUBLE_CLICK_DISTANCE = 0.04
 const JOURNAL_INTERVAL_MS = 1000
 
 const interactions: CursorInteraction[] = ['move', 'click', 'double-click', 'right-click', 'middle-click', 'mouseup']
-export const cursorShapes: CursorShape[] = [
+const cursorShapes: CursorShape[] = [
   'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
 ]
 

@@ -55,7 +55,7 @@ function readPauseIntervals(value: unknown): PauseInterval[] {
  * A pause shows as a gap on the wall clock that the paused time explains; a gap that persists in recorded time means
  * that sound may be missing.
  */
-export function summariseChunkTiming(events: ChunkEvent[], pauses: PauseInterval[], timeslice?: unknown) {
+function summariseChunkTiming(events: ChunkEvent[], pauses: PauseInterval[], timeslice?: unknown) {
   const timesliceMs = isAmount(timeslice) && timeslice > 0 ? Math.round(timeslice) : DEFAULT_TIMESLICE_MS
   const thresholdMs = Math.round(Math.max(600, timesliceMs * 2.5))
   const pausedDurationMs = pauses.reduce((sum, pause) => sum + (pause.durationMs ?? 0), 0)

@@ -54,7 +54,7 @@ export function isNativeWindowsCaptureAvailable(): boolean {
 }
 
 /** Unless the environment hands it to the program, the page records the microphone. */
-export function isMicrophoneRecordedNatively(choice = process.env.TAVRIX_WINDOWS_MIC_CAPTURE): boolean {
+function isMicrophoneRecordedNatively(choice = process.env.TAVRIX_WINDOWS_MIC_CAPTURE): boolean {
   const value = choice?.trim().toLowerCase()
   return Boolean(value) && !['browser', 'fallback', 'renderer'].includes(value!)
 }

@@ -17,7 +17,7 @@ export function getPlatformArchDir(): string {
   return `${platform}-${arch === 'arm64' ? 'arm64' : 'x64'}`
 }
 
-export const isPackaged = () => APP_ROOT.split(sep).some((part) => ARCHIVE.test(part))
+const isPackaged = () => APP_ROOT.split(sep).some((part) => ARCHIVE.test(part))
 
 /** Programs cannot run from inside the packed application; they lie in its unpacked twin. */
 export function resolveAppPath(...parts: string[]): string {

@@ -59,7 +59,7 @@ function grabberInput({ display, drawable, x, y, width, height }: GrabbedArea, f
   ]
 }
 
-export function grabberArguments(area: GrabbedArea, fps: number): string[] {
+function grabberArguments(area: GrabbedArea, fps: number): string[] {
   const { cover, display } = area
   return [
     '-hide_banner', '-nostats', '-nostdin',

@@ -38,11 +38,11 @@ test('however many cuts there are, the frames stay on one grid and show their ow
       const slots = [...outputSlots(pieces, fps)]
       expect(slots.length).toBe(outputFrameCount(pieces, fps))
       expect(Math.abs(slots.length / fps - outputDurationSec(pieces))).toBeLessThanOrEqual(1 / fps + 1e-6)
-      slots.forEach((slot, index) => {
-        expect(slot.frame).toBe(index)
-        expect(pieces.some((piece) => slot.sourceSec >= piece.startSec && slot.sourceSec < piece.endSec + 1e-4)).toBe(true)
-        if (index > 0) expect(slot.sourceSec).toBeGreaterThan(slots[index - 1]!.sourceSec - 1e-9)
-      })
+      // One comparison for all: thousands of them would take longer than the frames.
+      const misplaced = slots.filter(({ frame, sourceSec }, index) => frame !== index
+        || !pieces.some((piece) => sourceSec >= piece.startSec && sourceSec < piece.endSec + 1e-4)
+        || (index > 0 && sourceSec <= slots[index - 1]!.sourceSec - 1e-9))
+      expect(misplaced).toEqual([])
     }),
     { numRuns: 200 },
   )

@@ -25,8 +25,8 @@ export interface BackgroundMusic {
   readonly name?: string
 }
 
-export const defaultMusicVolume = 0.18
-export const defaultLoopCrossfadeMs = 200
+const defaultMusicVolume = 0.18
+const defaultLoopCrossfadeMs = 200
 
 /** What "normalize" adds to a sound. */
 export const normalizeAudioGain = 1.35

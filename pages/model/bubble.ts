@@ -7,7 +7,7 @@ import { booleanOr, clampOrDefault, isFiniteNumber, oneOfOrDefault, recordOrEmpt
 export const bubbleCorners = frozen(['top-left', 'top-right', 'bottom-left', 'bottom-right'])
 export type BubbleCorner = (typeof bubbleCorners)[number]
 
-export const bubblePositions = frozen([
+const bubblePositions = frozen([
   'top-left', 'top-center', 'top-right',
   'center-left', 'center', 'center-right',
   'bottom-left', 'bottom-center', 'bottom-right',

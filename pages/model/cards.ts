@@ -117,7 +117,7 @@ export const defaultIntroOutroConfig: IntroOutroConfig = frozen({
   outro: defaultIntroOutroSide,
 })
 
-export const cardSettingRanges = frozen({
+const cardSettingRanges = frozen({
   durationMs: { min: 500, max: cardMaxDurationMs },
   size: { min: 0.1, max: 0.8 },
   logoPadding: { min: 0.05, max: 0.5 },

@@ -19,7 +19,7 @@ export const emptyEditHistory: EditHistory = Object.freeze({ past: [], future: [
 
 const longestPast = 100
 
-export const historyEntryOf = (document: EditorDocument) =>
+const historyEntryOf = (document: EditorDocument) =>
   Object.fromEntries(historyKeys.map((key) => [key, document[key]])) as unknown as EditHistoryEntry
 
 const hasSame = (keys: readonly (typeof historyKeys)[number][], before: EditorDocument, after: EditorDocument) =>

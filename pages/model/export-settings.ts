@@ -2,13 +2,13 @@ import { frozen } from './frozen'
 import type { UnknownRecord } from './values'
 import { booleanOr, oneOfOrDefault } from './values'
 
-export const exportFormats = frozen(['mp4', 'gif'])
+const exportFormats = frozen(['mp4', 'gif'])
 export const exportQualities = frozen(['medium', 'good', 'high', 'source'])
 export const exportEncodingModes = frozen(['fast', 'balanced', 'quality'])
 export const exportBackendPreferences = frozen(['auto', 'webcodecs', 'devido'])
 export const exportPipelineModels = frozen(['modern', 'legacy'])
 export const mp4FrameRates = frozen([24, 30, 60])
-export const gifFrameRates = frozen([15, 20, 25, 30])
+const gifFrameRates = frozen([15, 20, 25, 30])
 
 export type ExportFormat = (typeof exportFormats)[number]
 export type ExportQuality = (typeof exportQualities)[number]

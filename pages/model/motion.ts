@@ -1,7 +1,7 @@
 import { frozen } from './frozen'
 import { clampOrDefault, oneOfOrDefault, recordOrEmpty } from './values'
 
-export const zoomEasings = frozen(['tavrix', 'glide', 'smooth', 'snappy', 'linear'])
+const zoomEasings = frozen(['tavrix', 'glide', 'smooth', 'snappy', 'linear'])
 export type ZoomEasing = (typeof zoomEasings)[number]
 
 /** Thresholds and limits of the blur while the camera moves. Never written to project files or preferences. */
@@ -26,7 +26,7 @@ export const defaultZoomMotionBlurTuning: ZoomMotionBlurTuning = frozen({
   zoomSafeZoneRadiusPx: 6,
 })
 
-export const zoomMotionBlurTuningRanges = frozen({
+const zoomMotionBlurTuningRanges = frozen({
   panVelocityThreshold: { min: 0, max: 240 },
   zoomVelocityThreshold: { min: 0, max: 0.4 },
   maxDirectionalBlurPx: { min: 0, max: 96 },

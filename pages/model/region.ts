@@ -45,7 +45,7 @@ export const spansOverlap = (a: Span<number>, b: Span<number>) => a.endMs > b.st
 const latestMs = 2 ** 52
 
 /** The whole, forward span nearest to what is stored. */
-export function normalizeSpan(stored: UnknownRecord): Span<number> {
+function normalizeSpan(stored: UnknownRecord): Span<number> {
   const start = roundedOr(stored.startMs, 0)
   const end = roundedOr(stored.endMs, start + 1000)
   const startMs = clampRange(Math.min(start, end), 0, latestMs)

@@ -133,7 +133,7 @@ export function timelineItems(document: EditorDocument, narrationSilenced: boole
 }
 
 /** The blocks that the span rules keep apart. Annotations may lie over each other. */
-export const regionSpans = (items: readonly TimelineItemData[]): RowSpan[] =>
+const regionSpans = (items: readonly TimelineItemData[]): RowSpan[] =>
   items.filter(({ variant }) => variant !== 'annotation').map(({ id, rowId, span }) => ({ id, rowId, ...span }))
 
 type Kind = 'zoom' | 'clip' | 'annotation' | 'speed' | 'audio'

@@ -63,7 +63,7 @@ function namesUtf8({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): boolean {
   return /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')
 }
 
-export function zenityMessageArguments(box: MessageBox): string[] {
+function zenityMessageArguments(box: MessageBox): string[] {
   return [
     '--question', '--switch', '--no-markup', '--width=420',
     ...zenityWindow(box.title ?? '', box.parent?.systemId),
@@ -72,7 +72,7 @@ export function zenityMessageArguments(box: MessageBox): string[] {
   ]
 }
 
-export function zenityOpenArguments(dialog: OpenDialog): string[] {
+function zenityOpenArguments(dialog: OpenDialog): string[] {
   return [
     '--file-selection',
     ...zenityWindow(dialog.title ?? 'Open', dialog.parent?.systemId),
@@ -83,7 +83,7 @@ export function zenityOpenArguments(dialog: OpenDialog): string[] {
   ]
 }
 
-export function zenitySaveArguments(dialog: SaveDialog): string[] {
+function zenitySaveArguments(dialog: SaveDialog): string[] {
   return [
     '--file-selection', '--save', '--confirm-overwrite',
     ...zenityWindow(dialog.title ?? 'Save', dialog.parent?.systemId),

@@ -28,7 +28,7 @@ export async function registerLinkScheme(scheme: string, command: string[], { na
   }
 }
 
-export function linkHandlerEntry(scheme: string, command: string[], { name, icon }: { name: string; icon?: string }): string {
+function linkHandlerEntry(scheme: string, command: string[], { name, icon }: { name: string; icon?: string }): string {
   return [
     '[Desktop Entry]',
     'Type=Application',

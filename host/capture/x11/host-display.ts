@@ -12,10 +12,3 @@ export async function hostDisplay(): Promise<XDisplay> {
   opening = null
   return hostDisplay()
 }
-
-/** For tests and the end of the host. */
-export async function closeHostDisplay(): Promise<void> {
-  const display = await opening?.catch(() => null)
-  opening = null
-  display?.close()
-}

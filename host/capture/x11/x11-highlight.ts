@@ -16,7 +16,7 @@ const cornerInsets = (radius: number) =>
   Array.from({ length: radius }, (_, row) => Math.round(radius - Math.sqrt(radius ** 2 - (radius - row - 0.5) ** 2)))
 
 /** The ring as rectangles, one or two for each row near the corners. */
-export function ringRectangles({ width, height }: { width: number; height: number }, radius: number): [number, number, number, number][] {
+function ringRectangles({ width, height }: { width: number; height: number }, radius: number): [number, number, number, number][] {
   const [outer, inner] = [cornerInsets(radius), cornerInsets(Math.max(0, radius - RING))]
   const rows: [number, number, number, number][] = []
   for (let row = 0; row < radius; row++) {

@@ -19,7 +19,7 @@ const shapeNames: [RegExp, CursorShape][] = [
   [/^(not-allowed|no-drop|crossed_circle|forbidden|circle)$/, 'not-allowed'],
 ]
 
-export const shapeOfCursorName = (name: string): CursorShape => shapeNames.find(([names]) => names.test(name))?.[1] ?? 'arrow'
+const shapeOfCursorName = (name: string): CursorShape => shapeNames.find(([names]) => names.test(name))?.[1] ?? 'arrow'
 
 /** Watches the pointer and, when one is given, the window in relation to which it is wanted. */
 export async function watchX11Pointer(window: number | null, listeners: PointerListeners): Promise<PointerWatch> {

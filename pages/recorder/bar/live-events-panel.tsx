@@ -42,7 +42,7 @@ const kinds: Record<string, Kind> = {
   page: { label: 'Page read', icon: BookOpenTextIcon, detail: ({ label }) => label || 'this screen' },
 }
 
-export const describeLiveEvent = (event: LiveEvent) => {
+const describeLiveEvent = (event: LiveEvent) => {
   const { label, icon, detail } = Object.hasOwn(kinds, event.type) ? kinds[event.type] : click
   return { label, icon, detail: detail(event) }
 }

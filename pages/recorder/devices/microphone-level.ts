@@ -42,7 +42,7 @@ export function useMicrophoneLevel(deviceId: string): number {
 }
 
 /** Half of full scale already reads 100: nobody speaks louder. */
-export function loudness(magnitudes: Uint8Array): number {
+function loudness(magnitudes: Uint8Array): number {
   const meanSquare = magnitudes.reduce((total, magnitude) => total + magnitude * magnitude, 0) / magnitudes.length
   return Math.min(100, (Math.sqrt(meanSquare) / 255) * 200)
 }

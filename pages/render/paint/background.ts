@@ -59,7 +59,7 @@ function paintSharp(context: Context, size: Size, picture: BackgroundPicture): v
 }
 
 /** Where a picture lies that covers the whole canvas, centred. */
-export function coverRect(source: Size, { width, height }: Size): Rect {
+function coverRect(source: Size, { width, height }: Size): Rect {
   const scale = Math.max(width / Math.max(1, source.width), height / Math.max(1, source.height))
   const w = Math.max(1, source.width) * scale
   const h = Math.max(1, source.height) * scale

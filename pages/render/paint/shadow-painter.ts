@@ -39,7 +39,7 @@ export class ShadowPainter {
 }
 
 /** Draws one soft shadow. A canvas blurs in its own pixels, whatever it is scaled by: `detail` says how many make one of ours. */
-export function paintShadow(
+function paintShadow(
   context: CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D,
   outline: RoundedRect,
   { offsetY, blur, alpha }: ShadowLayer,

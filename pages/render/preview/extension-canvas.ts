@@ -10,7 +10,7 @@ import type { SceneFrame, SceneProject } from '../scene/scene'
 const newClickMs = 100
 
 /** Describes a drawn frame to extensions. */
-export function renderHookFrame(frame: SceneFrame, project: SceneProject, durationMs: number): RenderHookFrame {
+function renderHookFrame(frame: SceneFrame, project: SceneProject, durationMs: number): RenderHookFrame {
   const { maskRect } = frame.layout
   const { sourceCrop: _, ...mask } = maskRect
   const mapping = { maskRect, canvasWidth: frame.canvas.width, canvasHeight: frame.canvas.height }

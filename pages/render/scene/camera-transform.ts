@@ -8,7 +8,7 @@ export interface CameraTransform {
   y: number
 }
 
-export const restingCamera: Readonly<CameraTransform> = Object.freeze({ scale: 1, x: 0, y: 0 })
+const restingCamera: Readonly<CameraTransform> = Object.freeze({ scale: 1, x: 0, y: 0 })
 export const defaultZoomFocus: ZoomFocus = Object.freeze({ cx: 0.5, cy: 0.5 })
 
 export interface ZoomView {

@@ -196,7 +196,7 @@ function chainStartMs(zooms: readonly SourceZoom[], timeMs: number): number {
   return startMs
 }
 
-export const appliedTransform = ({ zoom }: Pick<CameraState, 'zoom'>): CameraTransform => ({
+const appliedTransform = ({ zoom }: Pick<CameraState, 'zoom'>): CameraTransform => ({
   scale: zoom.appliedScale,
   x: zoom.x,
   y: zoom.y,

@@ -38,14 +38,14 @@ export interface CursorBlur {
   offset: number
 }
 
-export const noCursorBlur: Readonly<CursorBlur> = Object.freeze({
+const noCursorBlur: Readonly<CursorBlur> = Object.freeze({
   velocity: Object.freeze({ x: 0, y: 0 }),
   kernelSize: 5,
   offset: 0,
 })
 
 /** The cursor's height on a video as wide as the reference canvas, at a cursor size of 1. */
-export const defaultCursorHeight = 28
+const defaultCursorHeight = 28
 const cursorAlpha = 0.95
 const smallestMaskShare = 0.55
 const shadowOffset = 2

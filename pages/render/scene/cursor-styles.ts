@@ -1,9 +1,9 @@
 /** One picture for each of the cursor's shapes. */
-export const systemCursorPacks = ['macos', 'tahoe', 'tahoe-inverted'] as const
+const systemCursorPacks = ['macos', 'tahoe', 'tahoe-inverted'] as const
 export type SystemCursorPack = (typeof systemCursorPacks)[number]
 
 /** One picture for every shape. */
-export const generatedCursorStyles = ['dot', 'figma'] as const
+const generatedCursorStyles = ['dot', 'figma'] as const
 export type GeneratedCursorStyle = (typeof generatedCursorStyles)[number]
 
 export const isSystemCursorPack = (style: string): style is SystemCursorPack =>

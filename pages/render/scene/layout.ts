@@ -110,7 +110,7 @@ function paddingShares(padding: VideoFitInput['padding']) {
 }
 
 /** The canvas for which lengths in pixels are given: radii, margins, shadows, blurs, the cursor. */
-export const referenceCanvas: Readonly<Size> = Object.freeze({ width: 1920, height: 1080 })
+const referenceCanvas: Readonly<Size> = Object.freeze({ width: 1920, height: 1080 })
 
 /** The one factor by which lengths in pixels follow the canvas, so that a small preview looks like the export. */
 export function lengthFactor({ width, height }: Size): number {
@@ -180,7 +180,7 @@ export function computeRenderLayout(input: LayoutInput): RenderLayout | null {
 }
 
 /** The box of a device frame whose screen is the given rectangle. */
-export function deviceFrameRect(screen: Rect, insets: FrameInsets | null): Rect {
+function deviceFrameRect(screen: Rect, insets: FrameInsets | null): Rect {
   if (!insets) return { x: screen.x, y: screen.y, width: screen.width, height: screen.height }
   const width = screen.width / (1 - insets.left - insets.right)
   const height = screen.height / (1 - insets.top - insets.bottom)
