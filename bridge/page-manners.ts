@@ -1,10 +1,10 @@
 import type { SocketLink } from './page-link'
 
-/** Browser keys that would open further windows, leave the page or show the browser's own panels. */
+/** Browser keys that would open further windows, leave the page or show the browser's own panels; most also with Shift. */
 const browserKeys = new Set([
   'F5', 'F12', 'Control+r', 'Control+n', 'Control+t', 'Control+p', 'Control+s', 'Control+o', 'Control+u', 'Control+h', 'Control+j',
   'Control+d', 'Control+g', 'Control+f', 'Control+e', 'Control+k', 'Control+l', 'Control+F5', 'Alt+ArrowLeft', 'Alt+ArrowRight', 'F3', 'F7',
-  'Control++', 'Control+=', 'Control+-', 'Control+0',
+  'Control++', 'Control+=', 'Control+-', 'Control+0', 'Shift+Escape', 'Control+Shift+c', 'Control+Shift+i', 'Control+Shift+q', 'Control+Shift+w',
 ])
 const typing = 'input, textarea, [contenteditable]:not([contenteditable="false"])'
 const controls = `${typing}, button, a, select, label, video, [role="button"], [role="slider"], [role="menuitem"], [data-no-window-drag]`
@@ -16,7 +16,7 @@ export function behaveLikeAWindow(link: SocketLink): void {
 
   // The application's own handlers run before these and see the keys as they are.
   addEventListener('keydown', (event) => {
-    if (browserKeys.has(keyName(event))) event.preventDefault()
+    if (keyNames(event).some((name) => browserKeys.has(name))) event.preventDefault()
   })
   // Zooming the page would tear it from its window's outline. Only while the key is down, so that scrolling stays quick.
   const keepScale = (event: WheelEvent) => event.preventDefault()
@@ -27,7 +27,12 @@ export function behaveLikeAWindow(link: SocketLink): void {
     })
   }
   addEventListener('contextmenu', (event) => {
-    if (!(event.target as Element).closest?.(typing)) event.preventDefault()
+    const field = (event.target as Element).closest?.(typing)
+    if (field && !event.defaultPrevented) {
+      stayInField()
+      link.post(['edit-menu', event.screenX, event.screenY, hasSelection(field)])
+    }
+    event.preventDefault()
   })
   // A file dropped beside a drop zone would replace the page.
   for (const type of ['dragover', 'drop'] as const) {
@@ -39,10 +44,25 @@ export function behaveLikeAWindow(link: SocketLink): void {
   }
 }
 
-function keyName(event: KeyboardEvent): string {
-  const shifted = event.shiftKey && !event.ctrlKey ? 'Shift+' : ''
+function hasSelection(field: Element): boolean {
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) return field.selectionStart !== field.selectionEnd
+  return getSelection()?.isCollapsed === false
+}
+
+/** A menu has the keyboard while it is open. The page does not hear of it: some fields take that for the end of typing. */
+function stayInField(): void {
+  const backInPage = new AbortController()
+  const options = { capture: true, signal: backInPage.signal }
+  for (const type of ['blur', 'focusout', 'focus', 'focusin']) addEventListener(type, (event) => event.stopImmediatePropagation(), options)
+  addEventListener('pointerdown', () => backInPage.abort(), options)
+  // What the menu itself does in the field comes as a key without a name.
+  addEventListener('keydown', ({ key }) => { if (key) backInPage.abort() }, options)
+}
+
+function keyNames(event: KeyboardEvent): string[] {
   const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
-  return `${event.ctrlKey ? 'Control+' : ''}${event.altKey ? 'Alt+' : ''}${shifted}${key}`
+  const held = `${event.ctrlKey ? 'Control+' : ''}${event.altKey ? 'Alt+' : ''}`
+  return [`${held}${key}`, ...(event.shiftKey ? [`${held}Shift+${key}`] : [])]
 }
 
 /** Addresses outside go to the host, which decides; no window opens and the page stays. */

@@ -27,6 +27,8 @@ export type PagePacket =
   /** The user drags the window by a region that the page marks with `data-window-drag`. */
   | ['drag', phase: 'start' | 'move' | 'end', x: number, y: number]
   | ['outline', shapes: OutlineShape[]]
+  /** The user asks for the menu of a text field, at this place of the screen. */
+  | ['edit-menu', x: number, y: number, hasSelection: boolean]
   /** The page wanted to go to this address, or to open it in a further window. */
   | ['leave', url: string]
 

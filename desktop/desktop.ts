@@ -101,6 +101,7 @@ export interface DesktopWindow {
   setBounds(bounds: Partial<Rectangle>): void
   setFocusable(focusable: boolean): void
   setAlwaysOnTop(onTop: boolean): void
+  setInTaskbar(inTaskbar: boolean): void
   /** Cuts the window to these shapes; clicks outside them reach the window below. Null: the whole window. */
   setOutline(shapes: OutlineShape[] | null): void
   /** Lets all clicks through, where the system can; see `Desktop.abilities`. */
@@ -202,6 +203,8 @@ export interface DesktopSystem {
   encrypt(text: string): Promise<Buffer>
   decrypt(data: Buffer): Promise<string>
   createTray(icon: string): Promise<Tray>
+  /** Whether the user sees an icon of ours in a tray; many desktops have none. */
+  hasTray(): boolean
 }
 
 export interface DesktopAbilities {
@@ -255,6 +258,8 @@ export interface Desktop {
   focusedWindow(): DesktopWindow | null
   /** Called after each window that closes when none is left. */
   onLastWindowClosed(listener: () => void): Release
+  /** What drives the pages' graphics and which parts of it are in use, for reports. */
+  describeGraphics(): Promise<{ features: unknown; info: unknown }>
   /** Called when a fault is about to close all windows at once. New ones can be opened afterwards. */
   onCrash(listener: (reason: string) => void): Release
   /** Ends the engine and everything else that the desktop started. */

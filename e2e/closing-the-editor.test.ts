@@ -59,7 +59,7 @@ async function openEditor(): Promise<Page> {
 }
 
 const editorWindow = () => waitFor("the editor's window", async () =>
-  (await screen.findWindows('^Tavrix$')).find(({ visible, width }) => visible && width > 1500))
+  (await screen.findWindows('^Tavrix')).find(({ visible, width }) => visible && width > 1500))
 
 const wishes = {
   close: async () => screen.closeWindow((await editorWindow()).id),

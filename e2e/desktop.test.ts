@@ -5,6 +5,7 @@ import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { DesktopWindow } from '../desktop'
+import { XDisplay } from '../desktop/x11/x-display'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { startTestDesktop, type TestDesktop } from './support/test-desktop'
 
@@ -78,7 +79,7 @@ describe('windows', () => {
     bar.show({ focus: false })
     await waitFor('the bar', async () => await screen.colourAt(700, 450) === '#c02020')
     expect(bar.bounds()).toEqual({ x: 500, y: 400, width: 400, height: 100 })
-    expect(await screen.colourAt(504, 404)).toBe('#204060')
+    await waitFor('the window below beside it', async () => await screen.colourAt(504, 404) === '#204060')
 
     await screen.click(504, 404)
     await screen.click(700, 450)
@@ -260,6 +261,39 @@ describe('pages', () => {
     opened.mockRestore()
   })
 
+  test('show none of the browser beneath them: its keys do nothing, and a text field has the menu of one', async () => {
+    const window = await test1.open({ bounds: { x: 200, y: 200, width: 600, height: 400 } })
+    await test1.run(window, `document.body.innerHTML = '<input value="word" style="position:fixed;inset:0;font-size:40px">'
+      window.blurs = 0; document.querySelector('input').addEventListener('blur', () => window.blurs++)`)
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    const { x, y, width, height } = await screen.describeWindow(window.systemId!)
+    await screen.click(x + width / 2, y + height / 2)
+    const openWindows = async () => (await screen.tell('wmctrl', '-l')).trim().split('\n').length
+    const before = await openWindows()
+    await screen.press('shift+Escape', 'ctrl+shift+i', 'ctrl+shift+c', 'F12', 'ctrl+n')
+    await pause(1000)
+    expect(await openWindows()).toBe(before)
+
+    const choose = async (...keys: string[]) => {
+      await screen.tell('xdotool', 'mousemove', String(x + width / 2), String(y + height / 2), 'click', '3')
+      const menu = await waitFor('the menu', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+      await waitFor('its keys', async () => Number(await screen.tell('xdotool', 'getwindowfocus')) === menu.id)
+      await pause(300)
+      await screen.press(...keys, 'Return')
+      await waitFor('the page', () => window.isFocused())
+    }
+    const text = () => test1.run<string>(window, 'document.querySelector("input").value')
+    await choose('Up')
+    await choose('Down')
+    await waitFor('the cut', async () => await text() === '')
+    // Nothing is selected now, so that pasting comes first.
+    await choose('Down')
+    await choose('Down')
+    await waitFor('the paste', async () => await text() === 'wordword')
+    expect(await test1.run(window, 'window.blurs')).toBe(0)
+  })
+
   test('get camera and microphone without a question, and nothing else', async () => {
     const window = await test1.open()
     const states = await test1.run(window, `Promise.all(['camera', 'microphone', 'geolocation', 'notifications'].map((name) => navigator.permissions.query({ name }).then(({ state }) => state)))`)
@@ -368,6 +402,18 @@ describe('pages', () => {
     expect(await answers).toEqual(Array.from({ length: 60 }, (_, index) => index + 1))
     release()
   })
+})
+
+test('a question to a screen that has gone is answered as such', async () => {
+  const leaving = await TestScreen.open({ windowManager: false })
+  const [asking, holding] = await Promise.all([XDisplay.open(leaving.display), XDisplay.open(leaving.display)])
+  // Nobody else is served from here on.
+  holding.do('GrabServer')
+  await holding.settled()
+  const question = expect(asking.geometry(asking.root)).rejects.toThrow('The connection to the display has ended')
+  await leaving.close()
+  await question
+  await expect(asking.geometry(asking.root)).rejects.toThrow('The connection to the display has ended')
 })
 
 test('the host is idle when nothing happens', async () => {

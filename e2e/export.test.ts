@@ -153,6 +153,7 @@ test.each(ways)('the edited project becomes a file without a user, its sound by 
     },
   })
   expect(await application.waitForExit(100_000)).toBe(0)
+  expect(application.output).toMatch(/\[smoke-export\] GPU feature status \{.*\n\[smoke-export\] GPU info \{.*\n\[smoke-export\] Starting editor smoke export for \/.*/)
   const report = JSON.parse(readFileSync(`${output}.report.json`, 'utf8')) as Record<string, unknown>
   expect(report).toMatchObject({ success: true, phase: 'saved', backendPreference: road, metrics: { encodeBackend: road === 'devido' ? 'ffmpeg' : 'webcodecs' } })
 

@@ -44,7 +44,7 @@ const openEditor = (from: Page) => from.evaluate(() => window.appApi!.switchToEd
 const stopsAskedOf = (bar: Page) => bar.evaluate(() => (window as unknown as { stops: number }).stops)
 const bars = async () => (await application.openPages()).filter((page) => page.url().includes('hud-overlay'))
 const closeFromOutside = async () => {
-  for (const { id, visible } of await screen.findWindows('^Tavrix$')) if (visible) await screen.closeWindow(id)
+  for (const { id, visible } of await screen.findWindows('^Tavrix')) if (visible) await screen.closeWindow(id)
 }
 
 test('an idle bar closes like any window, and the application ends with it', async () => {
@@ -113,7 +113,7 @@ test('the application outlives its last window until the take is stored', async 
   await setPhase(bar, 'finishing')
   await openEditor(bar)
   await application.page('editor')
-  await waitFor('the editor', async () => (await screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && width > 1500))
+  await waitFor('the editor', async () => (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width > 1500))
   await closeFromOutside()
   await waitFor('the editor to close', async () => !(await application.findPage('editor')))
   await pause(600)
@@ -170,6 +170,18 @@ test('a bar stays where it was dragged, and the next one comes there too', async
   await waitFor('a second bar', async () => (await bars()).length === 2)
   expect(await place()).toEqual(dragged)
   await setPhase(bar, 'idle')
+})
+
+test('without a tray a hidden bar can be found in the taskbar', async () => {
+  const bar = await openBar()
+  const { id } = await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+  expect(await screen.windowProperties(id)).toContain('SKIP_TASKBAR')
+  await bar.evaluate(() => window.appApi!.hudOverlayHide())
+  await waitFor('the bar to hide', async () => !(await screen.describeWindow(id)).visible)
+  expect(await screen.windowProperties(id)).not.toContain('SKIP_TASKBAR')
+  // As a taskbar does it.
+  await screen.tell('wmctrl', '-i', '-a', String(id))
+  await waitFor('the bar to come back', async () => (await screen.describeWindow(id)).visible)
 })
 
 test('the tray brings the bar back and stops a recording from anywhere', async () => {

@@ -15,7 +15,7 @@ afterAll(async () => {
   await screen?.close()
 })
 
-const shownWindows = async () => (await screen.findWindows('^Tavrix$')).filter(({ visible }) => visible)
+const shownWindows = async () => (await screen.findWindows('^Tavrix')).filter(({ visible }) => visible)
 
 /** The only window that was not there before. */
 async function newWindow(before: ScreenWindow[]): Promise<ScreenWindow> {

@@ -119,12 +119,27 @@ async function start(begun: BegunDesktop): Promise<void> {
   const named = ['SMOKE_EXPORT_INPUT', 'SMOKE_EXPORT_WEBCAM_INPUT', 'DEV_OPEN_RECORDING_INPUT', 'DEV_OPEN_RECORDING_WEBCAM']
   await Promise.all(named.map((name) => approveMediaPathAndRealPath(process.env[`TAVRIX_${name}`])))
   const opensEditor = SMOKE_EXPORT_MODE || Boolean(process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT)
+  if (opensEditor) await announceEditor(desktop)
   const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)
   // Nobody misses these before there is something to see, and the first page needs the host until then.
   if (first) whenPainted(first, () => {
     void startTray()
     registerLinks(desktop)
   })
+}
+
+/** For whoever reads the output of an automated start. */
+async function announceEditor(desktop: Desktop): Promise<void> {
+  const { TAVRIX_SMOKE_EXPORT_PROJECT: project, TAVRIX_SMOKE_EXPORT_INPUT: input, TAVRIX_DEV_OPEN_RECORDING_INPUT: recording } = process.env
+  if (!SMOKE_EXPORT_MODE) return console.log(`[dev-open-recording] Starting editor for ${recording}`)
+  try {
+    const { features, info } = await desktop.describeGraphics()
+    console.log('[smoke-export] GPU feature status', JSON.stringify(features))
+    console.log('[smoke-export] GPU info', JSON.stringify(info))
+  } catch (error) {
+    console.warn('[smoke-export] Failed to read GPU diagnostics:', error)
+  }
+  console.log(`[smoke-export] Starting editor smoke export for ${project || input || '<missing input>'}`)
 }
 
 /** Only the user's own application takes links, not one that tries something out in a folder of its own. */

@@ -83,6 +83,7 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
   return timed('createEditorWindow', () => openPageWindow(
     'editor',
     {
+      title: 'Tavrix Editor',
       bounds: getScreen().primary().workArea,
       minimumSize: { width: 800, height: 600 },
       background: windowBackground(),

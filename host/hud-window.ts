@@ -293,7 +293,11 @@ export function registerHudIpc(): void {
   }
 
   listen(appApiOperations.hudOverlayRendererReady, fromBar(showFirst))
-  listen(appApiOperations.hudOverlayHide, fromBar((bar) => bar.window.minimize()))
+  listen(appApiOperations.hudOverlayHide, fromBar(({ window }) => {
+    // The way back.
+    window.setInTaskbar(!getDesktop().system.hasTray())
+    window.minimize()
+  }))
   listen(appApiOperations.hudOverlayClose, fromBar((bar) => {
     // The last step of a recording; a bar that records cannot be closed by a stray click.
     if (bar.phase !== 'idle' && bar.phase !== 'finishing') return

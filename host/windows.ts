@@ -18,7 +18,7 @@ const opening = new Map<WindowKind, Promise<DesktopWindow>>()
 /** Opens the one window of a kind. Who asks while it is being opened gets the same one. */
 export function openPageWindow(
   kind: WindowKind,
-  options: Omit<WindowOptions, 'url' | 'title'>,
+  options: Omit<WindowOptions, 'url' | 'title'> & { title?: string },
   prepare?: (window: DesktopWindow) => void,
 ): Promise<DesktopWindow> {
   const underWay = opening.get(kind)

@@ -6,7 +6,7 @@ import { errorText } from '../../bridge/error-text'
 import { Line } from '../../bridge/line'
 import { secretHeader, socketPath, socketProtocol, syncPath, type Hello, type HostPacket, type PagePacket } from '../../bridge/protocol'
 import { packText, unpackText } from '../../bridge/wire'
-import type { DesktopWindow, OutlineShape, PageChannels, Release } from '../desktop'
+import type { DesktopWindow, OutlineShape, PageChannels, Point, Release } from '../desktop'
 
 type Handler = (page: DesktopWindow, ...args: unknown[]) => unknown
 
@@ -14,6 +14,7 @@ type Handler = (page: DesktopWindow, ...args: unknown[]) => unknown
 export interface PageWishes {
   drag(phase: 'start' | 'move' | 'end', x: number, y: number): void
   leave(url: string): void
+  offerEditing(at: Point, hasSelection: boolean): void
   setOutline(shapes: OutlineShape[] | null): void
 }
 
@@ -216,6 +217,7 @@ export class HostChannels implements PageChannels {
       case 'drag': return page.wishes.drag(packet[1], packet[2], packet[3])
       case 'outline': return page.wishes.setOutline(packet[1].length > 0 ? packet[1] : null)
       case 'leave': return page.wishes.leave(packet[1])
+      case 'edit-menu': return page.wishes.offerEditing({ x: packet[1], y: packet[2] }, packet[3])
     }
   }
 

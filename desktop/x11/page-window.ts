@@ -1,4 +1,4 @@
-import type { Desktop, DesktopWindow, OutlineShape, Rectangle, Release, Size, WindowEvents, WindowOptions } from '../desktop'
+import type { Desktop, DesktopWindow, MenuEntry, OutlineShape, Point, Rectangle, Release, Size, WindowEvents, WindowOptions } from '../desktop'
 import type { EnginePipe } from './engine-pipe'
 import type { HostChannels, PageWishes } from './page-channels'
 import type { XDisplay } from './x-display'
@@ -18,6 +18,8 @@ export interface Surroundings {
   hasManager(): boolean
   displays: Desktop['displays']
   openOutside(url: string): void
+  /** `at`: in physical pixels. Settles when the menu has gone and its entry has run. */
+  showMenu(entries: MenuEntry[], at: Point): Promise<void>
   onGone(window: PageWindow): void
 }
 
@@ -113,7 +115,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     window.setFrame(options.frame !== false, options.resizable !== false)
     window.setFocusable(options.focusable !== false)
     if (options.alwaysOnTop) window.setState(['_NET_WM_STATE_ABOVE'], true)
-    if (options.inTaskbar === false) window.setState(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], true)
+    if (options.inTaskbar === false) this.setInTaskbar(false)
     if (options.onAllWorkspaces) window.setEveryWorkspace()
   }
 
@@ -256,6 +258,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.window?.setState(['_NET_WM_STATE_ABOVE'], onTop)
   }
 
+  setInTaskbar(inTaskbar: boolean): void {
+    this.window?.setState(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], !inTaskbar)
+  }
+
   setOutline(shapes: OutlineShape[] | null): void {
     const { scaleFactor } = this.around
     this.window?.setOutline(shapes && shapes.map((shape) => ({ ...this.toPhysical(shape), radius: shape.radius * scaleFactor })))
@@ -369,6 +375,21 @@ export class PageWindow implements DesktopWindow, PageWishes {
       // The window system reports only moves that this side has not ordered.
       this.emit('moved')
     }
+  }
+
+  /** In place of the engine's own menu, which is a browser's. */
+  offerEditing(at: Point, hasSelection: boolean): void {
+    const entry = (label: string, command: string, enabled = true) => ({
+      label,
+      enabled,
+      run: () => {
+        this.focus()
+        void this.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => {})
+      },
+    })
+    this.around.showMenu([
+      entry('Cut', 'cut', hasSelection), entry('Copy', 'copy', hasSelection), entry('Paste', 'paste'), 'separator', entry('Select All', 'selectAll'),
+    ], this.toPhysical({ ...at, width: 0, height: 0 })).catch((error) => console.error('[desktop] The menu of a text field failed:', error))
   }
 
   leave(url: string): void {

@@ -6,6 +6,7 @@ import type { Ground } from './ground'
 import { HostChannels } from './page-channels'
 import { PageWindow } from './page-window'
 import { createSystem, type DocumentOptions, type DocumentWindows, type OpenDocument } from './system/index'
+import { showPopupMenu } from './system/popup-menu'
 import { WindowFinder } from './window-finder'
 import { eventsOf, type XDisplay } from './x-display'
 import { toLogical, XDisplays } from './x-displays'
@@ -139,6 +140,7 @@ class X11Desktop implements Desktop, DocumentWindows {
       name: this.options.name,
       hasManager: () => this.managed,
       openOutside: (url) => this.openOutside(url),
+      showMenu: (entries, at) => showPopupMenu(entries, at, { ...this.options, documents: this }),
       onGone: (gone) => this.forget(gone),
     })
   }
@@ -186,6 +188,12 @@ class X11Desktop implements Desktop, DocumentWindows {
     const entry = () => listener()
     this.lastClosed.add(entry)
     return () => { this.lastClosed.delete(entry) }
+  }
+
+  async describeGraphics(): Promise<{ features: unknown; info: unknown }> {
+    const { pipe } = await this.runningEngine()
+    const { gpu: { featureStatus, devices } } = await pipe.call<{ gpu: Record<string, unknown> }>('SystemInfo.getInfo')
+    return { features: featureStatus, info: { devices } }
   }
 
   onCrash(listener: (reason: string) => void): Release {

@@ -22,6 +22,11 @@ ${style}
 ${body}
 <script>
   addEventListener('contextmenu', (event) => event.preventDefault())
+  // The engine's own keys. What the text says may be copied.
+  addEventListener('keydown', (event) => {
+    const copies = event.ctrlKey && !event.shiftKey && (event.key === 'a' || event.key === 'c')
+    if (!copies && (event.ctrlKey || /^F\\d/.test(event.key) || (event.shiftKey && event.key === 'Escape'))) event.preventDefault()
+  })
 ${script}
 </script>
 `

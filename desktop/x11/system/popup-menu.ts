@@ -1,8 +1,20 @@
-import type { MenuEntry, Theme } from '../../desktop'
+import type { MenuEntry, Point, Theme } from '../../desktop'
+import type { SystemOptions } from './system-options'
 import { documentPage, escapeHtml } from './document-page'
 
+/** Beside the pointer, which is here in physical pixels. Settles when the menu has gone and the chosen entry has run. */
+export async function showPopupMenu(
+  entries: MenuEntry[], at: Point, { documents, name, theme }: Pick<SystemOptions, 'documents' | 'name' | 'theme'>,
+): Promise<void> {
+  if (entries.length === 0 || !documents) return
+  const popup = await documents.openDocument({ html: popupMenuDocument(entries, theme?.() ?? 'system'), title: name, popupAt: at })
+  const answer = await popup.answer
+  const entry = answer ? entries[Number(answer)] : undefined
+  if (entry && entry !== 'separator') entry.run()
+}
+
 /** A page that calls `answer` with the chosen entry's place. */
-export function popupMenuDocument(entries: MenuEntry[], theme: Theme): string {
+function popupMenuDocument(entries: MenuEntry[], theme: Theme): string {
   const rows = entries.map((entry, place) => entry === 'separator' ? '<hr>'
     : `<button role="menuitem" value="${place}"${entry.enabled === false ? ' disabled' : ''}>${escapeHtml(entry.label)}</button>`)
   return documentPage({

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import type { DesktopSystem, Tray } from '../../desktop'
+import type { DesktopSystem } from '../../desktop'
 import { keepAwake } from './awake'
 import { programEnvironment, type SystemOptions } from './system-options'
 import { registerLinkScheme } from './link-scheme'
@@ -9,12 +9,12 @@ import { Notices } from './notices'
 import { launchProgram } from '../../run-program'
 import { SecretText } from './secret-text'
 import type { SessionBus } from './session-bus'
-import { createTray } from './tray'
+import { createTray, type XTray } from './tray'
 
 export function createServices(options: SystemOptions, bus: SessionBus): { system: DesktopSystem; stop(): Promise<void> } {
   const notices = new Notices(bus, options.name)
   const secrets = new SecretText(bus, options.name, options.userDataDir)
-  const trays = new Set<Tray>()
+  const trays = new Set<XTray>()
   const inhibitions = new Set<() => void>()
   const env = programEnvironment(options)
 
@@ -67,6 +67,7 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
       trays.add(tray)
       return tray
     },
+    hasTray: () => [...trays].some((tray) => tray.isShown()),
   }
 
   return {

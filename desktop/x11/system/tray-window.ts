@@ -45,6 +45,10 @@ export class TrayWindow {
     await this.dock()
   }
 
+  get isDocked(): boolean {
+    return this.window !== 0
+  }
+
   /** False while the icon is shown in another way. */
   setWanted(wanted: boolean): void {
     this.wanted = wanted
