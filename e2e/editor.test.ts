@@ -81,6 +81,8 @@ const clipsIn = (path: string): unknown[] =>
 test('a new recording gets its zooms and plays; edits undo and redo from the keyboard', async () => {
   const page = await openEditor()
   await waitFor('a zoom at the click', async () => (await countOf(page, '[data-zoom]')) === 1)
+  // It belongs to what was opened: there is nothing to take back yet.
+  expect(await page.getByRole('button', { name: 'Undo' }).isDisabled()).toBe(true)
   await screen.press('space')
   await waitFor('the recording to play', async () => (await shownTime(page)).startsWith('0:02'))
   await screen.press('space')

@@ -5,7 +5,7 @@ import { sortByStart } from './region'
 import type { SourceMs, TimelineMs } from './time'
 
 /** Lists of clips are never written to, and every shown frame asks about the same one. */
-export function onceForEachList<Answer extends object>(workOut: (clips: readonly ClipRegion[]) => Answer): (clips: readonly ClipRegion[]) => Answer {
+function onceForEachList<Answer extends object>(workOut: (clips: readonly ClipRegion[]) => Answer): (clips: readonly ClipRegion[]) => Answer {
   const known = new WeakMap<readonly ClipRegion[], Answer>()
   return (clips) => {
     let answer = known.get(clips)

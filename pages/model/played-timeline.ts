@@ -1,7 +1,7 @@
 import type { ClipRegion } from './clip'
 import { clipSpeed, roundingRestMs } from './clip'
 import { moveEdges } from './clip-list'
-import { mapClipSegments, onceForEachList } from './clip-map'
+import { mapClipSegments } from './clip-map'
 import type { Span, SpeedRegion, TrimRegion } from './region'
 import type { PlayedMs, SourceMs, TimelineMs } from './time'
 
@@ -25,8 +25,8 @@ export interface PlayedTimeline {
   readonly speedRegions: readonly SpeedRegion[]
 }
 
-const placeClips = onceForEachList((clips): readonly PlayedClip[] => {
-  const played: PlayedClip[] = []
+function placeClips(clips: readonly ClipRegion[], durationMs: number): PlayedClip[] {
+  const placed: PlayedClip[] = []
   let endMs = 0
   let sourceEndMs = 0
   for (const { clip, ...segment } of mapClipSegments(clips).toSorted((a, b) => a.sourceStartMs - b.sourceStartMs)) {
@@ -34,14 +34,16 @@ const placeClips = onceForEachList((clips): readonly PlayedClip[] => {
     const shownAlready = Math.floor((sourceStartMs - segment.sourceStartMs) / clipSpeed(clip))
     const lengthMs = segment.timelineEndMs - segment.timelineStartMs - shownAlready
     if (lengthMs < 1 || segment.sourceEndMs <= sourceStartMs) continue
-    const before = played.at(-1)
-    if (before && sourceStartMs - sourceEndMs <= roundingRestMs(before.clip)) played[played.length - 1] = { ...before, sourceEndMs: sourceStartMs as SourceMs }
-    played.push({ clip, startMs: endMs as PlayedMs, endMs: (endMs + lengthMs) as PlayedMs, sourceStartMs: sourceStartMs as SourceMs, sourceEndMs: segment.sourceEndMs })
+    placed.push({ clip, startMs: endMs as PlayedMs, endMs: (endMs + lengthMs) as PlayedMs, sourceStartMs: sourceStartMs as SourceMs, sourceEndMs: segment.sourceEndMs })
     endMs += lengthMs
     sourceEndMs = segment.sourceEndMs
   }
-  return played
-})
+  // What rounding has left over before the next clip is no cut.
+  return placed.map((played, index) => {
+    const next = placed[index + 1]?.sourceStartMs ?? (durationMs as SourceMs)
+    return next > played.sourceEndMs && next - played.sourceEndMs <= roundingRestMs(played.clip) ? { ...played, sourceEndMs: next } : played
+  })
+}
 
 function listTrims(clips: readonly PlayedClip[], durationMs: number): TrimRegion[] {
   const starts = [...clips.map(({ sourceStartMs }) => Math.min(sourceStartMs, durationMs)), durationMs]
@@ -60,14 +62,13 @@ const unedited = (durationMs: number): PlayedTimeline => ({
   clips: [], endMs: durationMs as PlayedMs, sourceEndMs: durationMs as SourceMs, trimRegions: [], speedRegions: [],
 })
 
-function edited(placed: readonly PlayedClip[], durationMs: number): PlayedTimeline {
-  const last = placed.at(-1)
-  const restMs = last ? durationMs - last.sourceEndMs : 0
-  const clips = last && restMs > 0 && restMs <= roundingRestMs(last.clip) ? [...placed.slice(0, -1), { ...last, sourceEndMs: durationMs as SourceMs }] : placed
+function edited(clipRegions: readonly ClipRegion[], durationMs: number): PlayedTimeline {
+  const clips = placeClips(clipRegions, durationMs)
+  const last = clips.at(-1)
   return {
     clips,
     endMs: last?.endMs ?? (0 as PlayedMs),
-    sourceEndMs: clips.at(-1)?.sourceEndMs ?? (0 as SourceMs),
+    sourceEndMs: last?.sourceEndMs ?? (0 as SourceMs),
     trimRegions: listTrims(clips, durationMs),
     speedRegions: listSpeeds(clips),
   }
@@ -80,7 +81,7 @@ export function playedTimeline(clips: readonly ClipRegion[], durationMs: number)
   const duration = Math.max(0, Math.round(durationMs))
   const last = known.get(clips)
   if (last?.durationMs === duration) return last.timeline
-  const timeline = clips.length === 0 ? unedited(duration) : edited(placeClips(clips), duration)
+  const timeline = clips.length === 0 ? unedited(duration) : edited(clips, duration)
   known.set(clips, { durationMs: duration, timeline })
   return timeline
 }

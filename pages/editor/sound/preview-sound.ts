@@ -81,7 +81,7 @@ export class PreviewSound {
   }
 
   #follow(): void {
-    const { document, work, durationSec, voices: speaking } = this.#session.state
+    const { document, work, durationSec, voices } = this.#session.state
     const { isPlaying, volume, ...transport } = this.#transport.store.getState()
     const recordingPath = work?.sourcePath ?? null
     void this.#findSideFiles(recordingPath)
@@ -93,7 +93,7 @@ export class PreviewSound {
     const clip = playedClipAt(played, atMs)?.clip ?? null
     const mix = mixPreview({
       document,
-      sounds: heardSounds(document, played, speaking),
+      sounds: heardSounds(document, played, voices),
       clip,
       selectedClipId: selectedId(document, 'clip'),
       recordingPath,
@@ -102,20 +102,20 @@ export class PreviewSound {
     })
     if (mix.recording !== this.store.getState().recordingVolume) this.store.setState({ recordingVolume: mix.recording })
 
-    const voices = new Set<string>()
+    const heard = new Set<string>()
     for (const side of mix.sides) {
       const id = `side:${side.path}`
-      voices.add(id)
+      heard.add(id)
       this.#followSide(this.#sound(id, side.path, () => this.#newSide(side)), side, { atSec: atMs / 1000, rate: clip ? clipSpeed(clip) : 1, isPlaying, durationSec })
     }
     const playedMs = sourceToPlayedMs(atMs, played)
     for (const added of mix.added) {
       const id = `added:${added.id}`
-      voices.add(id)
+      heard.add(id)
       followAdded(this.#sound(id, added.audioPath, () => this.#newAdded(added)), added, playedMs, isPlaying)
     }
     for (const [id, sound] of this.#sounds) {
-      if (voices.has(id)) continue
+      if (heard.has(id)) continue
       sound.end()
       this.#sounds.delete(id)
     }
