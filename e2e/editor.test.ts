@@ -114,6 +114,8 @@ test('what was done two seconds before the application was killed is there again
   application.process.kill('SIGKILL')
   await application.waitForExit()
   expect(clipsIn(`${video}.project.json`)).toHaveLength(3)
+  // Addresses of the media server are good for one run only.
+  expect(readFileSync(`${video}.project.json`, 'utf8')).not.toContain('127.0.0.1')
 
   application = await TestApplication.start({ screen, userDataDir })
   const reopened = await openEditor()

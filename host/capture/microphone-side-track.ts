@@ -4,7 +4,6 @@ import { open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { errorText } from '../../bridge/error-text'
 import { replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
 import { printedDuration, runFfmpeg } from '../media/ffmpeg'
@@ -193,7 +192,7 @@ async function storeNarration(
     return { success: true, path }
   } catch (error) {
     console.error('Failed to store microphone sidecar:', error)
-    return { success: false, error: errorText(error) }
+    return diskFailure(error)
   } finally {
     filesInWork.delete(arrived)
   }

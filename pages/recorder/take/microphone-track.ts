@@ -128,7 +128,7 @@ export class MicrophoneTrack {
     const answer = recordingId
       ? await this.host.finishMicrophoneRecording(recordingId, videoPath, meta)
       : await this.host.storeMicrophoneSidecar(await new Blob(this.#pieces, { type: mimeType }).arrayBuffer(), videoPath!, meta)
-    if (!answer.success) throw new Error(answer.error ?? 'Failed to save the fallback microphone audio track')
+    if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'Failed to save the fallback microphone audio track')
   }
 
   async #write(piece: Blob): Promise<void> {

@@ -360,7 +360,7 @@ export class ScreenRecorder {
   async #addSideRecordings(take: Take, videoPath: string, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
     const webcamPath = await webcamStored
     await take.microphone?.store(videoPath).catch((error: unknown) => {
-      this.messages.toast('error', `${describeError(error)}. Recording was saved without the fallback microphone track.`, {
+      this.messages.toast('error', `${describeError(error).replace(/\.$/, '')}. Recording was saved without the fallback microphone track.`, {
         ...longToast, id: 'recording-microphone-sidecar-error',
       })
     })
