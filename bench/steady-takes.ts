@@ -4,7 +4,7 @@
 
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { loadavg, tmpdir } from 'node:os'
+import { cpus, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { BUILD_ROOT } from '../e2e/support/application'
 import { ClockWindow } from '../e2e/support/clock-window'
@@ -16,10 +16,18 @@ const NEEDED = 58
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrix-bench-'))
 const { screen, close } = await openMovingScreen()
-const bar = await ClockWindow.open(screen, { x: 640, y: 980, width: 640, height: 56, title: 'Bar', clock: false })
+
+/** Processor cores that had nothing to do, and the time of all of them, since the start. */
+function idleCores(): { idle: number; all: number } {
+  const times = cpus().map(({ times: { user, nice, sys, idle, irq } }) => ({ idle, all: user + nice + sys + idle + irq }))
+  return times.reduce((sum, core) => ({ idle: sum.idle + core.idle, all: sum.all + core.all }))
+}
+
 let failed = 0
 try {
   for (let take = 1; take <= takes; take++) {
+    const bar = await ClockWindow.open(screen, { x: 640, y: 980, width: 640, height: 56, title: 'Bar', clock: false })
+    const before = idleCores()
     const outputPath = join(folder, `take-${take}.mp4`)
     const program = spawn(process.execPath, [join(BUILD_ROOT, 'dist-host', 'x11-capture.js'),
       JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath, hiddenWindow: bar.id })],
@@ -29,7 +37,7 @@ try {
     const ended = new Promise((resolve) => program.once('close', resolve))
     await waitFor('the recording', () => output.includes('Recording started'))
     await pause(600)
-    await screen.tell('xdotool', 'windowsize', String(bar.id), take % 2 ? '480' : '640', '56')
+    await screen.tell('xdotool', 'windowsize', String(bar.id), '480', '56')
     await pause(seconds * 500 - 600)
     program.stdin.write('pause\n')
     await pause(500)
@@ -38,14 +46,16 @@ try {
     await pause(seconds * 500)
     program.stdin.write('stop\n')
     await ended
+    bar.close()
+    const after = idleCores()
+    const idle = (cpus().length * (after.idle - before.idle)) / (after.all - before.all)
     const pictures = distinctPictures(outputPath)
     if (pictures.some((count) => count < NEEDED)) failed++
-    console.log(`take ${take}: ${pictures.join(' ')}  (load ${loadavg()[0].toFixed(1)})`)
+    console.log(`take ${take}: ${pictures.join(' ')}  (${idle.toFixed(1)} cores idle)`)
   }
   console.log(`${failed} of ${takes} takes have a second with fewer than ${NEEDED} pictures`)
   process.exitCode = failed ? 1 : 0
 } finally {
-  bar.close()
   await close()
   rmSync(folder, { recursive: true, force: true })
 }

@@ -178,8 +178,9 @@ test("the system's sound lies beside the video, as long as it and without its pa
     expect(video).toBeGreaterThan(4.4)
     expect(video).toBeLessThan(8)
     expect(Math.abs(video - audio), `video ${video} s, sound ${audio} s`).toBeLessThan(0.1)
-    expect(await loudness(systemAudioOutputPath)).toBeGreaterThan(-30)
-    expect(await loudness(systemAudioOutputPath, audio - 1)).toBeGreaterThan(-30)
+    for (const part of [{ seconds: 0.5 }, {}, { fromSec: audio - 0.5 }]) {
+      expect(await loudness(systemAudioOutputPath, part), JSON.stringify(part)).toBeGreaterThan(-30)
+    }
   } finally {
     await sound.stop()
   }

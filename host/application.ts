@@ -12,6 +12,7 @@ import { registerLibraryIpc } from './library/library-ipc'
 import { registerMediaIpc } from './media/media-ipc'
 import { startMediaServer } from './media/media-server'
 import { registerPageRecordingIpc } from './capture/page-recording-ipc'
+import { listenAhead } from './capture/listen-ahead'
 import { registerRecordingIpc } from './capture/recording-ipc'
 import { registerSourceIpc } from './capture/source-ipc'
 import { cancelCountdown, registerCountdownIpc } from './countdown'
@@ -108,7 +109,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerExportIpc()
   registerPermissionIpc()
   registerSettingsIpc()
-  registerCountdownIpc()
+  registerCountdownIpc((seconds) => void listenAhead(seconds))
 
   await mkdir(DEFAULT_RECORDINGS_DIR, { recursive: true })
     .catch((error) => console.error('Failed to create recordings directory:', error))

@@ -88,8 +88,13 @@ const countdown = new Countdown({ open: createCountdownWindow, close: closeCount
 
 export const cancelCountdown = () => countdown.cancel()
 
-export function registerCountdownIpc(): void {
-  handle(appApiOperations.startCountdown, (_page, seconds) => countdown.start(seconds))
+/** `onStart`: what takes a moment may begin now. */
+export function registerCountdownIpc(onStart: (seconds: number) => void): void {
+  handle(appApiOperations.startCountdown, (_page, seconds) => {
+    const answer = countdown.start(seconds)
+    if (countdown.remainingSec !== null) onStart(seconds)
+    return answer
+  })
   handle(appApiOperations.cancelCountdown, () => {
     countdown.cancel()
     return { success: true }

@@ -45,7 +45,7 @@ export class SoundServer {
 }
 
 /** In decibels; far below -60 where nothing is heard. */
-export async function loudness(path: string, fromSec = 0): Promise<number> {
-  const { stderr } = await run('ffmpeg', ['-hide_banner', '-ss', String(fromSec), '-i', path, '-vn', '-af', 'volumedetect', '-f', 'null', '-'])
+export async function loudness(path: string, { fromSec = 0, seconds = 1000 } = {}): Promise<number> {
+  const { stderr } = await run('ffmpeg', ['-hide_banner', '-ss', String(fromSec), '-t', String(seconds), '-i', path, '-vn', '-af', 'volumedetect', '-f', 'null', '-'])
   return Number(/mean_volume: (-?[\d.]+)/.exec(stderr)?.[1] ?? -Infinity)
 }

@@ -133,7 +133,8 @@ export async function stopDirectCapture(system: DirectSystem): Promise<StoredRec
     await placeSideTracks(outputPath, systemAudioPath, microphonePath)
     const last = lastNativeCaptureDiagnostics()
     if (last) recordNativeCaptureDiagnostics({ ...last, processOutput: program.output })
-    return await finaliseRecording(outputPath)
+    const systemAudioInterrupted = program.output.includes('SYSTEM_AUDIO_INTERRUPTED')
+    return { ...await finaliseRecording(outputPath), ...(systemAudioInterrupted && { systemAudioInterrupted }) }
   } catch (error) {
     console.error(`${system.failedStop}:`, error)
     const last = lastNativeCaptureDiagnostics()

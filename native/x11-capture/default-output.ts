@@ -1,22 +1,33 @@
-import { execFile, spawn, type ChildProcessByStdio } from 'node:child_process'
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
 import { createInterface } from 'node:readline'
-import type { Readable } from 'node:stream'
+
+const RECONNECT_MS = 1000
+const english = { ...process.env, LC_ALL: 'C' }
 
 /** Tells when the user, or a plug, chooses another output for the system's sound. Without `pactl` nothing is told. */
 export class DefaultOutput {
-  private readonly events: ChildProcessByStdio<null, Readable, null>
+  private events: ChildProcess
   private name: string | null = null
   private looking = Promise.resolve()
+  private isClosed = false
 
-  constructor(private readonly onChange: (name: string) => void) {
-    this.events = spawn('pactl', ['subscribe'], { env: english, stdio: ['ignore', 'pipe', 'ignore'] })
-    this.events.on('error', () => {})
-    createInterface({ input: this.events.stdout }).on('line', (line) => { if (line.includes(' on server ')) this.look() })
-    this.look()
+  constructor(private readonly onChange: () => void) {
+    this.events = this.listen()
   }
 
   close(): void {
+    this.isClosed = true
     this.events.kill()
+  }
+
+  private listen(): ChildProcess {
+    const events = spawn('pactl', ['subscribe'], { env: english, stdio: ['ignore', 'pipe', 'ignore'] })
+    events.on('error', () => { this.isClosed = true })
+    // The sound server has ended, and may come back.
+    events.on('close', () => setTimeout(() => { if (!this.isClosed) this.events = this.listen() }, RECONNECT_MS).unref())
+    createInterface({ input: events.stdout }).on('line', (line) => { if (line.includes(' on server ')) this.look() })
+    this.look()
+    return events
   }
 
   private look(): void {
@@ -25,12 +36,10 @@ export class DefaultOutput {
       if (!name || name === this.name) return
       const isNews = this.name !== null
       this.name = name
-      if (isNews) this.onChange(name)
+      if (isNews) this.onChange()
     })
   }
 }
-
-const english = { ...process.env, LC_ALL: 'C' }
 
 const defaultSink = () => new Promise<string | null>((resolve) => execFile('pactl', ['info'], { env: english, timeout: 5000 },
   (_error, answer) => resolve(/^Default Sink: (.+)$/m.exec(answer)?.[1] ?? null)))

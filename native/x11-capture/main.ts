@@ -2,6 +2,7 @@
 // input and reads the markers below from standard output. When the host goes away, the take ends as if stopped.
 
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import { XDisplay } from '../../desktop/x11/x-display'
 import type { GrabbedArea } from './grabber'
 import { PaintedGround } from './painted-ground'
@@ -25,6 +26,8 @@ interface Order {
   hiddenWindow?: number
 }
 
+const LONGEST_SILENCE_MS = 2500
+
 const say = (line: string) => process.stdout.write(`${line}\n`)
 
 async function main(): Promise<void> {
@@ -42,7 +45,7 @@ async function main(): Promise<void> {
   const sound = order.systemAudioOutputPath === undefined ? null : new SystemSound(
     order.ffmpegPath, order.systemAudioOutputPath, (moment) => recordedMs(moment), {
       onUnavailable: (reason) => say(`SYSTEM_AUDIO_UNAVAILABLE ${reason}`),
-      onLost: (reason) => say(`SYSTEM_AUDIO_LOST ${reason}`),
+      onMissing: (reason) => say(`SYSTEM_AUDIO_INTERRUPTED ${reason}`),
       onConnectedAgain: () => say('SYSTEM_AUDIO_CONNECTED_AGAIN'),
     })
 
@@ -65,6 +68,8 @@ async function main(): Promise<void> {
     },
   })
   recordedMs = (moment) => take.recordedMs(moment)
+  // A sound server may have prepared its next seconds already, and gives only what comes after them.
+  void Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)]).then(() => take.start())
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {

@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
-import { common, overlap, placeOnScreen, shownWindows, type ShownWindow } from './shown-windows'
+import { common, holds, overlap, placeOnScreen, shownWindows, type ShownWindow } from './shown-windows'
 
 const INCLUDE_INFERIORS = 1
 const Z_PIXMAP = 2
@@ -70,6 +70,3 @@ export class PaintedGround {
     return data
   }
 }
-
-const holds = (whole: Rectangle, part: Rectangle) =>
-  whole.x <= part.x && whole.y <= part.y && whole.x + whole.width >= part.x + part.width && whole.y + whole.height >= part.y + part.height

@@ -48,11 +48,15 @@ export class ScreenTake {
   private freeFrame = 0
   private ending = false
 
+  /** Loads the first grabber. */
   constructor(private readonly options: ScreenTakeOptions) {
     this.rate = new GrabbingRate(options.fps)
     this.area = options.area
     this.next = this.prepareStretch()
-    this.start(this.next)
+  }
+
+  start(): void {
+    if (this.next && !this.time) this.open(this.next)
   }
 
   /** Recorded ms at a moment; null when nothing was recorded then. */
@@ -71,7 +75,7 @@ export class ScreenTake {
   /** Recording goes on with the next picture. */
   resume(): void {
     if (this.running) this.options.onResume(this.running.beganAt)
-    else if (this.next && !this.ending) this.start(this.next)
+    else if (this.next && !this.ending) this.open(this.next)
   }
 
   /** The same size, filmed otherwise from now on. */
@@ -114,7 +118,7 @@ export class ScreenTake {
     return stretch
   }
 
-  private start(stretch: Stretch): void {
+  private open(stretch: Stretch): void {
     if (!stretch.isStarted) stretch.grabber.start()
     stretch.isStarted = true
   }
@@ -185,7 +189,7 @@ export class ScreenTake {
   private prepareNext(startsAtOnce: boolean): void {
     this.dropNext()
     this.next = this.prepareStretch()
-    if (startsAtOnce) this.start(this.next)
+    if (startsAtOnce) this.open(this.next)
   }
 
   private dropNext(): void {

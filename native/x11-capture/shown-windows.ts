@@ -77,3 +77,6 @@ export function overlap(one: Rectangle, other: Rectangle): boolean {
   const { width, height } = common(one, other)
   return width > 0 && height > 0
 }
+
+export const holds = (whole: Rectangle, part: Rectangle) =>
+  whole.x <= part.x && whole.y <= part.y && whole.x + whole.width >= part.x + part.width && whole.y + whole.height >= part.y + part.height

@@ -7,8 +7,10 @@ import { SoundFile } from './sound-file'
 import { BYTES_PER_SAMPLE, SAMPLE_RATE, SoundLine } from './sound-line'
 
 const CHUNK_MS = 20
-/** A sound server that has ended may come back. */
-const RECONNECT_MS = 1000
+/** An output that was unplugged leaves another one; a sound server that has ended may come back. */
+const RECONNECT_MS = 250
+/** A shorter silence is hardly heard. */
+const NOTICED_MS = 1000
 
 /** One connection to the sound server, to the output that was the default one when it began. */
 interface Listener {
@@ -19,12 +21,16 @@ interface Listener {
 export interface SystemSoundEvents {
   /** There was never anything to record. */
   onUnavailable(reason: string): void
-  onLost(reason: string): void
+  /** A part of the take has no sound. */
+  onMissing(reason: string): void
   /** Another output, or the same one after it was lost. */
   onConnectedAgain(): void
 }
 
 export class SystemSound {
+  /** Settles when the first sound has arrived, or when there is none. */
+  readonly whenHeard: Promise<void>
+  private tellHeard = () => {}
   private listener: Listener | null = null
   /** Becomes the listener as soon as it delivers. */
   private newest: Listener
@@ -33,6 +39,7 @@ export class SystemSound {
   private readonly output: DefaultOutput
   private reconnecting: NodeJS.Timeout | null = null
   private wasHeard = false
+  private lost: { at: number; reason: string } | null = null
   private ending = false
 
   /** `recordedMs` tells the place in the take of a moment, or null while nothing is recorded. */
@@ -43,9 +50,10 @@ export class SystemSound {
     private readonly events: SystemSoundEvents,
   ) {
     this.line = new SoundLine(recordedMs, (sound) => {
-      this.file ??= new SoundFile(program, path, (error) => events.onLost(error.message))
+      this.file ??= new SoundFile(program, path, (error) => events.onMissing(error.message))
       this.file.write(sound)
     })
+    this.whenHeard = new Promise((resolve) => { this.tellHeard = resolve })
     this.newest = this.connect()
     this.output = new DefaultOutput(() => { if (this.wasHeard) this.connectAgain() })
   }
@@ -58,6 +66,7 @@ export class SystemSound {
     this.listener?.ffmpeg.kill('SIGINT')
     await this.listener?.ended
     if (!this.wasHeard) return
+    this.tellLoss()
     this.line.finish(lengthMs)
     await this.file?.finish()
   }
@@ -102,14 +111,28 @@ export class SystemSound {
     this.listener?.ffmpeg.kill()
     this.listener = next
     this.line.flush()
+    this.tellLoss()
     if (this.wasHeard) this.events.onConnectedAgain()
     this.wasHeard = true
+    this.tellHeard()
+  }
+
+  private tellLoss(): void {
+    if (this.lost && Date.now() - this.lost.at > NOTICED_MS) this.events.onMissing(this.lost.reason)
+    this.lost = null
   }
 
   private noticeEnd(ended: Listener, reason: string): void {
-    if (this.ending || ended !== this.newest) return
-    if (!this.wasHeard) return this.events.onUnavailable(reason)
-    if (ended === this.listener) this.events.onLost(reason)
+    if (this.ending) return
+    if (ended === this.listener) {
+      this.listener = null
+      this.lost = { at: Date.now(), reason }
+    }
+    if (ended !== this.newest) return
+    if (!this.wasHeard) {
+      this.events.onUnavailable(reason)
+      return this.tellHeard()
+    }
     this.reconnecting = setTimeout(() => this.connectAgain(), RECONNECT_MS)
   }
 }

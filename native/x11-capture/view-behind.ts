@@ -6,7 +6,7 @@ import x11 from 'x11'
 import type { Rectangle } from '../../desktop/desktop'
 import type { Extension, XDisplay } from '../../desktop/x11/x-display'
 import type { PaintedGround } from './painted-ground'
-import { overlap, placeOnScreen, shownWindows, type ShownWindow } from './shown-windows'
+import { common, holds, overlap, placeOnScreen, shownWindows, type ShownWindow } from './shown-windows'
 import { openUnseenWindow } from './unseen-window'
 
 const { StructureNotify, SubstructureNotify } = x11.eventMask
@@ -32,13 +32,13 @@ export class ViewBehind {
   private moveTimer: NodeJS.Timeout | null = null
   private looking: Promise<void> = Promise.resolve()
   private lookAgain = false
-  private lastShown = ''
   private readonly release: () => void
 
   private constructor(
     private readonly display: XDisplay,
     private readonly extensions: { composite: Extension; damage: Extension; render: Extension },
     private readonly window: number,
+    private readonly screen: Rectangle,
     /** On the screen, with even sides and place, as video wants them. */
     readonly area: Rectangle,
     /** The window to film. */
@@ -53,7 +53,7 @@ export class ViewBehind {
     })
   }
 
-  /** Null when the window shows nothing on this part of the screen. `onMoved`: the view is of the wrong place now. */
+  /** Null when the window is gone. `onMoved`: the view is of the wrong place now. */
   static async open(
     display: XDisplay, window: number, screen: Rectangle, ground: PaintedGround | null, onMoved: () => void,
   ): Promise<ViewBehind | null> {
@@ -77,7 +77,7 @@ export class ViewBehind {
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
     ;(await display.extension('shape'))?.SelectInput(window, 1)
 
-    const view = new ViewBehind(display, { composite, damage, render }, window, area, drawable, { window: sheet, picture, context }, ground, onMoved)
+    const view = new ViewBehind(display, { composite, damage, render }, window, screen, area, drawable, { window: sheet, picture, context }, ground, onMoved)
     await view.readOthers()
     return view
   }
@@ -104,9 +104,9 @@ export class ViewBehind {
     const { display, area } = this
     const place = await placeOnScreen(display, this.window)
     if (!place) return
-    const shown = JSON.stringify(place.shown)
-    if (this.lastShown && shown !== this.lastShown) this.tellMoved()
-    this.lastShown = shown
+    // One that has only become smaller, as the bar does when the recording begins, needs no other view.
+    const shown = common(place.shown, this.screen)
+    if (shown.width > 0 && shown.height > 0 && !holds(area, shown)) this.tellMoved()
     const windows = (await shownWindows(display)).filter(({ id }) => id !== place.top)
     const known = this.others
     this.others = windows.filter((each) => overlap(each, area)).map((each) => this.keep(each))
@@ -168,7 +168,7 @@ export class ViewBehind {
   }
 }
 
-/** The window's place within the film, `margin` included. */
+/** The window's place within the film, `margin` included. Null when the window is gone. */
 async function shownArea(display: XDisplay, window: number, screen: Rectangle, margin: number): Promise<Rectangle | null> {
   const place = await placeOnScreen(display, window)
   if (!place) return null
@@ -179,5 +179,7 @@ async function shownArea(display: XDisplay, window: number, screen: Rectangle, m
   const [left, top] = [start(shown.x, screen.x), start(shown.y, screen.y)]
   const width = end(shown.x + shown.width, screen.x, screen.width) - left
   const height = end(shown.y + shown.height, screen.y, screen.height) - top
-  return width > 0 && height > 0 ? { x: screen.x + left, y: screen.y + top, width, height } : null
+  // One on another screen may come over; until then a corner is enough.
+  if (width <= 0 || height <= 0) return { x: screen.x, y: screen.y, width: 2, height: 2 }
+  return { x: screen.x + left, y: screen.y + top, width, height }
 }

@@ -28,6 +28,7 @@ export async function startNativeCapture(
     throw new (answer.userNotified ? StartAlreadyExplained : answer.isFinal ? StartRefused : Error)(reason)
   }
   if (answer.systemAudioMissing) settings.onMissing('system-audio')
+  let lack: string | null = null
 
   return {
     startedAtMs: typeof answer.startedAtMs === 'number' ? answer.startedAtMs : Date.now(),
@@ -42,9 +43,14 @@ export async function startNativeCapture(
     async store() {
       const stopped = await answerOf(host.stopNativeScreenRecording())
       await host.setRecordingState(false).catch(() => {})
+      if (stopped.systemAudioInterrupted) lack = 'The system audio was interrupted; a part of the recording has none.'
       const path = stopped.success && typeof stopped.path === 'string' ? stopped.path : await recovered(host)
       if (!path) throw new Error(await failureText(host, platform))
       return path
+    },
+
+    get lack() {
+      return lack
     },
 
     async complete(activeMs) {

@@ -18,6 +18,8 @@ export interface ScreenCapture {
   resume(): Promise<boolean>
   /** Ends the take and answers the stored file; null when there was nothing to store. */
   store(): Promise<string | null>
+  /** What the stored take lacks, in a sentence for the user. */
+  readonly lack?: string | null
   /** What may be done to the stored take while the editor opens. */
   complete(activeMs: number): Promise<void>
   /** What is left of a take that ended by itself. */

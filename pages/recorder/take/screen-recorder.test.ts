@@ -204,6 +204,11 @@ const orders: Order[] = [
     told: 'System audio is not available for this source. Recording will continue without system audio.',
   },
   {
+    name: 'an output that was gone for a while: the user learns of the silence before the editor opens',
+    steps: [record, settle, stop], answers: { stopNativeScreenRecording: { success: true, path: '/take.mp4', systemAudioInterrupted: true } },
+    asked: [...begun, 'stop', ...handedOver], ends: 'idle', told: 'The system audio was interrupted; a part of the recording has none.',
+  },
+  {
     name: 'the application ends before anybody has read that the disk is full',
     steps: [record, settle, ({ listeners }) => listeners.onRecordingInterrupted({ reason: 'disk-full', message: 'The disk is full.' }), settle, trayStop],
     answers: { recoverNativeScreenRecording: { success: true, path: '/rest.mp4' } },

@@ -333,7 +333,8 @@ export class ScreenRecorder {
     try {
       videoPath = await end(take.capture)
       if (videoPath) {
-        if (this.#trouble) await this.#explainTrouble(this.#trouble)
+        if (this.#trouble) await this.#tell(`${this.#trouble} The recording was stopped; what was recorded until then is kept.`)
+        else if (take.capture.lack) await this.#tell(take.capture.lack)
         const opened = await this.#openInEditor(videoPath, take.capture.cursor)
         await this.#addSideRecordings(take, videoPath, webcamStored, activeMs)
         if (opened) this.host.hudOverlayClose()
@@ -392,9 +393,10 @@ export class ScreenRecorder {
     this.send('interrupted')
   }
 
-  async #explainTrouble(trouble: string): Promise<void> {
+  /** Settles when the user has read it, or cannot any more. */
+  async #tell(text: string): Promise<void> {
     const { signal } = this.#unattended
-    const read = this.messages.alert(`${trouble} The recording was stopped; what was recorded until then is kept.`)
+    const read = this.messages.alert(text)
     if (signal.aborted) return
     await Promise.race([read, new Promise((resolve) => signal.addEventListener('abort', resolve))])
   }
