@@ -164,6 +164,8 @@ export interface SaveDialog {
   /** Full path: the folder to start in and the suggested name. */
   path?: string
   filters?: FileFilter[]
+  /** Closes the dialog, as if it was dismissed. */
+  signal?: AbortSignal
 }
 
 export interface Dialogs {

@@ -1,6 +1,6 @@
 // An edited recording becomes a file: the application renders it by itself, and a user does it with the pointer.
 
-import { execFile } from 'node:child_process'
+import { execFile, spawnSync } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -177,8 +177,8 @@ test.each(ways)('the edited project becomes a file without a user, its sound by 
 
 const buttonNamed = (name: string) => `button:text-is("${name}")`
 
-async function openEditor(): Promise<Page> {
-  application = await TestApplication.start({ screen, environment: { ...environment(), TAVRIX_DEV_OPEN_RECORDING_INPUT: shortVideo } }, 'editor')
+async function openEditor(recording = shortVideo): Promise<Page> {
+  application = await TestApplication.start({ screen, environment: { ...environment(), TAVRIX_DEV_OPEN_RECORDING_INPUT: recording } }, 'editor')
   const page = await application.page('editor')
   await waitFor('the preview', () => page.locator('[data-ready=true]').count())
   return page
@@ -221,21 +221,57 @@ test('a cancel at each stage ends within two seconds, leaves nothing, and the ne
   }
 })
 
-test('a video that is not saved at first is saved again without a new render', async () => {
-  const page = await openEditor()
+test('a finished film is kept until it is saved, and names the sound that it had to go without', async () => {
+  // Its system sound is broken, and only the host's FFmpeg can decode its microphone.
+  const take = join(folder, 'take.mp4')
+  copyFileSync(await makeNumberedVideo('numbered-silent-3s.mp4', { seconds: 3, sound: false }), take)
+  writeFileSync(join(folder, 'take.system.m4a'), Buffer.alloc(50_000, 'ftyp'))
+  await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(2*PI*300*t):s=48000:d=3', '-c:a', 'alac', join(folder, 'take.mic.m4a')])
+  const page = await openEditor(take)
+  const dialogs = () => screen.findWindows('Save Exported Video')
+  const dialog = () => waitFor('the save dialog', async () => (await dialogs())[0], { timeoutMs: 60_000 })
+  const saveAs = async (path: string) => {
+    await dialog()
+    await screen.press('ctrl+a')
+    await screen.type(path)
+    await screen.press('Return')
+  }
+
   await startExport(page)
-  const dialog = () => waitFor('the save dialog', async () => (await screen.findWindows('Save'))[0], { timeoutMs: 60_000 })
+  // Out of the way of the button.
+  await screen.tell('xdotool', 'windowmove', String((await dialog()).id), '0', '0')
+  await application!.click(page, buttonNamed('Cancel'))
+  await waitFor('the dialog to close', async () => (await dialogs()).length === 0)
+  await vi.waitFor(() => expect(unfinishedFiles()).toEqual([]), { timeout: 5000 })
+
+  await startExport(page)
   await dialog()
   await screen.press('Escape')
   await page.locator(buttonNamed('Save Again')).waitFor()
-  await application!.click(page, buttonNamed('Save Again'))
-  await dialog()
+  const smallDisk = mountSmallDisk()
+  try {
+    await screen.press('Return')
+    if (smallDisk) {
+      await saveAs(join(smallDisk, 'film.mp4'))
+      await page.locator('[data-radix-popper-content-wrapper]').getByText('The disk is full').waitFor()
+      await screen.press('Return')
+    }
+  } finally {
+    if (smallDisk) spawnSync('umount', [smallDisk])
+  }
   const target = join(folder, 'by-hand.mp4')
-  await screen.press('ctrl+a')
-  await screen.type(target)
-  await screen.press('Return')
+  await saveAs(target)
   await page.getByText('Export complete').waitFor({ timeout: 10_000 })
+  await page.locator('[data-radix-popper-content-wrapper]').getByText('missing: take.system.m4a').waitFor()
   expect((await frameNumbers(target).catch(() => [])).length).toBe(3 * FPS)
+  expect(await tonesIn(target)).toEqual([{ atSec: expect.closeTo(0, 1), level: expect.closeTo(0.5, 1) }])
   await application!.click(page, buttonNamed('Done'))
   expect(unfinishedFiles()).toEqual([])
 })
+
+/** Null where this user may not mount one. */
+function mountSmallDisk(): string | null {
+  const path = join(folder, 'small disk')
+  mkdirSync(path)
+  return spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=16k', 'tmpfs', path]).status === 0 ? path : null
+}

@@ -23,6 +23,7 @@ export const uncatalogued = {
     exportStatus: {
       renderSpeed: 'Render speed {{fps}} FPS',
       timeLeft: '{{time}} left',
+      previewPaused: 'The preview pauses until your file is rendered.',
       missingMedia: 'Could not be loaded and is missing: {{names}}',
       saving: 'Opening save dialog...',
       renderingAudio: 'Rendering audio {{percent}}%',

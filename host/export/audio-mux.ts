@@ -190,11 +190,11 @@ export async function muxExportTemp(tempPath: string, options: ExportAudioMuxOpt
   }
 }
 
-/** Writes all that a file lets us hear into an export's own WAV, in stereo. Discarding the WAV ends it. */
+/** Writes all that a file lets us hear into an export's own WAV. Discarding the WAV ends it. */
 export async function decodeSound(mediaPath: string, tempPath: string): Promise<void> {
   const args = [
     '-y', '-hide_banner', '-loglevel', 'error', '-i', mediaPath, '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0',
-    '-ac', '2', '-ar', '48000', '-c:a', 'pcm_s16le', '-rf64', 'auto', tempPath,
+    '-ar', '48000', '-c:a', 'pcm_s16le', '-rf64', 'auto', tempPath,
   ]
   const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))
   if (!run.success) throw new Error(describeProcessFailure(run))

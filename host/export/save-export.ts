@@ -12,7 +12,7 @@ import { getDownloadsFolder, withExtension } from '../chosen-path'
 import { isMissingFile } from '../json-file'
 import { resolvePath } from '../paths'
 import { getDesktop } from '../running-desktop'
-import { deleteExportTemp, isAppManagedExportTemp, isInsideTempFolder } from './export-temps'
+import { deleteExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp } from './export-temps'
 import { plainFailure } from './tracked-process'
 
 export type ExportSaveResult = SuccessResult<{ path?: string }>
@@ -88,7 +88,7 @@ async function writeIntoPlace(file: Uint8Array, target: string): Promise<void> {
   }
 }
 
-async function chooseTarget(page: DesktopWindow | null, fileName: string): Promise<string | null> {
+async function chooseTarget(page: DesktopWindow | null, fileName: string, signal?: AbortSignal): Promise<string | null> {
   const isGif = /\.gif$/i.test(fileName)
   const filter = isGif ? { name: 'GIF Image', extensions: ['gif'] } : { name: 'MP4 Video', extensions: ['mp4'] }
   const chosen = await getDesktop().dialogs.save({
@@ -96,6 +96,7 @@ async function chooseTarget(page: DesktopWindow | null, fileName: string): Promi
     title: isGif ? 'Save Exported GIF' : 'Save Exported Video',
     path: join(await getDownloadsFolder(), basename(fileName)),
     filters: [filter],
+    signal,
   })
   return chosen && withExtension(chosen, filter.extensions)
 }
@@ -115,8 +116,11 @@ async function saved(path: string): Promise<ExportSaveResult> {
   return { success: true, path, canceled: false, message: 'Video exported successfully' }
 }
 
-const failed = (message: string, error: unknown): ExportSaveResult =>
-  ({ success: false, canceled: false, message, error: plainFailure(String(error)) })
+function failed(message: string, error: unknown): ExportSaveResult {
+  const isClosed = ['EACCES', 'EPERM', 'EROFS'].includes(errorCode(error))
+  const reason = isClosed ? 'Nothing can be written there. Choose another folder.' : plainFailure(String(error))
+  return { success: false, canceled: false, message, error: reason }
+}
 
 let arriving: Promise<unknown> = Promise.resolve()
 /** Settles when the films on their way have arrived; the application does not end before. */
@@ -131,7 +135,8 @@ export async function finalizeExportedVideo(page: DesktopWindow | null, request:
   }
   if (!(await isFile(tempPath))) return { success: false, error: `Exported video temp file is missing: ${tempPath}` }
   try {
-    const target = outputPath ? automatedTarget(outputPath) : await chooseTarget(page, fileName)
+    // Whoever discards the film while the dialog is open waits for no answer any more.
+    const target = outputPath ? automatedTarget(outputPath) : await readExportTemp(tempPath, (signal) => chooseTarget(page, fileName, signal))
     if (!target) return canceled
     const move = moveIntoPlace(tempPath, target)
     arriving = Promise.allSettled([arriving, move])

@@ -41,7 +41,8 @@ export class ProgressReporter {
   #sampleFrame = 0
   #shownFps = 0
   #frames = 0
-  #soundFraction = 1
+  /** The first report on the sound and the last one. */
+  #soundMarks: { fraction: number; atMs: number }[] = []
   #drawnMs: number | null = null
   #latched: FinalizationProgressState = { lastRenderProgress: -1, lastAudioProgress: -1 }
 
@@ -90,14 +91,20 @@ export class ProgressReporter {
 
   /** Sound is made beside the pictures; the file is written when both are there. */
   #secondsLeft(now: number, picturesSec: number): number {
-    const soundSec = this.#soundFraction > 0 ? ((now - this.#startedMs) / 1000) * (1 / this.#soundFraction - 1) : 0
-    const writtenSec = soundSec === 0 && this.#drawnMs !== null ? (now - this.#drawnMs) / 1000 : 0
+    const [first, last] = this.#soundMarks
+    const soundSec = first && last ? ((1 - last.fraction) * (last.atMs - first.atMs)) / (last.fraction - first.fraction) / 1000 - (now - last.atMs) / 1000 : 0
+    const isWriting = this.#drawnMs !== null && (!last || last.fraction >= 1)
+    const writtenSec = isWriting ? (now - this.#drawnMs!) / 1000 : 0
     return Math.max(picturesSec, soundSec) + Math.max(0, this.writingSec - writtenSec)
   }
 
   /** It shows once all pictures are drawn. */
   reportSound(fraction: number): void {
-    this.#soundFraction = fraction
+    const mark = { fraction, atMs: performance.now() }
+    const [first] = this.#soundMarks
+    // Before the first report the sound's files were opened; its speed counts from there.
+    if (!first) this.#soundMarks = [mark]
+    else if (fraction > first.fraction) this.#soundMarks = [first, mark]
     if (this.#latched.lastRenderProgress >= 0) this.reportFinalizing(0, fraction)
   }
 

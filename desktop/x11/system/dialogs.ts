@@ -11,7 +11,7 @@ import { programEnvironment, type SystemOptions } from './system-options'
 export function createDialogs(options: SystemOptions, bus: SessionBus): { dialogs: Dialogs; stop(): void } {
   const stopping = new AbortController()
   const theme = () => options.theme?.() ?? 'system'
-  const programs = () => new DialogPrograms(programEnvironment(options), theme(), stopping.signal)
+  const programs = (signal = stopping.signal) => new DialogPrograms(programEnvironment(options), theme(), signal)
 
   async function message(box: MessageBox): Promise<number> {
     if (box.buttons.length === 0) throw new Error('A message box needs at least one button.')
@@ -27,9 +27,10 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
   }
 
   /** The desktop's own dialogs first, as they know the user's places; older ones of them cannot start in a folder. */
-  async function pickFiles<Answer>(ask: (picker: FilePicker) => Promise<Answer>): Promise<Answer> {
-    const portal = await portalFilePicker(bus, stopping.signal)
-    const pickers: FilePicker[] = [programs().zenity(), programs().kdialog()]
+  async function pickFiles<Answer>(ask: (picker: FilePicker) => Promise<Answer>, closing?: AbortSignal): Promise<Answer> {
+    const signal = closing ? AbortSignal.any([closing, stopping.signal]) : stopping.signal
+    const portal = await portalFilePicker(bus, signal)
+    const pickers: FilePicker[] = [programs(signal).zenity(), programs(signal).kdialog()]
     if (portal?.startsInFolder) pickers.unshift(portal)
     else if (portal) pickers.push(portal)
     for (const picker of pickers) {
@@ -46,7 +47,7 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
     dialogs: {
       message,
       open: (dialog) => pickFiles((picker) => picker.open(dialog)),
-      save: (dialog) => pickFiles((picker) => picker.save(dialog)),
+      save: (dialog) => pickFiles((picker) => picker.save(dialog), dialog.signal),
     },
     stop: () => stopping.abort(),
   }

@@ -1,6 +1,6 @@
 import type { EditorSession, SessionState } from '../session/editor-session'
 import { takeExportContent } from './export-content'
-import { ExportRun } from './export-run'
+import { EditorExport } from './editor-export'
 import { createExportProgressSampler } from './export-status'
 import { writeExportReport, type SmokeExportConfig } from './smoke-export'
 
@@ -35,6 +35,7 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
   const outcome = await settled(session)
   const { state } = session
   const readyState = {
+    cursorTelemetrySourcePath: state.cursorTelemetrySourcePath,
     duration: state.durationSec,
     hasVideoPath: state.videoUrl !== null,
     isPreviewReady: state.isPreviewReady,
@@ -56,7 +57,7 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
   const encodingMode = config.encodingMode ?? 'balanced'
   const backendPreference = config.backendPreference ?? (config.useNativeExport ? 'devido' : 'webcodecs')
   const sampler = createExportProgressSampler()
-  const result = await new ExportRun(silent).start(
+  const result = await new EditorExport(silent).start(
     content,
     {
       quality: config.quality ?? 'good',

@@ -6,7 +6,8 @@ import { useEditor } from '../editor'
 import { takeExportContent } from './export-content'
 import { exportFrameSize } from './export-job'
 import { ExportPopover } from './export-popover'
-import { ExportRun, type ExportNotices } from './export-run'
+import { isRunning } from './export-stage'
+import { EditorExport, type ExportNotices } from './editor-export'
 
 const ERROR_NOTICE_MS = 20_000
 
@@ -40,12 +41,12 @@ export interface ExportButtonProps {
 export function ExportButton({ onRunningChange }: ExportButtonProps) {
   const { session, transport } = useEditor()
   const { t } = useI18n()
-  const [run] = useState(() => new ExportRun(notices))
+  const [run] = useState(() => new EditorExport(notices))
   const document = useStore(session.store, (state) => state.document)
   const videoSize = useStore(session.store, (state) => state.videoSize)
-  const isRunning = useStore(run.store, (state) => state.stage.kind === 'running')
+  const isExporting = useStore(run.store, (state) => isRunning(state.stage))
 
-  useEffect(() => onRunningChange?.(isRunning), [isRunning, onRunningChange])
+  useEffect(() => onRunningChange?.(isExporting), [isExporting, onRunningChange])
   useEffect(() => {
     const end = () => run.end()
     window.addEventListener('pagehide', end)

@@ -11,11 +11,12 @@ import { useI18n } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
 import { PopoverContent } from '../../shell/ui/popover'
 import { Choice } from '../../shell/ui/choice'
-import type { ExportRun, ExportStage } from './export-run'
+import type { EditorExport, EditorExportState } from './editor-export'
+import { isRunning } from './export-stage'
 import { deriveExportStatus } from './export-status'
 
 export interface ExportPopoverProps {
-  run: ExportRun
+  run: EditorExport
   settings: Pick<ExportSettings, 'exportQuality' | 'exportEncodingMode' | 'mp4FrameRate'>
   onSettingsChange: (settings: Partial<ExportSettings>) => void
   /** The finished picture at full size; null while it is unknown. */
@@ -27,21 +28,24 @@ export interface ExportPopoverProps {
 /** The header's export button and everything that it opens: settings, progress, result. */
 export function ExportPopover({ run, onStart, onShowInFolder, ...panel }: ExportPopoverProps) {
   const { t } = useI18n()
-  const { stage, progress, isOpen } = useStore(run.store)
+  const state = useStore(run.store)
+  const { stage, progress, isOpen } = state
+  const close = () => run.dismiss()
   return (
     <Popover.Root open={isOpen} onOpenChange={(open) => (open ? run.open() : run.close())}>
       <Popover.Trigger asChild>
         <Button>
           <ExportIcon size={16} weight="bold" />
           {t('common.actions.export')}
-          {stage.kind === 'running' && <RunningBadge progress={progress} />}
+          {isRunning(stage) && <RunningBadge progress={progress} />}
         </Button>
       </Popover.Trigger>
       <PopoverContent align="end" sideOffset={8} className="w-84">
-        {stage.kind === 'settings' && <SettingsPane {...panel} onStart={onStart} />}
-        {stage.kind === 'running' && <ProgressPane progress={progress} onCancel={() => run.cancel()} />}
-        {stage.kind === 'failed' && <IssuePane stage={stage} progress={progress} onSaveAgain={() => void run.saveAgain()} onClose={() => run.dismiss()} />}
-        {stage.kind === 'saved' && <SavedPane stage={stage} progress={progress} onShowInFolder={onShowInFolder} onDone={() => run.dismiss()} />}
+        {stage === 'settings' && <SettingsPane {...panel} onStart={onStart} />}
+        {isRunning(stage) && <ProgressPane progress={progress} onCancel={() => run.cancel()} />}
+        {stage === 'failed' && <IssuePane state={state} onClose={close} />}
+        {(stage === 'unsaved' || stage === 'saving-again') && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}
+        {stage === 'saved' && <SavedPane state={state} onShowInFolder={onShowInFolder} onDone={close} />}
       </PopoverContent>
     </Popover.Root>
   )
@@ -130,7 +134,7 @@ function ProgressPane({ progress, onCancel }: { progress: ExportProgress | null;
         <ProgressBar percent={percent} />
         <div className="tabular flex justify-between text-xs text-muted-foreground">
           <span role="status">{t(`editor.exportStatus.${activity}`, undefined, { percent: percent ?? 100 })}</span>
-          {remainingSec !== null && <span>{t('editor.exportStatus.timeLeft', undefined, { time: clockLabel(Math.ceil(remainingSec)) })}</span>}
+          {remainingSec !== null && <TimeLeft key={remainingSec} seconds={remainingSec} />}
         </div>
       </div>
       <p className="tabular min-h-8 text-xs text-faint-foreground">
@@ -141,6 +145,18 @@ function ProgressPane({ progress, onCancel }: { progress: ExportProgress | null;
       <Button variant="secondary" onClick={onCancel}>{t('common.actions.cancel')}</Button>
     </div>
   )
+}
+
+/** Goes on by itself between two reports: writing a long film sends none. */
+function TimeLeft({ seconds }: { seconds: number }) {
+  const { t } = useI18n()
+  const [passed, setPassed] = useState(0)
+  useEffect(() => {
+    const timer = setInterval(() => setPassed((before) => before + 1), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  const left = Math.ceil(seconds) - passed
+  return left > 0 && <span>{t('editor.exportStatus.timeLeft', undefined, { time: clockLabel(left) })}</span>
 }
 
 function ProgressBar({ percent }: { percent: number | null }) {
@@ -161,34 +177,34 @@ function ProgressBar({ percent }: { percent: number | null }) {
   )
 }
 
-function IssuePane({ stage, progress, onSaveAgain, onClose }: {
-  stage: Extract<ExportStage, { kind: 'failed' }>
-  progress: ExportProgress | null
-  onSaveAgain: () => void
+function IssuePane({ state, onSaveAgain, onClose }: {
+  state: EditorExportState
+  /** Where the film is finished and only lies nowhere yet. */
+  onSaveAgain?: () => void
   onClose: () => void
 }) {
   const { t } = useI18n()
   return (
     <div className="grid gap-4">
       <Heading icon={<WarningCircleIcon size={20} weight="fill" className="text-destructive" />} title={t('editor.exportStatus.issue')} />
-      <p className="max-h-60 overflow-y-auto text-xs leading-relaxed break-words whitespace-pre-wrap text-muted-foreground select-text">{stage.error}</p>
-      <RoadLine progress={progress} />
+      <p className="max-h-60 overflow-y-auto text-xs leading-relaxed break-words whitespace-pre-wrap text-muted-foreground select-text">{state.error}</p>
+      <RoadLine progress={state.progress} />
       <div className="flex justify-end gap-2">
         <Button variant="secondary" onClick={onClose}>{t('common.actions.close')}</Button>
-        {stage.canSaveAgain && <Button onClick={onSaveAgain}>{t('editor.actions.saveAgain')}</Button>}
+        {/* Return, pressed on after the save dialog, must not let go of the film. */}
+        {onSaveAgain && <Button autoFocus onClick={onSaveAgain}>{t('editor.actions.saveAgain')}</Button>}
       </div>
     </div>
   )
 }
 
-function SavedPane({ stage, progress, onShowInFolder, onDone }: {
-  stage: Extract<ExportStage, { kind: 'saved' }>
-  progress: ExportProgress | null
+function SavedPane({ state, onShowInFolder, onDone }: {
+  state: EditorExportState
   onShowInFolder: (path: string) => void
   onDone: () => void
 }) {
   const { t } = useI18n()
-  const { path, missingMedia } = stage
+  const { savedPath, missingMedia } = state
   return (
     <div className="grid gap-4">
       <Heading
@@ -196,15 +212,15 @@ function SavedPane({ stage, progress, onShowInFolder, onDone }: {
         title={t('editor.exportStatus.complete')}
         detail={t('editor.exportStatus.savedSuccessfully')}
       />
-      <p className="rounded-lg bg-muted px-3 py-2 text-xs break-all select-text">{pathBaseName(path)}</p>
-      <RoadLine progress={progress} />
+      <p className="rounded-lg bg-muted px-3 py-2 text-xs break-all select-text">{pathBaseName(savedPath)}</p>
+      <RoadLine progress={state.progress} />
       {missingMedia.length > 0 && (
         <p className="text-xs text-warning">
           {t('editor.exportStatus.missingMedia', undefined, { names: missingMedia.join(', ') })}
         </p>
       )}
       <div className="flex justify-end gap-2">
-        <Button variant="secondary" onClick={() => onShowInFolder(path)}>{t('editor.actions.showInFolder')}</Button>
+        <Button variant="secondary" onClick={() => onShowInFolder(savedPath)}>{t('editor.actions.showInFolder')}</Button>
         <Button onClick={onDone}>{t('common.actions.done')}</Button>
       </div>
     </div>

@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { setZoomFocus } from '../../model/zoom-edits'
 import { VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
+import { useI18n } from '../../shell/i18n'
 import { useEditor, useSession } from '../editor'
 import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
@@ -30,6 +31,7 @@ export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
 
 function Preview({ isSuspended }: { isSuspended: boolean }) {
   const { session, transport, sound } = useEditor()
+  const { t } = useI18n()
   const document = useSession((state) => state.document)
   const videoUrl = useSession((state) => state.videoUrl)
   const played = useSession(playedTimelineOf)
@@ -75,6 +77,11 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         {/* Turning unseen, it would keep the page drawing. */}
         {!isReady && <span className="size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />}
       </div>
+      {isSuspended && (
+        <p className="pointer-events-none absolute inset-x-0 bottom-4 z-10 mx-auto w-fit rounded-full bg-popover/90 px-3 py-1.5 text-xs text-popover-foreground shadow-md">
+          {t('editor.exportStatus.previewPaused')}
+        </p>
+      )}
     </VideoPlayback>
   )
 }

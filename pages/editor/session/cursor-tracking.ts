@@ -68,7 +68,9 @@ export class CursorTracking {
     const samples = await readSamples(work)
     if (this.#reading !== work) return
     const { cursorTelemetry, awaitsAutoZooms } = this.#session.state
-    if (samples.length > cursorTelemetry.length) this.#session.store.setState({ cursorTelemetry: samples })
+    this.#session.store.setState({
+      cursorTelemetrySourcePath: work.sourcePath, ...(samples.length > cursorTelemetry.length && { cursorTelemetry: samples }),
+    })
     if (awaitsAutoZooms && rereads > 0) this.#rereadTimer = setTimeout(() => void this.#read(work, rereads - 1), REREAD_MS)
   }
 

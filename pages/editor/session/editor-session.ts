@@ -59,6 +59,8 @@ export interface SessionState {
   /** Who speaks over the recording. */
   voices: Voices
   cursorTelemetry: readonly CursorTelemetrySample[]
+  /** The video whose samples have been read, also when there were none. */
+  cursorTelemetrySourcePath: string | null
   /** A new recording that still waits for its automatic zooms. */
   awaitsAutoZooms: boolean
   /** The recording's picture holds the pointer itself, so drawing another is off. */
@@ -112,6 +114,7 @@ export class EditorSession {
       isPreviewReady: false,
       voices: usualVoices,
       cursorTelemetry: [],
+      cursorTelemetrySourcePath: null,
       awaitsAutoZooms: false,
       showCursorOverride: null,
       nativeCaptureUnavailable: false,
@@ -245,6 +248,7 @@ export class EditorSession {
       isPreviewReady: false,
       voices: usualVoices,
       cursorTelemetry: [],
+      cursorTelemetrySourcePath: null,
       awaitsAutoZooms,
     })
     // The next recording starts with the look of this project.

@@ -1,0 +1,190 @@
+// The export behind the editor's button: rendered, saved, and kept when it could not be saved. What may follow on what
+// stands in export-stage.ts.
+
+import { createStore } from 'zustand/vanilla'
+import { errorText } from '../../../bridge/error-text'
+import type { ExportMetrics } from '../../export/export-metrics'
+import type { ExportProgress } from '../../export/export-progress'
+import type { VideoExporter } from '../../export/video-exporter'
+import { recordEditorAction } from '../../shell/action-log'
+import { createMp4Export, type ExportChoice, type ExportContent } from './export-job'
+import { nextStage, type ExportEvent, type ExportStage } from './export-stage'
+
+/** A finished film in a temporary folder of the host. */
+interface FinishedFilm {
+  tempPath: string
+  fileName: string
+  missingMedia: readonly string[]
+}
+
+export interface EditorExportState {
+  stage: ExportStage
+  /** The last report of the run, also after its end. */
+  progress: ExportProgress | null
+  isOpen: boolean
+  /** Why the last step failed or was put off. */
+  error: string
+  savedPath: string
+  /** What the film had to go without. */
+  missingMedia: readonly string[]
+}
+
+export interface ExportNotices {
+  info(text: string): void
+  /** Long texts: the first line is the title. */
+  error(text: string): void
+  saved(path: string, missingMedia: readonly string[]): void
+}
+
+export interface ExportOutcome {
+  phase: 'export' | 'save' | 'saved' | 'exception'
+  error?: string
+  outputPath?: string
+  metrics?: ExportMetrics
+  elapsedMs: number
+}
+
+const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
+
+const nothingYet = { progress: null, isOpen: false, error: '', savedPath: '', missingMedia: [] }
+
+const discardTemp = (tempPath: string) => void window.appApi?.discardExportedTemp(tempPath).catch(() => {})
+
+export class EditorExport {
+  readonly store = createStore<EditorExportState>(() => ({ stage: 'settings', ...nothingYet }))
+  readonly #notices: ExportNotices
+  #exporter: VideoExporter | null = null
+  #film: FinishedFilm | null = null
+  /** What a run still delivers after its end means nothing to the next one. */
+  #run = 0
+
+  constructor(notices: ExportNotices) {
+    this.#notices = notices
+  }
+
+  /** Whether the event meant anything; only then the values belong to the new stage. */
+  #send(event: ExportEvent, values: Partial<EditorExportState> = {}): boolean {
+    const stage = nextStage(this.store.getState().stage, event)
+    if (!stage) return false
+    this.store.setState(stage === 'settings' ? { stage, ...nothingYet, ...values } : { stage, ...values })
+    return true
+  }
+
+  open(): void {
+    this.#send('open')
+    this.store.setState({ isOpen: true })
+  }
+
+  close(): void {
+    this.store.setState({ isOpen: false })
+  }
+
+  /** Renders and saves. With `outputPath` the host doesn't ask where. */
+  async start(
+    content: ExportContent,
+    choice: ExportChoice,
+    options: { outputPath?: string | null; onProgress?: (progress: ExportProgress) => void } = {},
+  ): Promise<ExportOutcome | null> {
+    if (!this.#send('start')) return null
+    const run = ++this.#run
+    const isCurrent = () => this.#run === run
+    const startedMs = performance.now()
+    const elapsed = () => Math.round(performance.now() - startedMs)
+    recordEditorAction('export-start')
+    try {
+      const exporter = await createMp4Export(content, choice, (progress) => {
+        if (!isCurrent()) return
+        options.onProgress?.(progress)
+        this.store.setState({ progress })
+      })
+      if (!isCurrent()) return null
+      this.#exporter = exporter
+      const { success, tempFilePath, error = 'Export failed', missingMedia = [], metrics } = await exporter.export()
+      const elapsedMs = elapsed()
+      if (!isCurrent()) {
+        // Finished in the very moment of the cancel: nobody waits for the file any more.
+        if (tempFilePath) discardTemp(tempFilePath)
+        return null
+      }
+      this.#exporter = null
+      if (!success || !tempFilePath) {
+        this.#fail(error, error)
+        return { phase: 'export', error, metrics, elapsedMs }
+      }
+      this.#film = { tempPath: tempFilePath, fileName: `export-${Date.now()}.mp4`, missingMedia }
+      const { progress } = this.store.getState()
+      this.#send('done', {
+        progress: progress && { ...progress, phase: 'saving', currentFrame: progress.totalFrames, percentage: 100, estimatedTimeRemaining: 0 },
+      })
+      const { savedPath, error: saveError } = await this.#save(options.outputPath ?? null)
+      if (!isCurrent()) return null
+      return savedPath ? { phase: 'saved', outputPath: savedPath, metrics, elapsedMs } : { phase: 'save', error: saveError, metrics, elapsedMs }
+    } catch (error) {
+      const message = errorText(error) || 'Unknown error'
+      if (isCurrent()) this.#fail(message, `Export failed: ${message}`)
+      return { phase: 'exception', error: message, elapsedMs: elapsed() }
+    }
+  }
+
+  cancel(): void {
+    if (!this.#send('cancel')) return
+    this.end()
+    this.#notices.info('Export canceled')
+  }
+
+  /** Saves the finished film without rendering it again. */
+  async saveAgain(): Promise<void> {
+    if (!this.#send('save')) return
+    const { savedPath } = await this.#save(null)
+    if (savedPath) this.store.setState({ isOpen: true })
+  }
+
+  /** Closes the result; a film that was never saved goes. */
+  dismiss(): void {
+    if (this.#send('close')) this.#discardFilm()
+  }
+
+  /** Ends a run and lets go of a film that waits to be saved, as when the window closes. */
+  end(): void {
+    this.#run += 1
+    this.#exporter?.cancel()
+    this.#exporter = null
+    this.#discardFilm()
+  }
+
+  async #save(outputPath: string | null): Promise<{ savedPath?: string; error?: string }> {
+    const film = this.#film!
+    const { tempPath, fileName, missingMedia } = film
+    const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, outputPath })
+      .catch((error) => ({ success: false as const, canceled: false, message: undefined, error: errorText(error) }))
+    // Cancelled or put away while the dialog was open.
+    if (this.#film !== film) return {}
+    if (answer.canceled) {
+      this.#fail(saveCanceledText)
+      this.#notices.info('Save canceled. You can save again without re-exporting.')
+      return { error: 'Save canceled' }
+    }
+    if (!answer.success || !answer.path) {
+      // The host's reason, and what can be done about it, follow on what has failed.
+      const error = [answer.message, answer.error].filter(Boolean).join('. ') || 'Failed to save video'
+      this.#fail(error, error)
+      return { error }
+    }
+    this.#film = null
+    recordEditorAction('export-done')
+    this.#send('done', { savedPath: answer.path, missingMedia, isOpen: false })
+    this.#notices.saved(answer.path, missingMedia)
+    return { savedPath: answer.path }
+  }
+
+  #fail(error: string, notice?: string): void {
+    recordEditorAction('export-failed', { error })
+    this.#send('failed', { error, isOpen: true })
+    if (notice) this.#notices.error(notice)
+  }
+
+  #discardFilm(): void {
+    if (this.#film) discardTemp(this.#film.tempPath)
+    this.#film = null
+  }
+}
