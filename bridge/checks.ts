@@ -4,7 +4,7 @@
 import * as z from 'zod/mini'
 import { exportAudioMuxOptions, finalizeExportRequest, nativeExportStartOptions } from './export-records'
 import type { Operation } from './operation'
-import { appApiOperations } from './operations'
+import { appApiOperations, wrenlowOperations } from './operations'
 import {
   captureSource, captureSourceQuery, currentVideoOptions, hudShape, nativeRecordingOptions, recordingPreferences, recordingSession, type Bytes,
 } from './records'
@@ -18,6 +18,8 @@ type Checks<Table> = { [Name in keyof Table]?: ChecksOf<ArgsOf<Table[Name]>> }
 const text = z.string()
 const bytes = z.custom<Bytes>((value) => value instanceof Uint8Array || value instanceof ArrayBuffer, 'expected bytes')
 const optional = z.optional
+
+const operations = { ...appApiOperations, ...wrenlowOperations }
 
 const checks = {
   hudOverlaySetShape: [{ shape: hudShape }],
@@ -52,10 +54,10 @@ const checks = {
   finalizeExportedVideo: [{ finalizeRequest: finalizeExportRequest }],
   saveExportedVideo: [{ file: bytes }, { fileName: text }],
   writeExportedVideoToPath: [{ file: bytes }, { path: text }],
-} satisfies Checks<typeof appApiOperations>
+} satisfies Checks<typeof operations>
 
 const byChannel = new Map<string, Record<string, z.ZodMiniType>[]>(
-  Object.entries(checks).map(([name, args]) => [appApiOperations[name as keyof typeof checks].channel, args]),
+  Object.entries(checks).map(([name, args]) => [operations[name as keyof typeof checks].channel, args]),
 )
 
 /** What a page sent, without fields that nobody knows. Throws a sentence that names the first field that is wrong. */
