@@ -86,11 +86,12 @@ test('a new recording gets its zooms and plays; edits undo and redo from the key
   await screen.press('space')
   await waitFor('the recording to play', async () => (await shownTime(page)).startsWith('0:02'))
   await screen.press('space')
+  const playButton = page.getByTestId('editor-play')
+  await waitFor('the pause', async () => (await playButton.getAttribute('aria-label')) === 'Play')
   const stopped = await shownTime(page)
   await pause(1200)
   expect(await shownTime(page)).toBe(stopped)
   // Faster than the player can answer: every press counts.
-  const playButton = page.getByTestId('editor-play')
   await screen.tell('xdotool', 'key', '--delay', '6', ...Array<string>(5).fill('space'))
   await pause(1000)
   expect(await playButton.getAttribute('aria-label')).toBe('Pause')
@@ -106,14 +107,14 @@ test('a new recording gets its zooms and plays; edits undo and redo from the key
   await waitFor('two clips again', async () => (await countOf(page, '[data-clip]')) === 2)
 })
 
-test('what was done two seconds before the application was killed is there again', async () => {
+test('what was done a moment before the application was killed is there again', async () => {
   const page = await application.page('editor')
   await clickStrip(page, 0.75)
   await screen.press('c')
-  await pause(2000)
+  // Nobody saves. Two seconds on a quiet machine, longer on a busy one.
+  await waitFor('the edit in the file', () => clipsIn(`${video}.project.json`).length === 3)
   application.process.kill('SIGKILL')
   await application.waitForExit()
-  expect(clipsIn(`${video}.project.json`)).toHaveLength(3)
   // Addresses of the media server are good for one run only.
   expect(readFileSync(`${video}.project.json`, 'utf8')).not.toContain('127.0.0.1')
 

@@ -29,9 +29,13 @@ const isFocused = async ({ id }: ScreenWindow) => Number(await screen.tell('xdot
 async function boxOpens(title: string): Promise<ScreenWindow> {
   const box = await waitFor('the box', async () => (await screen.findWindows(`^${title}$`)).find(({ visible }) => visible))
   await waitFor('its focus', () => isFocused(box))
-  // The page takes keys from its first picture on.
-  await pause(300)
-  return screen.describeWindow(box.id)
+  const shown = await screen.describeWindow(box.id)
+  // The page takes keys from its first picture on: until then there is a single colour.
+  await waitFor('its picture', async () => {
+    const lines = await Promise.all([0.2, 0.4, 0.6, 0.8].map((share) => screen.coloursAlong({ ...shown, y: shown.y + share * shown.height })))
+    return lines.some((colours) => new Set(colours).size > 2)
+  })
+  return shown
 }
 
 test.each([

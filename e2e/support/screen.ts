@@ -31,10 +31,11 @@ export interface ScreenOptions {
   windowManager?: boolean
 }
 
-function readColour(client: XClient, root: number, x: number, y: number): Promise<string> {
+function readColours(client: XClient, root: number, x: number, y: number, width: number): Promise<string[]> {
+  const colourOf = (data: Buffer, place: number) => `#${Buffer.from(data.subarray(place * 4, place * 4 + 3)).reverse().toString('hex')}`
   return new Promise((done, fail) => {
-    client.GetImage(2, root, x, y, 1, 1, 0xffffffff, (error: Error | null, image: { data: Buffer }) =>
-      error ? fail(error) : done(`#${Buffer.from(image.data.subarray(0, 3)).reverse().toString('hex')}`))
+    client.GetImage(2, root, x, y, width, 1, 0xffffffff, (error: Error | null, image: { data: Buffer }) =>
+      error ? fail(error) : done(Array.from({ length: width }, (_, place) => colourOf(image.data, place))))
   })
 }
 
@@ -104,16 +105,16 @@ export class TestScreen {
     await this.tell('xdotool', 'type', '--delay', '20', text)
   }
 
-  /** The whole screen as PNG, as a user sees it. */
-  async takePicture(path: string): Promise<void> {
-    await this.tell('ffmpeg', '-v', 'error', '-y', '-f', 'x11grab', '-i', this.display, '-frames:v', '1', path)
-  }
-
   /** The colour of one point, such as "#0b0b0d". */
   async colourAt(x: number, y: number): Promise<string> {
+    return (await this.coloursAlong({ x, y, width: 1 }))[0]
+  }
+
+  /** The colours of a line of points, from left to right. */
+  async coloursAlong({ x, y, width }: { x: number; y: number; width: number }): Promise<string[]> {
     const { client, root } = await this.connect()
     try {
-      return await readColour(client, root, Math.round(x), Math.round(y))
+      return await readColours(client, root, Math.round(x), Math.round(y), width)
     } finally {
       client.terminate()
     }
@@ -122,11 +123,12 @@ export class TestScreen {
   /** Looks at one point every few milliseconds, so that no colour goes by unseen. */
   async watchPoint(x: number, y: number): Promise<PointWatch> {
     const { client, root } = await this.connect()
-    const colours = [await readColour(client, root, x, y)]
+    const look = async () => (await readColours(client, root, x, y, 1))[0]
+    const colours = [await look()]
     let watching = true
     const watched = (async () => {
       while (watching) {
-        const colour = await readColour(client, root, x, y)
+        const colour = await look()
         if (colour !== colours.at(-1)) colours.push(colour)
         await pause(4)
       }
