@@ -74,15 +74,15 @@ function edited(clipRegions: readonly ClipRegion[], durationMs: number): PlayedT
   }
 }
 
-const known = new WeakMap<readonly ClipRegion[], { readonly durationMs: number; readonly timeline: PlayedTimeline }>()
+const known = new WeakMap<readonly ClipRegion[], Map<number, PlayedTimeline>>()
 
-/** What plays of a recording. Asked for at every shown frame, so it is worked out once for each list of clips. */
+/** What plays of a recording. Asked for at every shown frame, so it is worked out once for each list and length. */
 export function playedTimeline(clips: readonly ClipRegion[], durationMs: number): PlayedTimeline {
   const duration = Math.max(0, Math.round(durationMs))
-  const last = known.get(clips)
-  if (last?.durationMs === duration) return last.timeline
-  const timeline = clips.length === 0 ? unedited(duration) : edited(clips, duration)
-  known.set(clips, { durationMs: duration, timeline })
+  const byDuration = known.get(clips) ?? new Map<number, PlayedTimeline>()
+  known.set(clips, byDuration)
+  let timeline = byDuration.get(duration)
+  if (!timeline) byDuration.set(duration, (timeline = clips.length === 0 ? unedited(duration) : edited(clips, duration)))
   return timeline
 }
 
