@@ -169,6 +169,13 @@ describe('over the picture', { timeout: 300_000 }, () => {
     expect((await log()).focus).toEqual({ id: 'zoom-1', cx: 0.1, cy: 0.1 })
   })
 
+  it('behind a clip that plays fast, a moving wallpaper keeps its own pace, as it does in the film', async () => {
+    const state = { wallpaper: pictures.urlOf(video), clipRegions: [clip('clip-1', 0, 2000, 0, 4)] }
+    const page = await open({ state, readNumbers: false })
+    await seek(6)
+    await page.waitForFunction(() => document.querySelector<HTMLVideoElement>('video[loop]')?.currentTime === 1.5)
+  })
+
   it('the webcam sits in its corner, in time with the recording', async () => {
     const webcam = { enabled: true, sourcePath: video, size: 40, margin: 24, timeOffsetMs: 500 }
     const page = await open({ state: { webcam }, width: canvas.width, props: { webcamVideoPath: pictures.urlOf(video) } })
