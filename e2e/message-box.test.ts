@@ -99,9 +99,13 @@ test('the menu of an icon in a corner opens on the screen, takes keys, and goes 
     const tray = await application.desktop.system.createTray(join(import.meta.dirname, '..', 'public', 'app-icons', 'tavrix-32.png'))
     tray.setTooltip('Corner')
     tray.setMenu([{ label: 'Show Controls', run: () => chosen.push('show') }, 'separator', { label: 'Stop Recording', run: () => chosen.push('stop') }])
-    const icon = await waitFor('the icon', async () => (await screen.findWindows('^Corner$')).find(({ visible, width }) => visible && width >= 24))
     const openMenu = async () => {
-      await screen.tell('xdotool', 'mousemove', String(icon.x + 12), String(icon.y + 12), 'click', '3')
+      // The panel may still move the icon when it is first seen; a click then goes beside it.
+      await waitFor('the menu', async () => {
+        const icon = await waitFor('the icon', async () => (await screen.findWindows('^Corner$')).find(({ visible, width }) => visible && width >= 24))
+        await screen.tell('xdotool', 'mousemove', String(icon.x + 12), String(icon.y + 12), 'click', '3')
+        return waitFor('it', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible), { timeoutMs: 3000 })
+      })
       return boxOpens('Tavrix')
     }
 

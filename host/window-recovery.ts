@@ -12,7 +12,7 @@ import { isQuitting, quit } from './quit'
 import { saveTakeOfLostBar } from './recording-controls'
 import { getDesktop } from './running-desktop'
 import { getEditorWindow, getHomeWindow } from './window-registry'
-import { openHomeWindow } from './windows'
+import { openHomeWindow, whenPainted } from './windows'
 
 /** A second crash so soon after the first is no accident. */
 const CRASHES_APART_MS = 60_000
@@ -29,24 +29,28 @@ export async function recoverFromCrash({ reason, wasRecording }: { reason: strin
   const isHopeless = SMOKE_EXPORT_MODE || performance.now() - crashedAtMs < CRASHES_APART_MS
   crashedAtMs = performance.now()
   const reopen = getEditorWindow() ? openEditorWindow : getHomeWindow() || wasRecording ? openHomeWindow : showHudWindow
+  let take: string | null = null
+  let window: DesktopWindow
   try {
-    const { window, take } = await whileSwitching(async () => {
+    window = await whileSwitching(async () => {
       // Also without a take there is something to wait for: the windows go.
-      const take = await (wasRecording ? saveTakeOfLostBar() : null)
+      take = await (wasRecording ? saveTakeOfLostBar() : null)
       if (isHopeless) throw new Error(reason)
-      return { window: await reopen(), take }
+      return reopen()
     })
-    await tellUser(window, !wasRecording ? 'Tavrix had to open its windows again after a fault.'
-      : take ? `A fault ended the recording; what was recorded until then is kept as "${basename(take)}".`
-        : 'A fault ended the recording; Home lists what was kept.')
   } catch (error) {
     console.error(`Tavrix ends after a fault: ${errorText(error)}`)
     process.exitCode = 1
     await quit({ quietly: true })
+    return
   }
+  whenPainted(window, () => void getDesktop().dialogs.message({
+    parent: window, kind: 'warning', title: 'Tavrix', message: sentence(wasRecording, take), buttons: ['OK'],
+  }))
 }
 
-async function tellUser(parent: DesktopWindow, message: string): Promise<void> {
-  await parent.whenLoaded()
-  await getDesktop().dialogs.message({ parent, kind: 'warning', title: 'Tavrix', message, buttons: ['OK'] })
+function sentence(wasRecording: boolean, take: string | null): string {
+  if (!wasRecording) return 'Tavrix had to open its windows again after a fault.'
+  return take ? `A fault ended the recording; what was recorded until then is kept as "${basename(take)}".`
+    : 'A fault ended the recording; Home lists what was kept.'
 }

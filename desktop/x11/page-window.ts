@@ -307,10 +307,9 @@ export class PageWindow implements DesktopWindow, PageWishes {
     return result.value
   }
 
-  /** Gives the page this much room inside the frame, around the same middle. */
-  setPageSize(size: Size): void {
+  /** Gives the page this much room inside the frame, in the middle of an area. */
+  centre(size: Size, { x, y, width, height }: Rectangle): void {
     if (!this.window) return
-    const { x, y, width, height } = this.bounds()
     const { left, right, top, bottom } = this.window.frame
     const edges = toLogical({ x: 0, y: 0, width: left + right, height: top + bottom }, this.around.scaleFactor)
     const next = { width: size.width + edges.width, height: size.height + edges.height }

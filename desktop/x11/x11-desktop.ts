@@ -102,10 +102,8 @@ class X11Desktop implements Desktop, DocumentWindows {
   async openDocument({ html, title, parent, popupAt }: DocumentOptions): Promise<OpenDocument> {
     const engine = await this.runningEngine()
     const above = parent instanceof PageWindow && !parent.isGone() ? parent : null
-    const area = above?.isVisible() ? above.bounds() : this.displays.primary().workArea
-    const middle = { x: Math.round(area.x + area.width / 2), y: Math.round(area.y + area.height / 2), width: 0, height: 0 }
     const window = this.createWindow(engine, {
-      url: 'about:blank', title, bounds: middle, frame: !popupAt, inTaskbar: !popupAt, resizable: false, alwaysOnTop: !above,
+      url: 'about:blank', title, bounds: { width: 1, height: 1 }, frame: !popupAt, inTaskbar: !popupAt, resizable: false, alwaysOnTop: !above,
     })
     this.documents.add(window)
     const closed = new Promise<null>((resolve) => window.onceGone(() => resolve(null)))
@@ -115,7 +113,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     window.handOver()
     const size = await window.measurePage()
     if (popupAt) window.setBounds({ ...size, ...this.placeOfMenu(popupAt, size) })
-    else window.setPageSize(size)
+    else window.centre(size, above?.isVisible() ? above.bounds() : this.displays.primary().workArea)
     if (above) window.standOver(above)
     if (popupAt) window.on('blur', () => window.destroy())
     window.show()

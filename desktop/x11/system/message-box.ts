@@ -33,6 +33,7 @@ export function messageBoxDocument(box: MessageBox, theme: Theme): string {
       button:hover { background: var(--hover) }
       button.preferred { background: #2563eb; border-color: #2563eb; color: #fff }
       button.preferred:hover { background: #1d4ed8 }
+      main:focus { outline: 0 }
       button:focus { outline: 2px solid #2563eb; outline-offset: 2px }`,
     body: `
       <main role="alertdialog" aria-labelledby="message" aria-describedby="detail">${signPicture ?? ''}
@@ -44,10 +45,19 @@ export function messageBoxDocument(box: MessageBox, theme: Theme): string {
       for (const button of buttons) button.onclick = () => answer(button.value)
       const preferred = document.querySelector('.preferred') ?? buttons.at(-1)
       preferred.focus()
+      // In the page's own hands Tab is as quick as the keys after it; the engine takes a turn around its window.
+      const text = document.querySelector('main')
+      text.tabIndex = -1
+      const moveFocus = (among, step) =>
+        among[(among.indexOf(document.activeElement) + step + among.length) % among.length].focus()
       addEventListener('keydown', (event) => {
         if (event.key === 'Escape') answer('')
         const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[event.key]
-        if (step) buttons[(buttons.indexOf(document.activeElement) + step + buttons.length) % buttons.length].focus()
+        if (step && document.activeElement !== text) moveFocus(buttons, step)
+        if (event.key === 'Tab') {
+          event.preventDefault()
+          moveFocus(text.scrollHeight > text.clientHeight ? [text, ...buttons] : buttons, event.shiftKey ? -1 : 1)
+        }
         // A click beside the buttons takes the focus away; Enter still means the default.
         if (event.key === 'Enter' && !buttons.includes(document.activeElement)) preferred.click()
       })`,
