@@ -10,6 +10,12 @@ export type Background =
   | { kind: 'style'; value: string }
   | { kind: 'video'; url: string }
 
+/**
+ * Preview, exports and project pictures share it: the engine keeps what it has decoded for every new element, some ten
+ * megabytes for each picture that is stored with a project.
+ */
+let lastImage: { src: string; image: HTMLImageElement } | null = null
+
 /** Loads what a project's wallpaper names; an empty one is the default. */
 export async function loadBackground(wallpaper: string): Promise<Background> {
   const value = wallpaper.trim() || DEFAULT_WALLPAPER
@@ -17,11 +23,15 @@ export async function loadBackground(wallpaper: string): Promise<Background> {
   if (value.startsWith('#') || isCssGradient(value) || !/^(data:|https?:|file:|\/|[a-z]:[\\/]|\\\\|wallpapers\/)/i.test(value)) {
     return { kind: 'style', value }
   }
-  const image = new Image()
-  image.crossOrigin = 'anonymous'
-  image.src = await resolveImageSource(value.startsWith('wallpapers/') ? `/${value}` : value)
-  await image.decode()
-  return { kind: 'image', image }
+  const url = await resolveImageSource(value.startsWith('wallpapers/') ? `/${value}` : value)
+  if (lastImage?.src !== url) {
+    const image = new Image()
+    image.crossOrigin = 'anonymous'
+    image.src = url
+    await image.decode()
+    lastImage = { src: url, image }
+  }
+  return { kind: 'image', image: lastImage.image }
 }
 
 type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
