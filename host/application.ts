@@ -113,6 +113,8 @@ async function start(begun: BegunDesktop): Promise<void> {
 
   await mkdir(DEFAULT_RECORDINGS_DIR, { recursive: true })
     .catch((error) => console.error('Failed to create recordings directory:', error))
+  console.log('RECORDINGS_DIR:', DEFAULT_RECORDINGS_DIR)
+  console.log('User Data Path:', USER_DATA_DIR)
   await startMediaServer(pages.origin)
     .catch((error) => console.error('[media-server] Failed to start media server:', error))
 
