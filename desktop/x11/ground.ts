@@ -60,7 +60,7 @@ export class Ground {
 async function openDisplay(name: string): Promise<XDisplay> {
   const keys = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
   await access(keys, constants.R_OK).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw new Error(`The key to the screen lies in ${keys}, which this user may not read.`, { cause: error })
+    if (error.code === 'EACCES') throw new Error(`The key to the screen lies in ${keys}, which this user may not read.`, { cause: error })
   })
   try {
     return await XDisplay.open(name)
