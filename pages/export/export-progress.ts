@@ -93,8 +93,9 @@ export class ProgressReporter {
   #secondsLeft(now: number, picturesSec: number): number {
     const [first, last] = this.#soundMarks
     const soundSec = first && last ? ((1 - last.fraction) * (last.atMs - first.atMs)) / (last.fraction - first.fraction) / 1000 - (now - last.atMs) / 1000 : 0
-    const isWriting = this.#drawnMs !== null && (!last || last.fraction >= 1)
-    const writtenSec = isWriting ? (now - this.#drawnMs!) / 1000 : 0
+    const latest = last ?? first
+    const mixedMs = !latest ? 0 : latest.fraction < 1 ? now : latest.atMs
+    const writtenSec = this.#drawnMs === null ? 0 : (now - Math.max(this.#drawnMs, mixedMs)) / 1000
     return Math.max(picturesSec, soundSec) + Math.max(0, this.writingSec - writtenSec)
   }
 

@@ -102,7 +102,7 @@ export class ExportRun {
     this.#encoder?.close()
     this.#road?.cancel()
     this.#renderer?.destroy()
-    this.#decoder = null
+    this.#audio = this.#decoder = this.#renderer = null
   }
 
   async #produce(): Promise<FinishedFile> {

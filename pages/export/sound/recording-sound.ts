@@ -51,6 +51,9 @@ interface SoundPlan extends ExportAudioPlan {
 const isUnedited = ({ muted, tracks }: ClipSound) => !muted && Object.values(tracks).every((track) => !track || (Math.abs(track.volume - 1) <= 0.0005 && !track.normalize))
 const isAacLc = (codec: string | undefined) => /^(mp4a\.40\.2|aac$)/i.test(codec ?? '')
 
+/** A piece waits for up to a second behind the pictures that go to the host. */
+const PIECES_ON_THEIR_WAY = 8
+
 /** FFmpeg's tempo filter is good between half and double speed. */
 const isFilterSpeed = (speed: number) => speed >= 0.5 && speed <= 2
 
@@ -208,10 +211,15 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     }
     try {
       let frames = 0
+      const writing: Promise<void>[] = []
       await this.#mix(plan, outputDurationSec, onProgress, async (block) => {
-        await write(44 + frames * 4, wavSamples(block))
+        const written = write(44 + frames * 4, wavSamples(block))
+        written.catch(() => {})
+        writing.push(written)
         frames += block[0].length
+        if (writing.length > PIECES_ON_THEIR_WAY) await writing.shift()
       })
+      await Promise.all(writing)
       await write(0, wavHeader(MIX_RATE, frames))
     } catch (error) {
       await host.closeExportStream(streamId, { abort: true }).catch(() => {})
