@@ -41,6 +41,3 @@ export type CodecReply<Output> = { queueSize: number; taken: number } & (
   | { kind: 'reset-done'; id: number; error?: string }
   | { kind: 'isConfigSupported-result'; id: number; supported: boolean; error?: string }
 )
-
-export type DecoderReply = CodecReply<{ frame: VideoFrame }>
-export type EncoderReply = CodecReply<{ chunk: ChunkData; meta?: ChunkMeta }>
