@@ -45,7 +45,11 @@ const askedOf = (page: Page) => page.evaluate(() => (window as unknown as { aske
 
 /** The editor with unsaved changes; the application goes on from the last test when it still runs. */
 async function openEditor(): Promise<Page> {
-  if (!application?.isRunning) application = await TestApplication.start({ screen, root })
+  if (!application?.isRunning) {
+    // One that has ended by itself still has its folder.
+    await application?.stop()
+    application = await TestApplication.start({ screen, root })
+  }
   const from = (await application.findPage('home')) ?? (await application.findPage('hud-overlay'))
   if (from && !(await application.findPage('editor'))) await from.evaluate(() => window.appApi!.switchToEditor())
   const editor = await application.page('editor')
