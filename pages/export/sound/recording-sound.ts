@@ -136,8 +136,12 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
 
   async #open(path: string, name = fileNameOf(path)) {
     const file = await this.#files.open(path)
-    if (!file && !this.missingMedia.includes(name)) this.missingMedia.push(name)
+    if (!file) this.#nameMissing(name)
     return file
+  }
+
+  #nameMissing(name: string): void {
+    if (!this.missingMedia.includes(name)) this.missingMedia.push(name)
   }
 
   /** Sounds that play once may outlast the picture, which then holds still; a blink of it isn't worth a frame. */
@@ -231,7 +235,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   }
 
   async #mix({ pieces, sources, sounds }: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
-    const onMissing = (path: string) => this.missingMedia.push(fileNameOf(path))
+    const onMissing = (path: string) => this.#nameMissing(fileNameOf(path))
     let mixedSec = 0
     for await (const block of mixInWorker({ pieces, sources, sounds, outputSec }, onMissing)) {
       if (this.#cancelled) throw new Error('Export cancelled')
