@@ -37,7 +37,7 @@ export const rooms = {
   'pages/render': ['pages/media', 'pages/shell', 'pages/model', 'bridge'],
   'pages/library': belowPanels,
   'pages/panels': belowPanels,
-  'pages/timeline': belowPanels,
+  'pages/timeline': ['workers', ...belowPanels],
   'pages/export': belowPanels,
   'pages/recorder': ['pages/library', ...belowPanels],
   'pages/editor': ['pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
