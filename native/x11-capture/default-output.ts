@@ -15,6 +15,11 @@ export class DefaultOutput {
     this.events = this.listen()
   }
 
+  /** The source that gives back what it plays. By its own name: the server's word for the default one may lag behind. */
+  get monitor(): string {
+    return this.name ? `${this.name}.monitor` : '@DEFAULT_MONITOR@'
+  }
+
   close(): void {
     this.isClosed = true
     this.events.kill()

@@ -54,8 +54,8 @@ export class SystemSound {
       this.file.write(sound)
     })
     this.whenHeard = new Promise((resolve) => { this.tellHeard = resolve })
-    this.newest = this.connect()
     this.output = new DefaultOutput(() => { if (this.wasHeard) this.connectAgain() })
+    this.newest = this.connect()
   }
 
   async finish(lengthMs: number): Promise<void> {
@@ -80,7 +80,7 @@ export class SystemSound {
   private connect(): Listener {
     const ffmpeg = spawn(this.program, [
       '-hide_banner', '-nostats', '-nostdin', '-loglevel', 'error',
-      '-f', 'pulse', '-fragment_size', String((SAMPLE_RATE * BYTES_PER_SAMPLE * CHUNK_MS) / 1000), '-i', '@DEFAULT_MONITOR@',
+      '-f', 'pulse', '-fragment_size', String((SAMPLE_RATE * BYTES_PER_SAMPLE * CHUNK_MS) / 1000), '-i', this.output.monitor,
       '-ac', '2', '-ar', String(SAMPLE_RATE), '-f', 's16le', '-flush_packets', '1', 'pipe:1',
     ], { stdio: ['ignore', 'pipe', 'pipe'] })
     let rest: Buffer = Buffer.alloc(0)
