@@ -87,6 +87,8 @@ async function main(): Promise<void> {
   await new Promise((resolve) => ending.signal.addEventListener('abort', resolve))
   const lengthMs = await take.finish(Date.now())
   await sound?.finish(lengthMs ?? 0)
+  const painted = await ground?.catch(() => null)
+  painted?.showAgain()
   display.close()
   if (lengthMs !== null) say(`Recording stopped. Output path: ${order.outputPath}`)
   else process.exitCode = 1

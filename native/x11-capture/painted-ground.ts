@@ -16,6 +16,7 @@ const LONGEST_FADE_MS = 500
 export class PaintedGround {
   /** Those that hid the ground when its picture was taken. */
   private windows: ShownWindow[] = []
+  private readonly seeThrough = new Set<number>()
 
   private constructor(private readonly display: XDisplay, readonly pixmap: number, private readonly context: number) {}
 
@@ -38,16 +39,24 @@ export class PaintedGround {
     const found = await placeOnScreen(this.display, window)
     if (!found) return
     const place = common(found.shown, { x: 0, y: 0, ...size })
-    const holders = new Set([window, found.top])
     try {
       const before = await this.look(place)
-      for (const each of holders) this.display.setNumbers(each, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [0])
+      for (const each of [window, found.top]) {
+        this.seeThrough.add(each)
+        this.display.setNumbers(each, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [0])
+      }
       await this.whenChanged(place, before)
       this.windows = (await shownWindows(this.display)).filter(({ id }) => id !== found.top)
       client.CopyArea(root, this.pixmap, this.context, 0, 0, 0, 0, size.width, size.height)
     } finally {
-      for (const each of holders) this.display.deleteProperty(each, '_NET_WM_WINDOW_OPACITY')
+      this.showAgain()
     }
+  }
+
+  /** To be called before the connection closes: a picture may still be under way. */
+  showAgain(): void {
+    for (const each of this.seeThrough) this.display.deleteProperty(each, '_NET_WM_WINDOW_OPACITY')
+    this.seeThrough.clear()
   }
 
   /** Whether some of the area shows a window in the picture that is not there any more. */

@@ -182,8 +182,7 @@ export class ScreenTake {
   }
 
   private renewGrabber(): void {
-    if (this.ending || !this.time) return
-    this.prepareNext(this.running !== null || Boolean(this.next?.isStarted))
+    if (!this.ending) this.prepareNext(this.running !== null || Boolean(this.next?.isStarted))
   }
 
   private prepareNext(startsAtOnce: boolean): void {
