@@ -84,6 +84,12 @@ export const uncatalogued = {
         quality: 'Quality',
       },
     },
+    audio: {
+      narrationOn: 'Narration voice on',
+      narrationMuted: 'Narration muted',
+      muteNarration: 'Mute narration',
+      unmuteNarration: 'Unmute narration',
+    },
     background: {
       uploadCustomVideo: 'Upload Video',
       video: 'Video',

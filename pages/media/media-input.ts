@@ -22,6 +22,12 @@ async function open(source: UrlSource | BlobSource): Promise<MediaInput> {
   }
 }
 
+export async function hasSoundTrack(value: string): Promise<boolean> {
+  const { input, audio } = await openMediaInput(value)
+  input.dispose()
+  return audio !== null
+}
+
 /** Opens a media value by its address; when that fails, or when asked to, from its bytes. */
 export async function openMediaInput(value: string, options: { fromBytes?: boolean } = {}): Promise<MediaInput> {
   if (!options.fromBytes) {

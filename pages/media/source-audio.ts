@@ -42,6 +42,12 @@ export function mediaPathKey(value: string): string | null {
   return isWindowsPath ? path.toLowerCase().replaceAll('/', '\\') : path.replaceAll('\\', '/')
 }
 
+/** The recording's own tracks, each of which can be set by itself. Beside a microphone, the video's own sound is the system's. */
+export function listSourceTracks({ pathsByTrack: { system, mic, mixed } }: SourceAudioPlan, hasOwnSound: boolean): SourceAudioTrackId[] {
+  if (!system && !mic) return mixed || hasOwnSound ? ['mixed'] : []
+  return [...(system || hasOwnSound ? ['system' as const] : []), ...(mic ? ['mic' as const] : [])]
+}
+
 export function planSourceAudio(recording: string | null, companionPaths: readonly string[] = []): SourceAudioPlan {
   const paths = companionPaths.filter((path) => typeof path === 'string' && path.trim())
   const recordingKey = recording ? mediaPathKey(recording) : null

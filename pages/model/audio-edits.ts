@@ -37,11 +37,11 @@ export const setAudioSpan = (document: EditorDocument, id: string, span: Span, t
   })
 
 /** A volume that is no number is ignored. */
-export const setAudioVolume = (document: EditorDocument, id: string | null, volume: number): Edit =>
-  isFiniteNumber(volume) ? changeAudio(document, (audio) => audio.id === id, { volume: clampRange(volume, 0, 1) }) : { document }
-
-export const setAudioNormalize = (document: EditorDocument, id: string | null, normalize: boolean) =>
-  changeAudio(document, (audio) => audio.id === id, { normalize })
+export const setAudioSound = (document: EditorDocument, id: string, { volume, normalize }: Partial<Pick<AudioRegion, 'volume' | 'normalize'>>) =>
+  changeAudio(document, (audio) => audio.id === id, {
+    ...(isFiniteNumber(volume) && { volume: clampRange(volume, 0, 1) }),
+    ...(normalize !== undefined && { normalize }),
+  })
 
 export const setNarrationVolume = (document: EditorDocument, volume: number): Edit =>
   isFiniteNumber(volume) ? changeAudio(document, ({ isNarration }) => isNarration === true, { volume: clampRange(volume, 0, 1) }) : { document }

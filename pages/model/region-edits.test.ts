@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { addAnnotation, deleteAnnotation, newAnnotationTrack, setAnnotationContent, setAnnotationType } from './annotation-edits'
-import { addAudio, addNarrationRegion, setAudioVolume, setNarrationVolume } from './audio-edits'
+import { addAudio, addNarrationRegion, setAudioSound, setNarrationVolume } from './audio-edits'
 import { buildClipLookModel, setClipTransition, setEffectOfWholeVideo, setTransitionAtAllCuts, setTransitionOfWholeVideo } from './clip-look-edits'
 import { neutralClipEffect } from './clip-look'
 import { openDocument } from './editor-document'
@@ -82,7 +82,7 @@ test('a second narration takes the place and the settings of the first', () => {
   const second = addNarrationRegion(selectRegion(first, 'audio', 'audio-2'), 'two.mp3', -1, 3).document
   expect(second.audioRegions).toMatchObject([{ audioPath: 'music.mp3', volume: 1 }, { audioPath: 'two.mp3', startMs: 0, endMs: 3000, volume: 0.3, isNarration: true }])
   expect(second.selection).toBeNull()
-  expect(setAudioVolume(second, 'audio-1', NaN).document).toBe(second)
+  expect(setAudioSound(second, 'audio-1', { volume: NaN }).document).toBe(second)
 })
 
 describe('looks and transitions', () => {

@@ -1,23 +1,34 @@
-import { TrashIcon } from '@phosphor-icons/react'
+import { defaultSourceAudioTrackSettings, type SourceAudioTrackId } from '../model/audio'
 import { clipSpeed } from '../model/clip'
-import { deleteClip, setClipSound, setClipSpeed } from '../model/clip-edits'
+import { setClipSound, setClipSpeed } from '../model/clip-edits'
 import type { EditorDocument } from '../model/editor-document'
 import { selectedId } from '../model/selection'
+import { setSourceAudio, sourceAudioOfClip } from '../model/source-audio-edits'
 import { speedText } from '../model/timeline-items'
 import { useScopedTranslator } from '../shell/i18n'
-import { Button } from '../shell/ui/button'
-import { SectionBlock } from './section-block'
 import type { OnEdit } from './on-edit'
+import { SectionBlock } from './section-block'
+import { SoundSettings } from './sound-settings'
 import { SwitchRow } from './switch-row'
 
 const speeds = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3, 4, 5, 8, 10, 15, 20, 30]
 
+const trackLabels = { system: 'audio.systemLabel', mic: 'audio.micLabel', mixed: 'audio.mixedLabel' } as const
+
+export interface ClipSectionProps {
+  document: EditorDocument
+  onEdit: OnEdit
+  /** Those of the recording's own sound. */
+  sourceTracks: readonly SourceAudioTrackId[]
+}
+
 /** How the selected clip plays. */
-export function ClipSection({ document, onEdit }: { document: EditorDocument; onEdit: OnEdit }) {
+export function ClipSection({ document, onEdit, sourceTracks }: ClipSectionProps) {
   const t = useScopedTranslator('settings')
   const clip = document.clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
   if (!clip) return null
   const speed = clipSpeed(clip)
+  const sourceAudio = sourceAudioOfClip(document, clip.id)
 
   return (
     <>
@@ -44,16 +55,23 @@ export function ClipSection({ document, onEdit }: { document: EditorDocument; on
           checked={clip.muted === true}
           onChange={(muted) => onEdit((current) => setClipSound(current, clip.id, { muted }))}
         />
+        {sourceTracks.length > 0 && (
+          <SwitchRow
+            label={t('clip.separateClipFromAudio')}
+            checked={clip.showSourceAudio}
+            onChange={(showSourceAudio) => onEdit((current) => setClipSound(current, clip.id, { showSourceAudio }))}
+          />
+        )}
+        {sourceTracks.map((track) => (
+          <div key={track} className="mt-1 rounded-xl border px-3 pt-2 pb-1.5">
+            <SoundSettings
+              title={t(trackLabels[track])}
+              sound={sourceAudio[track] ?? defaultSourceAudioTrackSettings}
+              onChange={(change) => onEdit((current) => ({ document: setSourceAudio(current, clip.id, track, change) }))}
+            />
+          </div>
+        ))}
       </SectionBlock>
-      <Button
-        variant="ghost"
-        size="sm"
-        className="h-8 text-destructive-text hover:bg-destructive/10 hover:text-destructive-text"
-        onClick={() => onEdit((current) => deleteClip(current, clip.id))}
-      >
-        <TrashIcon size={14} />
-        {t('clip.delete')}
-      </Button>
     </>
   )
 }

@@ -2,8 +2,9 @@ import { AnimatePresence, motion } from 'motion/react'
 import type { ReactNode } from 'react'
 import type { EditorDocument } from '../model/editor-document'
 import type { EditorState } from '../model/editor-state'
+import { AudioSection, type AudioSectionProps } from './audio-section'
 import { BackgroundSection } from './background-section'
-import { ClipSection } from './clip-section'
+import { ClipSection, type ClipSectionProps } from './clip-section'
 import { CursorSection, type CursorSectionProps } from './cursor-section'
 import { EffectsSection } from './effects-section'
 import { CropSection, FrameSection } from './frame-section'
@@ -25,6 +26,8 @@ export interface SettingsPanelProps {
   cursor: CursorSectionProps['cursor']
   autoZooms: GeneralSectionProps['autoZooms']
   footage: WebcamSectionProps['footage']
+  sourceTracks: ClipSectionProps['sourceTracks']
+  narration: AudioSectionProps['narration']
 }
 
 /** The settings beside the preview, one section at a time. */
@@ -63,5 +66,6 @@ const contents: Readonly<Record<SettingsSection, (panel: SettingsPanelProps) => 
   effects: ({ document, onEdit }) => <EffectsSection document={document} onEdit={onEdit} />,
   settings: ({ document, onChange, autoZooms }) => <GeneralSection state={document} onChange={onChange} autoZooms={autoZooms} />,
   zoom: ({ document, opened, onChange, onEdit }) => <ZoomSection document={document} opened={opened} onChange={onChange} onEdit={onEdit} />,
-  clip: ({ document, onEdit }) => <ClipSection document={document} onEdit={onEdit} />,
+  clip: ({ document, onEdit, sourceTracks }) => <ClipSection document={document} onEdit={onEdit} sourceTracks={sourceTracks} />,
+  audio: ({ document, onEdit, narration }) => <AudioSection document={document} onEdit={onEdit} narration={narration} />,
 }

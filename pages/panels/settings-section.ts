@@ -1,10 +1,10 @@
 import type { RegionKind } from '../model/region'
 import type { Selection } from '../model/selection'
 
-/** The settings that can stand beside the preview. Those of a zoom or a clip come with its selection. */
-export type SettingsSection = 'scene' | 'cursor' | 'webcam' | 'effects' | 'settings' | 'zoom' | 'clip'
+/** The settings that can stand beside the preview. Those of a zoom, a clip or a sound come with its selection. */
+export type SettingsSection = 'scene' | 'cursor' | 'webcam' | 'effects' | 'settings' | 'zoom' | 'clip' | 'audio'
 
-const sectionOf: Readonly<Partial<Record<RegionKind, SettingsSection>>> = { zoom: 'zoom', clip: 'clip' }
+const sectionOf: Readonly<Partial<Record<RegionKind, SettingsSection>>> = { zoom: 'zoom', clip: 'clip', audio: 'audio' }
 
 /** The settings to show once something, or nothing, has been selected. */
 export function sectionForSelection(selection: Selection | null, shown: SettingsSection): SettingsSection {

@@ -1,9 +1,7 @@
-import { TrashIcon } from '@phosphor-icons/react'
 import type { EditorDocument } from '../model/editor-document'
 import { motionBlurSampleCounts, numberSettings, type EditorState } from '../model/editor-state'
 import { defaultZoomMotionBlurTuning } from '../model/motion'
 import { selectedId, selectedIds } from '../model/selection'
-import { deleteSelected } from '../model/selection-edits'
 import type { ZoomDepth } from '../model/zoom'
 import { setDepthOfAllZooms, setZoomDepth, setZoomMode } from '../model/zoom-edits'
 import { useScopedTranslator } from '../shell/i18n'
@@ -74,15 +72,6 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
           {t('zoom.applyDepthToAll', undefined, { count: zoomRegions.length })}
         </Button>
       )}
-      <Button
-        variant="ghost"
-        size="sm"
-        className="h-8 text-destructive-text hover:bg-destructive/10 hover:text-destructive-text"
-        onClick={() => onEdit(deleteSelected)}
-      >
-        <TrashIcon size={14} />
-        {t('zoom.deleteZoom')}
-      </Button>
     </SectionBlock>
   )
 }

@@ -1,6 +1,8 @@
 import { useCallback } from 'react'
 import { toast } from 'sonner'
 import type { EditorState } from '../../model/editor-state'
+import type { OnEdit } from '../../panels/on-edit'
+import { SelectionFooter } from '../../panels/selection-footer'
 import { SettingsPanel } from '../../panels/settings-panel'
 import { useI18n } from '../../shell/i18n'
 import { useEditor, useSession } from '../editor'
@@ -17,33 +19,41 @@ export function SidePanel() {
   const showCursorOverride = useSession((state) => state.showCursorOverride)
   const isCursorUnavailable = useSession((state) => state.nativeCaptureUnavailable)
   const autoApply = useSession((state) => state.autoApplyFreshRecordingAutoZooms)
+  const sourceTracks = useSession((state) => state.sourceAudioTracks)
+  const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
   // The same one for as long as the window is open, so that only the slider that moves is drawn again.
   const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
+  const onEdit: OnEdit = (operation) => session.commit(operation)
   return (
-    <aside tabIndex={-1} className="outline-none w-[clamp(280px,26vw,332px)] shrink-0 overflow-y-auto border-r bg-surface px-4 pt-3 pb-6 [scrollbar-gutter:stable]">
-      <SettingsPanel
-        key={openings}
-        section={section}
-        document={document}
-        opened={opened}
-        onChange={onChange}
-        onEdit={(operation) => session.commit(operation)}
-        cursor={{
-          isShown: showCursorOverride ?? document.showCursor,
-          isUnavailable: isCursorUnavailable,
-          onShownChange: (isShown) => session.setShowCursor(isShown),
-        }}
-        autoZooms={{ isOn: autoApply, onChange: (isOn) => session.setAutoApplyFreshRecordingAutoZooms(isOn) }}
-        footage={{
-          onLink: async () => {
-            if (await linkWebcamFootage(session)) toast.success(t('settings.effects.webcamFootageAdded'))
-          },
-          onRemove: async () => {
-            await removeWebcamFootage(session)
-            toast.success(t('settings.effects.webcamFootageRemoved'))
-          },
-        }}
-      />
+    <aside className="flex w-[clamp(280px,26vw,332px)] shrink-0 flex-col border-r bg-surface">
+      <div tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto px-4 pt-3 pb-6 outline-none [scrollbar-gutter:stable]">
+        <SettingsPanel
+          key={openings}
+          section={section}
+          document={document}
+          opened={opened}
+          onChange={onChange}
+          onEdit={onEdit}
+          cursor={{
+            isShown: showCursorOverride ?? document.showCursor,
+            isUnavailable: isCursorUnavailable,
+            onShownChange: (isShown) => session.setShowCursor(isShown),
+          }}
+          autoZooms={{ isOn: autoApply, onChange: (isOn) => session.setAutoApplyFreshRecordingAutoZooms(isOn) }}
+          footage={{
+            onLink: async () => {
+              if (await linkWebcamFootage(session)) toast.success(t('settings.effects.webcamFootageAdded'))
+            },
+            onRemove: async () => {
+              await removeWebcamFootage(session)
+              toast.success(t('settings.effects.webcamFootageRemoved'))
+            },
+          }}
+          sourceTracks={sourceTracks}
+          narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}
+        />
+      </div>
+      <SelectionFooter section={section} document={document} onEdit={onEdit} />
     </aside>
   )
 }

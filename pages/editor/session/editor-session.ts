@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { RecordingSession } from '../../../bridge/records'
+import type { SourceAudioTrackId } from '../../model/audio'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
 import { edit, openDocument, type Edit, type EditorDocument } from '../../model/editor-document'
@@ -8,6 +9,7 @@ import { emptyEditHistory, extendEdit, recordEdit, redoEdit, rewriteHistory, und
 import { usualVoices, type Voices } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { playedTimeline, type PlayedTimeline } from '../../model/played-timeline'
+import { listSourceAudioTracks } from '../../model/source-audio-edits'
 import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/project-file'
 import { deepEqual } from '../../model/deep-equal'
 import { sectionForSelection, type SettingsSection } from '../../panels/settings-section'
@@ -58,6 +60,8 @@ export interface SessionState {
   isPreviewReady: boolean
   /** Who speaks over the recording. */
   voices: Voices
+  /** The recording's own tracks; none until they are known. */
+  sourceAudioTracks: readonly SourceAudioTrackId[]
   cursorTelemetry: readonly CursorTelemetrySample[]
   /** The video whose samples have been read, also when there were none. */
   cursorTelemetrySourcePath: string | null
@@ -113,6 +117,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      sourceAudioTracks: [],
       cursorTelemetry: [],
       cursorTelemetrySourcePath: null,
       awaitsAutoZooms: false,
@@ -247,6 +252,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      sourceAudioTracks: [],
       cursorTelemetry: [],
       cursorTelemetrySourcePath: null,
       awaitsAutoZooms,
@@ -262,6 +268,16 @@ export class EditorSession {
     const fit = (before: EditorDocument) => fitToRecording(before, tracking, durationSec * 1000)
     const fitted = fit(document)
     this.store.setState({ durationSec, tracking: fitted.tracking, ...this.#completed(fitted.document, (before) => fit(before).document) })
+  }
+
+  /** The recording turned out to have these tracks of its own. */
+  setSourceAudioTracks(sourceAudioTracks: readonly SourceAudioTrackId[]): void {
+    const list = (before: EditorDocument) => listSourceAudioTracks(before, sourceAudioTracks)
+    this.store.setState({ sourceAudioTracks, ...this.#completed(list(this.state.document), list) })
+  }
+
+  setNarrationMuted(isNarrationMuted: boolean): void {
+    this.store.setState(({ voices }) => ({ voices: { ...voices, isNarrationMuted } }))
   }
 
   /** The size of the picture is known as soon as there is one. */

@@ -4,6 +4,7 @@ import type { HeardSound } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { setSourceAudio, sourceAudioOfClip } from '../../model/source-audio-edits'
 import { playedMs } from '../../model/time'
+import { listSourceTracks, planSourceAudio } from '../../media/source-audio'
 import { mixPreview, type PreviewMixInput } from './preview-mix'
 import { catchingUp } from './following-sound'
 import { sideStartDelaySec } from './preview-sound'
@@ -20,6 +21,10 @@ const cases: [name: string, input: Partial<PreviewMixInput>, recording: number, 
   ['what adds up to less than full stays as it is', { sounds: [sound('a', 0.5)], document: edit(document, { sourceAudioTrackSettingsByClip: quietRecording }) }, 0.4, [], [0.5]],
   ['a microphone plays beside the recording', { sidePaths: ['/r.mp4', '/r.mic.m4a'], document: edit(document, { sourceAudioTrackSettingsByClip: micAt(0.5) }), volume: 0.5 }, 0.5, [0.25], []],
   ['system sound in a file of its own replaces the video\'s', { sidePaths: ['/r.system.m4a', '/r.mic.m4a'] }, 0, [0.5, 0.5], []],
+  ['a raised track keeps its share, as in the film', {
+    document: edit(document, { sourceAudioTrackSettingsByClip: { 'clip-1': { mixed: { volume: 1, normalize: true }, mic: { volume: 0.65, normalize: false } } } }),
+    sidePaths: ['/r.mp4', '/r.mic.m4a'],
+  }, 0.675, [0.325], []],
   ['a muted clip silences the recording, not the music', {
     clip: { ...clip, muted: true }, sidePaths: ['/r.mic.m4a'],
     sounds: [sound('music', 0.2)],
@@ -41,6 +46,15 @@ test("a clip's first own setting keeps what the defaults say of the other tracks
   expect(sourceAudioOfClip(quieter, 'clip-1')).toEqual({ system: { volume: 0.7, normalize: true }, mic: { volume: 0.3, normalize: false } })
   expect(sourceAudioOfClip(quieter, 'clip-2').mic?.volume).toBe(1)
 })
+
+test.each([
+  [[], true, ['mixed']],
+  [[], false, []],
+  [['/r.mp4', '/r.mic.m4a'], true, ['system', 'mic']],
+  [['/r.mic.m4a'], false, ['mic']],
+  [['/r.system.m4a', '/r.mic.m4a'], false, ['system', 'mic']],
+])('beside the files %j, a recording whose own sound is %s has the tracks %j', (paths, hasOwnSound, tracks) =>
+  expect(listSourceTracks(planSourceAudio('/r.mp4', paths), hasOwnSound)).toEqual(tracks))
 
 test('a start delay holds unless it would leave nothing to hear', () => {
   expect([sideStartDelaySec(20, 19, 300), sideStartDelaySec(4, 4, 6000), sideStartDelaySec(20, 20, 6000)]).toEqual([0.3, 0, 6])

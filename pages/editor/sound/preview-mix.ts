@@ -45,12 +45,12 @@ export function mixPreview({ document, sounds, clip, selectedClipId, recordingPa
   const settings = sourceAudioOfClip(document, clip ? clip.id : selectedClipId)
   const { playbackPaths, muteEmbeddedPreview } = planSourceAudio(recordingPath, sidePaths)
   const source = clip?.muted ? 0 : master
-  const recording = muteEmbeddedPreview ? 0 : source * Math.min(1, audioTrackGain(settings, embeddedTrackKind(settings)))
-  const sides = playbackPaths.map((path) => ({ path, volume: source * Math.min(1, audioTrackGain(settings, sourceTrackKindFromPath(path))) }))
+  const recording = muteEmbeddedPreview ? 0 : source * audioTrackGain(settings, embeddedTrackKind(settings))
+  const sides = playbackPaths.map((path) => ({ path, volume: source * audioTrackGain(settings, sourceTrackKindFromPath(path)) }))
   const added = sounds.map((sound) => ({ ...sound, volume: sound.gain * master }))
 
   // Media elements are added up by the system, which cuts off what is too loud. All voices count, sounding or not, so that
-  // the volume doesn't jump when one begins.
+  // the volume doesn't jump when one begins; and a raised one keeps its share, as in the film.
   const sum = [...sides, ...added].reduce((total, voice) => total + voice.volume, recording)
   const headroom = sum > 1 ? 1 / sum : 1
   const quieter = <Voice extends { volume: number }>(voice: Voice) => ({ ...voice, volume: voice.volume * headroom })

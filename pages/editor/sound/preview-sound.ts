@@ -6,7 +6,9 @@ import { heardSounds } from '../../model/heard-sounds'
 import { playedClipAt, sourceToPlayedMs } from '../../model/played-timeline'
 import { selectedId } from '../../model/selection'
 import { sourceMs, type PlayedMs } from '../../model/time'
+import { hasSoundTrack } from '../../media/media-input'
 import { resolveCompanionStartDelaySec } from '../../media/media-time'
+import { listSourceTracks, planSourceAudio } from '../../media/source-audio'
 import { recordEditorAction } from '../../shell/action-log'
 import { pathBaseName } from '../../model/wording'
 import type { EditorSession } from '../session/editor-session'
@@ -71,13 +73,20 @@ export class PreviewSound {
     if (!recordingPath) return
     const answer = await window.appApi?.getVideoAudioFallbackPaths(recordingPath).catch((error: unknown) => ({ success: false, error: shortError(error) }) as const)
     if (!answer || key !== this.#sidesOf) return
+    if (answer.success) this.#sideFiles = { paths: answer.paths ?? [], startDelayMsByPath: answer.startDelayMsByPath ?? {} }
+    void this.#listTracks(recordingPath, key)
     if (answer.success) {
       toast.dismiss(NOTICE.id)
-      this.#sideFiles = { paths: answer.paths ?? [], startDelayMsByPath: answer.startDelayMsByPath ?? {} }
       return this.#follow()
     }
     const reason = answer.error ? `: ${shortError(answer.error)}` : '. Playback and export may miss microphone audio.'
     toast.warning(`Could not load companion audio sources${reason}`, NOTICE)
+  }
+
+  async #listTracks(recordingPath: string, key: string): Promise<void> {
+    const plan = planSourceAudio(recordingPath, this.#sideFiles.paths)
+    const hasOwnSound = plan.hasEmbeddedSourceAudio || (await hasSoundTrack(recordingPath).catch(() => false))
+    if (key === this.#sidesOf) this.#session.setSourceAudioTracks(listSourceTracks(plan, hasOwnSound))
   }
 
   #follow(): void {
