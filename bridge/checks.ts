@@ -28,6 +28,7 @@ const checks = {
   selectSource: [{ source: captureSource }],
   showSourceHighlight: [{ source: captureSource }],
 
+  prepareNativeScreenRecording: [{ source: captureSource }, { options: nativeRecordingOptions }],
   startNativeScreenRecording: [{ source: captureSource }, { options: optional(nativeRecordingOptions) }],
   startFfmpegRecording: [{ source: captureSource }],
   storeRecordedVideo: [{ video: bytes }, { fileName: text }],
@@ -37,6 +38,7 @@ const checks = {
   setCurrentRecordingSession: [
     { session: z.nullable(recordingSession) }, { options: optional(z.object({ preserveProjectPath: optional(z.boolean()) })) },
   ],
+  noteRunningTake: [{ session: recordingSession }],
   setRecordingPreferences: [{ preferences: z.partial(recordingPreferences) }],
   setCountdownDelay: [{ delaySec: z.number() }],
 

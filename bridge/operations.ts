@@ -55,6 +55,10 @@ export const appApiOperations = {
   onSelectedSourceChanged: event<CaptureSource | null>('selected-source-changed'),
 
   // Recording and cursor telemetry.
+  nameTake: request<[], SuccessResult<{ takeName?: string }>>('name-take'),
+  /** Loads what records, while the seconds are counted. The start that names the same take then begins at once. */
+  prepareNativeScreenRecording: request<[source: CaptureSource, options: NativeRecordingOptions], SuccessResult<{ microphoneFallbackRequired?: boolean }>>('prepare-native-screen-recording'),
+  callOffNativeScreenRecording: request<[], SuccessResult>('call-off-native-screen-recording'),
   startNativeScreenRecording: request<[source: CaptureSource, options?: NativeRecordingOptions], SuccessResult>('start-native-screen-recording'),
   stopNativeScreenRecording: request<[], SuccessResult>('stop-native-screen-recording'),
   recoverNativeScreenRecording: request<[], SuccessResult>('recover-native-screen-recording'),
@@ -93,6 +97,8 @@ export const appApiOperations = {
   // Current recording, recordings folder and projects.
   setCurrentVideoPath: request<[videoPath: string, options?: CurrentVideoOptions], SuccessResult<{ webcamPath?: string | null }>>('set-current-video-path'),
   setCurrentRecordingSession: request<[session: RecordingSession | null, options?: { preserveProjectPath?: boolean }], SuccessResult>('set-current-recording-session'),
+  /** Keeps beside a take that still runs what its next opening must know, should nobody be there to say it at its end. */
+  noteRunningTake: request<[session: RecordingSession], SuccessResult>('note-running-take'),
   onRecordingSessionChanged: event<RecordingSession | null>('recording-session-changed'),
   getCurrentRecordingSession: request<[], SuccessResult<{ session?: RecordingSession }>>('get-current-recording-session'),
   getCurrentVideoPath: request<[], SuccessResult<{ path?: string }>>('get-current-video-path'),

@@ -61,6 +61,8 @@ export const captureSource = z.object({
 export type CaptureSource = z.infer<typeof captureSource>
 
 export const nativeRecordingOptions = z.object({
+  /** As the host has named the take; the name of its files without their endings. */
+  takeName: z.optional(z.string().check(z.regex(/^recording-\d+$/))),
   capturesSystemAudio: z.optional(z.boolean()),
   capturesMicrophone: z.optional(z.boolean()),
   microphoneDeviceId: z.optional(z.string()),
@@ -84,6 +86,8 @@ export const recordingSession = z.object({
   timeOffsetMs: z.optional(z.number()),
   hideOverlayCursorByDefault: z.optional(z.boolean()),
   nativeCaptureUnavailable: z.optional(z.boolean()),
+  /** What the user must know of a take that has just ended; not kept. */
+  notice: z.optional(z.string()),
 })
 export type RecordingSession = z.infer<typeof recordingSession>
 
@@ -91,6 +95,7 @@ export const currentVideoOptions = z.object({
   preserveProjectPath: z.optional(z.boolean()),
   hideOverlayCursorByDefault: z.optional(z.boolean()),
   nativeCaptureUnavailable: z.optional(z.boolean()),
+  notice: z.optional(z.string()),
 })
 export type CurrentVideoOptions = z.infer<typeof currentVideoOptions>
 

@@ -1,5 +1,5 @@
-// A running capture program and the few words it understands: "pause", "resume" and "stop" on its standard input,
-// markers in its output. One class for the programs of all systems.
+// A running capture program and the few words it understands: "start", "pause", "resume" and "stop" on its
+// standard input, markers in its output. One class for the programs of all systems.
 
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 
@@ -82,7 +82,7 @@ export class CaptureProgram {
   }
 
   /** Settles when the system has taken the line. */
-  command(line: 'pause' | 'resume' | 'stop'): Promise<void> {
+  command(line: 'start' | 'pause' | 'resume' | 'stop'): Promise<void> {
     return new Promise((resolve, reject) => {
       this.process.stdin.write(`${line}\n`, (error) => error ? reject(error) : resolve())
     })

@@ -17,6 +17,7 @@ import { placeSideTracks } from './side-tracks'
 
 /** A program that does not end by then is ended, and what it has written is recovered. */
 const STOP_LIMIT_MS = 45_000
+const CALL_OFF_LIMIT_MS = 5000
 
 /** What a system's program is told and where it writes. */
 export interface DirectOrder {
@@ -41,6 +42,8 @@ export interface DirectSystem {
   needsPageMicrophone(program: CaptureProgram, options: NativeRecordingOptions): boolean
   /** Its program says from which moment on it has paused or resumed. */
   tellsMoments?: boolean
+  /** Its program loads everything and waits for "start". */
+  startsWhenTold?: boolean
   /** The answer for a failure that the user understands or can mend, if need be with a dialog of its own. */
   answerFailure?(error: string): Promise<SuccessResult | null>
   /** Makes a file whole that was cut off. */
@@ -51,13 +54,51 @@ interface Take {
   system: DirectSystem
   order: DirectOrder
   program: CaptureProgram
+  name?: string
 }
 
 let take: Take | null = null
 /** Between the request and the program's start. */
 let starting: Take | null = null
+/** Loaded for a take that may yet be called off. */
+let prepared: Take | null = null
 
 const isRefusal = (order: DirectOrder | SuccessResult): order is SuccessResult => 'success' in order
+
+const alreadyActive: SuccessResult = { success: false, message: 'A native screen recording is already active.' }
+
+export async function prepareDirectCapture(
+  system: DirectSystem, source: CaptureSource, options: NativeRecordingOptions,
+): Promise<SuccessResult<{ microphoneFallbackRequired?: boolean }>> {
+  callOffDirectCapture()
+  if (take) return alreadyActive
+  if (!system.startsWhenTold) return { success: false, message: 'There is nothing to prepare.' }
+  const order = await system.prepare(source, options)
+  if (isRefusal(order)) return order
+  const program = new CaptureProgram(order.command, system.names)
+  const loaded: Take = { system, order, program, name: options.takeName }
+  prepared = loaded
+  program.onClose(() => { if (prepared === loaded) prepared = null })
+  return { success: true, microphoneFallbackRequired: system.needsPageMicrophone(program, options) }
+}
+
+export function callOffDirectCapture(): void {
+  const calledOff = prepared
+  prepared = null
+  // It may have to put back what it has hidden for a picture of the ground.
+  void calledOff?.program.stop('', CALL_OFF_LIMIT_MS).catch(() => {})
+}
+
+/** The program that was loaded for the take. One for another take is let go of. */
+function takePrepared(name: string | undefined): Take | null {
+  if (!prepared || !name || prepared.name !== name) {
+    callOffDirectCapture()
+    return null
+  }
+  const loaded = prepared
+  prepared = null
+  return loaded
+}
 
 export async function startDirectCapture(
   system: DirectSystem, source: CaptureSource, options: NativeRecordingOptions = {},
@@ -65,7 +106,7 @@ export async function startDirectCapture(
   // A start that never came to its end.
   starting?.program.kill()
   starting = null
-  if (take) return { success: false, message: 'A native screen recording is already active.' }
+  if (take) return alreadyActive
 
   let next: Take | null = null
   let order: DirectOrder | null = null
@@ -85,14 +126,17 @@ export async function startDirectCapture(
     error,
   })
   try {
-    const prepared = await system.prepare(source, options)
-    if (isRefusal(prepared)) return prepared
-    order = prepared
-    const program = new CaptureProgram(order.command, system.names)
+    const loaded = takePrepared(options.takeName)
+    const given = loaded?.order ?? await system.prepare(source, options)
+    if (isRefusal(given)) return given
+    order = given
+    const program = loaded?.program ?? new CaptureProgram(order.command, system.names)
     const started: Take = { system, order, program }
     next = started
     starting = started
     program.onClose(() => noticeEnd(started))
+    // One that has ended tells why below.
+    if (system.startsWhenTold) await program.command('start').catch(() => {})
     await program.whenStarted()
     if (starting !== started) throw new Error('Another recording was started')
     starting = null
@@ -103,7 +147,7 @@ export async function startDirectCapture(
     if (microphoneFallbackRequired) order.microphonePath = null
     await diagnose()
     const systemAudioMissing = program.output.includes('SYSTEM_AUDIO_UNAVAILABLE')
-    return { success: true, microphoneFallbackRequired, systemAudioMissing, startedAtMs: running.startedAtMs }
+    return { success: true, path: order.outputPath, microphoneFallbackRequired, systemAudioMissing, startedAtMs: running.startedAtMs }
   } catch (error) {
     console.error(`${system.failedStart}:`, error)
     const reason = errorText(error)

@@ -11,6 +11,7 @@ import { getFfmpegPath } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { isFile } from '../media/recording-files'
 import { getRecordingsDir } from '../library/recordings-folder'
+import { nameTake } from './take-name'
 import { findWindowBounds } from './window-bounds'
 
 /** An FFmpeg that lives this long has found its input. */
@@ -66,7 +67,7 @@ export async function startFfmpegRecording(source: CaptureSource): Promise<Succe
   isStarting = true
   try {
     const folder = await getRecordingsDir()
-    const path = join(folder, `recording-${Date.now()}.mp4`)
+    const path = join(folder, `${nameTake()}.mp4`)
     const ffmpeg = spawn(getFfmpegPath(), await ffmpegRecorderArguments(source, path), { cwd: folder, windowsHide: true })
     const started: Recording = {
       ffmpeg,

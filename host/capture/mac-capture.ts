@@ -8,6 +8,7 @@ import { numericDisplayId, windowNumber } from './captured-source'
 import type { DirectSystem } from './direct-capture'
 import { ensureScreenCaptureHelper } from '../media/native-programs'
 import { getRecordingsDir } from '../library/recordings-folder'
+import { nameTake } from './take-name'
 
 const permissions = [
   {
@@ -39,7 +40,7 @@ export const macCapture: DirectSystem = {
       return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
     }
     const program = await ensureScreenCaptureHelper()
-    const base = join(folder, `recording-${Date.now()}`)
+    const base = join(folder, options.takeName ?? nameTake())
     const outputPath = `${base}.mp4`
     const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null
     const microphonePath = options.capturesMicrophone ? `${base}.mic.m4a` : null

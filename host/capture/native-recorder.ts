@@ -1,10 +1,13 @@
 // One native recorder for the pages, whichever system it runs on.
 
 import type { CaptureSource, NativeRecordingOptions, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
+import { whenPageIsGone } from '../page-gone'
 import type { CaptureProgram } from './capture-program'
 import {
-  recoverDirectCapture, runningDirectProgram, startDirectCapture, stopDirectCapture, type DirectSystem,
+  callOffDirectCapture, prepareDirectCapture, recoverDirectCapture, runningDirectProgram, startDirectCapture, stopDirectCapture,
+  type DirectSystem,
 } from './direct-capture'
 import { macCapture } from './mac-capture'
 import { runningCapture } from './running-capture'
@@ -18,6 +21,19 @@ function directSystem(): DirectSystem | null {
 }
 
 const unavailable: SuccessResult = { success: false, message: 'Native screen recording is only available on macOS.' }
+
+let stopWatchingPage: Release = () => {}
+
+/** Ends with the page: nobody else would start what it has loaded, or call it off. */
+export async function prepareNativeRecording(
+  page: DesktopWindow, source: CaptureSource, options: NativeRecordingOptions,
+): Promise<SuccessResult<{ microphoneFallbackRequired?: boolean }>> {
+  const system = process.platform === 'win32' ? null : directSystem()
+  if (!system) return unavailable
+  stopWatchingPage()
+  stopWatchingPage = whenPageIsGone(page, callOffDirectCapture)
+  return prepareDirectCapture(system, source, options)
+}
 
 export async function startNativeRecording(source: CaptureSource, options?: NativeRecordingOptions): Promise<SuccessResult> {
   if (process.platform === 'win32') return startWindowsCapture(source, options)

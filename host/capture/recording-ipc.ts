@@ -8,13 +8,15 @@ import { broadcast } from '../window-registry'
 import {
   getCursorTelemetry, pauseCursorCapture, resumeCursorCapture, setCursorTelemetry, startCursorTelemetry, stopCursorTelemetry,
 } from './cursor-telemetry'
+import { callOffDirectCapture } from './direct-capture'
 import { startFfmpegRecording, stopFfmpegRecording } from './ffmpeg-recorder'
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
 import {
-  pauseNativeRecording, recoverNativeScreenRecording, resumeNativeRecording, startNativeRecording, stopNativeRecording,
+  pauseNativeRecording, prepareNativeRecording, recoverNativeScreenRecording, resumeNativeRecording, startNativeRecording, stopNativeRecording,
 } from './native-recorder'
 import { explainFailure, recordedSourceName } from './recording-interruption'
 import { getSystemCursorAssets } from './system-cursors'
+import { nameTake } from './take-name'
 import { isNativeWindowsCaptureAvailable, killWindowsCaptureHelper } from './windows-capture'
 import { showWindowsCursor } from './windows-cursor'
 import { muxNativeWindowsRecording } from './windows-mux'
@@ -25,6 +27,12 @@ export interface RecordingCallbacks {
 }
 
 export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCallbacks): void {
+  handle(appApiOperations.nameTake, () => ({ success: true, takeName: nameTake() }))
+  handle(appApiOperations.prepareNativeScreenRecording, prepareNativeRecording)
+  handle(appApiOperations.callOffNativeScreenRecording, () => {
+    callOffDirectCapture()
+    return { success: true }
+  })
   handle(appApiOperations.startNativeScreenRecording, (_page, source, options) => startNativeRecording(source, options))
   handle(appApiOperations.stopNativeScreenRecording, async () => {
     const startedMs = Date.now()

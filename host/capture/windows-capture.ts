@@ -19,6 +19,7 @@ import { reportInterruption } from './recording-interruption'
 import { validateRecording } from '../media/recording-validation'
 import { getRecordingsDir } from '../library/recordings-folder'
 import { setRunningCapture } from './running-capture'
+import { nameTake } from './take-name'
 import { appendWindowsDiagnostics, removeOrphanedMicrophoneTrack, setPendingWindowsRecording } from './windows-mux'
 
 const OLDEST_BUILD = 19041
@@ -119,7 +120,7 @@ export async function startWindowsCapture(source: CaptureSource, options: Native
   })
   try {
     const folder = await getRecordingsDir()
-    const base = join(folder, `recording-${startedMs}`)
+    const base = join(folder, options.takeName ?? nameTake())
     const order = {
       outputPath: `${temporary}.mp4`,
       fps: 60,

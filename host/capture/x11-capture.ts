@@ -14,6 +14,7 @@ import type { DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { allRecordingsDirs, getRecordingsDir } from '../library/recordings-folder'
+import { nameTake } from './take-name'
 
 const programPath = () => join(MAIN_DIST, 'x11-capture.js')
 
@@ -37,13 +38,14 @@ export const x11Capture: DirectSystem = {
       return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
     }
     const folder = await getRecordingsDir()
-    const base = join(folder, `recording-${Date.now()}`)
+    const base = join(folder, options.takeName ?? nameTake())
     const outputPath = `${base}.mp4`
     const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null
     const order = {
       fps: 60,
       outputPath,
       ffmpegPath: getFfmpegPath(),
+      startsWhenTold: true,
       ...(systemAudioPath && { systemAudioOutputPath: systemAudioPath }),
       ...(windowId ? { windowId } : { area: physicalBounds(displayOfSource(source)), hiddenWindow: getHudWindow()?.systemId ?? undefined }),
     }
@@ -78,6 +80,7 @@ export const x11Capture: DirectSystem = {
   },
 
   tellsMoments: true,
+  startsWhenTold: true,
   mend: completeTake,
 }
 

@@ -14,7 +14,7 @@ import {
   openProjectFileAtPath, openProjectsDirectory, saveProjectFile, saveProjectFileNamed, saveRecordingProject,
 } from './project-library'
 import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings } from './recording-library'
-import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath } from './recording-session'
+import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath, writeSessionSidecar } from './recording-session'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
 import { requireNamedVideo } from './side-files'
 
@@ -110,6 +110,11 @@ function registerCurrentRecording(): void {
   handle(operations.setCurrentRecordingSession, async (_page, session, options) => {
     if (session) await setCurrentRecordingSession(session, options)
     else clearCurrentVideo()
+    return { success: true }
+  })
+  handle(operations.noteRunningTake, async (_page, session) => {
+    await requireNamedVideo(session.videoPath)
+    await writeSessionSidecar(session)
     return { success: true }
   })
   handle(operations.getCurrentRecordingSession, () => {

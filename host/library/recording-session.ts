@@ -10,7 +10,6 @@ import { toLocalPath } from '../paths'
 import { broadcast } from '../window-registry'
 import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
 import { currentRecording } from './current-recording'
-import { filesInWork } from './files-in-work'
 import { requireNamedVideo } from './side-files'
 import { basePath, isFile, isWebcamFile, sessionSidecarPath } from '../media/recording-files'
 
@@ -25,9 +24,10 @@ async function readSessionSidecar(videoPath: string): Promise<RecordingSession |
     const webcamName = typeof stored.webcamFileName === 'string' ? stored.webcamFileName.trim() : ''
     // The name alone counts: a side file cannot point out of its folder.
     const webcamPath = webcamName ? join(dirname(videoPath), basename(webcamName)) : null
+    const isUnknown = webcamPath === null && stored.webcamFileName !== null
     return {
       videoPath,
-      webcamPath: webcamPath === null ? await findWebcamBesideVideo(videoPath) : (await isFile(webcamPath)) ? webcamPath : null,
+      webcamPath: isUnknown ? await findWebcamBesideVideo(videoPath) : webcamPath && (await isFile(webcamPath)) ? webcamPath : null,
       timeOffsetMs: wholeNumber(stored.timeOffsetMs),
       hideOverlayCursorByDefault: stored.hideOverlayCursorByDefault === true,
       nativeCaptureUnavailable: stored.nativeCaptureUnavailable === true,
@@ -42,8 +42,7 @@ async function findWebcamBesideVideo(videoPath: string): Promise<string | null> 
   if (!basename(videoPath, ownExtension) || isWebcamFile(videoPath)) return null
   for (const extension of new Set([ownExtension, '.webm', '.mp4', '.mov', '.mkv', '.avi'])) {
     const candidate = `${basePath(videoPath)}-webcam${extension}`
-    // One that is still being stored cannot play yet; its session follows.
-    if (!filesInWork.has(candidate) && (await isFile(candidate))) return candidate
+    if (await isFile(candidate)) return candidate
   }
   return null
 }
@@ -60,14 +59,16 @@ export async function writeSessionSidecar(session: RecordingSession): Promise<vo
   const videoPath = toLocalPath(session.videoPath)
   if (!videoPath) return
   const { webcamPath, hideOverlayCursorByDefault, nativeCaptureUnavailable } = session
-  if (!webcamPath && !hideOverlayCursorByDefault && !nativeCaptureUnavailable) {
+  // A camera that lies beside the video, and was taken from it, would be found again by its name.
+  const isTakenAway = !webcamPath && (await findWebcamBesideVideo(videoPath)) !== null
+  if (!webcamPath && !isTakenAway && !hideOverlayCursorByDefault && !nativeCaptureUnavailable) {
     await rm(sessionSidecarPath(videoPath), { force: true })
     return
   }
   await writeJsonFile(sessionSidecarPath(videoPath), {
     version: SESSION_SIDECAR_VERSION,
     videoFileName: basename(videoPath),
-    webcamFileName: webcamPath ? basename(webcamPath) : undefined,
+    webcamFileName: webcamPath ? basename(webcamPath) : isTakenAway ? null : undefined,
     timeOffsetMs: wholeNumber(session.timeOffsetMs),
     hideOverlayCursorByDefault: hideOverlayCursorByDefault || undefined,
     nativeCaptureUnavailable: nativeCaptureUnavailable || undefined,
@@ -91,6 +92,7 @@ export async function setCurrentVideoPath(path: unknown, options: CurrentVideoOp
     ...stored,
     hideOverlayCursorByDefault: options.hideOverlayCursorByDefault ?? stored?.hideOverlayCursorByDefault ?? false,
     nativeCaptureUnavailable: options.nativeCaptureUnavailable ?? stored?.nativeCaptureUnavailable ?? false,
+    notice: options.notice,
   }
   await approveVideoForEditor(videoPath, [session.webcamPath])
 
@@ -116,6 +118,7 @@ export async function setCurrentRecordingSession(given: RecordingSession, { pres
     timeOffsetMs: wholeNumber(given.timeOffsetMs),
     hideOverlayCursorByDefault: flag(given.hideOverlayCursorByDefault, stored?.hideOverlayCursorByDefault),
     nativeCaptureUnavailable: flag(given.nativeCaptureUnavailable, stored?.nativeCaptureUnavailable),
+    notice: given.notice,
   }
   if (!isLate) await approveRecordingSession(videoPath, session.webcamPath ?? null)
   if (currentRecording.videoPath === videoPath) currentRecording.session = session

@@ -1,5 +1,5 @@
-// The capture program for X11. The host starts it with one JSON argument, sends "pause", "resume" and "stop" on standard
-// input and reads the markers below from standard output. When the host goes away, the take ends as if stopped.
+// The capture program for X11. The host starts it with one JSON argument, sends "start", "pause", "resume" and "stop" on
+// standard input and reads the markers below from standard output. When the host goes away, the take ends as if stopped.
 
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -24,6 +24,8 @@ interface Order {
   area?: { x: number; y: number; width: number; height: number }
   /** A window to leave out of the film of a screen. */
   hiddenWindow?: number
+  /** Load everything and wait for "start". */
+  startsWhenTold?: boolean
 }
 
 const LONGEST_SILENCE_MS = 2500
@@ -68,12 +70,15 @@ async function main(): Promise<void> {
     },
   })
   recordedMs = (moment) => take.recordedMs(moment)
+  let tellStart = () => {}
+  const isTold = order.startsWhenTold && new Promise<void>((resolve) => { tellStart = resolve })
   // A sound server may have prepared its next seconds already, and gives only what comes after them.
-  void Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)]).then(() => take.start())
+  void Promise.all([isTold, Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)])]).then(() => take.start())
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {
-    if (line === 'pause') {
+    if (line === 'start') tellStart()
+    else if (line === 'pause') {
       const now = Date.now()
       take.pause(now)
       say(`Paused at: ${now}`)

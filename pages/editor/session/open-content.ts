@@ -1,3 +1,4 @@
+import { toast } from 'sonner'
 import { errorText } from '../../../bridge/error-text'
 import { fileUrlToPath } from '../../shell/file-url'
 import { deepEqual } from '../../model/deep-equal'
@@ -40,6 +41,14 @@ export function takeRecordingSession(session: EditorSession, recording: Recordin
   if (!recording || !work || fileUrlToPath(recording.videoPath) !== work.sourcePath) return
   const webcam = withFootage(document.webcam, footageOf(recording, document.webcam.timeOffsetMs))
   if (!deepEqual(webcam, document.webcam)) session.change({ webcam })
+}
+
+const NOTICE_ID = 'recording-notice'
+
+/** Who left a take to itself learns why it has ended; the notice waits for them. */
+function tellNotice({ notice }: RecordingSession): void {
+  if (notice) toast.warning(notice, { id: NOTICE_ID, duration: Infinity, action: { label: 'OK', onClick: () => {} } })
+  else toast.dismiss(NOTICE_ID)
 }
 
 /** Opens a recording without any edits of its own: the look is the user's, everything else starts empty. */
@@ -138,6 +147,7 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
 
   const { session: recording } = await host.getCurrentRecordingSession()
   if (recording?.videoPath) {
+    tellNotice(recording)
     const own = await host.loadRecordingProject(fileUrlToPath(recording.videoPath))
     if (own.success && own.project && (await applyProjectFile(session, own.project, null, recording))) return null
     await openFresh(session, recording.videoPath, { footage: footageOf(recording), awaitsAutoZooms })

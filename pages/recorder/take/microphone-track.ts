@@ -8,12 +8,10 @@ import { buildMicrophoneConstraints, microphoneBitRate, recorderSliceMs, type Mi
 
 const mimeType = 'audio/webm;codecs=opus'
 
-export interface MicrophoneTrackOptions {
+export interface MicrophoneChoice {
   deviceId?: string
   profile: MicrophoneProfile
   requestedProfile: string | null
-  /** Wall clock of the video's first picture. */
-  videoStartedAtMs: number
   /** The file takes no more; what was written until then is kept. */
   onTrouble: (message: string) => void
 }
@@ -22,22 +20,21 @@ interface OpenPauseInterval { startElapsedMs: number; endElapsedMs?: number; dur
 
 export class MicrophoneTrack {
   /** The host's file; null when it could not be opened, and the sound waits here for the end. */
-  readonly #file: Promise<string | null>
+  #file: Promise<string | null> = Promise.resolve(null)
   readonly #pieces: Blob[] = []
   #writing = Promise.resolve()
   /** Nothing more is written. */
   #isCut = false
   readonly #events: MicrophoneChunkEvent[] = []
   readonly #pauses: OpenPauseInterval[] = []
-  readonly #startMark = performance.now()
-  readonly #meta: MicrophoneSidecarMeta
+  #startMark = 0
+  #meta: MicrophoneSidecarMeta
   readonly #recorder: MediaRecorder
   /** After its last piece; also when the microphone was pulled out. */
   readonly #ended: Promise<void>
 
   private constructor(
-    private readonly host: AppApi, private readonly stream: MediaStream, meta: MicrophoneSidecarMeta,
-    { videoStartedAtMs, onTrouble }: MicrophoneTrackOptions,
+    private readonly host: AppApi, private readonly stream: MediaStream, meta: MicrophoneSidecarMeta, onTrouble: (message: string) => void,
   ) {
     this.#recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: microphoneBitRate })
     this.#recorder.ondataavailable = ({ data }) => {
@@ -53,17 +50,11 @@ export class MicrophoneTrack {
     this.#ended = new Promise((resolve) => {
       this.#recorder.onstop = () => resolve()
     })
-    this.#meta = {
-      ...meta,
-      startDelayMs: Math.max(0, Date.now() - videoStartedAtMs),
-      mediaRecorder: { mimeType: this.#recorder.mimeType, audioBitsPerSecond: microphoneBitRate, timesliceMs: recorderSliceMs },
-    }
-    this.#recorder.start(recorderSliceMs)
-    this.#file = host.openMicrophoneRecording(this.#meta).then((answer) => answer.recordingId ?? null, () => null)
+    this.#meta = meta
   }
 
-  static async start(host: AppApi, options: MicrophoneTrackOptions): Promise<MicrophoneTrack> {
-    const { deviceId, profile, requestedProfile } = options
+  /** Opens the microphone; `start` then begins at once. */
+  static async open(host: AppApi, { deviceId, profile, requestedProfile, onTrouble }: MicrophoneChoice): Promise<MicrophoneTrack> {
     const constraints = buildMicrophoneConstraints(deviceId, profile)
     const stream = await navigator.mediaDevices.getUserMedia(constraints)
     const inputs = await listAudioInputs()
@@ -74,11 +65,23 @@ export class MicrophoneTrack {
         requestedConstraints: constraints as JsonRecord,
         mediaTrackSettings: snapshotAudioTrackSettings(stream),
         ...(inputs.length && { audioInputDevices: inputs }),
-      }, options)
+      }, onTrouble)
     } catch (error) {
       release(stream)
       throw error
     }
+  }
+
+  /** `videoStartedAtMs`: wall clock of the video's first picture. */
+  start(videoStartedAtMs: number): void {
+    this.#recorder.start(recorderSliceMs)
+    this.#startMark = performance.now()
+    this.#meta = {
+      ...this.#meta,
+      startDelayMs: Math.max(0, Date.now() - videoStartedAtMs),
+      mediaRecorder: { mimeType: this.#recorder.mimeType, audioBitsPerSecond: microphoneBitRate, timesliceMs: recorderSliceMs },
+    }
+    this.#file = this.host.openMicrophoneRecording(this.#meta).then((answer) => answer.recordingId ?? null, () => null)
   }
 
   pause(): void {

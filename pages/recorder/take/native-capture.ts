@@ -1,7 +1,7 @@
 // A take recorded by a capture program of the host.
 
 import type { AppApi } from '../../../bridge/operations'
-import type { CaptureSource, SuccessResult } from '../../../bridge/records'
+import type { CaptureSource, NativeRecordingOptions, SuccessResult } from '../../../bridge/records'
 import { StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
 
 async function microphoneLabel(deviceId: string | undefined): Promise<string | undefined> {
@@ -14,28 +14,32 @@ async function microphoneLabel(deviceId: string | undefined): Promise<string | u
   }
 }
 
+export const nativeOptions = async (settings: CaptureSettings, takeName: string): Promise<NativeRecordingOptions> => ({
+  takeName,
+  capturesSystemAudio: settings.systemAudioEnabled,
+  capturesMicrophone: settings.microphoneEnabled,
+  microphoneDeviceId: settings.microphoneDeviceId,
+  microphoneLabel: settings.microphoneEnabled ? await microphoneLabel(settings.microphoneDeviceId) : undefined,
+})
+
 export async function startNativeCapture(
-  host: AppApi, platform: string, source: CaptureSource, settings: CaptureSettings & { onMissing(what: 'system-audio'): void },
+  host: AppApi, platform: string, source: CaptureSource, options: NativeRecordingOptions, onMissing: (what: 'system-audio') => void,
 ): Promise<ScreenCapture> {
-  const answer = await host.startNativeScreenRecording(source, {
-    capturesSystemAudio: settings.systemAudioEnabled,
-    capturesMicrophone: settings.microphoneEnabled,
-    microphoneDeviceId: settings.microphoneDeviceId,
-    microphoneLabel: settings.microphoneEnabled ? await microphoneLabel(settings.microphoneDeviceId) : undefined,
-  })
+  const answer = await host.startNativeScreenRecording(source, options)
   if (!answer.success) {
     const reason = answer.error ?? answer.message ?? 'Failed to start native screen recording'
     throw new (answer.userNotified ? StartAlreadyExplained : answer.isFinal ? StartRefused : Error)(reason)
   }
-  if (answer.systemAudioMissing) settings.onMissing('system-audio')
+  if (answer.systemAudioMissing) onMissing('system-audio')
   let lack: string | null = null
 
   return {
+    videoPath: typeof answer.path === 'string' ? answer.path : null,
     startedAtMs: typeof answer.startedAtMs === 'number' ? answer.startedAtMs : Date.now(),
     // The programs leave the cursor out of the picture; the editor draws it from its recorded way.
     cursor: { hideOverlayCursorByDefault: false, nativeCaptureUnavailable: false },
     native: true,
-    needsMicrophoneTrack: settings.microphoneEnabled && answer.microphoneFallbackRequired === true,
+    needsMicrophoneTrack: options.capturesMicrophone === true && answer.microphoneFallbackRequired === true,
 
     pause: () => succeeds(host.pauseNativeScreenRecording()),
     resume: () => succeeds(host.resumeNativeScreenRecording()),

@@ -15,7 +15,7 @@ export const linuxPortalSource: CaptureSource = {
 }
 
 export interface PageCaptureOptions extends CaptureSettings {
-  stampMs: number
+  takeName: string
   microphoneProfile: MicrophoneProfile
   /** The cursor cannot be followed, so the picture must hold it. */
   drawCursor: boolean
@@ -61,7 +61,7 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
     const videoBitsPerSecond = screenVideoBitRate(width - (width % 2), height - (height % 2))
     const audioBitsPerSecond = sound && (systemSound ? systemAudioBitRate : microphoneBitRate)
     const recorder = await StreamedRecorder.open(host, new MediaStream(sound ? [picture, sound] : [picture]), {
-      baseName: `recording-${options.stampMs}`,
+      baseName: options.takeName,
       mimeType: pickRecorderMimeType(screenMimeTypes),
       videoBitsPerSecond,
       ...(audioBitsPerSecond && { audioBitsPerSecond }),
@@ -84,6 +84,7 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
       return recorder.store()
     }
     return {
+      videoPath: recorder.path,
       startedAtMs,
       cursor: cursorInPicture(picture),
       native: false,

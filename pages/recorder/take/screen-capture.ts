@@ -6,6 +6,8 @@ import type { RecordingSession } from '../../../bridge/records'
 export type CursorInPicture = Required<Pick<RecordingSession, 'hideOverlayCursorByDefault' | 'nativeCaptureUnavailable'>>
 
 export interface ScreenCapture {
+  /** Where the take is written; null where that is known only at its end. */
+  readonly videoPath: string | null
   /** Wall clock of the take's first picture. */
   readonly startedAtMs: number
   readonly cursor: CursorInPicture

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AppApi } from '../../../bridge/operations'
-import type { RecordingInterruption } from '../../../bridge/records'
+import type { RecordingInterruption, RecordingSession } from '../../../bridge/records'
 import { ScreenRecorder, type ScreenRecorderState } from './screen-recorder'
 
 type Answers = Partial<Record<keyof AppApi, unknown>>
@@ -10,10 +10,14 @@ const closedWindow: RecordingInterruption = { reason: 'window-unavailable', mess
 /** A host that notes what it is asked, and keeps an answer back as long as a test wants. */
 function createHost(answers: Answers) {
   const asked: string[] = []
+  /** What the editor is given to say. */
+  const notices: string[] = []
   const held = new Map<string, { promise: Promise<void>; resolve: () => void }>()
   const listeners: Record<string, (value?: unknown) => void> = {}
   const usual: Answers = {
     getPlatform: 'linux',
+    nameTake: { success: true, takeName: 'recording-1' },
+    prepareNativeScreenRecording: { success: false },
     getSelectedSource: { id: 'screen:1', name: 'Screen 1', sourceType: 'screen' },
     startCountdown: { success: true },
     startNativeScreenRecording: { success: true, startedAtMs: Date.now() },
@@ -32,12 +36,14 @@ function createHost(answers: Answers) {
         return () => {}
       }
       asked.push(name)
+      const { notice } = { ...(args[0] as RecordingSession), ...(args[1] as RecordingSession) }
+      if (notice && !notices.includes(notice)) notices.push(notice)
       const answer = { [name]: { success: true }, ...usual, ...answers }[name]
       return (held.get(name)?.promise ?? Promise.resolve()).then(() => answer)
     },
   })
   return {
-    host, asked, listeners,
+    host, answers, asked, notices, listeners,
     hold(name: string) {
       let resolve = () => {}
       held.set(name, { promise: new Promise((settled) => (resolve = settled)), resolve: () => resolve() })
@@ -84,6 +90,7 @@ interface Order {
   unread?: boolean
 }
 
+const windowClosed = 'The recorded window was closed, so the recording ended.'
 const fallback = 'Native capture failed to start. Falling back to browser capture.'
 const orders: Order[] = [
   { name: 'Record, Stop', steps: [record, settle, stop], asked: [...begun, 'stop', ...handedOver], ends: 'idle' },
@@ -93,6 +100,20 @@ const orders: Order[] = [
     name: 'a stop during the countdown, whose answer comes late',
     steps: [hold('startCountdown'), record, settle, trayStop, settle, answer('startCountdown')],
     asked: ['startCountdown', 'cancelCountdown'], ends: 'idle',
+  },
+  {
+    name: 'a countdown that is called off lets go of the camera',
+    steps: [({ recorder }) => recorder.setWebcam({ webcamEnabled: true }), hold('startCountdown'), record, settle, trayStop],
+    asked: ['startCountdown', 'openPageRecording', 'cancelCountdown', 'discardPageRecording'], ends: 'idle',
+  },
+  {
+    name: 'another source chosen during the countdown',
+    steps: [
+      ({ recorder }) => recorder.setWebcam({ webcamEnabled: true }), hold('startCountdown'), record, settle,
+      ({ answers }) => (answers.getSelectedSource = { id: 'screen:2', name: 'Screen 2' }), answer('startCountdown'),
+    ],
+    asked: ['startCountdown', 'openPageRecording', 'discardPageRecording', 'openPageRecording', 'start', 'discardPageRecording'], ends: 'recording',
+    told: 'The camera could not be opened. Recording will continue without it.',
   },
   {
     name: 'leaving the bar during the countdown',
@@ -126,7 +147,7 @@ const orders: Order[] = [
   {
     name: 'the recorded window closes',
     steps: [record, settle, windowCloses, stop], answers: { recoverNativeScreenRecording: { success: true, path: '/rest.mp4' } },
-    asked: [...begun, 'recover', ...handedOver], ends: 'idle',
+    asked: [...begun, 'recover', ...handedOver], ends: 'idle', told: windowClosed,
   },
   {
     name: 'the recorded window closes while the page records the microphone',
@@ -135,21 +156,21 @@ const orders: Order[] = [
       startNativeScreenRecording: { success: true, microphoneFallbackRequired: true },
       recoverNativeScreenRecording: { success: true, path: '/rest.mp4' },
     },
-    asked: [...begun, 'openMicrophoneRecording', 'recover', 'setCurrentVideoPath', 'switchToEditor', 'finishMicrophoneRecording', 'setCurrentRecordingSession', 'hudOverlayClose'],
-    ends: 'idle',
+    asked: [...begun, 'openMicrophoneRecording', 'recover', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'finishMicrophoneRecording', 'hudOverlayClose'],
+    ends: 'idle', told: windowClosed,
   },
   {
     name: 'a microphone whose file cannot be opened: its sound is handed over at the end',
     steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, stop],
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, openMicrophoneRecording: { success: false } },
-    asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'storeMicrophoneSidecar', 'setCurrentRecordingSession', 'hudOverlayClose'],
+    asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'storeMicrophoneSidecar', 'hudOverlayClose'],
     ends: 'idle',
   },
   {
     name: 'a microphone whose file takes no more: the user learns of it, and what was written is kept',
     steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => vi.advanceTimersByTimeAsync(600), stop],
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, appendPageRecording: { success: false, message: 'The disk is full.' } },
-    asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'finishMicrophoneRecording', 'setCurrentRecordingSession', 'hudOverlayClose'],
+    asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'finishMicrophoneRecording', 'hudOverlayClose'],
     ends: 'idle', told: 'The disk is full. The microphone is no longer recorded.',
   },
   {
@@ -196,7 +217,7 @@ const orders: Order[] = [
     steps: [record, settle, ({ listeners }) => listeners.onRecordingInterrupted({ reason: 'disk-full', message: 'The disk is full.' })],
     answers: { recoverNativeScreenRecording: { success: true, path: '/rest.mp4' } },
     asked: [...begun, 'recover', ...handedOver], ends: 'idle',
-    told: 'The disk is full. The recording was stopped; what was recorded until then is kept.',
+    told: 'The disk is full, so the recording ended. What was recorded until then is kept.',
   },
   {
     name: 'a computer without sound of its own: the take goes on without it',
@@ -204,7 +225,7 @@ const orders: Order[] = [
     told: 'System audio is not available for this source. Recording will continue without system audio.',
   },
   {
-    name: 'an output that was gone for a while: the user learns of the silence before the editor opens',
+    name: 'an output that was gone for a while: the editor tells of the silence',
     steps: [record, settle, stop], answers: { stopNativeScreenRecording: { success: true, path: '/take.mp4', systemAudioInterrupted: true } },
     asked: [...begun, 'stop', ...handedOver], ends: 'idle', told: 'The system audio was interrupted; a part of the recording has none.',
   },
@@ -319,6 +340,6 @@ describe('the recorder', () => {
 
     expect(short(bench.asked)).toEqual(asked)
     expect(recorder.state.getState().phase).toBe(ends)
-    if (told) expect(messages).toEqual([told].flat())
+    if (told) expect([...messages, ...bench.notices]).toEqual([told].flat())
   })
 })

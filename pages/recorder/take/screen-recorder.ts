@@ -3,18 +3,20 @@
 
 import { createStore } from 'zustand/vanilla'
 import type { AppApi } from '../../../bridge/operations'
-import type { CaptureSource, RecorderPhase, RecordingInterruption } from '../../../bridge/records'
+import type { CaptureSource, RecorderPhase, RecordingInterruption, RecordingSession } from '../../../bridge/records'
+import { deepEqual } from '../../model/deep-equal'
 import { choiceIsTheSystems } from '../source/system-picker'
 import { ActiveClock } from './active-clock'
 import { describeError } from './describe-error'
 import { normalizeMicrophoneProfile, type MicrophoneProfile } from './media-choices'
-import { MicrophoneTrack } from './microphone-track'
+import { MicrophoneTrack, type MicrophoneChoice } from './microphone-track'
 import { startNativeCapture } from './native-capture'
+import { letGo, prepareTake, type PreparedTake, type TakeChoice } from './prepared-take'
 import { linuxPortalSource, startPageCapture } from './page-capture'
 import { preparePermissions } from './permissions'
 import { isRunning, nextPhase, type TakeEvent, type TakePhase } from './recorder-phase'
-import { StartAlreadyExplained, StartRefused, type CaptureSettings, type CursorInPicture, type ScreenCapture } from './screen-capture'
-import { WebcamRecording } from './webcam-recording'
+import { StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
+import type { WebcamRecording } from './webcam-recording'
 
 export interface RecorderSettings extends CaptureSettings {
   webcamEnabled: boolean
@@ -44,6 +46,14 @@ interface Take {
 
 const longToast = { duration: 10_000 }
 
+/** Why a take has ended by itself, in the editor that shows what there is of it. */
+const endings: Record<string, string> = {
+  'window-unavailable': 'The recorded window was closed, so the recording ended.',
+  'screen-changed': 'The screen changed its size, so the recording ended.',
+  'disk-full': 'The disk is full, so the recording ended. What was recorded until then is kept.',
+  'capture-stopped': 'The recording ended unexpectedly. What was recorded until then is kept.',
+}
+
 const phaseForHost: Record<TakePhase, RecorderPhase> = {
   idle: 'idle',
   counting: 'starting', 'calling-off': 'starting', starting: 'starting', 'starting-to-stop': 'starting', 'starting-to-recover': 'starting',
@@ -69,13 +79,13 @@ export class ScreenRecorder {
     discarding: () => this.#discard(),
   }
   #run = 0
+  /** Loads during the countdown. */
+  #prepared: Promise<PreparedTake | null> = Promise.resolve(null)
   #take: Take | null = null
   #interruption: RecordingInterruption | null = null
   #trouble: string | null = null
   #microphoneProfile: MicrophoneProfile = 'processed'
   #requestedProfile: string | null = null
-  /** A stop from outside the bar, as when the application ends: nobody may be there to answer. */
-  #unattended = new AbortController()
   #fallbackTold = false
 
   constructor(private readonly host: AppApi, private readonly messages: RecorderMessages) {}
@@ -84,10 +94,7 @@ export class ScreenRecorder {
   connect(): () => void {
     void this.#loadSettings()
     const releases = [
-      this.host.onStopRecordingFromTray(() => {
-        this.#unattended.abort()
-        this.send('stop')
-      }),
+      this.host.onStopRecordingFromTray(() => this.send('stop')),
       this.host.onRecordingInterrupted((interruption) => this.#interrupted(interruption)),
     ]
     return () => {
@@ -165,23 +172,52 @@ export class ScreenRecorder {
 
   async #count(): Promise<TakeEvent> {
     const { countdownDelay } = this.state.getState()
+    this.#prepared = this.#prepare().catch(() => null)
     if (countdownDelay <= 0) return 'done'
     const answer = await this.host.startCountdown(countdownDelay).catch(() => null)
-    return answer?.success && !answer.cancelled ? 'done' : 'failed'
+    if (answer?.success && !answer.cancelled) return 'done'
+    await this.#letGoOfPrepared()
+    return 'failed'
   }
 
   async #callOff(): Promise<TakeEvent> {
-    await this.host.cancelCountdown().catch(() => {})
+    await Promise.allSettled([this.host.cancelCountdown(), this.#letGoOfPrepared()])
     return 'done'
+  }
+
+  async #prepare(): Promise<PreparedTake | null> {
+    const source = await this.host.getSelectedSource()
+    return source && prepareTake(this.host, this.#choiceOf(source), this.#microphoneChoice())
+  }
+
+  async #letGoOfPrepared(): Promise<void> {
+    const prepared = this.#prepared
+    this.#prepared = Promise.resolve(null)
+    const loaded = await prepared
+    if (loaded) await letGo(loaded, this.host)
+  }
+
+  /** What was loaded during the countdown, unless the user has chosen otherwise since. */
+  async #loadedFor(source: CaptureSource): Promise<PreparedTake> {
+    const choice = this.#choiceOf(source)
+    const loaded = await this.#prepared
+    if (!loaded || !deepEqual(loaded.choice, choice)) {
+      await this.#letGoOfPrepared()
+      return prepareTake(this.host, choice, this.#microphoneChoice())
+    }
+    this.#prepared = Promise.resolve(null)
+    return loaded
+  }
+
+  #choiceOf(source: CaptureSource): TakeChoice {
+    const { microphoneEnabled, microphoneDeviceId, systemAudioEnabled, webcamEnabled, webcamDeviceId } = this.state.getState()
+    return { source, microphoneEnabled, microphoneDeviceId, systemAudioEnabled, webcamEnabled, webcamDeviceId }
   }
 
   async #start(): Promise<TakeEvent> {
     this.#interruption = null
     this.#trouble = null
-    this.#unattended = new AbortController()
-    const settings = this.state.getState()
-    const stampMs = Date.now()
-    let webcam: WebcamRecording | null = null
+    let prepared: PreparedTake | null = null
     try {
       const platform = await this.host.getPlatform()
       const source = await this.#chosenSource()
@@ -189,24 +225,30 @@ export class ScreenRecorder {
         void this.messages.alert('Please select a source to record')
         return 'failed'
       }
-      if (!(await preparePermissions(this.host, platform, (text) => void this.messages.alert(text)))) return 'failed'
+      if (!(await preparePermissions(this.host, platform, (text) => void this.messages.alert(text)))) {
+        await this.#letGoOfPrepared()
+        return 'failed'
+      }
 
-      if (settings.webcamEnabled) webcam = await WebcamRecording.prepare(this.host, stampMs, settings.webcamDeviceId).catch(() => null)
-      const capture = await this.#startCapture(platform, source, stampMs)
-      // At once: the cursor's clock starts with this.
+      prepared = await this.#loadedFor(source)
+      const capture = await this.#startCapture(platform, prepared)
+      // At once: the cursor's clock starts with this, and the first word may fall on zero.
       void this.host.setRecordingState(true).catch(() => {})
+      const microphone = this.#startMicrophoneTrack(prepared.microphone, capture)
       // Only now: what keeps the camera's file from being written mostly keeps the whole take, which is told once.
-      if (settings.webcamEnabled && !webcam?.start()) {
-        webcam = null
+      const webcam = prepared.webcam?.start() ? prepared.webcam : null
+      if (prepared.choice.webcamEnabled && !webcam) {
         this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
       }
       const clock = new ActiveClock(capture.startedAtMs)
-      this.#take = { capture, clock, webcam, microphone: null }
+      const take: Take = { capture, clock, webcam, microphone: null }
+      this.#take = take
       this.state.setState({ clock })
-      if (capture.needsMicrophoneTrack) this.#take.microphone = await this.#startMicrophoneTrack(capture.startedAtMs)
+      if (capture.videoPath) void this.host.noteRunningTake(sessionOf(take, capture.videoPath)).catch(() => {})
+      take.microphone = await microphone
       return 'done'
     } catch (error) {
-      await webcam?.discard()
+      if (prepared) await letGo(prepared, this.host)
       await this.host.setRecordingState(false).catch(() => {})
       if (!(error instanceof StartAlreadyExplained)) {
         void this.messages.alert(error instanceof Error ? `Failed to start recording: ${error.message}` : 'Failed to start recording')
@@ -223,8 +265,8 @@ export class ScreenRecorder {
     return linuxPortalSource
   }
 
-  async #startCapture(platform: string, source: CaptureSource, stampMs: number): Promise<ScreenCapture> {
-    const settings = this.state.getState()
+  async #startCapture(platform: string, { choice, name, options }: PreparedTake): Promise<ScreenCapture> {
+    const { source } = choice
     const systemPicks = source.id === linuxPortalSource.id
     const onMissing = (what: 'system-audio' | 'microphone') => void this.messages.alert(what === 'microphone'
       ? 'Microphone access was denied. Recording will continue without microphone audio.'
@@ -232,7 +274,7 @@ export class ScreenRecorder {
     let programFailed = false
     if (!systemPicks && (await this.#hasCaptureProgram(platform, source))) {
       try {
-        return await startNativeCapture(this.host, platform, source, { ...settings, onMissing })
+        return await startNativeCapture(this.host, platform, source, options, onMissing)
       } catch (error) {
         // The page can only record whole screens: it must not show more than the window that was chosen.
         if (platform === 'darwin' || source.id.startsWith('window:') || error instanceof StartRefused) throw error
@@ -245,8 +287,8 @@ export class ScreenRecorder {
     if (systemPicks) this.host.hudOverlaySetSourceSelectionActive(true)
     try {
       return await startPageCapture(this.host, source, {
-        ...settings,
-        stampMs,
+        ...choice,
+        takeName: name,
         microphoneProfile: this.#microphoneProfile,
         drawCursor: programFailed && platform === 'win32',
         onMissing,
@@ -279,16 +321,27 @@ export class ScreenRecorder {
     this.#fallbackTold = true
   }
 
-  async #startMicrophoneTrack(videoStartedAtMs: number): Promise<MicrophoneTrack | null> {
+  #microphoneChoice(): MicrophoneChoice {
+    return {
+      deviceId: this.state.getState().microphoneDeviceId,
+      profile: this.#microphoneProfile,
+      requestedProfile: this.#requestedProfile,
+      onTrouble: (message) => this.messages.toast('error', `${message} The microphone is no longer recorded.`, longToast),
+    }
+  }
+
+  async #startMicrophoneTrack(opened: MicrophoneTrack | null, capture: ScreenCapture): Promise<MicrophoneTrack | null> {
+    if (!capture.needsMicrophoneTrack) {
+      await opened?.discard()
+      return null
+    }
+    let track = opened
     try {
-      return await MicrophoneTrack.start(this.host, {
-        deviceId: this.state.getState().microphoneDeviceId,
-        profile: this.#microphoneProfile,
-        requestedProfile: this.#requestedProfile,
-        videoStartedAtMs,
-        onTrouble: (message) => this.messages.toast('error', `${message} The microphone is no longer recorded.`, longToast),
-      })
+      track ??= await MicrophoneTrack.open(this.host, this.#microphoneChoice())
+      track.start(capture.startedAtMs)
+      return track
     } catch (error) {
+      await track?.discard()
       const refused = error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
       const reason = refused ? 'Microphone permission denied' : describeError(error)
       this.messages.toast('error', `${reason}. Recording will continue without microphone audio.`, {
@@ -333,10 +386,10 @@ export class ScreenRecorder {
     try {
       videoPath = await end(take.capture)
       if (videoPath) {
-        if (this.#trouble) await this.#tell(`${this.#trouble} The recording was stopped; what was recorded until then is kept.`)
-        else if (take.capture.lack) await this.#tell(take.capture.lack)
-        const opened = await this.#openInEditor(videoPath, take.capture.cursor)
-        await this.#addSideRecordings(take, videoPath, webcamStored, activeMs)
+        const notice = this.#noticeFor(take.capture)
+        const session = { ...sessionOf(take, videoPath), ...(notice && { notice }) }
+        const opened = await this.#openInEditor(session)
+        await this.#addSideRecordings(take, session, webcamStored, activeMs)
         if (opened) this.host.hudOverlayClose()
         else this.messages.toast('error', 'The recording was saved, but the editor could not be opened. You will find it on Home.', longToast)
       } else if (this.#trouble) {
@@ -351,30 +404,37 @@ export class ScreenRecorder {
     return 'done'
   }
 
-  async #openInEditor(videoPath: string, cursor: CursorInPicture): Promise<boolean> {
-    const announce = () => this.host.setCurrentVideoPath(videoPath, cursor).then((answer) => answer.success, () => false)
+  #noticeFor({ lack }: ScreenCapture): string | null {
+    if (this.#interruption) return endings[this.#interruption.reason] ?? this.#interruption.message
+    return this.#trouble ? `${this.#trouble} The recording was stopped; what was recorded until then is kept.` : (lack ?? null)
+  }
+
+  /** The camera is part of the take from the beginning, though it may be stored a little later. */
+  async #openInEditor(session: RecordingSession): Promise<boolean> {
+    const { videoPath, hideOverlayCursorByDefault, nativeCaptureUnavailable, notice } = session
+    const announce = () => (session.webcamPath
+      ? this.host.setCurrentRecordingSession(session)
+      : this.host.setCurrentVideoPath(videoPath, { hideOverlayCursorByDefault, nativeCaptureUnavailable, notice })
+    ).then((answer) => answer.success, () => false)
     // Without it the editor would open on whatever it showed last.
     const announced = (await announce()) || (await announce())
     return announced && this.host.switchToEditor().then((answer) => answer?.ok !== false, () => false)
   }
 
-  async #addSideRecordings(take: Take, videoPath: string, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
-    const webcamPath = await webcamStored
-    await take.microphone?.store(videoPath).catch((error: unknown) => {
+  async #addSideRecordings(take: Take, session: RecordingSession, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
+    const camera = webcamStored.then(async (webcamPath) => {
+      // Announced already.
+      if (webcamPath || !(take.webcam || take.capture.native)) return
+      // The editor is open by now, and may have saved a project.
+      await this.host.setCurrentRecordingSession({ ...session, webcamPath: null, timeOffsetMs: 0 }, { preserveProjectPath: true })
+    }).catch(() => {})
+    await take.microphone?.store(session.videoPath).catch((error: unknown) => {
       this.messages.toast('error', `${describeError(error).replace(/\.$/, '')}. Recording was saved without the fallback microphone track.`, {
         ...longToast, id: 'recording-microphone-sidecar-error',
       })
     })
     await take.capture.complete(activeMs)
-    if (!webcamPath && !take.capture.native) return
-    const session = {
-      videoPath,
-      webcamPath,
-      timeOffsetMs: webcamPath ? take.webcam!.offsetFrom(take.capture.startedAtMs) : 0,
-      ...take.capture.cursor,
-    }
-    // The editor is open by now, and may have saved a project.
-    await this.host.setCurrentRecordingSession(session, { preserveProjectPath: true }).catch(() => {})
+    await camera
   }
 
   async #discard(): Promise<TakeEvent> {
@@ -389,16 +449,7 @@ export class ScreenRecorder {
     if (phase === 'idle') this.messages.toast('error', interruption.message)
     if (!nextPhase(phase, 'interrupted')) return
     this.#interruption = interruption
-    if (interruption.reason === 'disk-full') this.#trouble = interruption.message
     this.send('interrupted')
-  }
-
-  /** Settles when the user has read it, or cannot any more. */
-  async #tell(text: string): Promise<void> {
-    const { signal } = this.#unattended
-    const read = this.messages.alert(text)
-    if (signal.aborted) return
-    await Promise.race([read, new Promise((resolve) => signal.addEventListener('abort', resolve))])
   }
 
   async #explain({ reason, message }: RecordingInterruption): Promise<void> {
@@ -409,6 +460,7 @@ export class ScreenRecorder {
 
   /** The window goes away: the take ends and stays in the recordings folder. */
   #abandon(): void {
+    void this.#letGoOfPrepared()
     const take = this.#take
     this.#take = null
     if (!take) return
@@ -417,3 +469,10 @@ export class ScreenRecorder {
     void take.webcam?.store()
   }
 }
+
+const sessionOf = ({ capture, webcam }: Take, videoPath: string): RecordingSession => ({
+  videoPath,
+  webcamPath: webcam?.path ?? null,
+  timeOffsetMs: webcam?.offsetFrom(capture.startedAtMs) ?? 0,
+  ...capture.cursor,
+})

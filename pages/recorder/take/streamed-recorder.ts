@@ -29,6 +29,8 @@ export class StreamedRecorder {
     private readonly host: AppApi,
     private readonly recorder: MediaRecorder,
     private readonly recordingId: string,
+    /** Where it is written. */
+    readonly path: string | null,
     onTrouble: (message: string) => void,
   ) {
     recorder.ondataavailable = ({ data }) => {
@@ -58,7 +60,7 @@ export class StreamedRecorder {
     const recorder = new MediaRecorder(stream, recorderOptions)
     const answer = await host.openPageRecording(baseName + recordingFileExtension(recorder.mimeType || recorderOptions.mimeType || ''))
     if (!answer.success || !answer.recordingId) throw new Error(answer.message ?? answer.error ?? 'The recording file could not be opened.')
-    return new StreamedRecorder(host, recorder, answer.recordingId, onTrouble)
+    return new StreamedRecorder(host, recorder, answer.recordingId, answer.path ?? null, onTrouble)
   }
 
   /** Answers the wall-clock time that the recording counts from. */

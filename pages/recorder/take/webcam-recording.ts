@@ -10,7 +10,7 @@ export class WebcamRecording {
   private constructor(private readonly stream: MediaStream, private readonly recorder: StreamedRecorder) {}
 
   /** Opens the camera and the file; `start` then begins at once. */
-  static async prepare(host: AppApi, stampMs: number, deviceId: string | undefined): Promise<WebcamRecording> {
+  static async prepare(host: AppApi, takeName: string, deviceId: string | undefined): Promise<WebcamRecording> {
     const stream = await navigator.mediaDevices.getUserMedia({
       video: {
         ...(deviceId && { deviceId: { exact: deviceId } }),
@@ -20,7 +20,7 @@ export class WebcamRecording {
     })
     try {
       const recorder = await StreamedRecorder.open(host, stream, {
-        baseName: `recording-${stampMs}-webcam`,
+        baseName: `${takeName}-webcam`,
         mimeType: pickRecorderMimeType(webcamMimeTypes),
         videoBitsPerSecond: 8_000_000,
       })
@@ -40,6 +40,10 @@ export class WebcamRecording {
       void this.discard()
       return false
     }
+  }
+
+  get path(): string | null {
+    return this.recorder.path
   }
 
   /** How much later than the screen the camera began. */

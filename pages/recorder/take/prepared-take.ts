@@ -1,0 +1,43 @@
+// What can be loaded while the seconds are counted: capture program, camera and microphone then begin at zero.
+
+import type { AppApi } from '../../../bridge/operations'
+import type { CaptureSource, NativeRecordingOptions } from '../../../bridge/records'
+import { MicrophoneTrack, type MicrophoneChoice } from './microphone-track'
+import { nativeOptions } from './native-capture'
+import type { CaptureSettings } from './screen-capture'
+import { WebcamRecording } from './webcam-recording'
+
+/** What the user has chosen for a take. */
+export interface TakeChoice extends CaptureSettings {
+  source: CaptureSource
+  webcamEnabled: boolean
+  webcamDeviceId?: string
+}
+
+/** Whatever could not be loaded is null; the start then tries again, or tells why it goes on without. */
+export interface PreparedTake {
+  choice: TakeChoice
+  /** The name that all files of the take begin with. */
+  name: string
+  options: NativeRecordingOptions
+  webcam: WebcamRecording | null
+  microphone: MicrophoneTrack | null
+}
+
+export async function prepareTake(host: AppApi, choice: TakeChoice, microphoneChoice: MicrophoneChoice): Promise<PreparedTake> {
+  const name = (await host.nameTake()).takeName ?? `recording-${Date.now()}`
+  const options = await nativeOptions(choice, name)
+  const openMicrophone = async () => {
+    const program = await host.prepareNativeScreenRecording(choice.source, options)
+    return program.success && program.microphoneFallbackRequired ? MicrophoneTrack.open(host, microphoneChoice) : null
+  }
+  const [webcam, microphone] = await Promise.all([
+    choice.webcamEnabled ? WebcamRecording.prepare(host, name, choice.webcamDeviceId).catch(() => null) : null,
+    openMicrophone().catch(() => null),
+  ])
+  return { choice, name, options, webcam, microphone }
+}
+
+export async function letGo({ webcam, microphone }: PreparedTake, host: AppApi): Promise<void> {
+  await Promise.allSettled([webcam?.discard(), microphone?.discard(), host.callOffNativeScreenRecording()])
+}
