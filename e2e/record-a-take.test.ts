@@ -195,7 +195,8 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
     })
     // The clock on the recorded screen tells when the screen's film began. On a busy machine its pictures come late, some
     // hardly, so the latest of these moments count; the very last may come from a picture that was half drawn.
-    const [{ x, y }] = await screen.findWindows('^Clock$')
+    // The search fails when another window closes meanwhile.
+    const { x, y } = await waitFor('the clock', async () => (await screen.findWindows('^Clock$'))[0])
     const moments = (await readClock(session.videoPath, seen[0], { x, y })).map(({ clock: time, timeMs }) => time - timeMs)
     const began = moments.filter((moment) => Math.abs(moment - seen[0]) < 30_000).sort((one, other) => one - other)
     const cameraBegan = began[Math.floor(began.length * 0.97)] + session.timeOffsetMs
