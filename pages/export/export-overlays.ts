@@ -37,6 +37,8 @@ export class ExportOverlays {
     const shown = new Set<FilmView | StillView>()
     await Promise.all(
       layers.filter(isOverlay).map((layer, index) => {
+        // Made of what lies beneath it, once that is painted.
+        if (layer.kind === 'blur') return undefined
         const view = layer.kind === 'film' ? this.#films.get(layer.id)! : this.#stillOf(layer)
         shown.add(view)
         view.view.zIndex = index
@@ -49,6 +51,14 @@ export class ExportOverlays {
       still.destroy()
       this.#stills.delete(id)
     }
+  }
+
+  /** Paints with only these of the overlays, given by their places in the scene's order. */
+  only({ from, to }: { from: number; to: number }, paint: () => void): void {
+    const { children } = this.view
+    for (const view of children) view.renderable = view.zIndex >= from && view.zIndex < to
+    paint()
+    for (const view of children) view.renderable = true
   }
 
   #stillOf({ id }: StillLayer): StillView {

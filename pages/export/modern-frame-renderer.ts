@@ -1,4 +1,4 @@
-import { Container, Graphics, type WebGLRenderer } from 'pixi.js'
+import { Container, Graphics, Sprite, type WebGLRenderer } from 'pixi.js'
 import { pathBaseName } from '../model/wording'
 import { loadCursorAssets } from '../render/assets/cursor-assets'
 import { loadDeviceFrame } from '../render/assets/device-frame'
@@ -12,6 +12,8 @@ import { ExportBackground } from './export-background'
 import { ExportOverlays } from './export-overlays'
 import type { ExportMoment, ExportRenderer } from './export-renderer'
 import { openFilmFile, type OpenFilm } from './film'
+import { PaintedPicture } from './painted-picture'
+import { paintingSteps } from './painting-steps'
 import { PlainScene } from './plain-scene'
 import { PlanesReadback } from './planes-readback'
 
@@ -35,6 +37,8 @@ export class ModernFrameRenderer implements ExportRenderer {
   #started: StartedRenderer | null = null
   #painter: ScenePainter | null = null
   #readback: PlanesReadback | null = null
+  /** For frames that are painted in steps, where nobody else needs the picture. */
+  #picture: PaintedPicture | null = null
   #plain: PlainScene | null = null
   #background: ExportBackground | null = null
   #overlays: ExportOverlays | null = null
@@ -78,7 +82,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     if (isPicture || started.backend !== 'webgl' || !started.isSoftware) return
     const renderer = started.renderer as WebGLRenderer
     this.#readback = new PlanesReadback(renderer, canvas)
-    if (this.#background.isStill) this.#plain = new PlainScene(renderer, this.#readback, this.#painter, this.#root)
+    if (this.#background.isStill) this.#plain = new PlainScene(renderer, this.#readback, this.#painter, this.#overlays, this.#root)
   }
 
   /** The export goes on without what cannot be loaded, and names it at the end. */
@@ -97,7 +101,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     const painter = this.#painter
     const background = this.#background
     if (!this.#started || !this.#layout || !painter || !background) throw new Error('Renderer not initialized')
-    const moment = { timeMs: sourceMs, playedMs: outputMs, snap }
+    const moment = { timeMs: sourceMs, playedMs: outputMs, takenMs: picture.timestamp / 1000, snap }
     const frame = composeScene(this.#config.project, this.#sizes!, this.#layout, this.#state, moment)
     const isPlain = this.#plain?.takes(frame, picture)
     await Promise.all([!isPlain && painter.video.show(picture), background.show(layerOf(frame, 'background')!), this.#overlays!.show(frame)])
@@ -110,8 +114,25 @@ export class ModernFrameRenderer implements ExportRenderer {
     }
     painter.paint(frame)
     this.#paintDip(frame)
-    if (this.#readback) this.#readback.paint(this.#root)
-    else this.#started.renderer.render(this.#root)
+    this.#paint(frame, this.#started.renderer)
+  }
+
+  #paint(frame: SceneFrame, renderer: StartedRenderer['renderer']): void {
+    const steps = paintingSteps(frame)
+    if (steps.length === 1 && !this.#readback) return renderer.render(this.#root)
+    const picture = this.#readback?.begin() ?? (this.#picture ??= new PaintedPicture(renderer, frame.canvas))
+    const beneath = [this.#background!.view, this.#painter!.stage]
+    steps.forEach((step, index) => {
+      if (step.blur) picture.blur(step.blur)
+      for (const view of beneath) view.renderable = index === 0
+      this.#dip.renderable = index === steps.length - 1
+      this.#overlays!.only(step, () => picture.paint(this.#root, { isOver: index > 0 }))
+    })
+    for (const view of beneath) view.renderable = true
+    if (this.#readback) return
+    const whole = new Sprite(picture.texture)
+    renderer.render(whole)
+    whole.destroy()
   }
 
   #paintDip({ transition: { dip }, canvas }: SceneFrame): void {
@@ -135,9 +156,10 @@ export class ModernFrameRenderer implements ExportRenderer {
     this.#overlays?.destroy()
     this.#plain?.destroy()
     this.#readback?.destroy()
+    this.#picture?.destroy()
     this.#painter?.destroy()
     if (!this.#root.destroyed) this.#root.destroy({ children: true })
     this.#started?.renderer.destroy({ removeView: true })
-    this.#background = this.#overlays = this.#plain = this.#readback = this.#painter = this.#started = null
+    this.#background = this.#overlays = this.#plain = this.#readback = this.#picture = this.#painter = this.#started = null
   }
 }

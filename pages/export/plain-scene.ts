@@ -2,9 +2,12 @@ import { RenderTexture, type Container, type WebGLRenderer } from 'pixi.js'
 import type { ScenePainter } from '../render/paint/scene-painter'
 import type { CameraTransform } from '../render/scene/camera-transform'
 import type { Rect, Size } from '../render/scene/layout'
-import { isOverlay, layerOf, reachOf, type LayerKind, type LayerOf } from '../render/scene/layers'
+import { layerOf, reachOf, type BlurLayer, type LayerKind, type LayerOf } from '../render/scene/layers'
 import type { SceneFrame } from '../render/scene/scene'
+import { blurArea } from './area-blur'
+import type { ExportOverlays } from './export-overlays'
 import { MovedShadow } from './moved-shadow'
+import { paintingSteps, type PaintingStep } from './painting-steps'
 import type { PlanesReadback } from './planes-readback'
 import { VideoResampler, type Planes } from './video-resampler'
 
@@ -28,6 +31,7 @@ const plainLayers: { readonly [Kind in LayerKind]?: (layer: LayerOf<Kind>) => bo
   cursor: () => true,
   film: () => true,
   still: () => true,
+  blur: () => true,
 }
 
 /** Nothing is blurred or on its way into another clip, and every layer is known. */
@@ -52,6 +56,7 @@ export class PlainScene {
   readonly #renderer: WebGLRenderer
   readonly #readback: PlanesReadback
   readonly #painter: ScenePainter
+  readonly #overlays: ExportOverlays
   readonly #root: Container
   /** For what lies over the video, by their size. */
   readonly #targets = new Map<string, RenderTexture>()
@@ -65,10 +70,11 @@ export class PlainScene {
   #source = new Uint8Array(0)
   #patch = new Uint8Array(0)
 
-  constructor(renderer: WebGLRenderer, readback: PlanesReadback, painter: ScenePainter, root: Container) {
+  constructor(renderer: WebGLRenderer, readback: PlanesReadback, painter: ScenePainter, overlays: ExportOverlays, root: Container) {
     this.#renderer = renderer
     this.#readback = readback
     this.#painter = painter
+    this.#overlays = overlays
     this.#root = root
     this.#behind = new Uint8Array(readback.planes.bytes.length)
   }
@@ -88,7 +94,7 @@ export class PlainScene {
     }
     if (!this.#resampler) return false
     // The graphics library works on what lies over the video while the video itself is sampled here.
-    const patches = this.#paintOver(frame)
+    const steps = this.#paintOver(frame)
     const bytes = picture.allocationSize()
     if (this.#source.length !== bytes) this.#source = new Uint8Array(bytes)
     const half = Math.ceil(size.width / 2)
@@ -98,7 +104,10 @@ export class PlainScene {
     })
     planes.bytes.set(this.#behind)
     this.#resampler.draw(this.#source, planes)
-    for (const patch of patches) blendOver(planes, patch.place, this.#read(patch))
+    for (const { blur, patches } of steps) {
+      if (blur) blurPlanes(planes, blur)
+      for (const patch of patches) blendOver(planes, patch.place, this.#read(patch))
+    }
     this.#readback.finish()
     return true
   }
@@ -106,7 +115,7 @@ export class PlainScene {
   #paintBehind(frame: SceneFrame): void {
     const { planes } = this.#readback
     if (!this.#background) {
-      this.#only(['background'], () => this.#readback.paint(this.#root))
+      this.#only(['background'], () => this.#readback.begin().paint(this.#root))
       this.#readback.pack()
       this.#background = planes.bytes.slice()
       if (layerOf(frame, 'video-shadow')) this.#shadow = this.#takeShadow(frame.canvas)
@@ -142,21 +151,31 @@ export class PlainScene {
     for (const view of others) view.visible = true
   }
 
-  #paintOver(frame: SceneFrame): Patch[] {
-    const places = [cursorPlace(frame, this.#painter.camera.getChildByLabel('cursor')), ...frame.layers.filter(isOverlay).map(reachOf)]
-    const patches = apart(places.filter((place) => place !== null).map((place) => onWholeSamples(place, frame.canvas)))
-      .filter(({ width, height }) => width > 0 && height > 0)
-      .map((place, index) => ({ place, target: this.#targetFor(place, index) }))
-    if (patches.length === 0) return patches
-    this.#only(['cursor', 'overlays'], () => {
+  /** What lies over the video, step by step. */
+  #paintOver(frame: SceneFrame): { blur: BlurLayer | null; patches: Patch[] }[] {
+    let count = 0
+    const painted = paintingSteps(frame).map((step, index) => {
+      const cursor = index === 0 ? cursorPlace(frame, this.#painter.camera.getChildByLabel('cursor')) : null
+      const places = [...(cursor ? [cursor] : []), ...step.layers.map(reachOf)]
+      const patches = apart(places.map((place) => onWholeSamples(place, frame.canvas)))
+        .filter(({ width, height }) => width > 0 && height > 0)
+        .map((place) => ({ place, target: this.#targetFor(place, count++) }))
+      if (patches.length > 0) this.#paintPatches(patches, step, index === 0 ? ['cursor', 'overlays'] : ['overlays'])
+      return { blur: step.blur, patches }
+    })
+    this.#root.position.set(0, 0)
+    if (count > 0) this.#renderer.gl.flush()
+    return painted
+  }
+
+  #paintPatches(patches: readonly Patch[], step: PaintingStep, labels: readonly string[]): void {
+    const paint = () => {
       for (const { place, target } of patches) {
         this.#root.position.set(-place.x, -place.y)
         this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] })
       }
-    })
-    this.#root.position.set(0, 0)
-    this.#renderer.gl.flush()
-    return patches
+    }
+    this.#only(labels, () => this.#overlays.only(step, paint))
   }
 
   /** Only as much is painted as is needed: a whole canvas takes a software renderer long, even when it is empty. */
@@ -220,6 +239,16 @@ function around(a: Rect, b: Rect): Rect {
   const x = Math.min(a.x, b.x)
   const y = Math.min(a.y, b.y)
   return { x, y, width: Math.max(a.x + a.width, b.x + b.width) - x, height: Math.max(a.y + a.height, b.y + b.height) - y }
+}
+
+/** Colour has half as many samples, each of which is blurred when one of its four pixels is. */
+function blurPlanes({ bytes, stride, size: { width, height } }: Planes, { outline, blurPx }: BlurLayer): void {
+  blurArea({ bytes, offset: 0, step: 1, stride, width, height }, outline, blurPx)
+  const luma = stride * height
+  const half = { x: outline.x / 2, y: outline.y / 2, width: outline.width / 2, height: outline.height / 2, radius: outline.radius / 2 }
+  for (const offset of [luma, luma * 1.25]) {
+    blurArea({ bytes, offset, step: 1, stride: stride / 2, width: width / 2, height: height / 2 }, half, blurPx / 2)
+  }
 }
 
 /** Lays premultiplied colours over the planes, in the same proportions as the packing shader. */

@@ -1,4 +1,5 @@
 import { Container, GlProgram, Mesh, MeshGeometry, RenderTexture, Shader, type WebGLRenderer } from 'pixi.js'
+import { PaintedPicture } from './painted-picture'
 import type { Planes } from './video-resampler'
 
 const vertex = `#version 300 es
@@ -52,7 +53,7 @@ export class PlanesReadback {
   readonly #height: number
   /** Rows are padded to whole texels of each plane. */
   readonly #stride: number
-  readonly #picture: RenderTexture
+  readonly #picture: PaintedPicture
   readonly #packed: RenderTexture
   readonly #pack = new Container()
   readonly #shader: Shader
@@ -62,7 +63,7 @@ export class PlanesReadback {
     this.#width = width
     this.#height = height
     this.#stride = Math.ceil(width / 8) * 8
-    this.#picture = RenderTexture.create({ width, height, antialias: false })
+    this.#picture = new PaintedPicture(renderer, { width, height })
     this.#packed = RenderTexture.create({ width: this.#stride / 4, height: height * 1.5, antialias: false })
     this.planes = { bytes: new Uint8Array(this.#stride * height * 1.5), stride: this.#stride, size: { width, height } }
     const geometry = new MeshGeometry({
@@ -71,16 +72,17 @@ export class PlanesReadback {
       indices: new Uint32Array([0, 1, 2, 0, 2, 3]),
     })
     const glProgram = GlProgram.from({ vertex, fragment: fragment.replace('TEXELS', String(this.#stride / 4)) })
-    this.#shader = new Shader({ glProgram, resources: { uPicture: this.#picture.source } })
+    this.#shader = new Shader({ glProgram, resources: { uPicture: this.#picture.texture.source } })
     const mesh = new Mesh({ geometry, shader: this.#shader })
     // The planes are numbers, not colours with an alpha. Only children have a blend mode of their own.
     mesh.blendMode = 'none'
     this.#pack.addChild(mesh)
   }
 
-  paint(scene: Container): void {
-    this.#renderer.render({ container: scene, target: this.#picture, clear: true, clearColor: '#000000' })
+  /** The picture to paint anew. */
+  begin(): PaintedPicture {
     this.#isFinished = false
+    return this.#picture
   }
 
   finish(): void {
@@ -127,6 +129,6 @@ export class PlanesReadback {
     this.#pack.destroy({ children: true })
     this.#shader.destroy()
     this.#packed.destroy(true)
-    this.#picture.destroy(true)
+    this.#picture.destroy()
   }
 }

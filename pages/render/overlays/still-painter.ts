@@ -1,19 +1,25 @@
 import type { StillContent, StillLayer } from '../scene/layers'
 import type { Size } from '../scene/layout'
+import { arrowPainter } from './annotation-arrow'
+import { coverPainter } from './annotation-cover'
+import { imagePainter } from './annotation-image'
 import { textPainter } from './annotation-text'
 
 export type StillContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
 /** Draws one type of content, in the preview and in every export. */
-export interface StillPainter<Content extends StillContent = StillContent> {
+export interface StillPainter<Content extends StillContent = StillContent, Prepared = unknown> {
   /** Waits for what `paint` needs and may still have to load, like a font's face. Never fails: then it paints without. */
-  prepare(content: Content): Promise<unknown>
+  prepare?(content: Content): Promise<Prepared>
   /** Fills the layer's `size` from 0, 0 on. The context counts in pixels of the reference canvas. */
-  paint(context: StillContext, layer: StillLayer<Content>): void
+  paint(context: StillContext, layer: StillLayer<Content>, prepared: Prepared): void
 }
 
 const painters: { readonly [Type in StillContent['type']]: StillPainter<Extract<StillContent, { type: Type }>> } = {
   text: textPainter,
+  image: imagePainter,
+  arrow: arrowPainter,
+  cover: coverPainter,
 }
 
 /** The canvas of one still layer: painted when its look or the size of its pixels has changed, and kept otherwise. */
@@ -32,8 +38,8 @@ export class StillCanvas<Canvas extends HTMLCanvasElement | OffscreenCanvas> {
     const wanted = `${detail} ${layer.key}`
     if (this.#paintedFor === wanted) return false
     this.#paintedFor = wanted
-    const painter: StillPainter = painters[layer.content.type]
-    await painter.prepare(layer.content)
+    const painter = painters[layer.content.type] as StillPainter
+    const prepared = await painter.prepare?.(layer.content)
     if (this.#paintedFor !== wanted) return false
 
     const { canvas } = this
@@ -42,7 +48,7 @@ export class StillCanvas<Canvas extends HTMLCanvasElement | OffscreenCanvas> {
     canvas.width = wholePixels(layer.size.width * detail)
     canvas.height = wholePixels(layer.size.height * detail)
     context.scale(detail, detail)
-    painter.paint(context, layer)
+    painter.paint(context, layer, prepared)
     return true
   }
 }

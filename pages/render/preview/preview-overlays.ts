@@ -1,20 +1,24 @@
 import { shownSize, StillCanvas } from '../overlays/still-painter'
 import type { FilmSizes } from '../scene/bubbles'
-import type { FilmId, FilmLayer, StillLayer } from '../scene/layers'
+import type { BlurLayer, FilmId, FilmLayer, StillLayer } from '../scene/layers'
 import { filmIds, isOverlay } from '../scene/layers'
+import type { Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
+import { BlurBox } from './blur-box'
 import { FilmBubble } from './film-bubble'
 
 /** Lays what the scene has over the camera's picture onto the page: films as elements, everything else as canvases. */
 export class PreviewOverlays {
   readonly #films = new Map<FilmId, FilmBubble>()
   readonly #stills = new Map<string, { canvas: StillCanvas<HTMLCanvasElement>; placedFor: StillLayer | null }>()
-  #canvases: HTMLElement | null = null
+  readonly #blurs = new Map<string, BlurBox>()
+  #place: HTMLElement | null = null
 
-  /** Where canvases are put. */
-  readonly takeCanvases = (element: HTMLElement | null): void => {
-    this.#canvases = element
+  /** Where canvases and blurred boxes are put. */
+  readonly takePlace = (element: HTMLElement | null): void => {
+    this.#place = element
     this.#stills.clear()
+    this.#blurs.clear()
   }
 
   takeFilm(id: FilmId, root: HTMLElement | null): void {
@@ -36,29 +40,49 @@ export class PreviewOverlays {
 
   paint(frame: SceneFrame, speed: number, playing: boolean): void {
     const films = new Map<FilmId, FilmLayer>()
-    const stills = new Set<string>()
+    const shown = new Set<string>()
     frame.layers.filter(isOverlay).forEach((layer, index) => {
       if (layer.kind === 'film') films.set(layer.id, layer)
-      else stills.add(layer.id)
-      const element = layer.kind === 'film' ? this.#films.get(layer.id)?.root : this.#showStill(layer, frame.lengthFactor)
+      else shown.add(layer.id)
+      const element =
+        layer.kind === 'film' ? this.#films.get(layer.id)?.root
+        : layer.kind === 'blur' ? this.#showBlur(layer, frame.canvas)
+        : this.#showStill(layer, frame.lengthFactor)
       if (element && element.style.zIndex !== String(index)) element.style.zIndex = String(index)
     })
     for (const [id, film] of this.#films) film.paint(films.get(id) ?? null, frame.timeMs, speed, playing)
     for (const [id, { canvas: { canvas } }] of this.#stills) {
-      if (stills.has(id)) continue
+      if (shown.has(id)) continue
       canvas.remove()
       this.#stills.delete(id)
     }
+    for (const [id, { root }] of this.#blurs) {
+      if (shown.has(id)) continue
+      root.remove()
+      this.#blurs.delete(id)
+    }
+  }
+
+  #showBlur(layer: BlurLayer, canvas: Size): HTMLElement | undefined {
+    if (!this.#place) return undefined
+    let blur = this.#blurs.get(layer.id)
+    if (!blur) {
+      blur = new BlurBox()
+      this.#blurs.set(layer.id, blur)
+      this.#place.append(blur.root)
+    }
+    blur.paint(layer, canvas)
+    return blur.root
   }
 
   #showStill(layer: StillLayer, lengthFactor: number): HTMLElement | undefined {
-    if (!this.#canvases) return undefined
+    if (!this.#place) return undefined
     let still = this.#stills.get(layer.id)
     if (!still) {
       still = { canvas: new StillCanvas(document.createElement('canvas')), placedFor: null }
       still.canvas.canvas.className = 'absolute'
       this.#stills.set(layer.id, still)
-      this.#canvases.append(still.canvas.canvas)
+      this.#place.append(still.canvas.canvas)
     }
     const { canvas } = still.canvas
     if (still.placedFor === layer) return canvas

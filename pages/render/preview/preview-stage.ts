@@ -47,6 +47,8 @@ export class PreviewStage {
   private readonly state = createSceneState()
   private mode: PreviewMode = { playing: false, holdCamera: false, suspended: false }
   private timeMs = 0
+  /** When the shown picture was taken. */
+  private takenMs = 0
   private drawRequest: number | null = null
   /** How long the last frame took to draw. */
   private drawingMs = 0
@@ -175,6 +177,7 @@ export class PreviewStage {
       this.arrange()
     }
     this.timeMs = timeMs
+    this.takenMs = picture.timestamp / 1000
     this.draw()
   }
 
@@ -195,7 +198,7 @@ export class PreviewStage {
     const project = this.mode.holdCamera && !this.mode.playing ? this.heldProject : this.project
     if (!project || !this.layout || this.destroyed || this.mode.suspended) return
     const playedMs = sourceToPlayedMs(this.timeMs as SourceMs, project.played)
-    const moment = { timeMs: this.timeMs, playedMs, snap: !this.mode.playing }
+    const moment = { timeMs: this.timeMs, playedMs, takenMs: this.takenMs, snap: !this.mode.playing }
     const frame = composeScene(project, this.sizes(), this.layout, this.state, moment)
     if (onlyMovement && this.drawn && looksSame(this.drawn, frame)) return
     const startedAt = performance.now()

@@ -321,7 +321,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
               </div>
             </div>
           )}
-          <div key={`canvases ${start}`} ref={overlays.takeCanvases} className="contents" />
+          <div key={`overlays ${start}`} ref={overlays.takePlace} className="contents" />
         </div>
       )}
       <canvas ref={extensionCanvasRef} hidden className="pointer-events-none absolute inset-0 size-full" />

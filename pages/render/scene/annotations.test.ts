@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { normalizeAnnotationRegions } from '../../model/annotation'
 import type { AnnotationRegion } from '../../model/annotation'
 import type { SourceMs } from '../../model/time'
-import { annotationsAt } from './annotations'
+import { annotationLayers, annotationsAt } from './annotations'
 
 test('annotations show from their first moment to their last, stacked by level and then as in the list', () => {
   const list = [
@@ -15,4 +15,19 @@ test('annotations show from their first moment to their last, stacked by level a
   expect([shown(499), shown(500), shown(900), shown(1000), shown(1001)]).toEqual([
     ['early', 'top'], ['late', 'early', 'top'], ['late', 'early', 'top'], ['late', 'early'], [],
   ])
+})
+
+test('a blurred area also covers the picture taken within its span that stands in for a moment beside it', () => {
+  const span = { startMs: 500, endMs: 1000 }
+  const annotations = normalizeAnnotationRegions([{ id: 'blur', type: 'blur', ...span }, { id: 'text', ...span }]) as unknown as AnnotationRegion<SourceMs>[]
+  const shown = (timeMs: number, takenMs: number) => annotationsAt(annotations, timeMs, takenMs).map(({ id }) => id)
+  expect([shown(490, 505), shown(1015, 999), shown(490, 480), shown(1500, 999)]).toEqual([['blur'], ['blur'], [], []])
+})
+
+test('a blurred area covers every pixel that it touches, and has no round corner at the border of the frame', () => {
+  const stored = [{ id: 'a', type: 'blur', startMs: 0, endMs: 9, position: { x: 0, y: 33.33 }, size: { width: 33.33, height: 90 }, blurColor: '#000000' }]
+  const [annotation] = normalizeAnnotationRegions(stored) as unknown as AnnotationRegion<SourceMs>[]
+  const [blur, cover] = annotationLayers(annotation!, { width: 960, height: 540 }, 0.5)
+  expect(blur).toMatchObject({ kind: 'blur', blurPx: 10, outline: { x: -4, y: 179, width: 324, height: 365, radius: 4 } })
+  expect(cover).toMatchObject({ kind: 'still', place: { x: -4, y: 179, width: 324, height: 365 }, content: { type: 'cover', color: '#000000', radius: 8 } })
 })

@@ -1,4 +1,4 @@
-import type { AnnotationStyle } from '../../model/annotation'
+import type { AnnotationStyle, FigureData } from '../../model/annotation'
 import type { CropRegion } from '../../model/framing'
 import type { ColorMatrix } from './color-matrix'
 import type { CursorLayer } from './cursor-motion'
@@ -16,8 +16,7 @@ export type SceneLayer =
   | VideoLayer
   | DeviceFrameLayer
   | (CursorLayer & { kind: 'cursor' })
-  | FilmLayer
-  | StillLayer
+  | OverlayLayer
 
 export type LayerKind = SceneLayer['kind']
 export type LayerOf<Kind extends LayerKind> = Extract<SceneLayer, { kind: Kind }>
@@ -94,20 +93,50 @@ export interface TextContent {
   style: AnnotationStyle
 }
 
+export interface ImageContent {
+  type: 'image'
+  /** A data URL. */
+  source: string
+}
+
+export interface ArrowContent {
+  type: 'arrow'
+  figure: FigureData
+}
+
+/** One colour over the whole box. */
+export interface CoverContent {
+  type: 'cover'
+  color: string
+  radius: number
+}
+
 /** Each type has its painter in `overlays/`. */
-export type StillContent = TextContent
+export type StillContent = TextContent | ImageContent | ArrowContent | CoverContent
+
+/** Blurs whatever lies beneath it, which has to be painted first. */
+export interface BlurLayer {
+  kind: 'blur'
+  id: string
+  /** On whole pixels: one that is covered by half would show through. */
+  outline: RoundedRect
+  /** The standard deviation, as `blur()` has it on the page. */
+  blurPx: number
+}
 
 /** Layers that lie over the camera's picture and stay where they are when it moves. */
-export type OverlayLayer = FilmLayer | StillLayer
+export type OverlayLayer = FilmLayer | StillLayer | BlurLayer
 
-export const isOverlay = (layer: SceneLayer): layer is OverlayLayer => layer.kind === 'film' || layer.kind === 'still'
+const overlayKinds: ReadonlySet<LayerKind> = new Set<OverlayLayer['kind']>(['film', 'still', 'blur'])
+
+export const isOverlay = (layer: SceneLayer): layer is OverlayLayer => overlayKinds.has(layer.kind)
 
 /** The one layer of its kind, for kinds of which a frame has at most one. */
 export const layerOf = <Kind extends Exclude<LayerKind, OverlayLayer['kind']>>({ layers }: { layers: readonly SceneLayer[] }, kind: Kind) =>
   (layers.find((layer) => layer.kind === kind) as LayerOf<Kind> | undefined) ?? null
 
 /** Everything that an overlay touches, its shadow included. */
-export function reachOf(layer: OverlayLayer): Rect {
+export function reachOf(layer: FilmLayer | StillLayer): Rect {
   if (layer.kind === 'still') return layer.place
   const { outline: { x, y, width, height }, shadow } = layer
   const room = 2 + 2 * shadow.blur + shadow.offsetY

@@ -3,7 +3,7 @@ import type { LookSettings } from '../../model/editor-state'
 import type { PlayedTimeline } from '../../model/played-timeline'
 import type { Span } from '../../model/region'
 import type { PlayedMs, SourceMs } from '../../model/time'
-import { annotationLayer, annotationsAt } from './annotations'
+import { annotationLayers, annotationsAt } from './annotations'
 import type { BubbleProject, FilmSizes } from './bubbles'
 import { avatarLayer, webcamLayer } from './bubbles'
 import type { CameraProject, CameraState, ZoomAnimationState } from './camera'
@@ -59,6 +59,8 @@ export interface SceneMoment {
   timeMs: number
   /** When it plays: what is no part of the recording goes by this. */
   playedMs: number
+  /** When the picture that is shown was taken: the nearest one there is may be a little older or younger. */
+  takenMs?: number
   /** Paused or just sought: everything stands where it is meant to be. */
   snap?: boolean
 }
@@ -103,7 +105,7 @@ export function composeScene(
   state: SceneState,
   moment: SceneMoment,
 ): SceneFrame {
-  const { timeMs, playedMs, snap } = moment
+  const { timeMs, playedMs, takenMs, snap } = moment
   const { stageSize: canvas, maskRect, outline } = layout
   const factor = lengthFactor(canvas)
   const look = project.clipLooks.atSourceMs(timeMs)
@@ -132,7 +134,9 @@ export function composeScene(
     cursor && { kind: 'cursor', ...cursor },
     webcamLayer(project.webcam, sizes.films?.webcam, canvas, factor, camera.scale, timeMs),
     avatarLayer(project.avatar, sizes.films?.avatar, canvas, factor, playedMs),
-    ...annotationsAt(project.annotationRegions, timeMs).map((annotation) => annotationLayer(annotation, canvas, factor)),
+    ...annotationsAt(project.annotationRegions, timeMs, takenMs).flatMap((annotation) =>
+      annotationLayers(annotation, canvas, factor, camera.scale * transition.scale),
+    ),
   ]
   return {
     timeMs,
