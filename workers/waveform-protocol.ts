@@ -1,4 +1,4 @@
-// What a page and its waveform worker say to each other. The worker reads sounds by their addresses, piece by piece.
+// What a page and its waveform worker say to each other.
 
 /** How loud a sound is over its length. Peak i stands for the time from i / count to (i + 1) / count of the duration. */
 export interface WaveformPeaks {
@@ -10,10 +10,8 @@ export interface WaveformPeaks {
 
 export interface WaveformRequest {
   requestId: number
-  /** Where the host's FFmpeg gives the sound as a plain WAV. */
+  /** Where the host tells how loud the sound is. */
   url: string
-  /** How many peaks a short sound gets; longer ones get more. */
-  samples: number
 }
 
 export type WaveformReply = { requestId: number } & (WaveformPeaks & { isWhole: boolean } | { error: string })

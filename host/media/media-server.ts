@@ -1,5 +1,5 @@
-// Streams approved local media to the pages, with byte ranges, over a loopback server of its own: pages served
-// over HTTP cannot load files by themselves.
+// Streams approved local media to the pages over a loopback server of its own, as pages served over HTTP cannot load files by
+// themselves: a file with byte ranges ("/video"), or how loud it is over its length ("/sound-levels").
 
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
@@ -9,6 +9,7 @@ import { isMissingFile } from '../json-file'
 import { resolvePath } from '../paths'
 import { getMediaMimeType, isServableMediaPath } from './approved-media'
 import { realPathOrNull } from './recording-files'
+import { answerSoundLevels } from './sound-levels'
 
 let server: Server | null = null
 let baseUrl: string | null = null
@@ -90,7 +91,7 @@ async function handleMediaRequest(request: IncomingMessage, response: ServerResp
   try {
     if (!mayAsk(request, pageOrigin)) return answerText(response, 403, 'Forbidden')
     const url = new URL(request.url ?? '/', 'http://127.0.0.1')
-    if (url.pathname !== '/video') return answerText(response, 404, 'Not Found')
+    if (url.pathname !== '/video' && url.pathname !== '/sound-levels') return answerText(response, 404, 'Not Found')
     const asked = url.searchParams.get('path')
     if (!asked) return answerText(response, 400, 'Missing path parameter')
     if (!hasKey(url)) return answerText(response, 403, 'Forbidden')
@@ -100,10 +101,12 @@ async function handleMediaRequest(request: IncomingMessage, response: ServerResp
       console.warn('[media-server] Blocked access to unapproved path:', asked)
       return answerText(response, 403, 'Forbidden')
     }
+    allowReading(response, pageOrigin)
+    if (url.pathname === '/sound-levels') return await answerSoundLevels(response, path)
     file = await open(path, 'r')
     const status = await file.stat()
     if (!status.isFile()) return answerText(response, 404, 'Not Found')
-    await answerFile(request, response, { file, path, size: status.size }, pageOrigin)
+    await answerFile(request, response, { file, path, size: status.size })
   } catch (error) {
     // A player that seeks drops the request before; that is no failure.
     if (response.headersSent || response.destroyed) return void response.destroy()
@@ -117,12 +120,14 @@ async function handleMediaRequest(request: IncomingMessage, response: ServerResp
 
 interface ServedFile { file: FileHandle; path: string; size: number }
 
-async function answerFile(request: IncomingMessage, response: ServerResponse, served: ServedFile, pageOrigin: string): Promise<void> {
-  const { file, path, size } = served
+function allowReading(response: ServerResponse, pageOrigin: string): void {
   response.setHeader('Access-Control-Allow-Origin', pageOrigin)
   response.setHeader('Access-Control-Allow-Credentials', 'false')
-  response.setHeader('Access-Control-Expose-Headers', 'Content-Range, Content-Length, Accept-Ranges')
+  response.setHeader('Access-Control-Expose-Headers', 'Content-Range, Content-Length, Accept-Ranges, Levels-Per-Second')
   response.setHeader('Cross-Origin-Resource-Policy', 'same-site')
+}
+
+async function answerFile(request: IncomingMessage, response: ServerResponse, { file, path, size }: ServedFile): Promise<void> {
   if (request.method === 'OPTIONS') {
     response.writeHead(204, { 'Access-Control-Allow-Methods': 'GET, HEAD, OPTIONS', 'Access-Control-Allow-Headers': 'Range' }).end()
     return

@@ -46,6 +46,15 @@ export async function resolveLocalMediaUrl(value: string): Promise<string> {
   return answer?.success && answer.url ? answer.url : value
 }
 
+/** The address at which the host tells how loud a local file is over its length. */
+export async function resolveSoundLevelsUrl(value: string): Promise<string> {
+  const address = await resolveLocalMediaUrl(value)
+  if (!isMediaServerUrl(address)) throw new Error(`No sound can be read at ${address}`)
+  const url = new URL(address)
+  url.pathname = '/sound-levels'
+  return url.href
+}
+
 export async function resolvePlayableSource(value: string): Promise<PlayableSource> {
   const loadable = !value || (/^(https?|blob|data):/i.test(value) && !isMediaServerUrl(value))
   return { src: loadable ? value : await resolveLocalMediaUrl(value), revoke() {} }

@@ -1,0 +1,48 @@
+import { errorText } from '../bridge/error-text'
+import { PeakList } from './peak-list'
+import type { WaveformReply, WaveformRequest } from './waveform-protocol'
+
+const port = self as unknown as {
+  onmessage: ((event: MessageEvent<WaveformRequest>) => void) | null
+  postMessage(reply: WaveformReply, moved?: Transferable[]): void
+}
+
+/** How often a waveform grows on the screen while its sound is read. */
+const REPORT_MS = 300
+
+/** One after another: a page has six connections to the media server, and its video and sounds play over the same ones. */
+let turn = Promise.resolve()
+
+port.onmessage = ({ data: request }) => {
+  turn = turn.then(() => readPeaks(request)).catch((error) => port.postMessage({ requestId: request.requestId, error: errorText(error) }))
+}
+
+async function readPeaks({ requestId, url }: WaveformRequest): Promise<void> {
+  const response = await fetch(url)
+  if (!response.ok || !response.body) throw new Error(`Failed to load media: ${response.status}`)
+  const list = new PeakList(Number(response.headers.get('Levels-Per-Second')))
+  let reportedAt = performance.now()
+  const report = (isWhole: boolean) => {
+    const waveform = list.peaks()
+    port.postMessage({ requestId, ...waveform, isWhole }, [waveform.peaks.buffer])
+    reportedAt = performance.now()
+  }
+  for await (const levels of levelsIn(response.body)) {
+    list.add(levels)
+    if (performance.now() - reportedAt > REPORT_MS) report(false)
+  }
+  report(true)
+}
+
+/** Pieces arrive cut anywhere, also within a level. */
+async function* levelsIn(body: ReadableStream<Uint8Array>): AsyncGenerator<Uint16Array> {
+  let rest = new Uint8Array(0)
+  for await (const piece of body) {
+    const bytes = new Uint8Array(rest.length + piece.length)
+    bytes.set(rest)
+    bytes.set(piece, rest.length)
+    const levels = new Uint16Array(bytes.buffer, 0, bytes.length >> 1)
+    rest = bytes.slice(levels.byteLength)
+    yield levels
+  }
+}
