@@ -10,6 +10,7 @@ import { parseSmokeExportConfig } from './export/smoke-export'
 import { EditorHeader } from './header/editor-header'
 import { NativeCaptureNotice } from './native-capture-notice'
 import { AspectMenu } from './preview/aspect-menu'
+import { CropButton } from './preview/crop-button'
 import { PreviewArea } from './preview/preview-area'
 import { saveProject, showChosenContent } from './projects/project-commands'
 import { SettingsRail } from './rail/settings-rail'
@@ -89,8 +90,9 @@ function Workspace() {
           <SidePanel />
         </div>
         <main className="@container/main flex min-w-0 flex-1 flex-col px-5">
-          <div data-editor-region className="flex h-10 shrink-0 items-center justify-center">
+          <div data-editor-region className="flex h-10 shrink-0 items-center justify-center gap-1">
             <AspectMenu />
+            <CropButton />
           </div>
           <PreviewArea isSuspended={isExporting} />
           <PreviewToolbar />

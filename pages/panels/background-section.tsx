@@ -8,8 +8,9 @@ import { loadEditorPreferences, saveEditorPreferencesSoon } from '../shell/edito
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../model/wording'
 import { Button } from '../shell/ui/button'
-import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, type BackgroundKind } from './backgrounds'
-import { ColorSwatches, Tile, TileGrid } from './color-swatches'
+import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, isSameBackground, type BackgroundKind } from './backgrounds'
+import { ChoiceGrid } from './choice-grid'
+import { ColorSwatches, Tile } from './color-swatches'
 import { HoverPlayVideo } from './hover-play-video'
 import { useRemembered } from './panel-memory'
 import { SectionBlock } from './section-block'
@@ -61,17 +62,17 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
     setCustom(custom.filter((each) => each !== value))
   }
   const tiles = (choices: Choice[]) => (
-    <TileGrid>
+    <ChoiceGrid label={t('background.title')} columns={8} value={choices.find(({ value }) => isSameBackground(selected, value))?.value ?? null}>
       {choices.map((choice, place) => (
         <WallpaperTile
           key={`${place} ${choice.value.slice(0, 200)}`}
           choice={choice}
-          isSelected={choice.value === selected}
+          isSelected={isSameBackground(selected, choice.value)}
           onSelect={() => select(choice.value)}
           onRemove={choice.isOwn ? () => remove(choice.value) : undefined}
         />
       ))}
-    </TileGrid>
+    </ChoiceGrid>
   )
 
   return (
@@ -90,22 +91,22 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
           ))}
         </Tabs.List>
         <Panel kind="image">
-          {tiles([...own, ...builtin.filter(({ value }) => !isVideoPath(value))])}
           <UploadImage
             onUpload={(image) => {
               setCustom([...custom, image])
               select(image)
             }}
           />
+          {tiles([...own, ...builtin.filter(({ value }) => !isVideoPath(value))])}
         </Panel>
         <Panel kind="video">
-          {tiles([...own.filter(({ value }) => isVideoPath(value)), ...builtin.filter(({ value }) => isVideoPath(value))])}
           <PickVideo
             onPick={(path) => {
               setCustom([path, ...custom])
               select(path)
             }}
           />
+          {tiles([...own.filter(({ value }) => isVideoPath(value)), ...builtin.filter(({ value }) => isVideoPath(value))])}
         </Panel>
         <Panel kind="color">
           <ColorSwatches
@@ -119,10 +120,11 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
           />
         </Panel>
         <Panel kind="gradient">
-          <TileGrid>
+          <ChoiceGrid label={t('background.gradient')} columns={8} value={gradient}>
             {backgroundGradients.map((value, place) => (
               <Tile
                 key={value}
+                value={value}
                 label={`Gradient ${place + 1}`}
                 isSelected={value === gradient}
                 // What a colour lets through is black in the picture.
@@ -133,7 +135,7 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
                 }}
               />
             ))}
-          </TileGrid>
+          </ChoiceGrid>
         </Panel>
       </Tabs.Root>
     </SectionBlock>
@@ -165,7 +167,7 @@ function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Cho
   const label = choice.label || t('background.wallpaperPreview')
   return (
     <div className="group relative">
-      <Tile label={label} isSelected={isSelected} onClick={onSelect}>
+      <Tile value={choice.value} label={label} isSelected={isSelected} onClick={onSelect}>
         {isVideoPath(choice.value) ? (
           <HoverPlayVideo src={choice.value} />
         ) : (

@@ -35,6 +35,15 @@ export const backgroundColors: readonly string[] = [
 
 export const isHexColor = (text: string) => /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(text)
 
+const withoutRoot = (path: string) => path.replace(/^file:\/\//, '').replace(/^\//, '')
+
+/** Whether a project's background is this one. Older projects and presets name packaged pictures by their whole path. */
+export function isSameBackground(selected: string, value: string): boolean {
+  if (selected === value || !selected || selected.startsWith('data:') || value.startsWith('data:')) return selected === value && selected !== ''
+  const [a, b] = [withoutRoot(selected), withoutRoot(value)]
+  return a.endsWith(b) || b.endsWith(a)
+}
+
 export const backgroundKinds = ['image', 'video', 'color', 'gradient'] as const
 export type BackgroundKind = (typeof backgroundKinds)[number]
 

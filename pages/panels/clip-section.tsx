@@ -6,6 +6,7 @@ import { selectedId } from '../model/selection'
 import { setSourceAudio, sourceAudioOfClip } from '../model/source-audio-edits'
 import { speedText } from '../model/timeline-items'
 import { useScopedTranslator } from '../shell/i18n'
+import { ChoiceGrid, TextChoice } from './choice-grid'
 import type { OnEdit } from './on-edit'
 import { SectionBlock } from './section-block'
 import { SoundSettings } from './sound-settings'
@@ -32,21 +33,15 @@ export function ClipSection({ document, onEdit, sourceTracks }: ClipSectionProps
 
   return (
     <>
-      <SectionBlock title={speed === 1 ? t('clip.title') : `${t('clip.title')} · ${speedText(speed)}×`}>
+      <SectionBlock title={t('clip.title')} badge={speed === 1 ? undefined : `${speedText(speed)}×`}>
         <span className="text-xs font-medium text-muted-foreground">{t('speed.label')}</span>
-        <div role="group" aria-label={t('speed.label')} className="grid grid-cols-4 gap-1.5">
+        <ChoiceGrid label={t('speed.label')} columns={4} value={String(speed)}>
           {speeds.map((each) => (
-            <button
-              key={each}
-              type="button"
-              aria-pressed={each === speed}
-              className="h-8 rounded-lg bg-muted text-xs font-medium text-muted-foreground tabular transition-colors hover:text-foreground aria-pressed:bg-accent aria-pressed:text-accent-foreground"
-              onClick={() => onEdit((current) => setClipSpeed(current, clip.id, each))}
-            >
+            <TextChoice key={each} value={String(each)} onClick={() => onEdit((current) => setClipSpeed(current, clip.id, each))}>
               {each}×
-            </button>
+            </TextChoice>
           ))}
-        </div>
+        </ChoiceGrid>
       </SectionBlock>
       <SectionBlock title={t('audio.title')}>
         <SwitchRow

@@ -1,20 +1,13 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { classes } from '../shell/ui/classes'
 import { Tip } from '../shell/ui/tip'
+import { ChoiceGrid, ChoiceItem } from './choice-grid'
 
-export const TileGrid = ({ columns = 8, children }: { columns?: number; children: ReactNode }) => (
-  <div className="grid gap-1.5" style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}>
-    {children}
-  </div>
-)
-
-const tileLook = (isSelected: boolean) =>
-  classes(
-    'relative aspect-square w-full overflow-hidden rounded-lg ring-1 ring-foreground/10 transition-transform duration-100 ring-inset hover:scale-106',
-    isSelected && 'outline-2 outline-offset-2 outline-accent-text',
-  )
+const tileLook = 'relative aspect-square w-full overflow-hidden rounded-lg ring-1 ring-foreground/10 transition-transform duration-100 ring-inset hover:scale-106'
+const chosenLook = 'outline-2 outline-offset-2 outline-accent-text'
 
 export interface TileProps {
+  value: string
   label: string
   isSelected: boolean
   style?: CSSProperties
@@ -25,7 +18,7 @@ export interface TileProps {
 /** One of many things to choose by their look. */
 export const Tile = ({ label, isSelected, ...rest }: TileProps) => (
   <Tip text={label}>
-    <button type="button" aria-label={label} aria-pressed={isSelected} className={tileLook(isSelected)} {...rest} />
+    <ChoiceItem aria-label={label} className={classes(tileLook, isSelected && chosenLook)} {...rest} />
   </Tip>
 )
 
@@ -44,19 +37,20 @@ export interface ColorSwatchesProps {
 
 /** Ready colours, and a picker for any other. */
 export function ColorSwatches({ colors, selected, name, pickerColor, pickerLabel, isPicked, onChange }: ColorSwatchesProps) {
+  const chosen = selected.toUpperCase()
   return (
-    <TileGrid columns={colors.length < 9 ? colors.length + 1 : undefined}>
+    <ChoiceGrid label={name} value={chosen} columns={colors.length < 9 ? colors.length + 1 : 8}>
       {colors.map((hex) => (
-        <Tile key={hex} label={`${name} ${hex}`} isSelected={selected.toUpperCase() === hex} style={{ background: hex }} onClick={() => onChange(hex)} />
+        <Tile key={hex} value={hex} label={`${name} ${hex}`} isSelected={chosen === hex} style={{ background: hex }} onClick={() => onChange(hex)} />
       ))}
       <Tip text="Pick">
         <label
-          className={classes(tileLook(isPicked), 'has-focus-visible:outline-2 has-focus-visible:outline-ring')}
+          className={classes(tileLook, isPicked && chosenLook, 'has-focus-visible:outline-2 has-focus-visible:outline-ring')}
           style={{ background: `linear-gradient(135deg, ${pickerColor} 58%, #ffffff 58%)` }}
         >
           <input type="color" aria-label={pickerLabel} value={pickerColor.toLowerCase()} className="absolute inset-0 size-full opacity-0" onChange={(event) => onChange(event.target.value)} />
         </label>
       </Tip>
-    </TileGrid>
+    </ChoiceGrid>
   )
 }

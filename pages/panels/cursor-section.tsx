@@ -3,6 +3,7 @@ import { cursorImagePath, figmaCursorImagePath } from '../render/assets/cursor-a
 import { cursorClickEffects, type CursorClickEffect } from '../model/cursor'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
+import { ChoiceGrid, PictureChoice, type ChoiceItemProps } from './choice-grid'
 import { ColorSwatches } from './color-swatches'
 import { useRemembered } from './panel-memory'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
@@ -40,23 +41,27 @@ export function CursorSection({ state, onChange, opened, cursor }: CursorSection
             {t('effects.cursorOverlayUnavailable')}
           </p>
         )}
-        <div role="group" aria-label={t('effects.cursorStyle')} className="my-1 grid grid-cols-5 gap-1.5">
+        <ChoiceGrid label={t('effects.cursorStyle')} columns={5} value={state.cursorStyle}>
           {styles.map(([id, label]) => (
-            <PictureTile key={id} label={label} isSelected={state.cursorStyle === id} onClick={() => onChange({ cursorStyle: id })}>
+            <PictureTile key={id} value={id} label={label} onClick={() => onChange({ cursorStyle: id })}>
               <CursorPicture style={id} />
             </PictureTile>
           ))}
-        </div>
+        </ChoiceGrid>
         <SettingSlider name="cursorSize" of={state} onChange={onChange} />
         <SettingSlider name="cursorMotionBlur" of={state} onChange={onChange} />
-        <SettingSlider name="cursorSway" of={state} onChange={onChange} />
       </SectionBlock>
-      <ClickSettings state={state} onChange={onChange} />
+      <ClickEffectSettings state={state} onChange={onChange} />
+      <div className="flex flex-col gap-2">
+        <SettingSlider name="cursorClickBounce" of={state} onChange={onChange} />
+        <SettingSlider name="cursorClickBounceDuration" of={state} onChange={onChange} />
+        <SettingSlider name="cursorSway" of={state} onChange={onChange} />
+      </div>
     </>
   )
 }
 
-function ClickSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | 'onChange'>) {
+function ClickEffectSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | 'onChange'>) {
   const t = useScopedTranslator('settings')
   const [isAdvanced, setIsAdvanced] = useRemembered('advanced click effects', () => false)
   const { cursorClickEffect, cursorClickEffectColor: color } = state
@@ -69,22 +74,22 @@ function ClickSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | '
           </TextButton>
         </Tip>
       </BlockHeading>
-      <div role="group" aria-label={t('effects.cursorClickEffects.title')} className="grid grid-cols-4 gap-1.5">
+      <ChoiceGrid label={t('effects.cursorClickEffects.title')} columns={4} value={cursorClickEffect}>
         {cursorClickEffects.map((effect) => {
           const label = t(`effects.cursorClickEffects.${effect}.label`)
           return (
             <PictureTile
               key={effect}
+              value={effect}
               label={label}
               tip={`${label} - ${t(`effects.cursorClickEffects.${effect}.description`)}`}
-              isSelected={cursorClickEffect === effect}
               onClick={() => onChange({ cursorClickEffect: effect })}
             >
               <ClickEffectGlyph effect={effect} color={color} />
             </PictureTile>
           )
         })}
-      </div>
+      </ChoiceGrid>
       {isAdvanced && (
         <>
           <ColorSwatches
@@ -101,31 +106,13 @@ function ClickSettings({ state, onChange }: Pick<CursorSectionProps, 'state' | '
           <SettingSlider name="cursorClickEffectDurationMs" of={state} onChange={onChange} />
         </>
       )}
-      <SettingSlider name="cursorClickBounce" of={state} onChange={onChange} />
-      <SettingSlider name="cursorClickBounceDuration" of={state} onChange={onChange} />
     </section>
   )
 }
 
-interface PictureTileProps {
-  label: string
-  tip?: string
-  isSelected: boolean
-  children: React.ReactNode
-  onClick: () => void
-}
-
-const PictureTile = ({ label, tip = label, isSelected, children, onClick }: PictureTileProps) => (
+const PictureTile = ({ label, tip = label, ...rest }: ChoiceItemProps & { label: string; tip?: string }) => (
   <Tip text={tip}>
-    <button
-      type="button"
-      aria-label={label}
-      aria-pressed={isSelected}
-      className="grid aspect-square place-items-center overflow-hidden rounded-xl bg-muted transition-colors hover:bg-border aria-pressed:bg-accent-soft aria-pressed:ring-2 aria-pressed:ring-accent-text aria-pressed:ring-inset"
-      onClick={onClick}
-    >
-      {children}
-    </button>
+    <PictureChoice aria-label={label} className="grid aspect-square place-items-center overflow-hidden rounded-xl" {...rest} />
   </Tip>
 )
 

@@ -12,6 +12,7 @@ import type { TextKeyOf } from '../../locales/keys'
 import { useI18n, useScopedTranslator, type Translator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
+import { ChoiceGrid, PictureChoice, type ChoiceItemProps } from './choice-grid'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
 import type { OnEdit } from './on-edit'
 import { ClipLookSlider } from './setting-slider'
@@ -40,7 +41,13 @@ export function EffectsSection({ document, onEdit }: { document: EditorDocument;
   const t = useScopedTranslator('settings')
   const { t: translate } = useI18n()
   const model = buildClipLookModel(document)
-  if (!model) return <p className="text-muted-foreground">{t('clipLook.noVideo')}</p>
+  if (!model) {
+    return (
+      <SectionBlock title={t('sections.effects')}>
+        <p className="text-muted-foreground">{t('clipLook.noVideo')}</p>
+      </SectionBlock>
+    )
+  }
 
   const selectedClipId = selectedId(document, 'clip')
   const setEffect = (effect: ClipEffect | null) =>
@@ -56,19 +63,21 @@ export function EffectsSection({ document, onEdit }: { document: EditorDocument;
 
   return (
     <>
-      <Choice
-        label={t('clipLook.applyingTo')}
-        value={model.scope}
-        options={[
-          { value: 'video', label: t('clipLook.targetWholeVideo') },
-          {
-            value: 'clip',
-            label: model.selectedClipLabel ?? t('clipLook.targetOneClip'),
-            unavailable: model.scope === 'video' ? t('clipLook.targetClipHint') : undefined,
-          },
-        ]}
-        onChange={(scope) => scope === 'video' && onEdit((current) => ({ document: clearSelection(current) }))}
-      />
+      <SectionBlock title={t('sections.effects')}>
+        <Choice
+          label={t('clipLook.applyingTo')}
+          value={model.scope}
+          options={[
+            { value: 'video', label: t('clipLook.targetWholeVideo') },
+            {
+              value: 'clip',
+              label: model.selectedClipLabel ?? t('clipLook.targetOneClip'),
+              unavailable: model.scope === 'video' ? t('clipLook.targetClipHint') : undefined,
+            },
+          ]}
+          onChange={(scope) => scope === 'video' && onEdit((current) => ({ document: clearSelection(current) }))}
+        />
+      </SectionBlock>
       <LookSettings model={model} onChange={setEffect} />
       <TransitionSettings model={model} onChange={setTransition} onUseOnAllCuts={useOnAllCuts} />
     </>
@@ -84,20 +93,17 @@ function LookSettings({ model: { effect, effectMixed }, onChange }: { model: Cli
   }
   return (
     <section aria-label={t('clipLook.look')} className="flex flex-col gap-2">
-      <BlockHeading title={t('clipLook.look')}>
-        <span className="flex items-center gap-1">
-          {effectMixed && <MixedBadge />}
-          {(effectMixed || isClipEffectActive(effect)) && <TextButton onClick={() => onChange(null)}>{t('clipLook.reset')}</TextButton>}
-        </span>
+      <BlockHeading title={t('clipLook.look')} badge={effectMixed ? t('clipLook.mixed') : undefined}>
+        {(effectMixed || isClipEffectActive(effect)) && <TextButton onClick={() => onChange(null)}>{t('clipLook.reset')}</TextButton>}
       </BlockHeading>
-      <div className="grid grid-cols-3 gap-1.5">
+      <ChoiceGrid label={t('clipLook.look')} columns={3} value={effectMixed ? null : look.preset}>
         {clipEffectPresets.map((preset) => (
-          <ChoiceTile key={preset} isSelected={!effectMixed && look.preset === preset} onClick={() => change({ preset })}>
+          <ChoiceTile key={preset} value={preset} onClick={() => change({ preset })}>
             <span className="h-7 w-full rounded-md" style={{ background: swatch, filter: swatchFilters[preset] }} />
             {t(`clipLook.preset.${preset}`)}
           </ChoiceTile>
         ))}
-      </div>
+      </ChoiceGrid>
       {(['brightness', 'contrast', 'saturation', 'blur'] as const).map((name) => (
         <ClipLookSlider key={name} name={name} of={look} onChange={change} />
       ))}
@@ -115,19 +121,16 @@ function TransitionSettings({ model, onChange, onUseOnAllCuts }: TransitionSetti
   const t = useScopedTranslator('settings')
   const { scope, transitionMixed, cutCount, transition: { kind, durationMs } } = model
   return (
-    <SectionBlock title={t('clipLook.transitionIn')}>
-      <p className="flex items-center gap-2 text-xs text-muted-foreground">
-        {transitionMixed && <MixedBadge />}
-        {boundaryHint(model, t)}
-      </p>
-      <div className="grid grid-cols-3 gap-1.5">
-        <ChoiceTile isSelected={!kind && !transitionMixed} onClick={() => onChange(null)}>{t('clipLook.transitionNone')}</ChoiceTile>
+    <SectionBlock title={t('clipLook.transitionIn')} badge={transitionMixed ? t('clipLook.mixed') : undefined}>
+      <p className="text-xs text-muted-foreground">{boundaryHint(model, t)}</p>
+      <ChoiceGrid label={t('clipLook.transitionIn')} columns={3} value={transitionMixed ? null : (kind ?? 'none')}>
+        <ChoiceTile value="none" onClick={() => onChange(null)}>{t('clipLook.transitionNone')}</ChoiceTile>
         {clipTransitionKinds.map((each) => (
-          <ChoiceTile key={each} isSelected={each === kind} onClick={() => onChange({ kind: each, durationMs })}>
+          <ChoiceTile key={each} value={each} onClick={() => onChange({ kind: each, durationMs })}>
             {t(`clipLook.transition.${each}`)}
           </ChoiceTile>
         ))}
-      </div>
+      </ChoiceGrid>
       {kind && (
         <ValueSlider label={t('clipLook.duration')} value={durationMs} {...transitionDurationRange} formatValue={seconds} onChange={(value) => onChange({ kind, durationMs: value })} />
       )}
@@ -148,16 +151,9 @@ function boundaryHint({ scope, cutCount, isFirstClip, boundaryIsCut }: ClipLookM
   return t('clipLook.boundarySpeed')
 }
 
-function MixedBadge() {
-  const t = useScopedTranslator('settings')
-  return <span className="rounded-full bg-muted px-2 py-0.5 text-[11px] font-medium text-muted-foreground">{t('clipLook.mixed')}</span>
-}
-
-const ChoiceTile = ({ isSelected, ...rest }: { isSelected: boolean; children: React.ReactNode; onClick: () => void }) => (
-  <button
-    type="button"
-    aria-pressed={isSelected}
-    className="flex min-h-9 flex-col items-center justify-center gap-1 rounded-lg bg-muted p-1 text-[11px] font-medium text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-accent-soft aria-pressed:text-accent-text aria-pressed:ring-2 aria-pressed:ring-accent-text aria-pressed:ring-inset"
-    {...rest}
+const ChoiceTile = (props: ChoiceItemProps) => (
+  <PictureChoice
+    className="flex min-h-9 flex-col items-center justify-center gap-1 rounded-lg p-1 text-[11px] font-medium text-muted-foreground hover:text-foreground aria-checked:text-accent-text"
+    {...props}
   />
 )

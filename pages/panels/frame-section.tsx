@@ -1,4 +1,5 @@
 import type { EditorState } from '../model/editor-state'
+import { cropInsets, cropSide, cropSides, isCropped } from '../model/crop-edits'
 import { defaultCropRegion, defaultPadding, paddingRange, type CropRegion, type Padding } from '../model/framing'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
@@ -16,7 +17,6 @@ export interface FrameSectionProps {
   opened: EditorState
 }
 
-const sides = ['top', 'bottom', 'left', 'right'] as const
 const sideLabels = {
   top: 'effects.paddingTop',
   bottom: 'effects.paddingBottom',
@@ -28,7 +28,7 @@ const sameOnAllSides = (value: number, linked: boolean): Padding => ({ top: valu
 /** Shows the sides one by one, or takes their middle for all of them. */
 export function togglePaddingLink(padding: Padding): Padding {
   if (padding.linked) return { ...padding, linked: false }
-  return sameOnAllSides(Math.round(sides.reduce((sum, side) => sum + padding[side], 0) / sides.length), true)
+  return sameOnAllSides(Math.round(cropSides.reduce((sum, side) => sum + padding[side], 0) / cropSides.length), true)
 }
 
 /** How the recording lies on its background. */
@@ -36,7 +36,7 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   const t = useScopedTranslator('settings')
   const { padding, aspectRatio } = state
   const [before, setBefore] = useRemembered<Pick<EditorState, 'aspectRatio' | 'padding'> | null>('before removal', () => null)
-  const isBare = aspectRatio === 'native' && sides.every((side) => padding[side] === 0)
+  const isBare = aspectRatio === 'native' && cropSides.every((side) => padding[side] === 0)
 
   const removeBackground = (remove: boolean) => {
     if (remove) onChange({ aspectRatio: 'native', padding: sameOnAllSides(0, padding.linked) })
@@ -53,19 +53,22 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
     <SectionBlock title={t('sections.frame')} onReset={reset}>
       <SettingSlider name="shadowIntensity" of={state} onChange={onChange} />
       <SettingSlider name="borderRadius" of={state} onChange={onChange} />
-      <div className="mt-1 flex items-center justify-between">
-        <span className="text-xs font-medium text-muted-foreground">{t('effects.padding')}</span>
+      {/* The button stays under the pointer, whichever sliders it shows. */}
+      <div className="flex h-10 items-center gap-2.5">
+        {padding.linked ? (
+          <ValueSlider label={t('effects.padding')} value={padding.top} {...paddingRange} formatValue={wholePercent} onChange={(value) => onChange({ padding: sameOnAllSides(value, true) })} />
+        ) : (
+          <span className="flex-1">{t('effects.padding')}</span>
+        )}
         <Tip text={padding.linked ? t('effects.paddingAdvancedShow') : t('effects.paddingAdvancedHide')}>
           <TextButton aria-pressed={!padding.linked} onClick={() => onChange({ padding: togglePaddingLink(padding) })}>
             {t('effects.paddingAdvanced')}
           </TextButton>
         </Tip>
       </div>
-      {padding.linked ? (
-        <ValueSlider label={t('effects.padding')} isNamedAbove value={padding.top} {...paddingRange} formatValue={wholePercent} onChange={(value) => onChange({ padding: sameOnAllSides(value, true) })} />
-      ) : (
+      {!padding.linked && (
         <div className="grid grid-cols-2 gap-2">
-          {sides.map((side) => (
+          {cropSides.map((side) => (
             <ValueSlider
               key={side}
               label={t(sideLabels[side])}
@@ -82,41 +85,14 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   )
 }
 
-const LEAST_CROP = 0.05
-
-/** What a crop cuts off each side, in whole percent. */
-export const cropInsets = ({ x, y, width, height }: CropRegion) => ({
-  top: Math.round(100 * y),
-  bottom: Math.round(100 * (1 - y - height)),
-  left: Math.round(100 * x),
-  right: Math.round(100 * (1 - x - width)),
-})
-
-/** Moves one edge. The opposite one stays until too little would be left between them. */
-function moveEdge(start: number, length: number, inset: number, isStart: boolean): [start: number, length: number] {
-  if (!isStart) return [start, Math.max(LEAST_CROP, 1 - start - inset)]
-  return [inset, Math.max(LEAST_CROP, length - (inset - start))]
-}
-
-export function cropSide(crop: CropRegion, side: (typeof sides)[number], insetPercent: number): CropRegion {
-  const inset = insetPercent / 100
-  if (side === 'top' || side === 'bottom') {
-    const [y, height] = moveEdge(crop.y, crop.height, inset, side === 'top')
-    return { ...crop, y, height }
-  }
-  const [x, width] = moveEdge(crop.x, crop.width, inset, side === 'left')
-  return { ...crop, x, width }
-}
-
 /** Cuts the recording's own picture. */
 export function CropSection({ cropRegion, onChange }: { cropRegion: CropRegion; onChange: (crop: CropRegion) => void }) {
   const t = useScopedTranslator('settings')
   const insets = cropInsets(cropRegion)
-  const isCropped = sides.some((side) => insets[side] > 0)
   return (
-    <SectionBlock title={t('sections.crop')} onReset={isCropped ? () => onChange(defaultCropRegion) : undefined}>
+    <SectionBlock title={t('sections.crop')} onReset={isCropped(cropRegion) ? () => onChange(defaultCropRegion) : undefined}>
       <div className="grid grid-cols-2 gap-2">
-        {sides.map((side) => (
+        {cropSides.map((side) => (
           <ValueSlider key={side} label={t(`crop.${side}`)} value={insets[side]} min={0} max={50} step={1} formatValue={wholePercent} onChange={(value) => onChange(cropSide(cropRegion, side, value))} />
         ))}
       </div>

@@ -1,10 +1,11 @@
 import { LightningIcon, WavesIcon } from '@phosphor-icons/react'
-import { localeDisplayNames, supportedLocales, type UiLocale } from '../../locales/catalog'
+import { localeDisplayNames, supportedLocales } from '../../locales/catalog'
 import type { EditorState } from '../model/editor-state'
 import { motionPresets, type MotionPreset } from '../model/motion'
 import { useI18n } from '../shell/i18n'
 import { themePreferences, useTheme } from '../shell/theme'
 import { Choice } from '../shell/ui/choice'
+import { Select } from '../shell/ui/select'
 import { KeyboardShortcutsDialog } from './keyboard-shortcuts-dialog'
 import { SectionBlock } from './section-block'
 import { SwitchRow } from './switch-row'
@@ -20,6 +21,8 @@ export const presetSettings = (id: MotionPreset['id']) =>
 /** The preset that all of its settings agree with; the first one when none does. */
 export const activeMotionPreset = (state: EditorState): MotionPreset['id'] =>
   (['focused', 'smooth'] as const).find((id) => presetKeys.every((key) => state[key] === motionPresets[id][key])) ?? 'focused'
+
+const languages = supportedLocales.map((value) => ({ value, label: localeDisplayNames[value] }))
 
 export interface GeneralSectionProps {
   state: EditorState
@@ -40,17 +43,9 @@ export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionPro
           options={themePreferences.map((value) => ({ value, label: t(`editor.theme.${value}`) }))}
           onChange={setPreference}
         />
-        <label className="mt-1 flex items-center justify-between gap-4">
-          {t('common.app.language')}
-          <select value={locale} className="h-8 rounded-lg border bg-surface px-2" onChange={(event) => setLocale(event.target.value as UiLocale)}>
-            {supportedLocales.map((each) => (
-              <option key={each} value={each}>{localeDisplayNames[each]}</option>
-            ))}
-          </select>
-        </label>
         <div className="mt-1 flex items-center justify-between gap-4">
-          {t('editor.keyboardShortcuts.title')}
-          <KeyboardShortcutsDialog triggerLabel={t('editor.keyboardShortcuts.customize')} />
+          {t('common.app.language')}
+          <Select label={t('common.app.language')} value={locale} options={languages} className="w-34" onChange={setLocale} />
         </div>
       </SectionBlock>
       <SectionBlock title={t('settings.sections.zoom')}>
@@ -70,6 +65,10 @@ export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionPro
       <SectionBlock title={t('settings.effects.motionPresetsTitle')}>
         <MotionPresetCards active={activeMotionPreset(state)} onApply={(id) => onChange(presetSettings(id))} />
       </SectionBlock>
+      <div className="flex items-center justify-between gap-4">
+        <h3 className="text-[13px] font-semibold">{t('editor.keyboardShortcuts.title')}</h3>
+        <KeyboardShortcutsDialog triggerLabel={t('editor.keyboardShortcuts.customize')} />
+      </div>
     </>
   )
 }

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { defaultWebcamSettings } from '../model/bubble'
+import { cropInsets, cropSide, dragCrop } from '../model/crop-edits'
 import { normalizeEditorState } from '../model/normalize-editor-state'
-import { backgroundGradients, backgroundKindOf } from './backgrounds'
-import { cropInsets, cropSide, togglePaddingLink } from './frame-section'
+import { backgroundGradients, backgroundKindOf, isSameBackground } from './backgrounds'
+import { togglePaddingLink } from './frame-section'
 import { activeMotionPreset, presetSettings } from './general-section'
 import { snapToStep, valueAtPointer } from './value-slider'
 import { placeWebcam } from './webcam-section'
@@ -33,12 +34,30 @@ test('cropping one side leaves the opposite one, down to the least that may rema
 })
 
 test.each([
+  ['a side moves alone', ['left'], { x: 0.25, y: 0.5 }, { x: 0.5, y: 0.25, width: 0.25, height: 0.5 }],
+  ['two sides meet at a corner', ['right', 'bottom'], { x: 0.125, y: -0.125 }, { x: 0.25, y: 0.25, width: 0.625, height: 0.375 }],
+  ['a side stops before the one across', ['top'], { x: 0, y: 1 }, { x: 0.25, y: 0.7, width: 0.5, height: 0.05 }],
+  ['a side stops at the edge of the picture', ['bottom'], { x: 0, y: 1 }, { x: 0.25, y: 0.25, width: 0.5, height: 0.75 }],
+  ['the whole area stays whole', [], { x: 1, y: -1 }, { x: 0.5, y: 0, width: 0.5, height: 0.5 }],
+] as const)('dragging a crop: %s', (_name, handle, by, expected) => {
+  const dragged = dragCrop({ x: 0.25, y: 0.25, width: 0.5, height: 0.5 }, handle, by)
+  for (const key of ['x', 'y', 'width', 'height'] as const) expect(dragged[key]).toBeCloseTo(expected[key], 9)
+})
+
+test.each([
   [backgroundGradients[0]!, 'gradient'],
   ['#00ff00', 'color'],
   ['/home/me/clouds.MOV', 'video'],
   ['/wallpapers/tahoe-light.jpg', 'image'],
   ['#abcd', 'image'],
 ])('the background %s is a %s', (wallpaper, kind) => expect(backgroundKindOf(wallpaper)).toBe(kind))
+
+test.each([
+  ['/wallpapers/sky.jpg', '/wallpapers/sky.jpg', true],
+  ['file:///opt/tavrix/wallpapers/sky.jpg', '/wallpapers/sky.jpg', true],
+  ['/wallpapers/sky.jpg', '/wallpapers/sea.jpg', false],
+  ['', '/wallpapers/sky.jpg', false],
+])('the background %j marks the tile of %s: %s', (selected, value, isMarked) => expect(isSameBackground(selected, value)).toBe(isMarked))
 
 test('a webcam goes to a fixed place, and from there anywhere', () => {
   const centred = placeWebcam(defaultWebcamSettings, 'center')

@@ -1,20 +1,31 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../shell/i18n'
 
+export interface SectionBlockProps {
+  title: string
+  /** What stands out of the settings below, at a glance. */
+  badge?: string
+  onReset?: () => void
+  children: ReactNode
+}
+
 /** A group of settings under its name. */
-export function SectionBlock({ title, onReset, children }: { title: string; onReset?: () => void; children: ReactNode }) {
+export function SectionBlock({ title, badge, onReset, children }: SectionBlockProps) {
   return (
     <section aria-label={title} className="flex flex-col gap-2">
-      <BlockHeading title={title}>{onReset && <ResetButton onClick={onReset} />}</BlockHeading>
+      <BlockHeading title={title} badge={badge}>{onReset && <ResetButton onClick={onReset} />}</BlockHeading>
       {children}
     </section>
   )
 }
 
-export function BlockHeading({ title, children }: { title: string; children?: ReactNode }) {
+export function BlockHeading({ title, badge, children }: { title: string; badge?: string; children?: ReactNode }) {
   return (
     <div className="flex h-6 items-center justify-between">
-      <h3 className="text-[13px] font-semibold">{title}</h3>
+      <h3 className="flex items-center gap-2 text-[13px] font-semibold">
+        {title}
+        {badge && <span className="rounded-full bg-muted px-2 py-0.5 text-[11px] font-medium text-muted-foreground tabular">{badge}</span>}
+      </h3>
       {children}
     </div>
   )

@@ -4,8 +4,6 @@ import { clampRange } from '../model/values'
 export interface ValueSliderProps {
   /** Shown at the left, and its accessible name. */
   label: string
-  /** The label stands over the slider already. */
-  isNamedAbove?: boolean
   value: number
   min: number
   max: number
@@ -30,7 +28,7 @@ export function valueAtPointer(x: number, box: { left: number; width: number }, 
 }
 
 /** A setting as one wide bar. It follows the pointer at once, however long its owner takes to draw the change. */
-export const ValueSlider = memo(function ValueSlider({ label, isNamedAbove, value, min, max, step, onChange, formatValue }: ValueSliderProps) {
+export const ValueSlider = memo(function ValueSlider({ label, value, min, max, step, onChange, formatValue }: ValueSliderProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const textRef = useRef<HTMLSpanElement>(null)
   const drag = useRef<{ pointerId: number; box: DOMRect } | null>(null)
@@ -95,7 +93,7 @@ export const ValueSlider = memo(function ValueSlider({ label, isNamedAbove, valu
     >
       {/* Its lower edge marks the value: a line at its end would cross the texts. */}
       <span className="absolute inset-y-[3px] left-[3px] w-[calc((100%-6px)*var(--share))] overflow-hidden rounded-lg bg-surface shadow-low after:absolute after:inset-x-0 after:bottom-0 after:h-0.5 after:bg-accent after:transition-[height] group-hover:after:h-[3px] dark:bg-border-strong/60 dark:after:bg-ring" />
-      <span className="relative truncate">{!isNamedAbove && label}</span>
+      <span className="relative truncate">{label}</span>
       <span ref={textRef} className="relative shrink-0 text-muted-foreground tabular" />
     </div>
   )

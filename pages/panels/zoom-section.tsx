@@ -7,7 +7,9 @@ import { setDepthOfAllZooms, setZoomDepth, setZoomMode } from '../model/zoom-edi
 import { useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
+import { Separator } from '../shell/ui/separator'
 import { classes } from '../shell/ui/classes'
+import { ChoiceGrid, TextChoice } from './choice-grid'
 import { SectionBlock } from './section-block'
 import type { OnEdit } from './on-edit'
 import { SwitchRow } from './switch-row'
@@ -28,6 +30,7 @@ export function ZoomSection(props: ZoomSectionProps) {
   return (
     <>
       <SelectedZoom {...props} />
+      {selectedId(props.document, 'zoom') && <Separator />}
       <ZoomAnimation {...props} />
     </>
   )
@@ -46,7 +49,7 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
     : t('zoom.modeAutoDescription')
 
   return (
-    <SectionBlock title={t('sections.zoom')}>
+    <SectionBlock title={t('sections.zoom')} badge={depths.find(([each]) => each === depth)?.[1]}>
       <Choice
         label={t('zoom.focusMode')}
         value={mode}
@@ -54,19 +57,13 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
         onChange={(next) => onEdit((current) => setZoomMode(current, next))}
       />
       <p className={classes('text-xs leading-snug text-muted-foreground', count > 1 && 'text-accent-text')}>{hint}</p>
-      <div role="group" aria-label={t('zoom.level')} className="grid grid-cols-6 gap-1.5">
+      <ChoiceGrid label={t('zoom.level')} columns={6} value={String(depth)}>
         {depths.map(([each, label]) => (
-          <button
-            key={each}
-            type="button"
-            aria-pressed={each === depth}
-            className="h-9 rounded-lg bg-muted text-xs font-medium text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-accent aria-pressed:text-accent-foreground"
-            onClick={() => onEdit((current) => setZoomDepth(current, each))}
-          >
+          <TextChoice key={each} value={String(each)} className="h-9" onClick={() => onEdit((current) => setZoomDepth(current, each))}>
             {label}
-          </button>
+          </TextChoice>
         ))}
-      </div>
+      </ChoiceGrid>
       {zoomRegions.length > 1 && (
         <Button variant="outline" size="sm" className="h-8 shadow-none" onClick={() => onEdit((current) => setDepthOfAllZooms(current, depth))}>
           {t('zoom.applyDepthToAll', undefined, { count: zoomRegions.length })}

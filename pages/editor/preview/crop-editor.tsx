@@ -1,0 +1,126 @@
+import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from 'react'
+import { cropInsets, dragCrop, type CropHandle, type CropSide } from '../../model/crop-edits'
+import type { CropRegion } from '../../model/framing'
+import { useScopedTranslator } from '../../shell/i18n'
+import { classes } from '../../shell/ui/classes'
+
+export interface CropEditorProps {
+  video: HTMLVideoElement
+  cropRegion: CropRegion
+  onChange: (crop: CropRegion) => void
+}
+
+const sides: readonly (readonly [CropSide, look: string, grip: string])[] = [
+  ['top', 'inset-x-3 -top-2 h-4 cursor-ns-resize', 'h-1 w-9'],
+  ['bottom', 'inset-x-3 -bottom-2 h-4 cursor-ns-resize', 'h-1 w-9'],
+  ['left', 'inset-y-3 -left-2 w-4 cursor-ew-resize', 'h-9 w-1'],
+  ['right', 'inset-y-3 -right-2 w-4 cursor-ew-resize', 'h-9 w-1'],
+]
+const corners: readonly (readonly [CropHandle, look: string])[] = [
+  [['top', 'left'], '-top-1.5 -left-1.5 cursor-nwse-resize'],
+  [['top', 'right'], '-top-1.5 -right-1.5 cursor-nesw-resize'],
+  [['bottom', 'left'], '-bottom-1.5 -left-1.5 cursor-nesw-resize'],
+  [['bottom', 'right'], '-right-1.5 -bottom-1.5 cursor-nwse-resize'],
+]
+
+/** An arrow key moves an edge by this much of the picture. */
+const KEY_STEP = 0.01
+const arrows: Readonly<Record<string, { x: number; y: number }>> = {
+  ArrowLeft: { x: -KEY_STEP, y: 0 },
+  ArrowRight: { x: KEY_STEP, y: 0 },
+  ArrowUp: { x: 0, y: -KEY_STEP },
+  ArrowDown: { x: 0, y: KEY_STEP },
+}
+
+/** The recording's whole picture, with the part that stays between edges that can be dragged. */
+export function CropEditor({ video, cropRegion, onChange }: CropEditorProps) {
+  const t = useScopedTranslator('settings')
+  const pictureRef = useRef<HTMLDivElement>(null)
+  const drag = useRef<{ handle: CropHandle; crop: CropRegion; x: number; y: number } | null>(null)
+  const { videoWidth, videoHeight } = video
+  const insets = cropInsets(cropRegion)
+
+  const begin = (handle: CropHandle) => (event: PointerEvent) => {
+    if (event.button !== 0) return
+    event.stopPropagation()
+    event.currentTarget.setPointerCapture(event.pointerId)
+    drag.current = { handle, crop: cropRegion, x: event.clientX, y: event.clientY }
+  }
+  const move = ({ clientX, clientY }: PointerEvent) => {
+    if (!drag.current) return
+    const { handle, crop, x, y } = drag.current
+    const { width, height } = pictureRef.current!.getBoundingClientRect()
+    onChange(dragCrop(crop, handle, { x: (clientX - x) / width, y: (clientY - y) / height }))
+  }
+  const end = () => {
+    drag.current = null
+  }
+  const moveByKey = (side: CropSide) => (event: KeyboardEvent) => {
+    const by = arrows[event.key]
+    if (!by) return
+    event.preventDefault()
+    onChange(dragCrop(cropRegion, [side], by))
+  }
+
+  return (
+    <div
+      ref={pictureRef}
+      className="relative mx-auto touch-none select-none"
+      style={{ aspectRatio: `${videoWidth} / ${videoHeight}`, width: `min(100%, calc((100vh - 17rem) * ${videoWidth / videoHeight}))` }}
+      onPointerMove={move}
+      onPointerUp={end}
+      onPointerCancel={end}
+    >
+      <div className="absolute inset-0 overflow-hidden rounded-lg">
+        <VideoFrame video={video} />
+        {/* Its shadow darkens what is cut away. */}
+        <div className="absolute shadow-[0_0_0_200vmax_#0009]" style={placeOf(cropRegion)} />
+      </div>
+      <div data-testid="crop-area" className="absolute cursor-move outline-2 -outline-offset-1 outline-white" style={placeOf(cropRegion)} onPointerDown={begin([])}>
+        {sides.map(([side, look, grip]) => (
+          <div
+            key={side}
+            role="slider"
+            tabIndex={0}
+            aria-label={t(`crop.${side}`)}
+            aria-orientation={side === 'top' || side === 'bottom' ? 'vertical' : 'horizontal'}
+            aria-valuemin={0}
+            aria-valuemax={100}
+            aria-valuenow={insets[side]}
+            aria-valuetext={`${insets[side]}%`}
+            className={classes('group absolute grid place-items-center outline-none', look)}
+            onPointerDown={begin([side])}
+            onKeyDown={moveByKey(side)}
+          >
+            <span className={classes('rounded-full bg-white shadow-[0_0_0_1px_#0006] transition-colors group-hover:bg-accent group-focus-visible:bg-accent group-focus-visible:ring-3 group-focus-visible:ring-white', grip)} />
+          </div>
+        ))}
+        {corners.map(([handle, look]) => (
+          <div key={handle.join(' ')} aria-hidden className={classes('absolute size-3 rounded-[3px] bg-white shadow-[0_0_0_1px_#0006]', look)} onPointerDown={begin(handle)} />
+        ))}
+      </div>
+    </div>
+  )
+}
+
+const placeOf = ({ x, y, width, height }: CropRegion) => ({ left: `${x * 100}%`, top: `${y * 100}%`, width: `${width * 100}%`, height: `${height * 100}%` })
+
+/** What the video shows, also while it plays. */
+function VideoFrame({ video }: { video: HTMLVideoElement }) {
+  const canvasRef = useRef<HTMLCanvasElement>(null)
+  useEffect(() => {
+    const canvas = canvasRef.current!
+    const context = canvas.getContext('2d')!
+    const scale = Math.min(1, (canvas.clientWidth * devicePixelRatio) / video.videoWidth)
+    canvas.width = Math.round(video.videoWidth * scale)
+    canvas.height = Math.round(video.videoHeight * scale)
+    let request = 0
+    const draw = () => {
+      context.drawImage(video, 0, 0, canvas.width, canvas.height)
+      request = video.requestVideoFrameCallback(draw)
+    }
+    draw()
+    return () => video.cancelVideoFrameCallback(request)
+  }, [video])
+  return <canvas ref={canvasRef} className="size-full" />
+}
