@@ -33,6 +33,20 @@ export const uncatalogued = {
     export: {
       notReady: 'No video loaded',
     },
+    annotations: {
+      noImage: 'No image',
+      noArrow: 'No arrow data',
+      arrowDirectionOption: 'Arrow direction: {{direction}}',
+      color: 'Color',
+      customFonts: 'Custom Fonts',
+      black: 'Black',
+      white: 'White',
+      customColor: 'Custom Color',
+      hexCode: 'Hex code',
+      imageUploadErrorDescription: 'The chosen file is of another type.',
+      imageUploadFailed: 'Could not read that image',
+      imageUploadFailedDescription: 'The file may be damaged. Please choose another one.',
+    },
     presets: {
       errors: {
         nameRequired: 'Enter a preset name.',
@@ -144,6 +158,9 @@ export const uncatalogued = {
     },
   },
   dialogs: {
+    addFont: {
+      alreadyAdded: 'This font has already been added.',
+    },
     shortcutsConfig: {
       saveFailed: 'Keyboard shortcuts could not be saved. Please try again.',
     },

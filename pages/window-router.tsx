@@ -2,6 +2,7 @@
 // not wait for the editor's code.
 
 import { lazy, Suspense, useEffect, useState } from 'react'
+import { storedFontsSettled } from './shell/custom-fonts'
 import { useI18n } from './shell/i18n'
 import { Toaster } from './shell/ui/toaster'
 
@@ -34,6 +35,8 @@ export function WindowRouter() {
   useEffect(() => {
     document.title = kind === 'editor' ? t('app.editorTitle') : t('app.name')
   }, [kind, t])
+
+  useEffect(() => void storedFontsSettled(), [])
 
   return <Suspense fallback={null}>{screenOf(kind)}</Suspense>
 }

@@ -1,5 +1,6 @@
 import type { EditorState } from '../model/editor-state'
-import { cropInsets, cropSide, cropSides, isCropped } from '../model/crop-edits'
+import { cropInsets, cropSide, isCropped } from '../model/crop-edits'
+import { boxSides } from '../model/dragged-box'
 import { defaultCropRegion, defaultPadding, paddingRange, type CropRegion, type Padding } from '../model/framing'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
@@ -28,7 +29,7 @@ const sameOnAllSides = (value: number, linked: boolean): Padding => ({ top: valu
 /** Shows the sides one by one, or takes their middle for all of them. */
 export function togglePaddingLink(padding: Padding): Padding {
   if (padding.linked) return { ...padding, linked: false }
-  return sameOnAllSides(Math.round(cropSides.reduce((sum, side) => sum + padding[side], 0) / cropSides.length), true)
+  return sameOnAllSides(Math.round(boxSides.reduce((sum, side) => sum + padding[side], 0) / boxSides.length), true)
 }
 
 /** How the recording lies on its background. */
@@ -36,7 +37,7 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   const t = useScopedTranslator('settings')
   const { padding, aspectRatio } = state
   const [before, setBefore] = useRemembered<Pick<EditorState, 'aspectRatio' | 'padding'> | null>('before removal', () => null)
-  const isBare = aspectRatio === 'native' && cropSides.every((side) => padding[side] === 0)
+  const isBare = aspectRatio === 'native' && boxSides.every((side) => padding[side] === 0)
 
   const removeBackground = (remove: boolean) => {
     if (remove) onChange({ aspectRatio: 'native', padding: sameOnAllSides(0, padding.linked) })
@@ -68,7 +69,7 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
       </div>
       {!padding.linked && (
         <div className="grid grid-cols-2 gap-2">
-          {cropSides.map((side) => (
+          {boxSides.map((side) => (
             <ValueSlider
               key={side}
               label={t(sideLabels[side])}
@@ -92,7 +93,7 @@ export function CropSection({ cropRegion, onChange }: { cropRegion: CropRegion; 
   return (
     <SectionBlock title={t('sections.crop')} onReset={isCropped(cropRegion) ? () => onChange(defaultCropRegion) : undefined}>
       <div className="grid grid-cols-2 gap-2">
-        {cropSides.map((side) => (
+        {boxSides.map((side) => (
           <ValueSlider key={side} label={t(`crop.${side}`)} value={insets[side]} min={0} max={50} step={1} formatValue={wholePercent} onChange={(value) => onChange(cropSide(cropRegion, side, value))} />
         ))}
       </div>

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { defaultWebcamSettings } from '../model/bubble'
-import { cropInsets, cropSide, dragCrop } from '../model/crop-edits'
+import { cropInsets, cropSide, LEAST_CROP } from '../model/crop-edits'
+import { dragBox } from '../model/dragged-box'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { backgroundGradients, backgroundKindOf, isSameBackground } from './backgrounds'
 import { togglePaddingLink } from './frame-section'
@@ -40,7 +41,7 @@ test.each([
   ['a side stops at the edge of the picture', ['bottom'], { x: 0, y: 1 }, { x: 0.25, y: 0.25, width: 0.5, height: 0.75 }],
   ['the whole area stays whole', [], { x: 1, y: -1 }, { x: 0.5, y: 0, width: 0.5, height: 0.5 }],
 ] as const)('dragging a crop: %s', (_name, handle, by, expected) => {
-  const dragged = dragCrop({ x: 0.25, y: 0.25, width: 0.5, height: 0.5 }, handle, by)
+  const dragged = dragBox({ x: 0.25, y: 0.25, width: 0.5, height: 0.5 }, handle, by, LEAST_CROP)
   for (const key of ['x', 'y', 'width', 'height'] as const) expect(dragged[key]).toBeCloseTo(expected[key], 9)
 })
 

@@ -2,16 +2,17 @@ import { TrashIcon } from '@phosphor-icons/react'
 import type { EditorDocument } from '../model/editor-document'
 import type { RegionKind } from '../model/region'
 import { deleteSelected } from '../model/selection-edits'
-import type { TextKeyOf } from '../../locales/keys'
-import { useScopedTranslator } from '../shell/i18n'
+import type { TextKey } from '../../locales/keys'
+import { useI18n } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import type { OnEdit } from './on-edit'
 import type { SettingsSection } from './settings-section'
 
-const deleteTexts: Readonly<Partial<Record<RegionKind, TextKeyOf<'settings'>>>> = {
-  clip: 'clip.delete',
-  zoom: 'zoom.deleteZoom',
-  audio: 'audio.deleteRegion',
+const deleteTexts: Readonly<Record<RegionKind, TextKey>> = {
+  clip: 'settings.clip.delete',
+  zoom: 'settings.zoom.deleteZoom',
+  audio: 'settings.audio.deleteRegion',
+  annotation: 'editor.annotations.deleteAnnotation',
 }
 
 export interface SelectionFooterProps {
@@ -22,7 +23,7 @@ export interface SelectionFooterProps {
 
 /** Deletes what the settings above it belong to; it stays in sight however far they scroll. */
 export function SelectionFooter({ section, document: { selection }, onEdit }: SelectionFooterProps) {
-  const t = useScopedTranslator('settings')
+  const { t } = useI18n()
   const text = selection && selection.kind === section && deleteTexts[selection.kind]
   if (!text) return null
   return (

@@ -2,6 +2,7 @@ import { AnimatePresence, motion } from 'motion/react'
 import type { ReactNode } from 'react'
 import type { EditorDocument } from '../model/editor-document'
 import type { EditorState } from '../model/editor-state'
+import { AnnotationSection } from './annotation-section'
 import { AudioSection, type AudioSectionProps } from './audio-section'
 import { BackgroundSection } from './background-section'
 import { ClipSection, type ClipSectionProps } from './clip-section'
@@ -67,5 +68,6 @@ const contents: Readonly<Record<SettingsSection, (panel: SettingsPanelProps) => 
   settings: ({ document, onChange, autoZooms }) => <GeneralSection state={document} onChange={onChange} autoZooms={autoZooms} />,
   zoom: ({ document, opened, onChange, onEdit }) => <ZoomSection document={document} opened={opened} onChange={onChange} onEdit={onEdit} />,
   clip: ({ document, onEdit, sourceTracks }) => <ClipSection document={document} onEdit={onEdit} sourceTracks={sourceTracks} />,
+  annotation: ({ document, onEdit }) => <AnnotationSection document={document} onEdit={onEdit} />,
   audio: ({ document, onEdit, narration }) => <AudioSection document={document} onEdit={onEdit} narration={narration} />,
 }

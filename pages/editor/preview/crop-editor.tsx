@@ -1,8 +1,10 @@
 import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from 'react'
-import { cropInsets, dragCrop, type CropHandle, type CropSide } from '../../model/crop-edits'
+import { cropInsets, LEAST_CROP } from '../../model/crop-edits'
+import { dragBox, type BoxHandle, type BoxSide } from '../../model/dragged-box'
 import type { CropRegion } from '../../model/framing'
 import { useScopedTranslator } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
+import { arrowSteps, useBoxDrag } from './use-box-drag'
 
 export interface CropEditorProps {
   video: HTMLVideoElement
@@ -10,56 +12,33 @@ export interface CropEditorProps {
   onChange: (crop: CropRegion) => void
 }
 
-const sides: readonly (readonly [CropSide, look: string, grip: string])[] = [
+const sides: readonly (readonly [BoxSide, look: string, grip: string])[] = [
   ['top', 'inset-x-3 -top-2 h-4 cursor-ns-resize', 'h-1 w-9'],
   ['bottom', 'inset-x-3 -bottom-2 h-4 cursor-ns-resize', 'h-1 w-9'],
   ['left', 'inset-y-3 -left-2 w-4 cursor-ew-resize', 'h-9 w-1'],
   ['right', 'inset-y-3 -right-2 w-4 cursor-ew-resize', 'h-9 w-1'],
 ]
-const corners: readonly (readonly [CropHandle, look: string])[] = [
+const corners: readonly (readonly [BoxHandle, look: string])[] = [
   [['top', 'left'], '-top-1.5 -left-1.5 cursor-nwse-resize'],
   [['top', 'right'], '-top-1.5 -right-1.5 cursor-nesw-resize'],
   [['bottom', 'left'], '-bottom-1.5 -left-1.5 cursor-nesw-resize'],
   [['bottom', 'right'], '-right-1.5 -bottom-1.5 cursor-nwse-resize'],
 ]
 
-/** An arrow key moves an edge by this much of the picture. */
-const KEY_STEP = 0.01
-const arrows: Readonly<Record<string, { x: number; y: number }>> = {
-  ArrowLeft: { x: -KEY_STEP, y: 0 },
-  ArrowRight: { x: KEY_STEP, y: 0 },
-  ArrowUp: { x: 0, y: -KEY_STEP },
-  ArrowDown: { x: 0, y: KEY_STEP },
-}
-
 /** The recording's whole picture, with the part that stays between edges that can be dragged. */
 export function CropEditor({ video, cropRegion, onChange }: CropEditorProps) {
   const t = useScopedTranslator('settings')
   const pictureRef = useRef<HTMLDivElement>(null)
-  const drag = useRef<{ handle: CropHandle; crop: CropRegion; x: number; y: number } | null>(null)
+  const drag = useBoxDrag({ frame: pictureRef, least: LEAST_CROP, onDrag: onChange })
   const { videoWidth, videoHeight } = video
   const insets = cropInsets(cropRegion)
 
-  const begin = (handle: CropHandle) => (event: PointerEvent) => {
-    if (event.button !== 0) return
-    event.stopPropagation()
-    event.currentTarget.setPointerCapture(event.pointerId)
-    drag.current = { handle, crop: cropRegion, x: event.clientX, y: event.clientY }
-  }
-  const move = ({ clientX, clientY }: PointerEvent) => {
-    if (!drag.current) return
-    const { handle, crop, x, y } = drag.current
-    const { width, height } = pictureRef.current!.getBoundingClientRect()
-    onChange(dragCrop(crop, handle, { x: (clientX - x) / width, y: (clientY - y) / height }))
-  }
-  const end = () => {
-    drag.current = null
-  }
-  const moveByKey = (side: CropSide) => (event: KeyboardEvent) => {
-    const by = arrows[event.key]
+  const begin = (handle: BoxHandle) => (event: PointerEvent) => drag.begin(event, handle, cropRegion)
+  const moveByKey = (side: BoxSide) => (event: KeyboardEvent) => {
+    const by = arrowSteps[event.key]
     if (!by) return
     event.preventDefault()
-    onChange(dragCrop(cropRegion, [side], by))
+    onChange(dragBox(cropRegion, [side], by, LEAST_CROP))
   }
 
   return (
@@ -67,9 +46,7 @@ export function CropEditor({ video, cropRegion, onChange }: CropEditorProps) {
       ref={pictureRef}
       className="relative mx-auto touch-none select-none"
       style={{ aspectRatio: `${videoWidth} / ${videoHeight}`, width: `min(100%, calc((100vh - 17rem) * ${videoWidth / videoHeight}))` }}
-      onPointerMove={move}
-      onPointerUp={end}
-      onPointerCancel={end}
+      {...drag.handlers}
     >
       <div className="absolute inset-0 overflow-hidden rounded-lg">
         <VideoFrame video={video} />

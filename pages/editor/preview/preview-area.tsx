@@ -8,6 +8,7 @@ import { useEditor, useSession } from '../editor'
 import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
 import { playedTimelineOf } from '../session/editor-session'
+import { AnnotationBoxes } from './annotation-boxes'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
 
 /** The edited video, as large as its place allows. */
@@ -20,7 +21,7 @@ export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
     <div className="grid min-h-0 flex-1 place-items-center [container-type:size]">
       <div
         data-testid="editor-preview-frame"
-        className="rounded-xl shadow-[0_1px_2px_#0000001f,0_18px_48px_-18px_#00000059] ring-1 ring-foreground/8"
+        className="relative rounded-xl shadow-[0_1px_2px_#0000001f,0_18px_48px_-18px_#00000059] ring-1 ring-foreground/8"
         style={{ width: `min(100cqw, ${100 * ratio}cqh)` }}
       >
         <Preview key={openings} isSuspended={isSuspended} />
@@ -47,41 +48,45 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const scene = useMemo(() => editedScene(document, showCursorOverride, telemetry), [document, showCursorOverride, telemetry])
 
   return (
-    <VideoPlayback
-      ref={transport.attach}
-      videoPath={videoUrl ?? ''}
-      project={scene}
-      aspectRatio={document.aspectRatio}
-      speedRegions={played.speedRegions}
-      playbackEndSourceMs={played.endMs > 0 ? played.sourceEndMs : null}
-      volume={volume}
-      suspendRendering={isSuspended}
-      webcamVideoPath={webcamUrl}
-      selectedZoomId={selectedId(document, 'zoom')}
-      onSelectZoom={(id) => session.select((current) => selectZoom(current, id))}
-      onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
-      onDurationChange={(seconds) => session.setDuration(seconds)}
-      onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}
-      onTimeUpdate={transport.report}
-      onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
-      onError={(message) => {
-        // Without a renderer the recording still plays, and the preview says so itself.
-        if (transport.preview?.video?.error) session.store.setState({ loadError: message })
-      }}
-    >
-      <div
-        aria-hidden
-        data-ready={isReady}
-        className="pointer-events-none absolute inset-0 z-10 grid place-items-center bg-muted transition-opacity duration-300 data-[ready=true]:opacity-0"
+    <>
+      <VideoPlayback
+        ref={transport.attach}
+        videoPath={videoUrl ?? ''}
+        project={scene}
+        aspectRatio={document.aspectRatio}
+        speedRegions={played.speedRegions}
+        playbackEndSourceMs={played.endMs > 0 ? played.sourceEndMs : null}
+        volume={volume}
+        suspendRendering={isSuspended}
+        webcamVideoPath={webcamUrl}
+        selectedZoomId={selectedId(document, 'zoom')}
+        onSelectZoom={(id) => session.select((current) => selectZoom(current, id))}
+        onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
+        onDurationChange={(seconds) => session.setDuration(seconds)}
+        onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}
+        onTimeUpdate={transport.report}
+        onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
+        onError={(message) => {
+          // Without a renderer the recording still plays, and the preview says so itself.
+          if (transport.preview?.video?.error) session.store.setState({ loadError: message })
+        }}
       >
-        {/* Turning unseen, it would keep the page drawing. */}
-        {!isReady && <span className="size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />}
-      </div>
-      {isSuspended && (
-        <p className="pointer-events-none absolute inset-x-0 bottom-4 z-10 mx-auto w-fit rounded-full bg-popover/90 px-3 py-1.5 text-xs text-popover-foreground shadow-md">
-          {t('editor.exportStatus.previewPaused')}
-        </p>
-      )}
-    </VideoPlayback>
+        <div
+          aria-hidden
+          data-ready={isReady}
+          className="pointer-events-none absolute inset-0 z-10 grid place-items-center bg-muted transition-opacity duration-300 data-[ready=true]:opacity-0"
+        >
+          {/* Turning unseen, it would keep the page drawing. */}
+          {!isReady && <span className="size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />}
+        </div>
+        {isSuspended && (
+          <p className="pointer-events-none absolute inset-x-0 bottom-4 z-10 mx-auto w-fit rounded-full bg-popover/90 px-3 py-1.5 text-xs text-popover-foreground shadow-md">
+            {t('editor.exportStatus.previewPaused')}
+          </p>
+        )}
+      </VideoPlayback>
+      {/* Outside the picture's box, which would cut off the handles at its border. */}
+      {isReady && !isSuspended && transport.preview?.canvas && <AnnotationBoxes annotations={scene.annotationRegions} />}
+    </>
   )
 }

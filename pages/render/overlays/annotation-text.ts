@@ -1,4 +1,5 @@
 import type { AnnotationStyle } from '../../model/annotation'
+import { storedFontsSettled } from '../../shell/custom-fonts'
 import type { StillLayer, TextContent } from '../scene/layers'
 import type { StillContext, StillPainter } from './still-painter'
 
@@ -9,11 +10,15 @@ const backgroundRadius = 4
 const linePitch = 1.4
 const backgroundRoom = { x: 0.2, y: 0.1 }
 
+/** A family such as "Source Sans 3" is no name in CSS as it stands, and a canvas ignores the whole font then. */
+const familyOf = (fontFamily: string) => (CSS.supports('font-family', fontFamily) ? fontFamily : CSS.escape(fontFamily))
+
 const fontOf = ({ fontStyle, fontWeight, fontSize, fontFamily }: AnnotationStyle) =>
-  `${fontStyle === 'italic' ? 'italic' : 'normal'} ${fontWeight === 'bold' ? 'bold' : 'normal'} ${fontSize}px ${fontFamily}`
+  `${fontStyle === 'italic' ? 'italic' : 'normal'} ${fontWeight === 'bold' ? 'bold' : 'normal'} ${fontSize}px ${familyOf(fontFamily)}`
 
 /** Canvases draw a fallback while the very face still loads, and nothing draws it anew. */
 async function prepare({ text, style }: TextContent): Promise<void> {
+  await storedFontsSettled(style.fontFamily)
   const font = fontOf(style)
   try {
     if (!document.fonts.check(font, text)) await document.fonts.load(font, text)

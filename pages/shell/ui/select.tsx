@@ -1,21 +1,33 @@
 import { CaretDownIcon, CheckIcon } from '@phosphor-icons/react'
 import { Select as SelectPrimitive } from 'radix-ui'
+import { Fragment, type CSSProperties } from 'react'
 import { classes } from './classes'
 import { slideFromSide } from './popover'
+
+export interface SelectOption<Value extends string> {
+  readonly value: Value
+  readonly label: string
+  /** A caption over this option and those that follow. */
+  readonly heading?: string
+  readonly style?: CSSProperties
+}
 
 export interface SelectProps<Value extends string> {
   label: string
   value: Value
-  options: readonly { readonly value: Value; readonly label: string }[]
+  options: readonly SelectOption<Value>[]
+  /** Shown for a value that is none of the options. */
+  placeholder?: string
   disabled?: boolean
   className?: string
   onChange: (value: Value) => void
 }
 
 /** One of many options, which show when it is pressed. */
-export function Select<Value extends string>({ label, value, options, disabled, className, onChange }: SelectProps<Value>) {
+export function Select<Value extends string>({ label, value, options, placeholder, disabled, className, onChange }: SelectProps<Value>) {
+  const isOption = options.some((option) => option.value === value)
   return (
-    <SelectPrimitive.Root value={value} disabled={disabled} onValueChange={(next) => onChange(next as Value)}>
+    <SelectPrimitive.Root value={isOption ? value : ''} disabled={disabled} onValueChange={(next) => onChange(next as Value)}>
       <SelectPrimitive.Trigger
         aria-label={label}
         className={classes(
@@ -23,7 +35,7 @@ export function Select<Value extends string>({ label, value, options, disabled, 
           className,
         )}
       >
-        <span className="truncate"><SelectPrimitive.Value /></span>
+        <span className="truncate"><SelectPrimitive.Value placeholder={placeholder} /></span>
         <SelectPrimitive.Icon><CaretDownIcon size={11} weight="bold" className="text-faint-foreground" /></SelectPrimitive.Icon>
       </SelectPrimitive.Trigger>
       <SelectPrimitive.Portal>
@@ -37,10 +49,13 @@ export function Select<Value extends string>({ label, value, options, disabled, 
         >
           <SelectPrimitive.Viewport>
             {options.map((option) => (
-              <SelectPrimitive.Item key={option.value} value={option.value} className="flex h-8 items-center justify-between gap-4 rounded-lg px-2.5 outline-none data-highlighted:bg-muted">
-                <SelectPrimitive.ItemText>{option.label}</SelectPrimitive.ItemText>
-                <SelectPrimitive.ItemIndicator><CheckIcon size={14} weight="bold" className="text-accent-text" /></SelectPrimitive.ItemIndicator>
-              </SelectPrimitive.Item>
+              <Fragment key={option.value}>
+                {option.heading && <p className="px-2.5 pt-2.5 pb-1 text-[11px] font-medium text-muted-foreground">{option.heading}</p>}
+                <SelectPrimitive.Item value={option.value} style={option.style} className="flex h-8 items-center justify-between gap-4 rounded-lg px-2.5 outline-none data-highlighted:bg-muted">
+                  <SelectPrimitive.ItemText>{option.label}</SelectPrimitive.ItemText>
+                  <SelectPrimitive.ItemIndicator><CheckIcon size={14} weight="bold" className="text-accent-text" /></SelectPrimitive.ItemIndicator>
+                </SelectPrimitive.Item>
+              </Fragment>
             ))}
           </SelectPrimitive.Viewport>
         </SelectPrimitive.Content>

@@ -2,7 +2,7 @@ import { Tabs } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { classes } from './classes'
 
-function TabsList({ className, ...rest }: ComponentProps<typeof Tabs.List>) {
+export function TabsList({ className, ...rest }: ComponentProps<typeof Tabs.List>) {
   return <Tabs.List className={classes('inline-flex items-center gap-0.5 rounded-lg bg-muted p-0.5', className)} {...rest} />
 }
 TabsList.displayName = Tabs.List.displayName

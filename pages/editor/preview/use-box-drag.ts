@@ -1,0 +1,53 @@
+import { useRef, type PointerEvent, type RefObject } from 'react'
+import { dragBox, type Box, type BoxHandle } from '../../model/dragged-box'
+
+/** A hand that clicks is never quite still. */
+const CLICK_ROOM_PX = 3
+
+/** An arrow key moves a box, or a side of it, by this much of what it lies in. */
+const KEY_STEP = 0.01
+export const arrowSteps: Readonly<Record<string, { x: number; y: number }>> = {
+  ArrowLeft: { x: -KEY_STEP, y: 0 },
+  ArrowRight: { x: KEY_STEP, y: 0 },
+  ArrowUp: { x: 0, y: -KEY_STEP },
+  ArrowDown: { x: 0, y: KEY_STEP },
+}
+
+export interface BoxDragOptions {
+  /** What the box lies in. */
+  frame: RefObject<HTMLElement | null>
+  least: number
+  onDrag: (box: Box) => void
+}
+
+/** Drags a box or its sides with the pointer. `handlers` belong to an element around all of its handles. */
+export function useBoxDrag({ frame, least, onDrag }: BoxDragOptions) {
+  const held = useRef<{ handle: BoxHandle; box: Box; x: number; y: number } | null>(null)
+  /** Until the next press, so that the click that ends a drag is known as such. */
+  const hasMoved = useRef(false)
+
+  const move = ({ clientX, clientY }: PointerEvent) => {
+    if (!held.current) return
+    const { handle, box, x, y } = held.current
+    const by = { x: clientX - x, y: clientY - y }
+    hasMoved.current ||= Math.hypot(by.x, by.y) > CLICK_ROOM_PX
+    if (!hasMoved.current) return
+    const { width, height } = frame.current!.getBoundingClientRect()
+    onDrag(dragBox(box, handle, { x: by.x / width, y: by.y / height }, least))
+  }
+  const end = () => {
+    held.current = null
+  }
+  return {
+    hasMoved,
+    /** @param handle null for a box that can only be clicked */
+    begin(event: PointerEvent, handle: BoxHandle | null, box: Box) {
+      event.stopPropagation()
+      hasMoved.current = false
+      if (event.button !== 0 || !handle) return
+      event.currentTarget.setPointerCapture(event.pointerId)
+      held.current = { handle, box, x: event.clientX, y: event.clientY }
+    },
+    handlers: { onPointerMove: move, onPointerUp: end, onPointerCancel: end },
+  }
+}
