@@ -6,7 +6,7 @@ import type {
   ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, NativeExportStartOptions, NativeVideoMetadata,
 } from './export-records'
 import type {
-  AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
+  ArrivingPart, AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
   MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult,
   ProjectSaveResult, RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry,
   RecordingPreferences, RecordingSession, RecordingStateChange, StoredRecordingResult, SuccessResult,
@@ -99,6 +99,8 @@ export const appApiOperations = {
   setCurrentRecordingSession: request<[session: RecordingSession | null, options?: { preserveProjectPath?: boolean }], SuccessResult>('set-current-recording-session'),
   /** Keeps beside a take that still runs what its next opening must know, should nobody be there to say it at its end. */
   noteRunningTake: request<[session: RecordingSession], SuccessResult>('note-running-take'),
+  getArrivingParts: request<[videoPath: string], SuccessResult<{ parts?: ArrivingPart[] }>>('get-arriving-parts'),
+  onArrivingPartsChanged: event<{ videoPath: string; parts: ArrivingPart[] }>('arriving-parts-changed'),
   onRecordingSessionChanged: event<RecordingSession | null>('recording-session-changed'),
   getCurrentRecordingSession: request<[], SuccessResult<{ session?: RecordingSession }>>('get-current-recording-session'),
   getCurrentVideoPath: request<[], SuccessResult<{ path?: string }>>('get-current-video-path'),

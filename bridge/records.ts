@@ -91,6 +91,9 @@ export const recordingSession = z.object({
 })
 export type RecordingSession = z.infer<typeof recordingSession>
 
+/** What belongs to a take and is stored after its picture. */
+export type ArrivingPart = 'webcam' | 'microphone'
+
 export const currentVideoOptions = z.object({
   preserveProjectPath: z.optional(z.boolean()),
   hideOverlayCursorByDefault: z.optional(z.boolean()),

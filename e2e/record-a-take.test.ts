@@ -1,7 +1,7 @@
 // The road of a take as a user walks it: Home, the recording bar, a chosen source, countdown, pause, Stop, the editor.
 
 import { execFile } from 'node:child_process'
-import { chmodSync, cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -138,6 +138,13 @@ async function installFlashingCamera(): Promise<{ folder: string; environment: N
   return { folder, environment: { PATH: `${folder}:${process.env.PATH}` } }
 }
 
+async function enableCamera(bar: Page): Promise<void> {
+  await application.click(bar, button('Enable webcam overlay'))
+  await application.click(bar, '[data-slot="popover-content"] [aria-pressed]')
+  await bar.waitForSelector('[data-hud-piece] video')
+  await screen.press('Escape')
+}
+
 /** When the picture turns white, in milliseconds from the start of the film. */
 async function flashesIn(path: string): Promise<number[]> {
   const fps = 100
@@ -176,10 +183,7 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
     await chooseSource(bar, 'Screen 1 (Primary)')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
-    await application.click(bar, button('Enable webcam overlay'))
-    await application.click(bar, '[data-slot="popover-content"] [aria-pressed]')
-    await bar.waitForSelector('[data-hud-piece] video')
-    await screen.press('Escape')
+    await enableCamera(bar)
 
     const flashesSeen = await watchFlashes(bar)
     await application.click(bar, recordButton)
@@ -212,14 +216,14 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
   }
 })
 
-test('an application that is killed in the middle of a take leaves picture and narration', async () => {
+test('an application that is killed in the middle of a take leaves picture, narration and camera', async () => {
   const camera = await installFlashingCamera()
   try {
     const bar = await openBar({ environment: camera.environment })
     await chooseSource(bar, 'Screen 1 (Primary)')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
-    await screen.press('Escape')
+    await enableCamera(bar)
     await recordAtOnce(bar)
     await pause(4000)
     application.process.kill('SIGKILL')
@@ -241,9 +245,29 @@ test('an application that is killed in the middle of a take leaves picture and n
       return (await new OfflineAudioContext(1, 1, 48_000).decodeAudioData(sound)).duration
     }, paths[0])
     expect(secondsHeard).toBeGreaterThan(3)
+
+    const session = await home.evaluate(async (video) => {
+      await window.appApi!.setCurrentVideoPath(video)
+      return (await window.appApi!.getCurrentRecordingSession()).session
+    }, path)
+    expect(session).toMatchObject({ webcamPath: path.replace('.mp4', '-webcam.mp4'), timeOffsetMs: expect.toSatisfy((offset: number) => offset > 0) })
+    await waitFor('the mended camera film', () => !existsSync(`${session!.webcamPath}.unfinished`))
+    expect(await durationOf(session!.webcamPath!)).toBeGreaterThan(3)
   } finally {
     rmSync(camera.folder, { recursive: true, force: true })
   }
+})
+
+test('a take that its closed window has ended opens in the editor, which says why', async () => {
+  const closing = await ClockWindow.open(screen, { title: 'Closing', x: 700, y: 40, width: 320, height: 200 })
+  const bar = await openBar()
+  await chooseSource(bar, 'Closing')
+  await recordAtOnce(bar)
+  await pause(1500)
+  closing.close()
+  const editor = await application.page('editor')
+  await editor.waitForSelector('text=The recorded window was closed, so the recording ended.')
+  expect(await application.findPage('source-selector')).toBeFalsy()
 })
 
 test('without its capture program the page films the screen itself', async () => {

@@ -20,7 +20,13 @@ export const uncatalogued = {
     },
   },
   editor: {
+    arriving: {
+      webcam: 'The camera of this recording is still being stored. You can edit meanwhile.',
+      microphone: 'The narration of this recording is still being stored. You can edit meanwhile.',
+      both: 'Camera and narration of this recording are still being stored. You can edit meanwhile.',
+    },
     exportStatus: {
+      waitingForRecording: 'Waiting until the whole recording is stored...',
       renderSpeed: 'Render speed {{fps}} FPS',
       timeLeft: '{{time}} left',
       previewPaused: 'The preview pauses until your file is rendered.',

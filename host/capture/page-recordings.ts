@@ -95,11 +95,20 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
   }
 }
 
+async function write({ path, file, webm }: PageRecording, piece: Buffer): Promise<void> {
+  if (webm) return webm.append(piece)
+  await file.appendFile(piece).catch(async (error) => {
+    // A full disk takes a part of what it is given, and players stumble over half a fragment.
+    if (extname(path).toLowerCase() === '.mp4') await endWithWholeFragment(path)
+    throw error
+  })
+}
+
 export async function appendPageRecording(recordingId: string, bytes: Bytes): Promise<SuccessResult> {
   const recording = recordings.get(recordingId)
   if (!recording) return { success: false, error: 'Unknown recording' }
   const piece = Buffer.from(bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes)
-  recording.writing = recording.writing.then(() => (recording.webm ? recording.webm.append(piece) : recording.file.appendFile(piece)))
+  recording.writing = recording.writing.then(() => write(recording, piece))
   try {
     await recording.writing
     return { success: true }

@@ -11,6 +11,7 @@ import { DISK_FULL_MESSAGE } from '../library/recordings-folder'
 const messages = {
   'window-unavailable': 'The selected window is no longer capturable. Please reselect a window.',
   'window-minimised': 'The selected window is minimised. Please bring it back and record again.',
+  'screen-changed': 'The screen has changed its size. Please record again.',
   'capture-stopped': 'Recording stopped unexpectedly.',
   'disk-full': DISK_FULL_MESSAGE,
   'folder-closed': 'The recordings folder cannot be written. Choose another one.',
@@ -21,6 +22,7 @@ export const recordedSourceName = () => selectedSource()?.name ?? 'Screen'
 function reasonIn(programOutput: string): keyof typeof messages {
   if (programOutput.includes('WINDOW_UNAVAILABLE')) return 'window-unavailable'
   if (programOutput.includes('WINDOW_MINIMISED')) return 'window-minimised'
+  if (programOutput.includes('SCREEN_CHANGED')) return 'screen-changed'
   if (/\b(ENOSPC|EDQUOT)\b/.test(programOutput)) return 'disk-full'
   return /\b(EACCES|EPERM|EROFS|ENOTDIR)\b/.test(programOutput) ? 'folder-closed' : 'capture-stopped'
 }

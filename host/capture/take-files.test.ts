@@ -2,12 +2,20 @@
 
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { copyFile, mkdir, readFile, rm, stat, truncate, utimes } from 'node:fs/promises'
+import { copyFile, mkdir, open, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { EncodedStream, ENCODED_STREAM_OUTPUT } from '../../native/x11-capture/encoded-stream'
 import { SoundFile } from '../../native/x11-capture/sound-file'
 import { TakeFile } from '../../native/x11-capture/take-file'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { unfinishedMarkPath } from '../media/recording-files'
+import { CursorJournal } from './cursor-journal'
+import { getCursorTelemetry } from './cursor-telemetry'
+import { rescueNarrations } from './microphone-side-track'
+import { appendPageRecording, endPieces, receivePieces, repairUnfinishedRecordings } from './page-recordings'
+import { WebmRecording } from './webm-recording'
 import { completeBrokenOffTakes } from './x11-capture'
 
 const folder = join(userDataDir, 'recordings')
@@ -17,11 +25,33 @@ interface KindOfFile {
   name: string
   /** Begins the file, as its recorder does, and writes all of it but the end, for which it hands back the way. */
   write(path: string): Promise<() => Promise<unknown>>
+  /** What a recorder that broke off leaves beside it. */
+  mark?(path: string): Promise<void>
   /** What the next start does for it. */
   mend(): Promise<void>
+  /** The name that it gets then. */
+  mendedName?: string
   /** How much of it can be read; fails when a reader complains. */
-  secondsIn(path: string): number
+  secondsIn(path: string): number | Promise<number>
 }
+
+const page = { on: () => () => {} } as unknown as DesktopWindow
+const PIECE_SIZE = 8000
+
+/** As a page hands over what its recorder gives; later pieces find no room where an earlier one did not. */
+async function receive(path: string, bytes: Buffer, isWebm = false): Promise<() => Promise<unknown>> {
+  const file = await open(path, 'w+')
+  const id = receivePieces(page, { path, file, webm: isWebm ? new WebmRecording(file) : null, remove: async () => {} }, async () => {})
+  for (let at = 0; at < bytes.length; at += PIECE_SIZE) await appendPageRecording(id, bytes.subarray(at, at + PIECE_SIZE))
+  return async () => {
+    await endPieces(id)
+    await file.close()
+  }
+}
+
+const streamed = (...args: string[]) => execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', ...args, '-'], { maxBuffer: 1 << 28 })
+const picture = `testsrc2=size=320x240:rate=30:duration=${SECONDS}`
+const markUnfinished = (path: string) => writeFile(unfinishedMarkPath(path), '')
 
 const media = (path: string) => {
   const { stderr } = spawnSync('ffmpeg', ['-hide_banner', '-nostats', '-xerror', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' })
@@ -64,6 +94,45 @@ const kinds: KindOfFile[] = [
     mend: completeBrokenOffTakes,
     secondsIn: media,
   },
+  {
+    name: 'recording-1-webcam.mp4',
+    write: (path) => receive(path, streamed(picture, '-c:v', 'libx264', '-preset', 'ultrafast', '-g', '30', '-bf', '0', '-pix_fmt', 'yuv420p',
+      '-f', 'mp4', '-movflags', 'empty_moov+default_base_moof', '-frag_duration', '250000')),
+    mark: markUnfinished,
+    mend: repairUnfinishedRecordings,
+    secondsIn: media,
+  },
+  {
+    name: 'recording-1.webm',
+    write: (path) => receive(path, streamed(picture, '-c:v', 'libvpx', '-deadline', 'realtime', '-b:v', '1M', '-g', '30', '-f', 'webm', '-live', '1'), true),
+    mark: markUnfinished,
+    mend: repairUnfinishedRecordings,
+    secondsIn: media,
+  },
+  {
+    name: 'recording-1.mic.source.webm.tmp',
+    write: (path) => receive(path, streamed(`anoisesrc=duration=${SECONDS}:sample_rate=48000`, '-c:a', 'libopus', '-b:a', '256k', '-vbr', 'off', '-f', 'webm', '-live', '1')),
+    mend: rescueNarrations,
+    mendedName: 'recording-1.mic.webm',
+    secondsIn: media,
+  },
+  {
+    name: 'recording-1.mp4.cursor.json',
+    async write(path) {
+      const journal = new CursorJournal(path)
+      for (let timeMs = 0; timeMs <= SECONDS * 1000; timeMs += 5) {
+        journal.add([{ timeMs, cx: 0.25, cy: 0.75, interactionType: 'move' }])
+        if (timeMs % 250 === 0) await pause(10)
+      }
+      return () => journal.close()
+    },
+    // Its reader takes the whole samples of a list that broke off.
+    mend: async () => {},
+    async secondsIn(path) {
+      const { samples = [] } = await getCursorTelemetry(path.replace('.cursor.json', ''))
+      return (samples.at(-1)?.timeMs ?? 0) / 1000
+    },
+  },
 ]
 
 /** Until nothing more is written. */
@@ -80,10 +149,11 @@ async function whenWritten(path: string): Promise<number> {
 beforeAll(() => mkdir(folder, { recursive: true }))
 afterAll(() => rm(folder, { recursive: true, force: true }))
 
-async function startAgain({ mend }: KindOfFile, path: string): Promise<void> {
+async function startAgain({ mend, mendedName }: KindOfFile, path: string): Promise<string> {
   // Long after the end of whoever wrote it.
-  await utimes(path, 0, 0)
+  await utimes(path, 0, 0).catch(() => {})
   await mend()
+  return mendedName ? join(folder, mendedName) : path
 }
 
 describe.each(kinds)('$name', (kind) => {
@@ -99,12 +169,12 @@ describe.each(kinds)('$name', (kind) => {
     for (const share of [0.3, 0.65, 1]) {
       await copyFile(brokenOff, path)
       await truncate(path, Math.floor(size * share))
+      await kind.mark?.(path)
+      const mendedPath = await startAgain(kind, path)
+      expect(await kind.secondsIn(mendedPath)).toBeGreaterThan(SECONDS * share - 1.5)
+      const mended = await readFile(mendedPath)
       await startAgain(kind, path)
-      const seconds = kind.secondsIn(path)
-      expect(seconds).toBeGreaterThan(SECONDS * share - 1.5)
-      const mended = await readFile(path)
-      await startAgain(kind, path)
-      expect(mended.equals(await readFile(path))).toBe(true)
+      expect(mended.equals(await readFile(mendedPath))).toBe(true)
     }
   })
 
@@ -117,11 +187,11 @@ describe.each(kinds)('$name', (kind) => {
       const small = join(smallDisk, kind.name)
       const end = await kind.write(small)
       await whenWritten(small)
-      expect(kind.secondsIn(small)).toBeGreaterThan(0.2)
+      expect(await kind.secondsIn(small)).toBeGreaterThan(0.2)
       await copyFile(small, path)
+      await kind.mark?.(path)
       await end().catch(() => {})
-      await startAgain(kind, path)
-      expect(kind.secondsIn(path)).toBeGreaterThan(0.2)
+      expect(await kind.secondsIn(await startAgain(kind, path))).toBeGreaterThan(0.2)
     } finally {
       spawnSync('umount', ['-l', smallDisk])
     }

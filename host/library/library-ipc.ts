@@ -6,6 +6,7 @@ import { handle } from '../bridge'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
+import { announceStoredParts, arrivingParts } from './arriving-parts'
 import { getVideoAudioFallbackPaths } from './companion-audio'
 import { currentRecording } from './current-recording'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
@@ -112,6 +113,8 @@ function registerCurrentRecording(): void {
     else clearCurrentVideo()
     return { success: true }
   })
+  handle(operations.getArrivingParts, (_page, videoPath) => ({ success: true, parts: arrivingParts(videoPath) }))
+  announceStoredParts()
   handle(operations.noteRunningTake, async (_page, session) => {
     await requireNamedVideo(session.videoPath)
     await writeSessionSidecar(session)

@@ -66,7 +66,7 @@ async function main(): Promise<void> {
     onResume: (firstPictureAtMs) => say(`Resumed at: ${firstPictureAtMs.toFixed(3)}`),
     onBroken(reason) {
       process.exitCode = 1
-      end(reason || 'The grabber ended')
+      void holds(display, order.windowId ? null : area).then((isThere) => end(isThere ? reason || 'The grabber ended' : `SCREEN_CHANGED ${reason}`))
     },
   })
   recordedMs = (moment) => take.recordedMs(moment)
@@ -97,6 +97,12 @@ async function main(): Promise<void> {
   display.close()
   if (lengthMs !== null) say(`Recording stopped. Output path: ${order.outputPath}`)
   else process.exitCode = 1
+}
+
+/** Whether the screen is still as large as what is filmed of it. */
+async function holds(display: XDisplay, area: GrabbedArea | null): Promise<boolean> {
+  const { width, height } = await display.geometry(display.root).catch(() => display.size)
+  return !area || (area.x + area.width <= width && area.y + area.height <= height)
 }
 
 async function chooseArea(order: Order, display: XDisplay, onWindowGone: () => void): Promise<GrabbedArea> {

@@ -8,6 +8,7 @@ import { Editor, EditorContext, useEditor, useSession } from './editor'
 import { runAutomatedExport } from './export/automated-export'
 import { parseSmokeExportConfig } from './export/smoke-export'
 import { EditorHeader } from './header/editor-header'
+import { ArrivingNotice } from './arriving-notice'
 import { NativeCaptureNotice } from './native-capture-notice'
 import { AspectMenu } from './preview/aspect-menu'
 import { CropButton } from './preview/crop-button'
@@ -36,6 +37,7 @@ export function EditorWindow() {
           <EditorScreen />
         </TipProvider>
         <NativeCaptureNotice />
+        <ArrivingNotice />
         <ShortcutsConfigDialog />
         {/* Over the picture, where they cover neither controls nor what opens from them. */}
         <Toaster position="bottom-right" offset={{ bottom: 172, right: 20 }} />

@@ -1,6 +1,7 @@
 import { createContext, use } from 'react'
 import { useStore } from 'zustand'
 import { PresetShelf } from './presets/preset-shelf'
+import { followArrivingParts } from './session/arriving-parts'
 import { CursorTracking } from './session/cursor-tracking'
 import { EditorSession, type SessionState } from './session/editor-session'
 import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } from './session/open-content'
@@ -47,6 +48,7 @@ export class Editor {
       this.tracking.start(),
       this.sound.start(),
       this.isUnattended ? () => {} : this.saver.start(),
+      followArrivingParts(this.session),
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
     ]
     void this.library.refresh()

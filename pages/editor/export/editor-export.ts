@@ -81,7 +81,7 @@ export class EditorExport {
 
   /** Renders and saves. With `outputPath` the host doesn't ask where. */
   async start(
-    content: ExportContent,
+    content: ExportContent | Promise<ExportContent>,
     choice: ExportChoice,
     options: { outputPath?: string | null; onProgress?: (progress: ExportProgress) => void } = {},
   ): Promise<ExportOutcome | null> {
@@ -92,7 +92,9 @@ export class EditorExport {
     const elapsed = () => Math.round(performance.now() - startedMs)
     recordEditorAction('export-start')
     try {
-      const exporter = await createMp4Export(content, choice, (progress) => {
+      const gathered = await content
+      if (!isCurrent()) return null
+      const exporter = await createMp4Export(gathered, choice, (progress) => {
         if (!isCurrent()) return
         options.onProgress?.(progress)
         this.store.setState({ progress })

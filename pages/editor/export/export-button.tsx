@@ -44,6 +44,7 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
   const [run] = useState(() => new EditorExport(notices))
   const document = useStore(session.store, (state) => state.document)
   const videoSize = useStore(session.store, (state) => state.videoSize)
+  const isWhole = useStore(session.store, (state) => state.arriving.length === 0)
   const isExporting = useStore(run.store, (state) => isRunning(state.stage))
 
   useEffect(() => onRunningChange?.(isExporting), [isExporting, onRunningChange])
@@ -57,9 +58,9 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
   }, [run])
 
   const start = async () => {
-    const content = await takeExportContent(session)
+    const content = takeExportContent(session)
     if (!content) return void toast.error(t('editor.export.notReady'))
-    const { exportQuality: quality, exportEncodingMode: encodingMode, mp4FrameRate: frameRate } = content.document
+    const { exportQuality: quality, exportEncodingMode: encodingMode, mp4FrameRate: frameRate } = document
     const { isPlaying } = transport.store.getState()
     transport.pause()
     await run.start(content, { quality, encodingMode, frameRate })
@@ -69,6 +70,7 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
   return (
     <ExportPopover
       run={run}
+      isWaiting={!isWhole}
       settings={document}
       onSettingsChange={(settings) => session.change(settings)}
       frameSize={videoSize && exportFrameSize(videoSize, document)}

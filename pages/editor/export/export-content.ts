@@ -1,13 +1,21 @@
 import { editedScene, telemetryInputs, telemetryOf } from '../preview/edited-scene'
 import { readSamples } from '../session/cursor-tracking'
-import type { EditorSession } from '../session/editor-session'
+import { whenWhole } from '../session/arriving-parts'
+import type { EditorSession, OpenedWork } from '../session/editor-session'
 import type { ExportContent } from './export-job'
 
-/** The session as it is now, with what lies beside the recording. Null while nothing is open. */
-export async function takeExportContent(session: EditorSession): Promise<ExportContent | null> {
+type Opened = Pick<ExportContent, 'videoUrl' | 'videoSize' | 'durationSec'> & { work: OpenedWork }
+
+/** The session as it is now, with what lies beside the recording, as soon as all of that is stored. Null while nothing is open. */
+export function takeExportContent(session: EditorSession): Promise<ExportContent> | null {
+  const { work, videoUrl, videoSize, durationSec } = session.state
+  return work && videoUrl && videoSize && durationSec > 0 ? gather(session, { work, videoUrl, videoSize, durationSec }) : null
+}
+
+async function gather(session: EditorSession, { work, ...opened }: Opened): Promise<ExportContent> {
   const { state } = session
-  const { document, work, videoUrl, videoSize, durationSec, voices, showCursorOverride } = state
-  if (!work || !videoUrl || !videoSize || durationSec <= 0) return null
+  const { document, voices, showCursorOverride } = state
+  await whenWhole(session)
   const [companions, samples] = await Promise.all([
     window.appApi?.getVideoAudioFallbackPaths(work.sourcePath).catch(() => null),
     readSamples(work),
@@ -17,9 +25,7 @@ export async function takeExportContent(session: EditorSession): Promise<ExportC
   return {
     document,
     scene: editedScene(document, showCursorOverride, telemetryOf(telemetryInputs({ ...state, cursorTelemetry }))),
-    videoUrl,
-    videoSize,
-    durationSec,
+    ...opened,
     voices,
     companionPaths: companions?.success ? companions.paths : [],
     companionStartDelayMsByPath: companions?.success ? companions.startDelayMsByPath : {},

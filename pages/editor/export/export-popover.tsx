@@ -17,6 +17,8 @@ import { deriveExportStatus } from './export-status'
 
 export interface ExportPopoverProps {
   run: EditorExport
+  /** A part of the recording is still being stored. */
+  isWaiting: boolean
   settings: Pick<ExportSettings, 'exportQuality' | 'exportEncodingMode' | 'mp4FrameRate'>
   onSettingsChange: (settings: Partial<ExportSettings>) => void
   /** The finished picture at full size; null while it is unknown. */
@@ -26,7 +28,7 @@ export interface ExportPopoverProps {
 }
 
 /** The header's export button and everything that it opens: settings, progress, result. */
-export function ExportPopover({ run, onStart, onShowInFolder, ...panel }: ExportPopoverProps) {
+export function ExportPopover({ run, isWaiting, onStart, onShowInFolder, ...panel }: ExportPopoverProps) {
   const { t } = useI18n()
   const state = useStore(run.store)
   const { stage, progress, isOpen } = state
@@ -42,7 +44,7 @@ export function ExportPopover({ run, onStart, onShowInFolder, ...panel }: Export
       </Popover.Trigger>
       <PopoverContent align="end" sideOffset={8} className="w-84">
         {stage === 'settings' && <SettingsPane {...panel} onStart={onStart} />}
-        {isRunning(stage) && <ProgressPane progress={progress} onCancel={() => run.cancel()} />}
+        {isRunning(stage) && <ProgressPane progress={progress} isWaiting={isWaiting && !progress} onCancel={() => run.cancel()} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
         {(stage === 'unsaved' || stage === 'saving-again') && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}
         {stage === 'saved' && <SavedPane state={state} onShowInFolder={onShowInFolder} onDone={close} />}
@@ -66,7 +68,7 @@ const qualities = [
 const encodingModes: readonly ExportEncodingMode[] = ['fast', 'balanced', 'quality']
 const frameRates = ['24', '30', '60'] as const
 
-function SettingsPane({ settings, onSettingsChange, frameSize, onStart }: Omit<ExportPopoverProps, 'run' | 'onShowInFolder'>) {
+function SettingsPane({ settings, onSettingsChange, frameSize, onStart }: Omit<ExportPopoverProps, 'run' | 'isWaiting' | 'onShowInFolder'>) {
   const { t } = useI18n()
   const { exportQuality, exportEncodingMode, mp4FrameRate } = settings
   const fullSize = useSupportedSize(frameSize, mp4FrameRate)
@@ -121,7 +123,7 @@ function useSupportedSize(wanted: Size | null, frameRate: number): Size | null {
   return found?.key === key ? found.size : wanted
 }
 
-function ProgressPane({ progress, onCancel }: { progress: ExportProgress | null; onCancel: () => void }) {
+function ProgressPane({ progress, isWaiting, onCancel }: { progress: ExportProgress | null; isWaiting: boolean; onCancel: () => void }) {
   const { t } = useI18n()
   const { percent, activity, remainingSec, renderFps, runtimeLabel, isMixing } = deriveExportStatus(progress)
   const speed = isMixing
@@ -133,7 +135,7 @@ function ProgressPane({ progress, onCancel }: { progress: ExportProgress | null;
       <div className="grid gap-2">
         <ProgressBar percent={percent} />
         <div className="tabular flex justify-between text-xs text-muted-foreground">
-          <span role="status">{t(`editor.exportStatus.${activity}`, undefined, { percent: percent ?? 100 })}</span>
+          <span role="status">{t(`editor.exportStatus.${isWaiting ? 'waitingForRecording' : activity}`, undefined, { percent: percent ?? 100 })}</span>
           {remainingSec !== null && <TimeLeft key={remainingSec} seconds={remainingSec} />}
         </div>
       </div>

@@ -40,7 +40,9 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
 
-  const webcamUrl = useMediaUrl(document.webcam.sourcePath)
+  // Its file is closed and indexed in its place: what begins to play before that breaks off.
+  const isCameraStored = useSession((state) => !state.arriving.includes('webcam'))
+  const webcamUrl = useMediaUrl(isCameraStored ? document.webcam.sourcePath : null)
 
   const inputs = telemetryInputs(session.state)
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values

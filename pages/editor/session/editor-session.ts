@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import type { RecordingSession } from '../../../bridge/records'
+import type { ArrivingPart, RecordingSession } from '../../../bridge/records'
 import type { SourceAudioTrackId } from '../../model/audio'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
@@ -60,6 +60,8 @@ export interface SessionState {
   isPreviewReady: boolean
   /** Who speaks over the recording. */
   voices: Voices
+  /** What of the recording is still being stored. */
+  arriving: readonly ArrivingPart[]
   /** The recording's own tracks; none until they are known. */
   sourceAudioTracks: readonly SourceAudioTrackId[]
   cursorTelemetry: readonly CursorTelemetrySample[]
@@ -117,6 +119,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      arriving: [],
       sourceAudioTracks: [],
       cursorTelemetry: [],
       cursorTelemetrySourcePath: null,
@@ -233,8 +236,8 @@ export class EditorSession {
   }
 
   /** Shows another recording or project, as a whole and with an empty history. */
-  open(content: { work: OpenedWork; videoUrl: string; state: EditorState; awaitsAutoZooms?: boolean }): void {
-    const { work, videoUrl, state, awaitsAutoZooms = false } = content
+  open(content: { work: OpenedWork; videoUrl: string; state: EditorState; awaitsAutoZooms?: boolean; arriving?: readonly ArrivingPart[] }): void {
+    const { work, videoUrl, state, awaitsAutoZooms = false, arriving = [] } = content
     const document = openDocument(state)
     this.store.setState({
       document,
@@ -252,6 +255,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      arriving,
       sourceAudioTracks: [],
       cursorTelemetry: [],
       cursorTelemetrySourcePath: null,

@@ -6,7 +6,7 @@ import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { isProjectFile, projectEditorState } from '../../model/project-file'
 import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
 import { defaultAutoCaptionSettings } from '../../model/captions'
-import type { RecordingSession } from '../../../bridge/records'
+import type { ArrivingPart, RecordingSession } from '../../../bridge/records'
 import { loadEditorPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
 import type { EditorSession } from './editor-session'
@@ -43,6 +43,9 @@ export function takeRecordingSession(session: EditorSession, recording: Recordin
   if (!deepEqual(webcam, document.webcam)) session.change({ webcam })
 }
 
+const arrivingPartsOf = async (sourcePath: string): Promise<readonly ArrivingPart[]> =>
+  (await window.appApi?.getArrivingParts(sourcePath).catch(() => null))?.parts ?? []
+
 const NOTICE_ID = 'recording-notice'
 
 /** Who left a take to itself learns why it has ended; the notice waits for them. */
@@ -71,6 +74,8 @@ async function openFresh(session: EditorSession, path: string, options: { footag
       webcam: { ...webcam, ...options.webcam },
     },
     awaitsAutoZooms: options.awaitsAutoZooms,
+    // Last of all: from here on each change is heard.
+    arriving: await arrivingPartsOf(sourcePath),
   })
 }
 
@@ -97,7 +102,8 @@ export async function applyProjectFile(
   const videoUrl = await resolveMediaUrl(sourcePath)
   if (!recording) await announceRecording(sourcePath, state.webcam, projectPath)
   const current = recording ?? (await window.appApi!.getCurrentRecordingSession().catch(() => null))?.session
-  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, isStored: true }, videoUrl, state })
+  const arriving = await arrivingPartsOf(sourcePath)
+  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, isStored: true }, videoUrl, state, arriving })
   session.applySessionFlags(current)
   return true
 }

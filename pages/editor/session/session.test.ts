@@ -25,6 +25,7 @@ function slowHost(files: Record<string, ProjectFile>) {
     setCurrentRecordingSession: () => later(() => ({ success: true })),
     getCurrentRecordingSession: () => later(() => ({ success: true })),
     loadCurrentProjectFile: () => later(() => ({ success: false })),
+    getArrivingParts: () => later(() => ({ success: true, parts: [] })),
     getCurrentVideoPath: () => later(() => ({ success: true, path: '/r/take.mp4' })),
     saveProjectFile: (project: ProjectFile, _name: string, path: string) =>
       later(() => {
