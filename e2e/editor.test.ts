@@ -68,10 +68,11 @@ const countOf = (page: Page, selector: string) => page.locator(selector).count()
 const shownTime = async (page: Page) => (await page.getByTestId('editor-playback-time').textContent())!
 const isUnsaved = async (page: Page) => (await page.getByTestId('unsaved-dot').getAttribute('data-unsaved')) === 'true'
 
-/** Puts the playhead at a share of the timeline. */
-async function clickStrip(page: Page, share: number): Promise<void> {
-  const { x, y } = await application.placeOnScreen(page, '[data-testid=timeline-strip]')
-  const width = await page.getByTestId('timeline-strip').evaluate(({ clientWidth }) => clientWidth - 40)
+/** Puts the playhead at a share of the timeline, by a press on its ruler. */
+async function clickRuler(page: Page, share: number): Promise<void> {
+  const { x } = await application.placeOnScreen(page, '[data-lane]')
+  const { y } = await application.placeOnScreen(page, '[data-track-header]')
+  const width = await page.locator('[data-lane]').evaluate(({ clientWidth }) => clientWidth)
   await screen.click(x + (share - 0.5) * width, y)
 }
 
@@ -80,7 +81,7 @@ const clipsIn = (path: string): unknown[] =>
 
 test('a new recording gets its zooms and plays; edits undo and redo from the keyboard', async () => {
   const page = await openEditor()
-  await waitFor('a zoom at the click', async () => (await countOf(page, '[data-zoom]')) === 1)
+  await waitFor('a zoom at the click', async () => (await countOf(page, '[data-item-kind=zoom]')) === 1)
   // It belongs to what was opened: there is nothing to take back yet.
   expect(await page.getByRole('button', { name: 'Undo' }).isDisabled()).toBe(true)
   await screen.press('space')
@@ -98,18 +99,18 @@ test('a new recording gets its zooms and plays; edits undo and redo from the key
   await screen.press('space')
   await waitFor('the pause', async () => (await playButton.getAttribute('aria-label')) === 'Play')
 
-  await clickStrip(page, 0.5)
+  await clickRuler(page, 0.5)
   await screen.press('c')
-  await waitFor('two clips', async () => (await countOf(page, '[data-clip]')) === 2)
+  await waitFor('two clips', async () => (await countOf(page, '[data-item-kind=clip]')) === 2)
   await screen.press('ctrl+z')
-  await waitFor('one clip again', async () => (await countOf(page, '[data-clip]')) === 1)
+  await waitFor('one clip again', async () => (await countOf(page, '[data-item-kind=clip]')) === 1)
   await screen.press('ctrl+y')
-  await waitFor('two clips again', async () => (await countOf(page, '[data-clip]')) === 2)
+  await waitFor('two clips again', async () => (await countOf(page, '[data-item-kind=clip]')) === 2)
 })
 
 test('what was done a moment before the application was killed is there again', async () => {
   const page = await application.page('editor')
-  await clickStrip(page, 0.75)
+  await clickRuler(page, 0.75)
   await screen.press('c')
   // Nobody saves. Two seconds on a quiet machine, longer on a busy one.
   await waitFor('the edit in the file', () => clipsIn(`${video}.project.json`).length === 3)
@@ -120,8 +121,8 @@ test('what was done a moment before the application was killed is there again', 
 
   application = await TestApplication.start({ screen, userDataDir })
   const reopened = await openEditor()
-  await waitFor('three clips', async () => (await countOf(reopened, '[data-clip]')) === 3)
-  expect(await countOf(reopened, '[data-zoom]')).toBe(1)
+  await waitFor('three clips', async () => (await countOf(reopened, '[data-item-kind=clip]')) === 3)
+  expect(await countOf(reopened, '[data-item-kind=zoom]')).toBe(1)
   expect(await isUnsaved(reopened)).toBe(false)
 })
 
@@ -146,19 +147,19 @@ test('a named project is saved by the close guard, and by leaving for another on
     await window.appApi!.openProjectFileAtPath(from)
   }, [fileOf('First'), 'Second'] as const)
 
-  await clickStrip(page, 0.25)
+  await clickRuler(page, 0.25)
   await screen.press('c')
-  await waitFor('four clips', async () => (await countOf(page, '[data-clip]')) === 4)
+  await waitFor('four clips', async () => (await countOf(page, '[data-item-kind=clip]')) === 4)
   await application.click(page, '[aria-label="Open projects"]')
   await application.click(page, '[role=dialog] button[title=Second]')
-  await waitFor('the second project', async () => (await countOf(page, '[data-clip]')) === 3)
+  await waitFor('the second project', async () => (await countOf(page, '[data-item-kind=clip]')) === 3)
   expect([clipsIn(fileOf('First')).length, clipsIn(fileOf('Second')).length]).toEqual([4, 3])
 
   await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
   await screen.press('ctrl+z')
-  await clickStrip(page, 0.25)
+  await clickRuler(page, 0.25)
   await screen.press('c')
-  await waitFor('the cut', async () => (await countOf(page, '[data-clip]')) === 4)
+  await waitFor('the cut', async () => (await countOf(page, '[data-item-kind=clip]')) === 4)
   await page.evaluate(() => void window.appApi!.openHome())
   await application.answerQuestion('Save & Close')
   await waitFor('the editor to go', async () => !(await application.findPage('editor')))
@@ -170,10 +171,10 @@ test('what is chosen in Home shows in the open editor, and a new recording begin
   const recordingProject = `${video}.project.json`
   const clips = clipsIn(recordingProject).length
   const split = async () => {
-    const before = await countOf(page, '[data-clip]')
-    await clickStrip(page, 0.6)
+    const before = await countOf(page, '[data-item-kind=clip]')
+    await clickRuler(page, 0.6)
     await screen.press('c')
-    await waitFor('one more clip', async () => (await countOf(page, '[data-clip]')) === before + 1)
+    await waitFor('one more clip', async () => (await countOf(page, '[data-item-kind=clip]')) === before + 1)
   }
   const chooseInHome = async (name: string) => {
     const home = await application.page('home')
@@ -203,10 +204,10 @@ test('"Discard & Close" discards also when the user has thought about it for sec
   const page = await openEditor()
   const recordingProject = `${video}.project.json`
   const clips = clipsIn(recordingProject).length
-  await waitFor('the saved clips', async () => (await countOf(page, '[data-clip]')) === clips)
-  await clickStrip(page, 0.35)
+  await waitFor('the saved clips', async () => (await countOf(page, '[data-item-kind=clip]')) === clips)
+  await clickRuler(page, 0.35)
   await screen.press('c')
-  await waitFor('one more clip', async () => (await countOf(page, '[data-clip]')) === clips + 1)
+  await waitFor('one more clip', async () => (await countOf(page, '[data-item-kind=clip]')) === clips + 1)
   await page.evaluate(() => void window.appApi!.openHome())
   await waitFor('the question', async () => (await application.openQuestions()).length === 1)
   await pause(2500)
@@ -220,10 +221,10 @@ test('a recording that names no length has its whole one in the editor, and its 
   await writeShortVideo(endless, 4.5, ['-c:v', 'libvpx', '-live', '1'])
   const page = await openEditor(endless)
   expect(await shownTime(page)).toBe('0:00 / 0:04')
-  await clickStrip(page, 0.5)
-  await waitFor('the selected clip', async () => (await countOf(page, '[data-clip][data-selected=true]')) === 1)
+  await clickRuler(page, 0.5)
+  await waitFor('the selected clip', async () => (await countOf(page, '[data-item-kind=clip][data-selected=true]')) === 1)
   await screen.press('m')
-  await waitFor('the muted clip', async () => (await countOf(page, '[data-clip] [aria-label=Muted]')) === 1)
+  await waitFor('the muted clip', async () => (await countOf(page, '[data-item-kind=clip] [aria-label=Muted]')) === 1)
   await waitFor('the saved clip', () => clipsIn(`${endless}.project.json`).length === 1)
   const [{ endMs, muted }] = clipsIn(`${endless}.project.json`) as { endMs: number; muted: boolean }[]
   expect([Math.floor(endMs / 1000), muted]).toEqual([4, true])

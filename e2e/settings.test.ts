@@ -134,7 +134,7 @@ test('by keyboard every control of the header and the settings can be reached; a
     expect(await focused()).toBe(name)
   }
   await application.click(page, '[data-testid=rail-section-scene]')
-  await application.click(page, '[data-clip]')
+  await application.click(page, '[data-item-kind=clip]')
   await screen.press('Tab')
   expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true)
   await screen.press('F6')

@@ -89,6 +89,7 @@ export const uncatalogued = {
     },
     loadingVideo: 'Loading video...',
     toolbar: {
+      addSpeedPoint: 'Add speed point (retime) at playhead',
       deleteClip: 'Delete selected clip (cut it out, ripple the rest) — Delete/Backspace',
       deleteClipName: 'Delete selected clip',
     },

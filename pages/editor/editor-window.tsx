@@ -18,7 +18,7 @@ import { SettingsRail } from './rail/settings-rail'
 import { SidePanel } from './rail/side-panel'
 import { readOpeningRequest } from './session/opening-request'
 import { CrashView, ErrorView, LoadingView } from './status-views'
-import { TimelineStrip } from './strip/timeline-strip'
+import { TimelinePanel } from './timeline/timeline-panel'
 import { PreviewToolbar } from './toolbar/preview-toolbar'
 import { useEditorKeys } from './use-editor-keys'
 
@@ -100,7 +100,7 @@ function Workspace() {
           <PreviewToolbar />
         </main>
       </div>
-      <TimelineStrip />
+      <TimelinePanel />
     </div>
   )
 }

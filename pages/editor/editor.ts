@@ -9,6 +9,8 @@ import { ProjectLibrary } from './session/saved-projects'
 import { ProjectSaver } from './session/project-saver'
 import { takeProjectPicture } from './session/picture-under-playhead'
 import { PreviewSound } from './sound/preview-sound'
+import { TimelineView } from '../timeline/timeline-view'
+import { wholeRange } from '../timeline/visible-range'
 import { Transport, type TransportState } from './transport/transport'
 
 /** Everything that lives as long as the editor's window. */
@@ -18,6 +20,7 @@ export class Editor {
   readonly library: ProjectLibrary
   readonly tracking: CursorTracking
   readonly transport: Transport
+  readonly timeline = new TimelineView()
   readonly sound: PreviewSound
   readonly presets: PresetShelf
   readonly #request: OpeningRequest
@@ -28,6 +31,7 @@ export class Editor {
     this.session = new EditorSession({ keepsPreferences: !this.isUnattended })
     this.presets = new PresetShelf(this.session)
     this.transport = new Transport(this.session)
+    this.transport.marks = () => this.timeline.state.keyframes.map(({ time }) => time)
     this.sound = new PreviewSound(this.session, this.transport)
     this.saver = new ProjectSaver(this.session, () => takeProjectPicture(this.session, this.transport))
     this.library = new ProjectLibrary(this.session, this.saver)
@@ -45,6 +49,7 @@ export class Editor {
     const host = window.appApi
     const ends = [
       this.#followActions(),
+      this.#followOpenings(),
       this.tracking.start(),
       this.sound.start(),
       this.isUnattended ? () => {} : this.saver.start(),
@@ -55,6 +60,14 @@ export class Editor {
     if (!this.#isLoaded) void loadInitialEditorContent(this.session, this.#request)
     this.#isLoaded = true
     return () => ends.forEach((end) => end?.())
+  }
+
+  /** Each recording begins with the whole of its timeline in view. Some name their length little by little. */
+  #followOpenings(): () => void {
+    return this.session.store.subscribe((state, before) => {
+      if (state.openings !== before.openings) this.timeline.reset()
+      else if (state.durationSec !== before.durationSec) this.timeline.show(wholeRange(this.transport.endMs))
+    })
   }
 
   #followActions(): () => void {

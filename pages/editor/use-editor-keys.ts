@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { selectAllZooms, selectNextAnnotation } from '../model/selection-edits'
 import { matchesShortcut } from '../shell/shortcuts'
 import { useShortcuts } from '../shell/shortcuts-provider'
 import { useEditor } from './editor'
@@ -20,8 +21,8 @@ export function useEditorKeys(): void {
     if (isConfigOpen) return
     const { session, transport } = editor
 
-    /** Answers whether the key was one of the editor's. */
-    const act = (event: KeyboardEvent): boolean => {
+    /** Answers whether the key was one of the editor's. In panels and header most of its letters are none. */
+    const act = (event: KeyboardEvent, isInPanel: boolean): boolean => {
       const key = event.key.toLowerCase()
       const command = isMac ? event.metaKey : event.ctrlKey
       if (key === 'z' && command && !event.altKey) {
@@ -37,22 +38,29 @@ export function useEditorKeys(): void {
         if (!event.repeat) transport.toggle()
         return true
       }
-      const name = key === 'delete' || key === 'backspace' ? 'deleteSelected' : commandKeys.find((each) => matchesShortcut(event, shortcuts[each], isMac))
-      if (!name) return false
-      editCommands[name](editor)
-      return true
+      const isDelete = key === 'delete' || key === 'backspace' || matchesShortcut(event, shortcuts.deleteSelected, isMac)
+      if (isDelete) editCommands.deleteSelected(editor)
+      if (isDelete || isInPanel) return isDelete
+      if (key === 'a' && command && !event.shiftKey && !event.altKey) {
+        session.commit(selectAllZooms)
+        return session.state.document.zoomRegions.length > 0
+      }
+      const name = commandKeys.find((each) => matchesShortcut(event, shortcuts[each], isMac))
+      if (name) editCommands[name](editor)
+      return name !== undefined
     }
 
     const listener = (event: KeyboardEvent) => {
       const target = event.target instanceof Element ? event.target : document.body
       if (target.closest(reporterLayer) || target.closest(overlays)) return
-      const walked = event.key === 'Tab' && target.closest('[data-editor-region=walked]')
-      if (walked) {
-        if (!wrapFocus(walked, event.shiftKey)) return
+      const panel = target.closest('[data-editor-region=walked]')
+      if (event.key === 'Tab' && panel) {
+        if (!wrapFocus(panel, event.shiftKey)) return
       } else if (isTyping(target)) return
       else if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
-      else if (event.key !== 'Tab' && !act(event)) return
+      else if (event.key === 'Tab') session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
+      else if (!act(event, panel !== null)) return
       event.preventDefault()
     }
     window.addEventListener('keydown', listener, { capture: true })

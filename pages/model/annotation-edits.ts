@@ -9,10 +9,6 @@ import { clampFinite, isFiniteNumber, patched } from './values'
 
 const placeholderText = 'Enter text...'
 
-/** A track above all that are in use. */
-export const newAnnotationTrack = (annotations: readonly AnnotationRegion[]) =>
-  annotations.reduce((next, { trackIndex }) => Math.max(next, trackIndex + 1), 0)
-
 export function addAnnotation(document: EditorDocument, span: Span, trackIndex = 0): Edit {
   const others = document.annotationRegions
   const annotation: AnnotationRegion = {

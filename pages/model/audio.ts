@@ -2,6 +2,7 @@ import type { Region } from './region'
 import { normalizeRegions, normalizeTrackIndex } from './region'
 import type { TimelineMs } from './time'
 import { clampOrDefault, clampUnit, isFiniteNumber, isNonBlankText, isRecord, present, roundedOr, textOr } from './values'
+import { pathBaseName } from './wording'
 
 /** An added sound on one of the audio rows. */
 export interface AudioRegion<Time extends number = TimelineMs> extends Region<Time> {
@@ -27,6 +28,10 @@ export interface BackgroundMusic {
 
 const defaultMusicVolume = 0.18
 const defaultLoopCrossfadeMs = 200
+
+export const newBackgroundMusic = (audioPath: string): BackgroundMusic => ({
+  audioPath, volume: defaultMusicVolume, loopCrossfadeMs: defaultLoopCrossfadeMs, name: pathBaseName(audioPath),
+})
 
 /** What "normalize" adds to a sound. */
 export const normalizeAudioGain = 1.35

@@ -17,6 +17,9 @@ export interface Edit {
   readonly logged?: LoggedAction
 }
 
+/** A change of the document: what an operation gives back. */
+export type Operation = (document: EditorDocument) => Edit | EditorDocument
+
 export interface LoggedAction {
   readonly action: string
   readonly details: Readonly<Record<string, unknown>>

@@ -27,7 +27,7 @@ export const usualVoices: Voices = frozen({ isNarrationMuted: false, avatar: def
 const voiceOf = ({ enabled, muted, sourcePath }: AvatarOverlay) => (enabled && !muted ? sourcePath : null)
 
 /** Two voices at once are understood by nobody: the avatar's own goes first. */
-const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices) => isNarrationMuted || voiceOf(avatar) !== null
+export const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices) => isNarrationMuted || voiceOf(avatar) !== null
 
 const gainOf = ({ volume, normalize }: Pick<AudioRegion, 'volume' | 'normalize'>) => clampUnit(volume * (normalize ? normalizeAudioGain : 1))
 

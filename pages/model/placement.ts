@@ -2,7 +2,7 @@
 import type { AudioRegion } from './audio'
 import { mapClipSegments, timelineEndMs } from './clip-map'
 import type { EditorState } from './editor-state'
-import { normalizeTrackIndex, spansOverlap, type Span } from './region'
+import { newTrackIndex, normalizeTrackIndex, spansOverlap, type Span } from './region'
 import type { TimelineMs } from './time'
 import { clampRange } from './values'
 
@@ -40,8 +40,7 @@ export function roomForSound(sounds: readonly AudioRegion[], atMs: TimelineMs, l
   if (totalMs - startMs <= 0) return 'at-end'
   const span = spanFrom(startMs, Math.min(lengthMs, totalMs - startMs))
   const isFree = (index: number) => !sounds.some((sound) => sound.trackIndex === index && spansOverlap(sound, span))
-  const above = sounds.reduce((highest, { trackIndex }) => Math.max(highest, trackIndex + 1), 0)
-  const tracks = track === undefined ? Array.from({ length: above + 1 }, (_, index) => index) : [normalizeTrackIndex(track)]
+  const tracks = track === undefined ? Array.from({ length: newTrackIndex(sounds) + 1 }, (_, index) => index) : [normalizeTrackIndex(track)]
   const trackIndex = tracks.find(isFree)
   return trackIndex === undefined ? 'taken' : { span, trackIndex }
 }

@@ -1,11 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import { addAnnotation, deleteAnnotation, newAnnotationTrack, setAnnotationContent, setAnnotationType } from './annotation-edits'
+import { addAnnotation, deleteAnnotation, setAnnotationContent, setAnnotationType } from './annotation-edits'
 import { addAudio, addNarrationRegion, setAudioSound, setNarrationVolume } from './audio-edits'
 import { buildClipLookModel, setClipTransition, setEffectOfWholeVideo, setTransitionAtAllCuts, setTransitionOfWholeVideo } from './clip-look-edits'
 import { neutralClipEffect } from './clip-look'
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
 import { normalizeEditorState } from './normalize-editor-state'
+import { newTrackIndex } from './region'
 import { selectedId } from './selection'
 import { clearSelection, deleteSelected, selectAllZooms, selectRegion, selectZoom } from './selection-edits'
 import { sourceMs, timelineMs } from './time'
@@ -64,7 +65,7 @@ test('an annotation turned into something else and back has its text and picture
   const id = selectedId(document, 'annotation') ?? ''
   const content = () => document.annotationRegions[1].content
   expect(document.annotationRegions[1]).toMatchObject({ id: 'annotation-8', type: 'text', content: 'Enter text...', zIndex: 10, trackIndex: 0 })
-  expect(newAnnotationTrack(document.annotationRegions)).toBe(3)
+  expect(newTrackIndex(document.annotationRegions)).toBe(3)
   document = setAnnotationContent(document, id, 'Hello').document
   document = setAnnotationContent(setAnnotationType(document, id, 'image').document, id, 'data:image/png;base64,AA').document
   document = setAnnotationType(document, id, 'figure').document

@@ -85,5 +85,9 @@ const storedSpeeds = [0.25, 0.5, 0.75, 1.25, 1.5, 1.75, 2] as const
 export const normalizeSpeedRegions = (stored: unknown) =>
   normalizeRegions<SpeedRegion>(stored, ({ speed }) => ({ speed: oneOfOrDefault(speed, storedSpeeds, 1.5), sourceMs: undefined }))
 
+/** A track above all that are in use. */
+export const newTrackIndex = (regions: readonly { readonly trackIndex: number }[]) =>
+  regions.reduce((next, { trackIndex }) => Math.max(next, trackIndex + 1), 0)
+
 /** The row of a region that lies on one of several tracks. */
 export const normalizeTrackIndex = (value: unknown) => (isFiniteNumber(value) ? Math.max(0, Math.floor(value)) : 0)

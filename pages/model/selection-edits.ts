@@ -4,7 +4,8 @@ import { deleteClip } from './clip-edits'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Region, RegionKind } from './region'
-import { selectionOf, type Selection } from './selection'
+import { selectedId, selectionOf, type Selection } from './selection'
+import type { TimelineMs } from './time'
 import { deleteZooms } from './zoom-edits'
 
 export interface SelectModifiers {
@@ -42,6 +43,14 @@ export const selectZoom = (document: EditorDocument, id: string, modifiers: Sele
 export function selectAllZooms(document: EditorDocument): EditorDocument {
   const ids = orderIdsByStart(document.zoomRegions)
   return ids.length === 0 ? document : edit(document, { selection: { ...selectionOf('zoom', ids[0]), ids } })
+}
+
+/** Goes through the annotations that show at a time, from the lowest to the one on top and round again. */
+export function selectNextAnnotation(document: EditorDocument, atMs: TimelineMs, isBackwards: boolean): EditorDocument {
+  const shown = document.annotationRegions.filter(({ startMs, endMs }) => startMs <= atMs && atMs <= endMs).toSorted((a, b) => a.zIndex - b.zIndex)
+  const current = shown.findIndex(({ id }) => id === selectedId(document, 'annotation'))
+  const next = shown.at(current < 0 ? 0 : (current + (isBackwards ? -1 : 1)) % shown.length)
+  return next ? selectRegion(document, 'annotation', next.id) : document
 }
 
 /** Whatever is selected goes, all of it. A clip is cut out and the rest moves up. */

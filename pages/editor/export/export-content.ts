@@ -14,7 +14,7 @@ export function takeExportContent(session: EditorSession): Promise<ExportContent
 
 async function gather(session: EditorSession, { work, ...opened }: Opened): Promise<ExportContent> {
   const { state } = session
-  const { document, voices, showCursorOverride } = state
+  const { document, voices } = state
   await whenWhole(session)
   const [companions, samples] = await Promise.all([
     window.appApi?.getVideoAudioFallbackPaths(work.sourcePath).catch(() => null),
@@ -24,7 +24,7 @@ async function gather(session: EditorSession, { work, ...opened }: Opened): Prom
   const cursorTelemetry = samples.length > state.cursorTelemetry.length ? samples : state.cursorTelemetry
   return {
     document,
-    scene: editedScene(document, showCursorOverride, telemetryOf(telemetryInputs({ ...state, cursorTelemetry }))),
+    scene: editedScene(document, state, telemetryOf(telemetryInputs({ ...state, cursorTelemetry }))),
     ...opened,
     voices,
     companionPaths: companions?.success ? companions.paths : [],

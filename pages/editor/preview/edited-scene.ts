@@ -15,9 +15,13 @@ export const telemetryOf = (inputs: ReturnType<typeof telemetryInputs>) => prepa
 /** The whole scene of the edited recording. */
 export const editedScene = (
   document: EditorDocument,
-  showCursorOverride: false | null,
+  { showCursorOverride, areZoomsMuted }: Pick<SessionState, 'showCursorOverride' | 'areZoomsMuted'>,
   cursorTelemetry: readonly CursorTelemetrySample[],
-): SceneProject => sceneProjectOf({ ...document, showCursor: showCursorOverride ?? document.showCursor }, { cursorTelemetry })
+): SceneProject =>
+  sceneProjectOf(
+    { ...document, showCursor: showCursorOverride ?? document.showCursor, zoomRegions: areZoomsMuted ? [] : document.zoomRegions },
+    { cursorTelemetry },
+  )
 
 /** Width by height of the finished picture. */
 export function frameRatio({ aspectRatio, cropRegion }: Pick<EditorDocument, 'aspectRatio' | 'cropRegion'>, video: VideoSize | null): number {

@@ -37,6 +37,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const videoUrl = useSession((state) => state.videoUrl)
   const played = useSession(playedTimelineOf)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
+  const areZoomsMuted = useSession((state) => state.areZoomsMuted)
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
 
@@ -47,7 +48,10 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const inputs = telemetryInputs(session.state)
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values
   const telemetry = useMemo(() => telemetryOf(inputs), inputs)
-  const scene = useMemo(() => editedScene(document, showCursorOverride, telemetry), [document, showCursorOverride, telemetry])
+  const scene = useMemo(
+    () => editedScene(document, { showCursorOverride, areZoomsMuted }, telemetry),
+    [document, showCursorOverride, areZoomsMuted, telemetry],
+  )
 
   return (
     <>

@@ -3,7 +3,7 @@ import type { ArrivingPart, RecordingSession } from '../../../bridge/records'
 import type { SourceAudioTrackId } from '../../model/audio'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
-import { edit, openDocument, type Edit, type EditorDocument } from '../../model/editor-document'
+import { edit, openDocument, type Edit, type EditorDocument, type Operation } from '../../model/editor-document'
 import type { EditorState } from '../../model/editor-state'
 import { emptyEditHistory, extendEdit, recordEdit, redoEdit, rewriteHistory, undoEdit, type EditHistory } from '../../model/edit-history'
 import { usualVoices, type Voices } from '../../model/heard-sounds'
@@ -64,6 +64,8 @@ export interface SessionState {
   arriving: readonly ArrivingPart[]
   /** The recording's own tracks; none until they are known. */
   sourceAudioTracks: readonly SourceAudioTrackId[]
+  /** The zooms stay in the project, but neither preview nor film has them. */
+  areZoomsMuted: boolean
   cursorTelemetry: readonly CursorTelemetrySample[]
   /** The video whose samples have been read, also when there were none. */
   cursorTelemetrySourcePath: string | null
@@ -81,9 +83,6 @@ export interface SessionState {
 
 export const playedTimelineOf = ({ document, durationSec }: Pick<SessionState, 'document' | 'durationSec'>) =>
   playedTimeline(document.clipRegions, durationSec * 1000)
-
-/** A change of the document: what an operation of the model gives back. */
-export type Operation = (document: EditorDocument) => Edit | EditorDocument
 
 const isEdit = (result: Edit | EditorDocument): result is Edit => 'document' in result
 
@@ -121,6 +120,7 @@ export class EditorSession {
       voices: usualVoices,
       arriving: [],
       sourceAudioTracks: [],
+      areZoomsMuted: false,
       cursorTelemetry: [],
       cursorTelemetrySourcePath: null,
       awaitsAutoZooms: false,
@@ -212,6 +212,14 @@ export class EditorSession {
     this.change({ showCursor })
   }
 
+  toggleZooms(): void {
+    this.store.setState(({ areZoomsMuted }) => ({ areZoomsMuted: !areZoomsMuted }))
+  }
+
+  toggleNarration(): void {
+    this.store.setState(({ voices }) => ({ voices: { ...voices, isNarrationMuted: !voices.isNarrationMuted } }))
+  }
+
   setAutoApplyFreshRecordingAutoZooms(apply: boolean): void {
     this.store.setState((state) => ({ autoApplyFreshRecordingAutoZooms: apply, awaitsAutoZooms: apply && state.awaitsAutoZooms }))
     if (this.#keepsPreferences) saveEditorPreferencesSoon({ autoApplyFreshRecordingAutoZooms: apply })
@@ -257,6 +265,7 @@ export class EditorSession {
       voices: usualVoices,
       arriving,
       sourceAudioTracks: [],
+      areZoomsMuted: false,
       cursorTelemetry: [],
       cursorTelemetrySourcePath: null,
       awaitsAutoZooms,

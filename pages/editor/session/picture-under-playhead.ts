@@ -21,10 +21,11 @@ export async function takeProjectPicture(session: EditorSession, { preview }: Tr
 
 /** Has the proportions of the finished video. */
 async function finishedFrame(session: EditorSession, preview: VideoPlaybackHandle): Promise<Picture | null> {
-  const { document, showCursorOverride, videoSize } = session.state
+  const { state } = session
+  const { document, videoSize } = state
   const ratio = frameRatio(document, videoSize)
   const size = { width: Math.round(Math.min(WIDTH, HEIGHT * ratio)), height: Math.round(Math.min(HEIGHT, WIDTH / ratio)) }
-  const scene = editedScene(document, showCursorOverride, telemetryOf(telemetryInputs(session.state)))
+  const scene = editedScene(document, state, telemetryOf(telemetryInputs(state)))
   const image = await paintProjectPicture(scene, preview, size)
   return image && { image, ...size }
 }

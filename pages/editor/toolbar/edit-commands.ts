@@ -1,18 +1,21 @@
 // What the toolbar and its keys do to the recording at the playhead.
 
 import { toast } from 'sonner'
-import { restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
-import { roomForZoom } from '../../model/placement'
+import { addAnnotation } from '../../model/annotation-edits'
+import { addSpeedPoint, restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
+import { roomForAnnotation, roomForZoom } from '../../model/placement'
+import { newTrackIndex } from '../../model/region'
 import { selectedId } from '../../model/selection'
 import { deleteSelected } from '../../model/selection-edits'
 import { addZoom } from '../../model/zoom-edits'
 import type { ShortcutAction } from '../../shell/shortcuts'
 import type { Editor } from '../editor'
 import type { SuggestionOutcome } from '../session/cursor-tracking'
+import { addSound } from './add-sound'
 
 function addZoomAtPlayhead({ session, transport }: Editor): void {
   const span = roomForZoom(session.state.document, transport.timelineMs, session.state.durationSec * 1000)
-  if (span) return session.commit((document) => addZoom(document, span))
+  if (span) return session.select((document) => addZoom(document, span))
   toast.error('Cannot place zoom here', {
     description: 'Zoom already exists here or there is not enough room before the next zoom or clip end.',
   })
@@ -37,6 +40,15 @@ async function suggestZooms({ session, tracking }: Editor): Promise<void> {
   toast.info(title, { description })
 }
 
+function addAnnotationAtPlayhead({ session, transport }: Editor, track?: number): void {
+  const span = roomForAnnotation(transport.timelineMs, transport.endMs)
+  if (span) session.select((document) => addAnnotation(document, span, track ?? newTrackIndex(document.annotationRegions)))
+}
+
+function deleteChosen({ session, timeline }: Editor): void {
+  if (!timeline.deleteSelectedKeyframe()) session.commit(deleteSelected)
+}
+
 function toggleClipMute({ session }: Editor): void {
   session.commit((document) => {
     const clip = document.clipRegions.find(({ id }) => id === selectedId(document, 'clip'))
@@ -46,13 +58,18 @@ function toggleClipMute({ session }: Editor): void {
 
 export const editCommands = {
   addZoom: addZoomAtPlayhead,
+  addAnnotation: (editor: Editor) => addAnnotationAtPlayhead(editor, 0),
+  addAnnotationLayer: (editor: Editor) => addAnnotationAtPlayhead(editor),
+  addSoundLayer: (editor: Editor) => void addSound(editor),
+  addKeyframe: ({ timeline, transport }: Editor) => timeline.addKeyframe(transport.timelineMs),
   suggestZooms: (editor: Editor) => void suggestZooms(editor),
   splitClip: ({ session, transport }: Editor) => session.commit((document) => splitClip(document, transport.timelineMs)),
   trimToEnd: ({ session, transport }: Editor) => session.commit((document) => trimToEnd(document, transport.timelineMs)),
+  addSpeedPoint: ({ session, transport }: Editor) => session.commit((document) => addSpeedPoint(document, transport.timelineMs)),
   restoreTail: ({ session }: Editor) => session.commit((document) => restoreTrimmedTail(document, session.state.durationSec * 1000)),
-  deleteSelected: ({ session }: Editor) => session.commit(deleteSelected),
+  deleteSelected: deleteChosen,
   muteClip: toggleClipMute,
 }
 
-/** The commands that have keys of their own, which the user may change. */
-export const commandKeys = ['addZoom', 'splitClip', 'trimToEnd', 'deleteSelected', 'muteClip'] as const satisfies readonly (ShortcutAction & keyof typeof editCommands)[]
+/** The commands that have keys of their own, which the user may change. Deleting works in more places. */
+export const commandKeys = ['addKeyframe', 'addZoom', 'splitClip', 'trimToEnd', 'addAnnotation', 'muteClip'] as const satisfies readonly (ShortcutAction & keyof typeof editCommands)[]

@@ -1,5 +1,5 @@
 import {
-  ArrowCounterClockwiseIcon, MagicWandIcon, MagnifyingGlassPlusIcon, PauseIcon, PlayIcon, ScissorsIcon, SelectionSlashIcon, SkipBackIcon,
+  ArrowCounterClockwiseIcon, GaugeIcon, MagicWandIcon, MagnifyingGlassPlusIcon, PauseIcon, PlayIcon, ScissorsIcon, SelectionSlashIcon, SkipBackIcon,
   SkipForwardIcon, TrashIcon,
 } from '@phosphor-icons/react'
 import { Toolbar } from 'radix-ui'
@@ -11,6 +11,7 @@ import { useShortcuts } from '../../shell/shortcuts-provider'
 import { useEditor, useSession, useTransport } from '../editor'
 import { playedTimelineOf } from '../session/editor-session'
 import { timeLabel } from '../transport/time-label'
+import { AddLayerMenu } from './add-layer-menu'
 import { editCommands } from './edit-commands'
 import { ToolButton } from './tool-button'
 import { VolumeControl } from './volume-control'
@@ -54,6 +55,7 @@ function EditTools() {
   const canRestore = trimmedMs >= 1
   return (
     <div className="flex items-center gap-0.5">
+      <AddLayerMenu />
       <ToolButton
         name={t('timeline.zoom.addZoom')}
         tip={tip('Add Zoom', 'addZoom')}
@@ -81,6 +83,11 @@ function EditTools() {
         icon={<ArrowCounterClockwiseIcon size={17} />}
         disabled={!canRestore}
         onClick={() => editCommands.restoreTail(editor)}
+      />
+      <ToolButton
+        name={t('editor.toolbar.addSpeedPoint')}
+        icon={<GaugeIcon size={17} />}
+        onClick={() => editCommands.addSpeedPoint(editor)}
       />
       <ToolButton
         name={t('editor.toolbar.deleteClipName')}

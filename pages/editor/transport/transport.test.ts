@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { playedMs } from '../../model/time'
 import { headerName, projectDisplayName } from '../projects/project-name'
-import { rulerTicks } from '../strip/ticks'
 import { skipTarget } from './transport'
 
 test('skipping leads to the next mark that is not the playhead itself, else five seconds on', () => {
@@ -23,10 +22,4 @@ test.each([
 test('an unnamed recording goes by its date', () => {
   expect(headerName('recording-1700000000000')).toMatch(/Nov/)
   expect(headerName('recording-17')).toBe('recording-17')
-})
-
-test('the ruler has round times with room for their labels, however long the video is', () => {
-  expect(rulerTicks(10_000, 800)).toEqual([0, 1000, 2000, 3000, 4000, 5000, 6000, 7000, 8000, 9000, 10_000])
-  expect(rulerTicks(3_600_000, 800)).toHaveLength(7)
-  expect(rulerTicks(0, 800)).toEqual([])
 })

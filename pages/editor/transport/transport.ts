@@ -64,6 +64,15 @@ export class Transport {
     return timelineEndMs(document.clipRegions, durationSec * 1000)
   }
 
+  /** Tells whenever the playhead stands somewhere else on the timeline. Answers how to stop. */
+  onMove(listener: () => void): () => void {
+    const stops = [
+      this.store.subscribe((state, before) => state.sourceMs !== before.sourceMs && listener()),
+      this.#session.store.subscribe((state, before) => (state.document !== before.document || state.durationSec !== before.durationSec) && listener()),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }
+
   play(): void {
     const preview = this.#preview
     if (!preview || !this.#session.state.isPreviewReady) return

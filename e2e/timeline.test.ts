@@ -1,0 +1,148 @@
+// The timeline under a real pointer and real keys, seen in the project that they leave behind.
+
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { EditorState } from '../pages/model/editor-state'
+import { writeShortVideo } from '../testing/short-video'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let userDataDir: string
+let application: TestApplication
+let page: Page
+let project: string
+
+const note = (id: string, startMs: number, endMs: number, trackIndex: number) => ({ id, startMs, endMs, trackIndex, type: 'text', content: id })
+const edited = {
+  clipRegions: [{ id: 'clip-1', startMs: 0, endMs: 20_000, speed: 1, sourceStartMs: 0 }],
+  zoomRegions: [{ id: 'zoom-1', startMs: 2000, endMs: 5000, depth: 2, focus: { cx: 0.5, cy: 0.5 } }],
+  annotationRegions: [note('annotation-1', 1000, 4000, 0), note('annotation-2', 12_000, 15_000, 1)],
+}
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  userDataDir = makeUserDataDir()
+  const projects = join(userDataDir, 'recordings', 'Projects')
+  mkdirSync(projects, { recursive: true })
+  const video = join(userDataDir, 'recordings', 'film.mp4')
+  await writeShortVideo(video, 20, ['-pix_fmt', 'yuv420p'])
+  project = join(projects, 'Timeline.tavrix')
+  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: edited }))
+  application = await TestApplication.start({ screen, userDataDir })
+  const home = await application.page('home')
+  await home.evaluate(async (path) => {
+    await window.appApi!.openProjectFileAtPath(path)
+    void window.appApi!.switchToEditor()
+  }, project)
+  page = await application.page('editor')
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+})
+
+const saved = () => (JSON.parse(readFileSync(project, 'utf8')) as { editor: EditorState }).editor
+const rounded = (ms: number) => Math.round(ms / 500) * 500
+/** Regions as "2-5", in seconds and to the half of one: a pixel is a few milliseconds. */
+const spans = (regions: readonly { startMs: number; endMs: number }[]) =>
+  regions.map(({ startMs, endMs }) => `${rounded(startMs) / 1000}-${rounded(endMs) / 1000}`).join(' ')
+
+/** A moment on a row, in pixels of the screen. The timeline shows 20 s unless it has been zoomed. */
+async function place(row: string, seconds: number, visible = 20): Promise<{ x: number; y: number }> {
+  const middle = await application.placeOnScreen(page, `[data-row="${row}"]`)
+  const lane = await application.placeOnScreen(page, '[data-lane]')
+  const width = await page.locator('[data-lane]').evaluate(({ clientWidth }) => clientWidth)
+  return { x: Math.round(lane.x + (seconds / visible - 0.5) * width), y: Math.round(middle.y) }
+}
+const click = async (row: string, seconds: number) => {
+  const { x, y } = await place(row, seconds)
+  await screen.click(x, y)
+}
+const drag = async (row: string, from: number, to: number, toRow = row) => screen.drag(await place(row, from), await place(toRow, to))
+const selected = () => page.locator('[data-timeline-item][data-selected=true]').evaluateAll((blocks) => blocks.map((block) => (block as HTMLElement).dataset.region))
+const count = (selector: string) => page.locator(selector).count()
+const shownTime = async () => (await page.getByTestId('editor-playback-time').textContent())!.split(' ')[0]
+
+/** What the saved project must hold after each gesture. */
+const gestures: [name: string, act: () => Promise<unknown>, of: () => string, after: string][] = [
+  ['a zoom is dragged', () => drag('row-zoom', 3.5, 6.5), () => spans(saved().zoomRegions), '5-8'],
+  ['its end is dragged', () => drag('row-zoom', 7.95, 10), () => spans(saved().zoomRegions), '5-10'],
+  ['a note is dropped on another row', () => drag('row-annotation-0', 2, 2, 'row-annotation-1'), () => saved().annotationRegions.map(({ trackIndex }) => trackIndex).join(), '1,1'],
+  ['the free zoom row is clicked', () => click('row-zoom', 14), () => spans(saved().zoomRegions), '5-10 14-15'],
+  ['two places are pressed with Shift', async () => {
+    await screen.tell('xdotool', 'keydown', 'shift')
+    await click('row-clip', 12)
+    await waitFor('the marker', () => count('[data-marker]'))
+    await click('row-clip', 16)
+    await screen.tell('xdotool', 'keyup', 'shift')
+  }, () => spans(saved().clipRegions), '0-12 12-16 16-20'],
+  ['the last clip is made twice as fast at its end', () => drag('row-clip', 19.95, 18), () => saved().clipRegions.map(({ speed }) => speed).join(), '1,1,2'],
+]
+
+test('what a pointer does on the timeline is what the project holds', async () => {
+  // A hand is never quite still: this is a click, not a drag.
+  const { x, y } = await place('row-zoom', 3)
+  await screen.drag({ x, y }, { x: x + 3, y })
+  await waitFor('the selection', async () => (await selected())[0] === 'zoom-1')
+  expect(await shownTime()).toBe('0:00')
+
+  for (const [name, act, of, after] of gestures) {
+    await act()
+    await waitFor(name, () => of() === after).catch((error) => {
+      throw new Error(`${name}: ${of()} instead of ${after}`, { cause: error })
+    })
+  }
+  expect(spans(saved().annotationRegions)).toBe('1-4 12-15')
+})
+
+test('Escape takes a drag back; free places move the playhead', async () => {
+  const before = spans(saved().zoomRegions)
+  const from = await place('row-zoom', 7)
+  await screen.tell('xdotool', 'mousemove', `${from.x}`, `${from.y}`, 'mousedown', '1', 'mousemove_relative', '20', '0', 'mousemove_relative', '20', '0', 'sleep', '0.2', 'key', 'Escape', 'mousemove_relative', '20', '0', 'mouseup', '1')
+  await drag('row-annotation-1', 6, 9)
+  await waitFor('the playhead', async () => (await shownTime()) === '0:09')
+  expect(await selected()).toEqual([])
+  await pause(1500)
+  expect(spans(saved().zoomRegions)).toBe(before)
+})
+
+test('the wheel zooms with Control and pans with Shift; only what is in view is in the page', async () => {
+  const range = () => page.locator('[data-canvas]').evaluate((canvas) => ['--from', '--to'].map((name) => Number((canvas as HTMLElement).style.getPropertyValue(name))))
+  const { x, y } = await place('row-clip', 2)
+  const turn = (key: string, button: string) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'keydown', key, 'click', '--repeat', '12', '--delay', '30', button, 'keyup', key)
+  await turn('ctrl', '4')
+  await waitFor('a closer look', async () => (await range())[1] < 15_000)
+  expect((await range())[0]).toBeLessThan(2000)
+  expect(await count('[data-region=clip-3]')).toBe(0)
+  await turn('shift', '5')
+  await waitFor('a later part', async () => (await range())[0] > 3000)
+  const bar = await application.placeOnScreen(page, '[data-thumb]')
+  await screen.drag({ x: Math.round(bar.x), y: Math.round(bar.y) }, { x: 100, y: Math.round(bar.y) })
+  await waitFor('the beginning', async () => (await range())[0] === 0)
+  await turn('ctrl', '5')
+})
+
+test('keys work beside the panels; in them only Delete does', async () => {
+  const zooms = () => count('[data-item-kind=zoom]')
+  await click('row-clip', 11)
+  await click('row-annotation-1', 17.5)
+  const before = await zooms()
+  await screen.press('z')
+  await waitFor('a zoom', async () => (await zooms()) === before + 1)
+  await screen.press('f', 'a')
+  await waitFor('a keyframe and a note', async () => (await count('[data-keyframe]')) === 1 && (await selected())[0] === 'annotation-3')
+
+  await application.click(page, '[data-testid=rail-section-cursor]')
+  await screen.press('z', 'c', 'Delete')
+  await waitFor('the note to go', async () => (await count('[data-region=annotation-3]')) === 0)
+  expect(await zooms()).toBe(before + 1)
+
+  await click('row-annotation-1', 10)
+  await screen.press('ctrl+a', 'Delete')
+  await waitFor('no zooms', async () => (await zooms()) === 0)
+})

@@ -1,0 +1,67 @@
+import { useMemo } from 'react'
+import { isNarrationSilenced } from '../../model/heard-sounds'
+import { selectAllZooms } from '../../model/selection-edits'
+import { selectedIds } from '../../model/selection'
+import { isAudioRowId, rowOfAudio, zoomRowId } from '../../model/timeline-rows'
+import { EmptyTimeline, TimelineEditor } from '../../timeline/timeline-editor'
+import type { TrackRailActions } from '../../timeline/track-rail'
+import { useEditor, useSession } from '../editor'
+import { AddMusicButton, BackgroundMusicStrip } from './background-music'
+import { TimelineResizer, usePanelHeight } from './panel-height'
+
+/** Under the preview: everything that lies on the edited video, and the music under all of it. */
+export function TimelinePanel() {
+  const { timeline, session, transport } = useEditor()
+  const document = useSession((state) => state.document)
+  const durationSec = useSession((state) => state.durationSec)
+  const hasVideo = useSession((state) => state.videoUrl !== null)
+  const narrationSilenced = useSession((state) => isNarrationSilenced(state.voices))
+  const rail = useRail()
+  const { panelRef, setHeight, style } = usePanelHeight()
+
+  return (
+    <section
+      ref={panelRef}
+      aria-label="Timeline"
+      data-testid="timeline"
+      data-editor-region
+      style={style}
+      className="relative flex shrink-0 flex-col border-t bg-surface pb-2"
+    >
+      <TimelineResizer panelRef={panelRef} setHeight={setHeight} />
+      <BackgroundMusicStrip />
+      {hasVideo ? (
+        <TimelineEditor
+          view={timeline}
+          session={session}
+          playhead={transport}
+          document={document}
+          durationSec={durationSec}
+          narrationSilenced={narrationSilenced}
+          rail={rail}
+          headerStart={document.backgroundMusic === null && <AddMusicButton />}
+        />
+      ) : (
+        <EmptyTimeline />
+      )}
+    </section>
+  )
+}
+
+/** What the heads of the rows show and do. */
+function useRail(): TrackRailActions {
+  const { session } = useEditor()
+  const document = useSession((state) => state.document)
+  const areZoomsMuted = useSession((state) => state.areZoomsMuted)
+  const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
+  return useMemo(() => {
+    const narration = document.audioRegions.find(({ isNarration }) => isNarration)
+    const { zoomRegions } = document
+    return {
+      mutedRowIds: [...(areZoomsMuted ? [zoomRowId] : []), ...(isNarrationMuted && narration ? [rowOfAudio(narration)] : [])],
+      allSelectedRowIds: zoomRegions.length > 0 && selectedIds(document, 'zoom').length === zoomRegions.length ? [zoomRowId] : [],
+      onSelectAllInRow: () => session.select(selectAllZooms),
+      onToggleRowMute: (rowId) => (isAudioRowId(rowId) ? session.toggleNarration() : session.toggleZooms()),
+    }
+  }, [session, document, areZoomsMuted, isNarrationMuted])
+}

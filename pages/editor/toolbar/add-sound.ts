@@ -1,0 +1,44 @@
+import { toast } from 'sonner'
+import { addAudio } from '../../model/audio-edits'
+import { roomForSound } from '../../model/placement'
+import { newTrackIndex } from '../../model/region'
+import { resolveLocalMediaUrl } from '../../media/media-address'
+import type { Editor } from '../editor'
+
+/** 0 for a file that cannot be read as media. */
+async function soundLengthMs(path: string): Promise<number> {
+  const audio = new Audio()
+  audio.preload = 'metadata'
+  audio.src = await resolveLocalMediaUrl(path)
+  const seconds = await new Promise<number>((known) => {
+    audio.onloadedmetadata = () => known(audio.duration)
+    audio.onerror = () => known(0)
+  })
+  // Lets go of the file.
+  audio.removeAttribute('src')
+  audio.load()
+  return Number.isFinite(seconds) ? Math.round(seconds * 1000) : 0
+}
+
+/** Asks for a file and puts it at the playhead, on a row of its own. */
+export async function addSound({ session, transport }: Editor): Promise<void> {
+  const { work } = session.state
+  const picked = await window.appApi?.openAudioFilePicker().catch(() => null)
+  if (!picked?.success || !picked.path) return
+  const { path } = picked
+  const lengthMs = await soundLengthMs(path)
+  // Another recording may have been opened meanwhile.
+  if (session.state.work !== work || !(transport.endMs > 0)) return
+  if (lengthMs <= 0) {
+    toast.error('Could not read audio file', { description: 'The selected file may be corrupted or in an unsupported format.' })
+    return
+  }
+  const { audioRegions } = session.state.document
+  const room = roomForSound(audioRegions, transport.timelineMs, lengthMs, transport.endMs, newTrackIndex(audioRegions))
+  if (typeof room !== 'string') return session.select((document) => addAudio(document, room.span, path, room.trackIndex))
+  toast.error('Cannot place audio here', {
+    description: room === 'at-end'
+      ? 'There is no remaining space at the current playhead position.'
+      : 'Audio region already exists at this location or not enough space available.',
+  })
+}

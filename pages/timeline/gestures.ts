@@ -1,0 +1,202 @@
+// One surface hears every press, so that click, drag, edge, scrub and Shift never answer the same one:
+//
+// pressed            let go within 3 px     dragged                     with Shift             with Ctrl or Cmd
+// header, button     its own                -                           its own                its own
+// keyframe           selected               moves                       as without             as without
+// playhead           -                      moves, holds at keyframes   as without             as without
+// zoom               selected               moves                       selected up to there   selected too
+// other block        selected               moves, also between rows    marker                 as without
+// end of a clip      -                      resizes                     marker                 as without
+// end of another     selected               resizes                     as its block           as its block
+// free zoom row      new zoom               -                           marker                 as without
+// anywhere else      playhead, deselects    playhead goes along         marker                 as without
+//
+// Escape takes back what a drag has done so far.
+
+import { carveClips } from '../model/clip-edits'
+import { roomForZoom } from '../model/placement'
+import type { RegionKind } from '../model/region'
+import { clearSelection, selectRegion, selectZoom, type SelectModifiers } from '../model/selection-edits'
+import { timelineItems } from '../model/timeline-items'
+import { timelineMs, type TimelineMs } from '../model/time'
+import { addZoom } from '../model/zoom-edits'
+import { clampRange } from '../model/values'
+import { moveBlock, type BlockMove, type Grip } from './moved-block'
+import type { Timeline } from './timeline-context'
+import type { TrackSurface } from './track-surface'
+
+export interface Point {
+  readonly x: number
+  readonly y: number
+}
+
+/** What a press has begun. */
+export interface Gesture {
+  /** The pointer has moved. Called at most once a frame, and not before it has left the place where it was pressed. */
+  move?(at: Point): void
+  /** The pointer is let go; `hasMoved` is false for a click. */
+  end?(at: Point, hasMoved: boolean): void
+  /** Puts everything back. */
+  cancel?(): void
+  /** The timeline moves on while the pointer is held at its edge. */
+  readonly pansAtEdges?: boolean
+}
+
+export interface Press extends Point, SelectModifiers {
+  readonly target: Element
+}
+
+export const clickPx = 3
+/** A keyframe this near takes hold of the playhead. */
+const keyframeHoldMs = 150
+
+const kinds: readonly string[] = ['zoom', 'clip', 'annotation', 'audio'] satisfies RegionKind[]
+
+/** What follows from a press. Null when the surface has no part in it. */
+export function beginGesture(timeline: Timeline, surface: TrackSurface, press: Press): Gesture | null {
+  const find = (selector: string) => press.target.closest<HTMLElement>(selector)
+  if (find('[data-track-header],button')) return null
+  const keyframe = find('[data-keyframe]')
+  if (keyframe) return moveKeyframe(timeline, surface, keyframe.dataset.keyframe!)
+  if (find('[data-playhead]')) return movePlayhead(timeline, surface)
+
+  const block = find('[data-region]')
+  const kind = block?.dataset.kind as RegionKind | undefined
+  if (press.shift && kind !== 'zoom') return placeMarker(timeline, surface, press)
+  if (block && kind && kinds.includes(kind)) {
+    const grip = (find('[data-edge]')?.dataset.edge ?? 'body') as Grip
+    return pressBlock(timeline, surface, press, { id: block.dataset.region!, kind, grip, isFixed: block.dataset.fixed === 'true' })
+  }
+  return find('[data-zoom-lane]') ? placeZoom(timeline, surface) : scrub(timeline, surface, press)
+}
+
+interface PressedBlock {
+  readonly id: string
+  readonly kind: RegionKind
+  readonly grip: Grip
+  /** It goes where its clip goes. */
+  readonly isFixed: boolean
+}
+
+function pressBlock(timeline: Timeline, surface: TrackSurface, press: Press, { id, kind, grip, isFixed }: PressedBlock): Gesture {
+  const { session, view } = timeline
+  // The start of a clip may set the speed of the selected one before it, which therefore stays selected.
+  if (kind !== 'clip' || grip === 'body') {
+    view.selectKeyframe(null)
+    session.select((document) => (kind === 'zoom' ? selectZoom(document, id, press) : selectRegion(document, kind, id)))
+  }
+  return isFixed || (kind === 'zoom' && (press.shift || press.meta)) ? {} : dragBlock(timeline, surface, press, id, grip)
+}
+
+function dragBlock({ view, session, playhead }: Timeline, surface: TrackSurface, press: Press, id: string, grip: Grip): Gesture {
+  const { document } = session.state
+  const item = timelineItems(document, false).find((candidate) => candidate.id === id)
+  if (!item) return {}
+  const pressedAt = surface.timeAt(press.x)
+  const { range } = view.state
+
+  const moveTo = ({ x, y }: Point): BlockMove => {
+    // Taken to another row, a block keeps its time unless it is moved along, too.
+    const isAlong = Math.abs(x - press.x) > clickPx || view.state.range !== range
+    return { item, grip, byMs: isAlong ? surface.timeAt(x) - pressedAt : 0, overRowId: surface.rowUnder(item.rowId, y - press.y) }
+  }
+  const letGo = () => {
+    surface.preview(document, document)
+    surface.readOut(null)
+    surface.holdAs(null)
+    view.store.setState({ isDragging: false })
+  }
+  return {
+    pansAtEdges: true,
+    move(at) {
+      view.store.setState({ isDragging: true })
+      surface.holdAs(grip === 'body' ? 'move' : 'resize')
+      const moved = moveBlock(document, playhead.endMs, moveTo(at))
+      surface.preview(document, moved?.document ?? document)
+      surface.readOut(moved && (timelineItems(moved.document, false).find((candidate) => candidate.id === id)?.span ?? null), at.x)
+    },
+    end(at, hasMoved) {
+      const move = hasMoved ? moveTo(at) : null
+      letGo()
+      if (move) session.commit((current) => moveBlock(current, playhead.endMs, move) ?? current)
+    },
+    cancel: letGo,
+  }
+}
+
+function moveKeyframe({ view, playhead }: Timeline, surface: TrackSurface, id: string): Gesture {
+  const from = view.state.keyframes.find((keyframe) => keyframe.id === id)?.time
+  view.selectKeyframe(id)
+  if (from === undefined) return {}
+  const moveTo = (time: TimelineMs) => view.moveKeyframe(id, time, playhead.endMs)
+  return {
+    move(at) {
+      surface.holdAs('resize')
+      moveTo(surface.timeAt(at.x))
+    },
+    end: () => surface.holdAs(null),
+    cancel() {
+      surface.holdAs(null)
+      moveTo(from)
+    },
+  }
+}
+
+function movePlayhead({ view, playhead, leadInMs }: Timeline, surface: TrackSurface): Gesture {
+  const from = playhead.timelineMs
+  const letGo = () => {
+    surface.holdAs(null)
+    playhead.drop()
+  }
+  return {
+    move(at) {
+      surface.holdAs('resize')
+      const time = surface.momentAt(at.x)
+      const { keyframes, range } = view.state
+      const near = keyframes.find((keyframe) => {
+        const shown = keyframe.time + leadInMs
+        return Math.abs(keyframe.time - time) <= keyframeHoldMs && shown >= range.startMs && shown <= range.endMs
+      })
+      playhead.drag(near?.time ?? time)
+    },
+    end: letGo,
+    cancel() {
+      playhead.drag(from)
+      letGo()
+    },
+  }
+}
+
+function scrub({ view, session, playhead }: Timeline, surface: TrackSurface, press: Press): Gesture {
+  view.selectKeyframe(null)
+  session.commit(clearSelection)
+  const follow = (at: Point) => playhead.drag(surface.momentAt(at.x))
+  follow(press)
+  return {
+    move: follow,
+    end(at, hasMoved) {
+      if (hasMoved) follow(at)
+      playhead.drop()
+    },
+    cancel: () => playhead.drop(),
+  }
+}
+
+/** The first press marks a place, the second makes the stretch between the two a clip of its own. */
+function placeMarker({ view, session, playhead }: Timeline, surface: TrackSurface, press: Press): Gesture {
+  const marker = timelineMs(Math.round(clampRange(surface.timeAt(press.x), 0, playhead.endMs)))
+  const { pendingMarkerMs: first } = view.state
+  view.store.setState({ pendingMarkerMs: first === null ? marker : null })
+  if (first !== null) session.select((document) => carveClips(document, { startMs: first, endMs: marker }))
+  return {}
+}
+
+function placeZoom({ session }: Timeline, surface: TrackSurface): Gesture {
+  return {
+    end(at, hasMoved) {
+      const { document, durationSec } = session.state
+      const room = hasMoved ? null : roomForZoom(document, surface.timeAt(at.x), durationSec * 1000)
+      if (room) session.select((current) => addZoom(current, room))
+    },
+  }
+}

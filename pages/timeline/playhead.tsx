@@ -1,0 +1,53 @@
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { timelineMs } from '../model/time'
+import { clockLabel } from '../model/wording'
+import { useTimeline } from './timeline-context'
+
+const FRAME_MS = 1000 / 30
+const SECOND_MS = 1000
+
+/** Where the preview stands. It moves without drawing anything anew. */
+export function TimelinePlayhead() {
+  const { playhead } = useTimeline()
+  const lineRef = useRef<HTMLDivElement>(null)
+  const second = () => Math.floor(playhead.timelineMs / SECOND_MS)
+  const [seconds, setSeconds] = useState(second)
+
+  useEffect(() => {
+    const place = () => {
+      lineRef.current!.style.setProperty('--at', String(playhead.timelineMs))
+      setSeconds(Math.floor(playhead.timelineMs / SECOND_MS))
+    }
+    place()
+    return playhead.onMove(place)
+  }, [playhead])
+
+  const moveByKey = (event: KeyboardEvent) => {
+    const step = event.shiftKey ? SECOND_MS : FRAME_MS
+    const targets: Record<string, number> = { ArrowLeft: playhead.timelineMs - step, ArrowRight: playhead.timelineMs + step, Home: 0, End: playhead.endMs }
+    const target = targets[event.key]
+    if (target === undefined) return
+    event.preventDefault()
+    playhead.seek(timelineMs(target))
+  }
+
+  return (
+    <div ref={lineRef} className="pointer-events-none absolute inset-y-0 left-[calc((var(--at)-var(--from))*var(--ms))] z-20 w-0">
+      <div data-playhead className="pointer-events-auto absolute inset-y-0 -left-px w-0.5 cursor-ew-resize bg-record" />
+      <div
+        data-playhead
+        role="slider"
+        tabIndex={0}
+        aria-label="Playhead"
+        aria-valuemin={0}
+        aria-valuemax={Math.round(playhead.endMs / SECOND_MS)}
+        aria-valuenow={seconds}
+        aria-valuetext={`${clockLabel(seconds)} of ${clockLabel(playhead.endMs / SECOND_MS)}`}
+        className="pointer-events-auto sticky top-0 -ml-2 grid size-4 cursor-ew-resize place-items-center rounded-full transition-transform hover:scale-110"
+        onKeyDown={moveByKey}
+      >
+        <span className="size-2.5 rotate-45 rounded-[3px] bg-record shadow-low ring-2 ring-surface" />
+      </div>
+    </div>
+  )
+}

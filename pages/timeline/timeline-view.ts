@@ -1,0 +1,73 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { timelineMs, type TimelineMs } from '../model/time'
+import { clampRange } from '../model/values'
+import { wholeRange, type VisibleRange } from './visible-range'
+
+/** A place on the timeline to which the playhead can skip. */
+export interface TimelineKeyframe {
+  readonly id: string
+  readonly time: TimelineMs
+}
+
+export interface TimelineViewState {
+  readonly range: VisibleRange
+  /** In the order in which they were set. */
+  readonly keyframes: readonly TimelineKeyframe[]
+  readonly selectedKeyframeId: string | null
+  readonly collapsedRowIds: readonly string[]
+  /** The first end of a span that is to become a clip of its own. */
+  readonly pendingMarkerMs: TimelineMs | null
+  /** A block is in the user's hand. */
+  readonly isDragging: boolean
+}
+
+const fresh: TimelineViewState = {
+  range: wholeRange(0), keyframes: [], selectedKeyframeId: null, collapsedRowIds: [], pendingMarkerMs: null, isDragging: false,
+}
+
+/** How the timeline of the opened recording is looked at. Nothing of it is saved. */
+export class TimelineView {
+  readonly store: StoreApi<TimelineViewState> = createStore<TimelineViewState>(() => fresh)
+
+  get state(): TimelineViewState {
+    return this.store.getState()
+  }
+
+  /** Another recording or project is open. */
+  reset(): void {
+    this.store.setState(fresh)
+  }
+
+  show(range: VisibleRange): void {
+    const { startMs, endMs } = this.state.range
+    if (range.startMs !== startMs || range.endMs !== endMs) this.store.setState({ range })
+  }
+
+  toggleCollapsed(rowId: string): void {
+    const { collapsedRowIds: rows } = this.state
+    this.store.setState({ collapsedRowIds: rows.includes(rowId) ? rows.filter((id) => id !== rowId) : [...rows, rowId] })
+  }
+
+  addKeyframe(time: TimelineMs): void {
+    const { keyframes } = this.state
+    if (keyframes.some((keyframe) => Math.abs(keyframe.time - time) < 1)) return
+    this.store.setState({ keyframes: [...keyframes, { id: crypto.randomUUID(), time }] })
+  }
+
+  selectKeyframe(selectedKeyframeId: string | null): void {
+    if (this.state.selectedKeyframeId !== selectedKeyframeId) this.store.setState({ selectedKeyframeId })
+  }
+
+  moveKeyframe(id: string, to: number, endMs: TimelineMs): void {
+    const time = timelineMs(clampRange(to, 0, endMs))
+    this.store.setState(({ keyframes }) => ({ keyframes: keyframes.map((keyframe) => (keyframe.id === id ? { id, time } : keyframe)) }))
+  }
+
+  /** Answers whether one was selected. */
+  deleteSelectedKeyframe(): boolean {
+    const { keyframes, selectedKeyframeId } = this.state
+    if (selectedKeyframeId === null) return false
+    this.store.setState({ keyframes: keyframes.filter(({ id }) => id !== selectedKeyframeId), selectedKeyframeId: null })
+    return true
+  }
+}

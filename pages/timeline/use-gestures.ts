@@ -1,0 +1,77 @@
+import { useRef, type PointerEvent } from 'react'
+import { beginGesture, clickPx, type Gesture, type Point } from './gestures'
+import { totalMsOf, useTimeline } from './timeline-context'
+import { TrackSurface } from './track-surface'
+import { lengthOf, panRange } from './visible-range'
+
+/** The share of the width at either end in which a held block moves the timeline, and how much of it a frame. */
+const edgeShare = 0.08
+const panShare = 0.012
+
+interface Held {
+  readonly gesture: Gesture
+  readonly surface: TrackSurface
+  readonly from: Point
+  readonly ends: AbortController
+  at: Point
+  hasMoved: boolean
+  frame: number
+}
+
+/** Lets the pointer work on the timeline: one press, one gesture, at most one step of it a frame. */
+export function useGestures() {
+  const timeline = useTimeline()
+  const held = useRef<Held | null>(null)
+
+  const step = () => {
+    const { current } = held
+    if (!current) return
+    current.frame = 0
+    const { gesture, surface, at, from } = current
+    if (gesture.pansAtEdges) {
+      const { range } = timeline.view.state
+      const share = surface.shareAt(at.x)
+      const direction = share < edgeShare && at.x < from.x ? -1 : share > 1 - edgeShare && at.x > from.x ? 1 : 0
+      const panned = panRange(range, direction * panShare * lengthOf(range), totalMsOf(timeline))
+      if (panned.startMs !== range.startMs) {
+        timeline.view.show(panned)
+        surface.forgetBlocks()
+        current.frame = requestAnimationFrame(step)
+      }
+    }
+    gesture.move?.(at)
+  }
+
+  const release = (finish: (current: Held) => void) => {
+    const { current } = held
+    if (!current) return
+    held.current = null
+    cancelAnimationFrame(current.frame)
+    current.ends.abort()
+    finish(current)
+  }
+  const cancel = () => release(({ gesture }) => gesture.cancel?.())
+
+  return {
+    onPointerDown(event: PointerEvent<HTMLElement>) {
+      if (event.button !== 0 || held.current) return
+      const { currentTarget: root, pointerId, clientX: x, clientY: y, shiftKey: shift, ctrlKey, metaKey } = event
+      const surface = new TrackSurface(timeline, root)
+      const gesture = beginGesture(timeline, surface, { target: event.target as Element, x, y, shift, meta: ctrlKey || metaKey })
+      if (!gesture) return
+      root.setPointerCapture(pointerId)
+      const ends = new AbortController()
+      window.addEventListener('keydown', ({ key }) => key === 'Escape' && cancel(), { capture: true, signal: ends.signal })
+      held.current = { gesture, surface, from: { x, y }, at: { x, y }, ends, hasMoved: false, frame: 0 }
+    },
+    onPointerMove({ clientX: x, clientY: y }: PointerEvent) {
+      const { current } = held
+      if (!current) return
+      current.at = { x, y }
+      current.hasMoved ||= Math.max(Math.abs(x - current.from.x), Math.abs(y - current.from.y)) > clickPx
+      if (current.hasMoved) current.frame ||= requestAnimationFrame(step)
+    },
+    onPointerUp: ({ clientX: x, clientY: y }: PointerEvent) => release(({ gesture, hasMoved }) => gesture.end?.({ x, y }, hasMoved)),
+    onPointerCancel: cancel,
+  }
+}
