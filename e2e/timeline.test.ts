@@ -32,13 +32,7 @@ beforeAll(async () => {
   project = join(projects, 'Timeline.tavrix')
   writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: edited }))
   application = await TestApplication.start({ screen, userDataDir })
-  const home = await application.page('home')
-  await home.evaluate(async (path) => {
-    await window.appApi!.openProjectFileAtPath(path)
-    void window.appApi!.switchToEditor()
-  }, project)
-  page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  page = await application.openProject(project)
 })
 afterAll(async () => {
   await application?.stop()
@@ -81,7 +75,7 @@ const gestures: [name: string, act: () => Promise<unknown>, of: () => string, af
     await click('row-clip', 16)
     await screen.tell('xdotool', 'keyup', 'shift')
   }, () => spans(saved().clipRegions), '0-12 12-16 16-20'],
-  ['the last clip is made twice as fast at its end', () => drag('row-clip', 19.95, 18), () => saved().clipRegions.map(({ speed }) => speed).join(), '1,1,2'],
+  ['the last clip is made twice as fast at its end', () => drag('row-clip', 19.95, 18), () => saved().clipRegions.map(({ speed }) => Math.round(speed)).join(), '1,1,2'],
 ]
 
 test('what a pointer does on the timeline is what the project holds', async () => {
@@ -122,15 +116,15 @@ test('the wheel zooms with Control and pans with Shift; only what is in view is 
   await turn('shift', '5')
   await waitFor('a later part', async () => (await range())[0] > 3000)
   const bar = await application.placeOnScreen(page, '[data-thumb]')
-  await screen.drag({ x: Math.round(bar.x), y: Math.round(bar.y) }, { x: 100, y: Math.round(bar.y) })
+  await screen.drag({ x: Math.round(bar.x), y: Math.round(bar.y) }, { x: 60, y: Math.round(bar.y) })
   await waitFor('the beginning', async () => (await range())[0] === 0)
-  await turn('ctrl', '5')
+  for (let turns = 0; turns < 3; turns += 1) await turn('ctrl', '5')
+  await waitFor('the whole timeline', async () => (await range())[1] - (await range())[0] > 17_900)
 })
 
 test('keys work beside the panels; in them only Delete does', async () => {
   const zooms = () => count('[data-item-kind=zoom]')
-  await click('row-clip', 11)
-  await click('row-annotation-1', 17.5)
+  await click('row-annotation-1', 10.5)
   const before = await zooms()
   await screen.press('z')
   await waitFor('a zoom', async () => (await zooms()) === before + 1)

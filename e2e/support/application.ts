@@ -146,6 +146,18 @@ export class TestApplication {
     return page
   }
 
+  /** Opens a project from Home, and waits until its editor shows it. */
+  async openProject(path: string): Promise<Page> {
+    const home = await this.page('home')
+    await home.evaluate(async (project) => {
+      await window.appApi!.openProjectFileAtPath(project)
+      void window.appApi!.switchToEditor()
+    }, path)
+    const page = await this.page('editor')
+    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+    return page
+  }
+
   /** The application's own message boxes that are open now. */
   async openQuestions(): Promise<Page[]> {
     const others = (await this.openPages()).filter((page) => !page.url().includes('windowType='))

@@ -8,7 +8,7 @@ const tints = {
   zoom: 'bg-violet-100 text-violet-950 inset-ring-violet-500/35 dark:bg-violet-950 dark:text-violet-100 dark:inset-ring-violet-400/40 data-[selected=true]:bg-violet-600 dark:data-[selected=true]:bg-violet-600',
   clip: 'bg-cyan-100 text-cyan-950 inset-ring-cyan-600/35 dark:bg-cyan-950 dark:text-cyan-100 dark:inset-ring-cyan-400/35 data-[selected=true]:bg-cyan-700 dark:data-[selected=true]:bg-cyan-700',
   fastClip: 'bg-amber-100 text-amber-950 inset-ring-amber-600/40 dark:bg-amber-950 dark:text-amber-100 dark:inset-ring-amber-400/40 data-[selected=true]:bg-amber-700 dark:data-[selected=true]:bg-amber-700',
-  annotation: 'bg-yellow-100 text-yellow-950 inset-ring-yellow-600/45 dark:bg-yellow-950 dark:text-yellow-100 dark:inset-ring-yellow-400/40 data-[selected=true]:bg-yellow-700 dark:data-[selected=true]:bg-yellow-700',
+  annotation: 'bg-yellow-100 text-yellow-950 inset-ring-yellow-600/45 dark:bg-yellow-400/20 dark:text-yellow-100 dark:inset-ring-yellow-400/45 data-[selected=true]:bg-yellow-700 dark:data-[selected=true]:bg-yellow-700',
   audio: 'bg-emerald-100 text-emerald-950 inset-ring-emerald-700/35 dark:bg-emerald-950 dark:text-emerald-100 dark:inset-ring-emerald-400/35 data-[selected=true]:bg-emerald-700 dark:data-[selected=true]:bg-emerald-700',
 }
 
@@ -58,7 +58,7 @@ export function Block({ id, span, variant, isSelected, isFixed = false, isFast =
       )}
     >
       {picture}
-      <div className={`relative justify-center px-1.5 ${line}`}>{children}</div>
+      <div className={`relative w-full justify-center px-1.5 ${line}`}>{children}</div>
       <div className={`absolute right-3.5 left-[calc(50%+4.5rem)] justify-end text-[10px] tabular opacity-0 group-hover/block:opacity-70 group-data-[selected=true]/block:opacity-85 ${line}`}>
         <span>{formatTimelineSpan(span)}</span>
       </div>

@@ -109,7 +109,7 @@ function dragBlock({ view, session, playhead }: Timeline, surface: TrackSurface,
   return {
     pansAtEdges: true,
     move(at) {
-      view.store.setState({ isDragging: true })
+      if (!view.state.isDragging) view.store.setState({ isDragging: true })
       surface.holdAs(grip === 'body' ? 'move' : 'resize')
       const moved = moveBlock(document, playhead.endMs, moveTo(at))
       surface.preview(document, moved?.document ?? document)
@@ -134,15 +134,19 @@ function moveKeyframe({ view, playhead }: Timeline, surface: TrackSurface, id: s
       surface.holdAs('resize')
       moveTo(surface.timeAt(at.x))
     },
-    end: () => surface.holdAs(null),
-    cancel() {
+    end(at, hasMoved) {
+      if (hasMoved) moveTo(surface.timeAt(at.x))
       surface.holdAs(null)
+    },
+    cancel() {
       moveTo(from)
+      surface.holdAs(null)
     },
   }
 }
 
-function movePlayhead({ view, playhead, leadInMs }: Timeline, surface: TrackSurface): Gesture {
+/** The playhead goes with the pointer from now on. */
+function takePlayhead({ playhead }: Timeline, surface: TrackSurface, timeAt: (at: Point) => TimelineMs): Gesture {
   const from = playhead.timelineMs
   const letGo = () => {
     surface.holdAs(null)
@@ -150,16 +154,13 @@ function movePlayhead({ view, playhead, leadInMs }: Timeline, surface: TrackSurf
   }
   return {
     move(at) {
-      surface.holdAs('resize')
-      const time = surface.momentAt(at.x)
-      const { keyframes, range } = view.state
-      const near = keyframes.find((keyframe) => {
-        const shown = keyframe.time + leadInMs
-        return Math.abs(keyframe.time - time) <= keyframeHoldMs && shown >= range.startMs && shown <= range.endMs
-      })
-      playhead.drag(near?.time ?? time)
+      surface.holdAs('playhead')
+      playhead.drag(timeAt(at))
     },
-    end: letGo,
+    end(at, hasMoved) {
+      if (hasMoved) playhead.drag(timeAt(at))
+      letGo()
+    },
     cancel() {
       playhead.drag(from)
       letGo()
@@ -167,19 +168,26 @@ function movePlayhead({ view, playhead, leadInMs }: Timeline, surface: TrackSurf
   }
 }
 
-function scrub({ view, session, playhead }: Timeline, surface: TrackSurface, press: Press): Gesture {
+function movePlayhead(timeline: Timeline, surface: TrackSurface): Gesture {
+  const { view, leadInMs } = timeline
+  return takePlayhead(timeline, surface, ({ x }) => {
+    const time = surface.momentAt(x)
+    const { keyframes, range } = view.state
+    const near = keyframes.find((keyframe) => {
+      const shown = keyframe.time + leadInMs
+      return Math.abs(keyframe.time - time) <= keyframeHoldMs && shown >= range.startMs && shown <= range.endMs
+    })
+    return near?.time ?? time
+  })
+}
+
+function scrub(timeline: Timeline, surface: TrackSurface, press: Press): Gesture {
+  const { view, session, playhead } = timeline
+  const gesture = takePlayhead(timeline, surface, ({ x }) => surface.momentAt(x))
   view.selectKeyframe(null)
   session.commit(clearSelection)
-  const follow = (at: Point) => playhead.drag(surface.momentAt(at.x))
-  follow(press)
-  return {
-    move: follow,
-    end(at, hasMoved) {
-      if (hasMoved) follow(at)
-      playhead.drop()
-    },
-    cancel: () => playhead.drop(),
-  }
+  playhead.drag(surface.momentAt(press.x))
+  return gesture
 }
 
 /** The first press marks a place, the second makes the stretch between the two a clip of its own. */

@@ -1,26 +1,30 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { timelineMs } from '../model/time'
 import { clockLabel } from '../model/wording'
+import { GlowingText } from '../shell/ui/skeleton'
+import { formatTimelineTime } from './ruler-ticks'
 import { useTimeline } from './timeline-context'
 
 const FRAME_MS = 1000 / 30
 const SECOND_MS = 1000
 
 /** Where the preview stands. It moves without drawing anything anew. */
-export function TimelinePlayhead() {
-  const { playhead } = useTimeline()
+export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
+  const { playhead, leadInMs } = useTimeline()
   const lineRef = useRef<HTMLDivElement>(null)
+  const timeRef = useRef<HTMLSpanElement>(null)
   const second = () => Math.floor(playhead.timelineMs / SECOND_MS)
   const [seconds, setSeconds] = useState(second)
 
   useEffect(() => {
     const place = () => {
       lineRef.current!.style.setProperty('--at', String(playhead.timelineMs))
+      timeRef.current!.textContent = formatTimelineTime(playhead.timelineMs + leadInMs)
       setSeconds(Math.floor(playhead.timelineMs / SECOND_MS))
     }
     place()
     return playhead.onMove(place)
-  }, [playhead])
+  }, [playhead, leadInMs])
 
   const moveByKey = (event: KeyboardEvent) => {
     const step = event.shiftKey ? SECOND_MS : FRAME_MS
@@ -43,10 +47,14 @@ export function TimelinePlayhead() {
         aria-valuemax={Math.round(playhead.endMs / SECOND_MS)}
         aria-valuenow={seconds}
         aria-valuetext={`${clockLabel(seconds)} of ${clockLabel(playhead.endMs / SECOND_MS)}`}
-        className="pointer-events-auto sticky top-0 -ml-2 grid size-4 cursor-ew-resize place-items-center rounded-full transition-transform hover:scale-110"
+        className="pointer-events-auto sticky top-0 -mb-4 -ml-2 grid size-4 cursor-ew-resize place-items-center rounded-full transition-transform hover:scale-110"
         onKeyDown={moveByKey}
       >
         <span className="size-2.5 rotate-45 rounded-[3px] bg-record shadow-low ring-2 ring-surface" />
+      </div>
+      <div className="sticky top-0 ml-3 w-fit rounded-md bg-record px-1.5 py-1 text-[11px] leading-none font-medium whitespace-nowrap text-white tabular opacity-0 transition-opacity duration-100 group-data-[hand=playhead]/canvas:opacity-100 data-[loading=true]:opacity-100" data-loading={isLoading}>
+        <span ref={timeRef} hidden={isLoading} />
+        {isLoading && <GlowingText text={formatTimelineTime(seconds * SECOND_MS + leadInMs)} />}
       </div>
     </div>
   )

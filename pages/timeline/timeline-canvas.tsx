@@ -12,12 +12,13 @@ export interface TimelineCanvasProps {
   totalMs: number
   /** The rows. */
   children: ReactNode
+  isLoading?: boolean
   /** What lies over the rows, placed by time. */
   overlay?: ReactNode
 }
 
 /** The surface with ruler, rows and playhead. Everything on it is placed by three figures that the style sheet reads. */
-export function TimelineCanvas({ range, totalMs, children, overlay }: TimelineCanvasProps) {
+export function TimelineCanvas({ range, totalMs, isLoading = false, children, overlay }: TimelineCanvasProps) {
   const { leadInMs } = useTimeline()
   const gestures = useGestures()
   const marker = useTimelineView((state) => state.pendingMarkerMs)
@@ -26,7 +27,7 @@ export function TimelineCanvas({ range, totalMs, children, overlay }: TimelineCa
     <div
       data-canvas
       style={scale}
-      className="relative flex min-h-full touch-none flex-col pr-5 data-[hand=move]:*:cursor-grabbing data-[hand=move]:cursor-grabbing data-[hand=resize]:cursor-ew-resize"
+      className="group/canvas relative flex min-h-full touch-none flex-col pr-5 data-[hand=move]:cursor-grabbing data-[hand=playhead]:cursor-ew-resize data-[hand=resize]:cursor-ew-resize"
       {...gestures}
     >
       <div className="sticky top-0 z-20 flex shrink-0 bg-surface">
@@ -43,7 +44,7 @@ export function TimelineCanvas({ range, totalMs, children, overlay }: TimelineCa
         )}
         {overlay}
         <KeyframeMarkers />
-        <TimelinePlayhead />
+        <TimelinePlayhead isLoading={isLoading} />
         <div
           data-readout
           data-shown={false}

@@ -19,9 +19,9 @@ export interface TimelineEditorProps {
   session: TimelineSession
   playhead: TimelinePlayhead
   document: EditorDocument
-  /** Of the recording; 0 while it is not known. */
-  durationSec: number
   narrationSilenced: boolean
+  /** Sounds or pointer of the recording are still being read. */
+  isLoading?: boolean
   rail: TrackRailActions
   sourceAudioTracks?: readonly SourceAudioTrack[]
   bookends?: Bookends
@@ -33,7 +33,7 @@ const noTracks: readonly SourceAudioTrack[] = []
 
 /** Everything that lies on the edited video, to be moved, resized and selected. */
 export function TimelineEditor(props: TimelineEditorProps) {
-  const { view, session, playhead, document, narrationSilenced, rail, sourceAudioTracks = noTracks, bookends, headerStart } = props
+  const { view, session, playhead, document, narrationSilenced, isLoading, rail, sourceAudioTracks = noTracks, bookends, headerStart } = props
   const { leadInMs = 0, tailMs = 0 } = bookends ?? {}
   const timeline = useMemo(() => ({ view, session, playhead, leadInMs, tailMs }), [view, session, playhead, leadInMs, tailMs])
   const totalMs = totalMsOf(timeline)
@@ -54,7 +54,7 @@ export function TimelineEditor(props: TimelineEditorProps) {
         <RangeControls range={range} totalMs={totalMs} centreMs={() => playhead.timelineMs + leadInMs} onRangeChange={show} />
       </div>
       <div ref={scrollRef} data-timeline-scroll className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-width:none]">
-        <TimelineCanvas range={range} totalMs={totalMs} overlay={bookends && <TimelineBookends {...bookends} endMs={playhead.endMs} />}>
+        <TimelineCanvas range={range} totalMs={totalMs} isLoading={isLoading} overlay={bookends && <TimelineBookends {...bookends} endMs={playhead.endMs} />}>
           <TimelineTrackRail rows={rows} selection={document.selection} range={range} totalMs={totalMs} leadInMs={leadInMs} rail={rail} />
         </TimelineCanvas>
       </div>

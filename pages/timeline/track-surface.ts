@@ -33,8 +33,7 @@ export class TrackSurface {
   readonly #timeline: Timeline
   readonly #root: HTMLElement
   readonly #lane: HTMLElement
-  readonly #moved = new Map<string, Placed>()
-  #blocks: Map<string, HTMLElement[]> | null = null
+  readonly #moved = new Set<HTMLElement>()
 
   constructor(timeline: Timeline, root: HTMLElement) {
     this.#timeline = timeline
@@ -74,32 +73,14 @@ export class TrackSurface {
     return most.px > 0 ? most.id : null
   }
 
-  /** Blocks come into view while the timeline moves under a drag. */
-  forgetBlocks(): void {
-    this.#blocks = null
-  }
-
-  #elementsOf(id: string): readonly HTMLElement[] {
-    if (!this.#blocks) {
-      this.#blocks = new Map()
-      for (const element of this.#root.querySelectorAll<HTMLElement>('[data-region]')) {
-        const { region } = element.dataset
-        this.#blocks.set(region!, [...(this.#blocks.get(region!) ?? []), element])
-      }
-    }
-    return this.#blocks.get(id) ?? []
-  }
-
-  #place(id: string, place: Placed | null, rowId?: string): void {
+  #place({ style }: HTMLElement, place: Placed | null, rowId?: string): void {
     const shiftPx = place?.rowId && rowId && place.rowId !== rowId ? this.#distance(rowId, place.rowId) : 0
-    for (const { style } of this.#elementsOf(id)) {
-      if (place) {
-        style.setProperty('--at', String(place.startMs))
-        style.setProperty('--end', String(place.endMs))
-      }
-      style.visibility = place ? '' : 'hidden'
-      style.translate = shiftPx ? `0 ${shiftPx}px` : ''
+    if (place) {
+      style.setProperty('--at', String(place.startMs))
+      style.setProperty('--end', String(place.endMs))
     }
+    style.visibility = place ? '' : 'hidden'
+    style.translate = shiftPx ? `0 ${shiftPx}px` : ''
   }
 
   #distance(fromRowId: string, toRowId: string): number {
@@ -109,14 +90,18 @@ export class TrackSurface {
 
   /** Shows the blocks as another document has them; with the document itself all are back in their places. */
   preview(document: EditorDocument, outcome: EditorDocument): void {
+    const before = new Map(regionsOf(document).map((region) => [region.id, region]))
     const after = new Map(regionsOf(outcome).map((region) => [region.id, region]))
-    for (const region of regionsOf(document)) {
-      const now = after.get(region.id) ?? null
-      const isAtHome = now !== null && isSamePlace(region, now)
-      if (isAtHome && !this.#moved.has(region.id)) continue
-      if (isAtHome) this.#moved.delete(region.id)
-      else this.#moved.set(region.id, region)
-      this.#place(region.id, now, region.rowId)
+    // Blocks come into the page while the timeline moves on under a drag.
+    for (const block of this.#root.querySelectorAll<HTMLElement>('[data-region]')) {
+      const id = block.dataset.region!
+      const region = before.get(id)
+      const now = after.get(id) ?? null
+      const isAtHome = !region || (now !== null && isSamePlace(region, now))
+      if (isAtHome && !this.#moved.has(block)) continue
+      if (isAtHome) this.#moved.delete(block)
+      else this.#moved.add(block)
+      this.#place(block, now, region?.rowId)
     }
   }
 
@@ -132,7 +117,7 @@ export class TrackSurface {
   }
 
   /** The pointer's shape while something is held. */
-  holdAs(hand: 'move' | 'resize' | null): void {
+  holdAs(hand: 'move' | 'resize' | 'playhead' | null): void {
     if (hand) this.#root.dataset.hand = hand
     else delete this.#root.dataset.hand
   }

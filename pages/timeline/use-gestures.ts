@@ -35,7 +35,6 @@ export function useGestures() {
       const panned = panRange(range, direction * panShare * lengthOf(range), totalMsOf(timeline))
       if (panned.startMs !== range.startMs) {
         timeline.view.show(panned)
-        surface.forgetBlocks()
         current.frame = requestAnimationFrame(step)
       }
     }

@@ -13,8 +13,9 @@ import { TimelineResizer, usePanelHeight } from './panel-height'
 export function TimelinePanel() {
   const { timeline, session, transport } = useEditor()
   const document = useSession((state) => state.document)
-  const durationSec = useSession((state) => state.durationSec)
   const hasVideo = useSession((state) => state.videoUrl !== null)
+  const hasLength = useSession((state) => state.durationSec > 0)
+  const isLoading = useSession(({ work, cursorTelemetrySourcePath }) => work !== null && cursorTelemetrySourcePath !== work.sourcePath)
   const narrationSilenced = useSession((state) => isNarrationSilenced(state.voices))
   const rail = useRail()
   const { panelRef, setHeight, style } = usePanelHeight()
@@ -30,19 +31,19 @@ export function TimelinePanel() {
     >
       <TimelineResizer panelRef={panelRef} setHeight={setHeight} />
       <BackgroundMusicStrip />
-      {hasVideo ? (
+      {hasLength ? (
         <TimelineEditor
           view={timeline}
           session={session}
           playhead={transport}
           document={document}
-          durationSec={durationSec}
           narrationSilenced={narrationSilenced}
+          isLoading={isLoading}
           rail={rail}
           headerStart={document.backgroundMusic === null && <AddMusicButton />}
         />
       ) : (
-        <EmptyTimeline />
+        !hasVideo && <EmptyTimeline />
       )}
     </section>
   )

@@ -21,9 +21,16 @@ const animations = {
 export interface SkeletonProps extends ComponentProps<'div'> {
   variant?: keyof typeof variants
   animation?: keyof typeof animations
-  /** Its letters light up one after another. */
   label?: string
 }
+
+/** Its letters light up one after another. */
+export const GlowingText = ({ text }: { text: string }) =>
+  [...text].map((letter, place) => (
+    <span key={place} aria-hidden className="inline-block animate-letter whitespace-pre" style={{ animationDelay: `${place * 0.05}s` }}>
+      {letter}
+    </span>
+  ))
 
 /** Stands in the place of what is still loading. */
 export function Skeleton({ variant = 'default', animation = 'shimmer', label, className, children, ...rest }: SkeletonProps) {
@@ -33,13 +40,7 @@ export function Skeleton({ variant = 'default', animation = 'shimmer', label, cl
       {(label || children) && (
         <div className="absolute inset-0 flex flex-col items-center justify-center gap-2">
           {label && (
-            <span aria-label={label} className="text-xs font-medium text-muted-foreground">
-              {[...label].map((letter, place) => (
-                <span key={place} aria-hidden className="inline-block animate-letter whitespace-pre" style={{ animationDelay: `${place * 0.05}s` }}>
-                  {letter}
-                </span>
-              ))}
-            </span>
+            <span aria-label={label} className="text-xs font-medium text-muted-foreground"><GlowingText text={label} /></span>
           )}
           {children}
         </div>
