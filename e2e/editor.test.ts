@@ -221,7 +221,7 @@ test('a recording that names no length has its whole one in the editor, and its 
   await writeShortVideo(endless, 4.5, ['-c:v', 'libvpx', '-live', '1'])
   const page = await openEditor(endless)
   expect(await shownTime(page)).toBe('0:00 / 0:04')
-  await clickRuler(page, 0.5)
+  await application.click(page, '[data-item-kind=clip]')
   await waitFor('the selected clip', async () => (await countOf(page, '[data-item-kind=clip][data-selected=true]')) === 1)
   await screen.press('m')
   await waitFor('the muted clip', async () => (await countOf(page, '[data-item-kind=clip] [aria-label=Muted]')) === 1)

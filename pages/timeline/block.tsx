@@ -17,7 +17,7 @@ export const placedOnLane =
   'absolute left-[max(-2%,calc((var(--at)-var(--from))*var(--ms)))] right-[max(-2%,calc((var(--to)-var(--end))*var(--ms)))] min-w-1.5'
 
 /** What has no room beside what comes before it, if only the line's beginning, wraps out of sight. */
-const line = 'flex h-4 flex-wrap items-center gap-x-1 overflow-hidden whitespace-nowrap before:h-4 before:w-px before:content-[""] *:flex *:h-4 *:items-center'
+const line = 'flex h-4 flex-wrap items-center gap-x-1 overflow-hidden whitespace-nowrap before:-mr-1 before:h-4 before:w-px before:content-[""] *:flex *:h-4 *:items-center'
 
 export interface BlockProps {
   /** The region that the block stands for, and moves with. */

@@ -38,7 +38,10 @@ const spareHeight = 16
 /** Shows the rows that come newly, as far as there is room for them. Only the user's own height is kept for the next time. */
 function useGrowth(panelRef: RefObject<HTMLElement | null>, height: number | null, setHeight: (height: number) => void): void {
   const durationSec = useSession((state) => state.durationSec)
-  const added = useSession(({ document }) => document.audioRegions.length + document.annotationRegions.length)
+  const added = useSession(({ document, sourceAudioTracks }) => {
+    const ownTracks = document.clipRegions.some(({ showSourceAudio }) => showSourceAudio) ? sourceAudioTracks.length : 0
+    return document.audioRegions.length + document.annotationRegions.length + ownTracks
+  })
   const before = useRef(0)
 
   useEffect(() => {
