@@ -293,13 +293,27 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
     position: { x: 6, y: 8 }, size: { width: 34, height: 60 },
     style: { fontSize: 60, fontFamily: 'sans-serif', fontWeight: 'normal', textAlign: 'left', textDecoration: 'underline', color: '#ffffff', backgroundColor: '#202060' },
   }
+  /** Four coloured quarters, twice as wide as high. */
+  const quarters = new PNG({ width: 40, height: 20 })
+  for (let at = 0; at < 800; at++) quarters.data.set([at % 40 < 20 ? 255 : 0, at < 400 ? 255 : 0, 64, 255], 4 * at)
+  const others = [
+    { type: 'figure', position: { x: 46, y: 12 }, size: { width: 18, height: 26 }, figureData: { arrowDirection: 'up-left', color: '#ffffff', strokeWidth: 6 } },
+    { type: 'image', content: `data:image/png;base64,${PNG.sync.write(quarters).toString('base64')}`, position: { x: 68, y: 12 }, size: { width: 12, height: 30 } },
+    // In the frame's corner, over the video's border and a part of the text.
+    { type: 'blur', position: { x: 0, y: 56 }, size: { width: 38, height: 44 }, blurIntensity: 30 },
+    { type: 'blur', position: { x: 46, y: 60.3 }, size: { width: 20.1, height: 20 }, blurColor: '#ffd700', style: { borderRadius: 40 } },
+  ].map((annotation, index) => ({ id: `other-${index}`, startMs: 1000, endMs: 2500, zIndex: 2 + index, ...annotation }))
   const state = {
-    ...look, showCursor: false, zoomRegions: [], annotationRegions: [text],
+    ...look, showCursor: false, zoomRegions: [], annotationRegions: [text, ...others],
     webcam: { enabled: true, size: 40, margin: 24, mirror: true, cropRegion: { x: 0.3, y: 0, width: 0.7, height: 1 } },
   }
   /** The layers' own boxes, without the video's number. */
   const boxes = {
-    text: { x: 38, y: 54, width: 218, height: 190 },
+    text: { x: 38, y: 54, width: 218, height: 146 },
+    arrow: { x: 294, y: 43, width: 116, height: 94 },
+    image: { x: 435, y: 43, width: 77, height: 108 },
+    blur: { x: 0, y: 201, width: 243, height: 159 },
+    cover: { x: 294, y: 217, width: 129, height: 72 },
     webcam: { x: 480, y: 200, width: 160, height: 160 },
   }
   // Films share one colour among four pixels, but keep the brightness of each.
@@ -313,10 +327,10 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
   }
   const decode = (url: string) => picture(Buffer.from(url.slice(url.indexOf(',') + 1), 'base64'))
 
-  it('is the same in preview, film and the project\'s picture, while a text comes and goes', async () => {
+  it('is the same in preview, film and the project\'s picture, while annotations come and go', async () => {
     const withWebcam = { ...state, webcam: { ...state.webcam, sourcePath: pictures.urlOf(video) } }
     const page = await open({ state: withWebcam, width: canvas.width, readNumbers: false, props: { webcamVideoPath: pictures.urlOf(video) } })
-    const timesMs = [500, 1500, 2500]
+    const timesMs = [500, 1000, 1500, 2200, 3000]
     const film = await page.evaluate((request) => window.scenePictures.renderFilm(request), {
       videoUrl: pictures.urlOf(video), state: withWebcam, cursorTelemetry: [], ...canvas, timesMs,
     })
@@ -334,9 +348,13 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
         }
       }, { timeout: 30_000, interval: 500 })
     }
-    const [before, during, after] = film.map(decode)
-    expect(shareThatDiffers(before!, during!, boxes.text)).toBeGreaterThan(0.3)
-    expect(shareThatDiffers(before!, after!, boxes.text)).toBeLessThan(0.01)
+    const [before, first, , without, after] = film.map(decode)
+    expect(shareThatDiffers(before!, first!, boxes.text)).toBeGreaterThan(0.3)
+    expect(shareThatDiffers(before!, without!, boxes.text)).toBeLessThan(0.01)
+    for (const box of [boxes.arrow, boxes.image, boxes.blur, boxes.cover]) {
+      expect(shareThatDiffers(before!, without!, box)).toBeGreaterThan(0.015)
+      expect(shareThatDiffers(before!, after!, box)).toBeLessThan(0.01)
+    }
   })
 })
 

@@ -22,6 +22,9 @@ test('a text waits for its very face: nothing would draw it anew', async () => {
   expect(face.status).toBe('loaded')
   expect(first).toBe(await painted('"Late Face", monospace'))
   expect(first).not.toBe(await painted('monospace'))
+  // Named as the web names it: with a number, CSS would take it for no name at all.
+  document.fonts.add(new FontFace('Late Face 3', `url(${fontFile})`, { weight: '700' }))
+  expect(await painted('Late Face 3')).toBe(first)
   // One that cannot be loaded does not hold up the picture.
   document.fonts.add(new FontFace('No Face', 'url(/nowhere.woff2)'))
   expect(await painted('"No Face", monospace', 'normal')).toBe(await painted('monospace', 'normal'))

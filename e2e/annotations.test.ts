@@ -1,0 +1,132 @@
+// Annotations under a real pointer and a real keyboard, in a project that has some.
+
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AnnotationRegion } from '../pages/model/annotation'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { TestScreen, waitFor } from './support/screen'
+import { makeNumberedVideo } from './support/test-video'
+
+let screen: TestScreen
+let userDataDir: string
+let application: TestApplication
+let page: Page
+let project: string
+
+const span = { startMs: 0, endMs: 2000 }
+const annotations = [
+  { id: 'annotation-1', ...span, type: 'blur', blurColor: '#FF00FF', zIndex: 1, position: { x: 20, y: 20 }, size: { width: 30, height: 20 }, style: { borderRadius: 0 } },
+  { id: 'annotation-2', ...span, type: 'text', content: 'Note', textContent: 'Note', zIndex: 2, position: { x: 25, y: 25 }, size: { width: 20, height: 10 } },
+]
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  userDataDir = makeUserDataDir()
+  const folder = join(userDataDir, 'recordings')
+  mkdirSync(folder)
+  const video = join(folder, 'take.mp4')
+  await makeNumberedVideo(video, { seconds: 3 })
+  project = `${video}.project.json`
+  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { annotationRegions: annotations } }))
+  application = await TestApplication.start({ screen, userDataDir })
+  await (await application.page('home')).evaluate(async (path) => {
+    await window.appApi!.setCurrentVideoPath(path)
+    void window.appApi!.switchToEditor()
+  }, video)
+  page = await application.page('editor')
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+})
+
+const boxOf = (id: number) => `[data-annotation=annotation-${id}]`
+const isSelected = async (id: number) => (await page.locator(boxOf(id)).getAttribute('aria-pressed')) === 'true'
+const stored = (id: number) =>
+  (JSON.parse(readFileSync(project, 'utf8')) as { editor: { annotationRegions: AnnotationRegion[] } }).editor.annotationRegions.find((each) => each.id === `annotation-${id}`)!
+
+/** The sides of the pink box as the screen shows them, in fractions of the frame. */
+async function paintedSides(): Promise<{ left: number; right: number }> {
+  const frame = (await page.getByTestId('preview-box').boundingBox())!
+  const { x } = await application.placeOnScreen(page, '[data-testid=preview-box]')
+  const { y } = await application.placeOnScreen(page, boxOf(1))
+  // Above the text, and clear of the handles.
+  const colours = await screen.coloursAlong({ x: x - frame.width / 2, y: y + (await page.locator(boxOf(1)).boundingBox())!.height / 2 - 12, width: Math.floor(frame.width) })
+  const isPink = (colour: string) => {
+    const [red, green, blue] = [1, 3, 5].map((at) => Number.parseInt(colour.slice(at, at + 2), 16))
+    return red! > 200 && green! < 60 && blue! > 200
+  }
+  return { left: colours.findIndex(isPink) / frame.width, right: (colours.findLastIndex(isPink) + 1) / frame.width }
+}
+
+test('a drag moves the selected box and a handle resizes it, up to the border of the frame; each is one step to take back', async () => {
+  const frame = (await page.getByTestId('preview-box').boundingBox())!
+  const middle = await application.placeOnScreen(page, boxOf(1))
+  // Beside the text that lies over it.
+  const grip = { x: Math.round(middle.x - 0.12 * frame.width), y: Math.round(middle.y - 0.08 * frame.height) }
+  await screen.click(grip.x, grip.y)
+  await waitFor('the selection', () => isSelected(1))
+  await page.getByText('Annotation Settings').waitFor()
+
+  const by = { x: Math.round(0.1 * frame.width), y: Math.round(0.2 * frame.height) }
+  await screen.drag(grip, { x: grip.x + by.x, y: grip.y + by.y })
+  const moved = { x: 20 + (100 * by.x) / frame.width, y: 20 + (100 * by.y) / frame.height }
+  await waitFor('the new place in the file', () => Math.abs(stored(1).position.x - moved.x) < 0.01 && Math.abs(stored(1).position.y - moved.y) < 0.01)
+  // The click that ends a drag does not lead on to the box above.
+  expect(await isSelected(1)).toBe(true)
+
+  const handle = await application.placeOnScreen(page, `${boxOf(1)} [data-handle=right]`)
+  await screen.drag({ x: Math.round(handle.x), y: Math.round(handle.y) }, { x: 1279, y: Math.round(handle.y) })
+  await waitFor('a box that ends with the frame', () => Math.abs(stored(1).position.x + stored(1).size.width - 100) < 1e-6)
+  await waitFor('the same on the screen', async () => {
+    const { left, right } = await paintedSides()
+    return Math.abs(left - stored(1).position.x / 100) * frame.width <= 1.5 && right > 0.995
+  })
+
+  await screen.press('ctrl+z')
+  await waitFor('the size before', () => Math.abs(stored(1).size.width - 30) < 0.01)
+  expect(stored(1).position.x).toBeCloseTo(moved.x, 1)
+  await screen.press('ctrl+z')
+  await waitFor('the place before', () => stored(1).position.x === 20 && stored(1).position.y === 20)
+})
+test('pressing stacked boxes leads from one to the next, and the arrow keys move the chosen one', async () => {
+  await application.click(page, boxOf(2))
+  await waitFor('the one on top', () => isSelected(2))
+  await application.click(page, boxOf(2))
+  await waitFor('the one beneath', () => isSelected(1))
+  await screen.press('Right', 'Right', 'shift+Down')
+  await waitFor('two steps and a larger box', () => Math.abs(stored(1).position.x - 22) < 1e-6 && Math.abs(stored(1).size.height - 21) < 1e-6)
+})
+
+test('a font of the web is declared by its address alone, and used from then on', async () => {
+  const font = readFileSync(join(import.meta.dirname, '../node_modules/@fontsource-variable/inter/files/inter-latin-wght-normal.woff2'))
+  const asked: string[] = []
+  await page.route('https://fonts.googleapis.com/**', (route) => {
+    asked.push(route.request().url())
+    const family = new URL(route.request().url()).searchParams.get('family')
+    // A stylesheet that declares nothing of the kind is no font.
+    const css = family === 'Source Sans 3' ? `@font-face { font-family: '${family}'; src: url(data:font/woff2;base64,${font.toString('base64')}) }` : ''
+    return route.fulfill({ contentType: 'text/css', body: css })
+  })
+  await application.click(page, boxOf(2))
+  await waitFor('the text', () => isSelected(2))
+  await page.getByRole('button', { name: 'Add Google Font' }).click()
+  const add = async (url: string) => {
+    await page.getByLabel('Google Fonts Import URL').fill(url)
+    await page.getByRole('button', { name: 'Add Font', exact: true }).click()
+  }
+  await add('https://fonts.googleapis.com.example.org/css2?family=Roboto')
+  await page.getByText('Please enter a valid Google Fonts URL').waitFor()
+  await add('https://fonts.googleapis.com/css2?family=No+Such+Font')
+  await page.getByText('Failed to add font').waitFor()
+  await page.getByLabel('Display Name').fill('')
+  await add('https://fonts.googleapis.com/css2?family=Source+Sans+3&x=");} body { display: none } /*')
+  await page.getByText('Font "Source Sans 3" added successfully').waitFor()
+  await waitFor('the font in the project', () => stored(2).style.fontFamily === 'Source Sans 3')
+  expect(await page.evaluate(() => getComputedStyle(document.body).display)).not.toBe('none')
+  expect(asked.map((url) => new URL(url).searchParams.get('family'))).toEqual(['No Such Font', 'Source Sans 3'])
+})
