@@ -258,6 +258,45 @@ test('an application that is killed in the middle of a take leaves picture, narr
   }
 })
 
+test('the editor opens while the camera is still being stored; the export waits for it', async () => {
+  const camera = await installFlashingCamera()
+  const held = join(camera.folder, 'held')
+  writeFileSync(held, '')
+  // A long camera film takes this long to be indexed.
+  writeFileSync(join(camera.folder, 'ffmpeg'),
+    `#!/bin/sh\ncase "$*" in *-webcam.mp4*copy*) while [ -e ${held} ]; do sleep 0.1; done;; esac\nexec /usr/bin/ffmpeg "$@"\n`, { mode: 0o755 })
+  try {
+    const bar = await openBar({ environment: camera.environment })
+    await chooseSource(bar, 'Clock')
+    await enableCamera(bar)
+    await recordAtOnce(bar)
+    await pause(2500)
+    await application.click(bar, button('Stop'))
+    const editor = await application.page('editor')
+    await editor.waitForSelector('text=The camera of this recording is still being stored.')
+    await editor.waitForSelector('[data-testid="editor-preview-frame"] [data-ready="true"]', { state: 'attached' })
+    const waiting = 'text=Waiting until the whole recording is stored...'
+    const startButton = 'button:has-text("Export Video")'
+    const startExport = async () => {
+      await application.click(editor, 'button:has-text("Export")')
+      await editor.waitForSelector(startButton)
+      await application.click(editor, startButton)
+      await editor.waitForSelector(waiting)
+    }
+    await startExport()
+    await application.click(editor, 'button:text-is("Cancel")')
+    await editor.waitForSelector(waiting, { state: 'detached' })
+    await editor.waitForSelector(startButton, { state: 'detached' })
+    await startExport()
+    rmSync(held)
+    await editor.waitForSelector(waiting, { state: 'detached' })
+    await editor.waitForSelector('text=The camera of this recording is still being stored.', { state: 'detached' })
+    await waitFor('the camera in the preview', () => editor.evaluate(() => document.querySelectorAll('video').length > 1))
+  } finally {
+    rmSync(camera.folder, { recursive: true, force: true })
+  }
+})
+
 test('a take that its closed window has ended opens in the editor, which says why', async () => {
   const closing = await ClockWindow.open(screen, { title: 'Closing', x: 700, y: 40, width: 320, height: 200 })
   const bar = await openBar()

@@ -246,5 +246,8 @@ test('a reopened recording finds its webcam, its offset and how its cursor was r
   await makeTake('recording-1-webcam.webm')
   await writeFile(sideFile, JSON.stringify({ version: 3, webcamFileName: 'recording-7-webcam.mp4' }))
   expect(await reopened()).toMatchObject({ webcamPath: at('recording-1-webcam.webm'), timeOffsetMs: 0 })
+  // Taken from the video by the user, it is not found again by its name.
+  await setCurrentRecordingSession({ videoPath: video, webcamPath: null, nativeCaptureUnavailable: false })
+  expect(await reopened()).toMatchObject({ webcamPath: null })
   expect(await reopened(webcam)).toMatchObject({ webcamPath: null })
 })

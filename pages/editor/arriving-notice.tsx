@@ -1,3 +1,4 @@
+import { CircleNotchIcon } from '@phosphor-icons/react'
 import { useEffect } from 'react'
 import { toast } from 'sonner'
 import { useI18n } from '../shell/i18n'
@@ -13,7 +14,8 @@ export function ArrivingNotice() {
   const text = useSession(({ arriving }) => arriving.length > 1 ? 'both' : (arriving[0] ?? null))
   useEffect(() => {
     if (!text) return
-    const timer = setTimeout(() => void toast.loading(t(`editor.arriving.${text}`), { id: NOTICE_ID, duration: Infinity }), NOTICED_MS)
+    const icon = <CircleNotchIcon size={18} className="animate-spin text-accent-text" />
+    const timer = setTimeout(() => void toast(t(`editor.arriving.${text}`), { id: NOTICE_ID, duration: Infinity, icon }), NOTICED_MS)
     return () => {
       clearTimeout(timer)
       toast.dismiss(NOTICE_ID)

@@ -58,6 +58,9 @@ export class EditorExport {
   /** What a run still delivers after its end means nothing to the next one. */
   #run = 0
 
+  /** A part of the recording may still be on its way. */
+  #stopWaiting = () => {}
+
   constructor(notices: ExportNotices) {
     this.#notices = notices
   }
@@ -92,8 +95,8 @@ export class EditorExport {
     const elapsed = () => Math.round(performance.now() - startedMs)
     recordEditorAction('export-start')
     try {
-      const gathered = await content
-      if (!isCurrent()) return null
+      const gathered = await Promise.race([content, new Promise<null>((resolve) => { this.#stopWaiting = () => resolve(null) })])
+      if (!gathered || !isCurrent()) return null
       const exporter = await createMp4Export(gathered, choice, (progress) => {
         if (!isCurrent()) return
         options.onProgress?.(progress)
@@ -149,6 +152,7 @@ export class EditorExport {
   /** Ends a run and lets go of a film that waits to be saved, as when the window closes. */
   end(): void {
     this.#run += 1
+    this.#stopWaiting()
     this.#exporter?.cancel()
     this.#exporter = null
     this.#discardFilm()
