@@ -128,11 +128,7 @@ test('each slider changes its own setting: in the picture at once, in the projec
 })
 
 test('by keyboard every control of the header and the settings can be reached; a press in the timeline leaves Tab to the picture', async () => {
-  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent)
-  const pressUntil = async (key: string, name: string) => {
-    for (let presses = 0; presses < 40 && (await focused()) !== name; presses += 1) await screen.press(key)
-    expect(await focused()).toBe(name)
-  }
+  const pressUntil = (key: string, name: string) => application.focusByKey(page, key, name)
   await application.click(page, '[data-testid=rail-section-scene]')
   await application.click(page, '[data-item-kind=clip]')
   await screen.press('Tab')

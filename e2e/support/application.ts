@@ -180,6 +180,17 @@ export class TestApplication {
     await this.screen.click(x, y)
   }
 
+  /** Presses a real key until the control of this name has the keyboard. */
+  async focusByKey(page: Page, key: string, name: string): Promise<void> {
+    const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '')
+    const passed: string[] = []
+    while ((await focused()) !== name) {
+      if (passed.length === 40) throw new Error(`${key} does not lead to ${name}, but to ${passed.join(', ')}`)
+      await this.screen.press(key)
+      passed.push(await focused())
+    }
+  }
+
   /** The middle of an element in screen pixels. */
   async placeOnScreen(page: Page, selector: string): Promise<{ x: number; y: number }> {
     const box = await page.locator(selector).first().boundingBox()

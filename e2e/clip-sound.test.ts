@@ -1,0 +1,111 @@
+// The tracks of a recording's own sound, set for one clip: what the preview plays is what the film holds.
+
+import { execFile, spawn } from 'node:child_process'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { expect, onTestFinished, test } from 'vitest'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { TestScreen, waitFor } from './support/screen'
+import { SoundServer } from './support/sound-server'
+
+const run = promisify(execFile)
+const RATE = 48_000
+/** In the video, and in the file of the microphone. */
+const [OWN, MICROPHONE] = [400, 2500] as const
+const CLIP_SEC = 2
+
+async function readSound(file: string): Promise<Float32Array> {
+  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', file, '-ac', '1', '-ar', String(RATE), '-f', 'f32le', '-'], { encoding: 'buffer', maxBuffer: 1 << 28 })
+  return new Float32Array(stdout.buffer.slice(stdout.byteOffset, stdout.byteOffset + stdout.length))
+}
+
+/** How high the wave of one tone is in half a second of a sound. */
+function toneLevel(samples: Float32Array, fromSec: number, hertz: number): number {
+  const part = samples.subarray(fromSec * RATE, (fromSec + 0.5) * RATE)
+  let [real, imaginary] = [0, 0]
+  part.forEach((sample, at) => {
+    real += sample * Math.cos((2 * Math.PI * hertz * at) / RATE)
+    imaginary += sample * Math.sin((2 * Math.PI * hertz * at) / RATE)
+  })
+  return (2 * Math.hypot(real, imaginary)) / part.length
+}
+
+/** How loud the microphone is beside the video's own sound, in the middle of each clip. */
+function balance(samples: Float32Array, startSec = 0): number[] {
+  return [0, 1].map((clip) => {
+    const at = startSec + (clip + 0.4) * CLIP_SEC
+    return toneLevel(samples, at, MICROPHONE) / toneLevel(samples, at, OWN)
+  })
+}
+
+/** Writes what the speakers play meanwhile. */
+async function record(file: string, sound: SoundServer, meanwhile: () => Promise<void>): Promise<void> {
+  const recorder = spawn('ffmpeg', ['-v', 'error', '-f', 'pulse', '-i', 'first.monitor', file], { env: { ...process.env, ...sound.environment }, stdio: ['pipe', 'ignore', 'inherit'] })
+  const ended = new Promise((done) => recorder.once('exit', done))
+  await waitFor('the recorder', () => sound.tell('list', 'short', 'source-outputs'))
+  await meanwhile()
+  recorder.stdin.end('q')
+  await ended
+}
+
+test("a clip's tracks are as loud beside each other in the preview as in the film", async () => {
+  const screen = await TestScreen.open({ width: 1280, height: 800 })
+  onTestFinished(() => screen.close())
+  const sound = await SoundServer.start()
+  onTestFinished(() => sound.stop())
+  const userDataDir = makeUserDataDir()
+  onTestFinished(() => rmSync(userDataDir, { recursive: true, force: true }))
+
+  const recording = join(userDataDir, 'recordings', 'recording-1700000000001.mp4')
+  const film = join(userDataDir, 'film.mp4')
+  mkdirSync(join(userDataDir, 'recordings'))
+  const tone = (hertz: number) => ['-f', 'lavfi', '-i', `aevalsrc=0.25*sin(2*PI*${hertz}*t):s=${RATE}:d=${2 * CLIP_SEC}`]
+  await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `color=gray:s=320x180:r=10:d=${2 * CLIP_SEC}`, ...tone(OWN), '-pix_fmt', 'yuv420p', recording])
+  await run('ffmpeg', ['-v', 'error', ...tone(MICROPHONE), recording.replace('.mp4', '.mic.wav')])
+  const clipRegions = [0, 1].map((clip) => ({ id: `clip-${clip + 1}`, startMs: clip * CLIP_SEC * 1000, endMs: (clip + 1) * CLIP_SEC * 1000, sourceStartMs: clip * CLIP_SEC * 1000 }))
+  writeFileSync(`${recording}.project.json`, JSON.stringify({ version: 1, videoPath: recording, editor: { clipRegions } }))
+
+  const application = await TestApplication.start({ screen, userDataDir, environment: sound.environment })
+  onTestFinished(() => application.stop())
+  await (await application.page('home')).evaluate(async (video) => {
+    await window.appApi!.setCurrentVideoPath(video)
+    void window.appApi!.switchToEditor()
+  }, recording)
+  const page = await application.page('editor')
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+
+  await application.click(page, '[data-clip] >> nth=1')
+  const card = (track: string, control: string) => `section[aria-label="Source ${track}"] [role=${control}]`
+  await page.locator(card('System', 'switch')).scrollIntoViewIfNeeded()
+  await application.click(page, card('System', 'switch'))
+  await page.locator(card('Mic', 'slider')).scrollIntoViewIfNeeded()
+  await application.click(page, card('Mic', 'slider'))
+  const volume = Number(await page.locator(card('Mic', 'slider')).getAttribute('aria-valuenow'))
+  expect(volume).toBeCloseTo(0.5, 1)
+
+  await application.click(page, '[aria-label="Skip Back"]')
+  const heard = join(userDataDir, 'heard.wav')
+  await record(heard, sound, async () => {
+    await screen.press('space')
+    await waitFor('the end of the preview', async () => (await page.getByTestId('editor-play').getAttribute('aria-label')) === 'Pause')
+    await waitFor('the end of the preview', async () => (await page.getByTestId('editor-play').getAttribute('aria-label')) === 'Play')
+  })
+  const preview = await readSound(heard)
+  const began = preview.findIndex((sample) => Math.abs(sample) > 0.01) / RATE
+
+  // Without a pointer.
+  await application.focusByKey(page, 'F6', 'Back to Home')
+  await application.focusByKey(page, 'Tab', 'Export')
+  await screen.press('Return')
+  await application.focusByKey(page, 'Tab', 'Export Video')
+  await screen.press('Return')
+  await waitFor('the save dialog', async () => (await screen.findWindows('Save Exported Video'))[0], { timeoutMs: 60_000 })
+  await screen.press('ctrl+a')
+  await screen.type(film)
+  await screen.press('Return')
+  await page.getByText('Exported successfully').waitFor()
+
+  const wanted = [1, volume / 1.35].map((share) => expect.closeTo(share, 1))
+  expect({ preview: balance(preview, began), film: balance(await readSound(film)) }).toEqual({ preview: wanted, film: wanted })
+}, 120_000)
