@@ -258,6 +258,27 @@ test('an application that is killed in the middle of a take leaves picture, narr
   }
 })
 
+test('a countdown that is called off leaves no file and nothing that records', async () => {
+  const camera = await installFlashingCamera()
+  try {
+    const bar = await openBar({ environment: camera.environment })
+    await chooseSource(bar, 'Screen 1 (Primary)')
+    await application.click(bar, button('Enable microphone'))
+    await application.click(bar, 'button:has-text("Fake Audio Input 1")')
+    await enableCamera(bar)
+    const recorders = async () => (await run('ps', ['-o', 'args=', '--ppid', String(application.process.pid)])).stdout.split('\n').filter((args) => args.includes('x11-capture.js'))
+    const files = () => readdirSync(join(userDataDir, 'recordings')).filter((name) => name.startsWith('recording-'))
+    await application.click(bar, recordButton)
+    await waitFor('the loaded recorders', async () => (await recorders()).length === 1 && files().some((name) => name.endsWith('-webcam.mp4')))
+    await (await application.page('countdown')).waitForSelector('[role="timer"]')
+    await screen.click(640, 400)
+    await waitFor('the end of all', async () => (await recorders()).length === 0 && files().length === 0)
+    await bar.waitForSelector(`${recordButton}:enabled`)
+  } finally {
+    rmSync(camera.folder, { recursive: true, force: true })
+  }
+})
+
 test('the editor opens while the camera is still being stored; the export waits for it', async () => {
   const camera = await installFlashingCamera()
   const held = join(camera.folder, 'held')
