@@ -53,6 +53,11 @@ async function fillTheDisk(page: Page): Promise<void> {
     await window.appApi!.setRecordingState(false)
     await window.appApi!.recoverNativeScreenRecording()
   })
+  // The next one does not even begin.
+  const before = readdirSync(recordings)
+  expect(await page.evaluate(async () => window.appApi!.startNativeScreenRecording((await window.appApi!.getSelectedSource())!)))
+    .toMatchObject({ success: false, isFinal: true, message: expect.stringMatching(/^The disk is full/) })
+  expect(readdirSync(recordings)).toEqual(before)
   await application.stop()
 }
 
@@ -64,7 +69,7 @@ test.each([
   recordings = join(userDataDir, 'recordings')
   mkdirSync(recordings)
   // Only root may do this; without it the other case is tried all the same.
-  if (breakOff === fillTheDisk && spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=20m', 'tmpfs', recordings]).status !== 0) return
+  if (breakOff === fillTheDisk && spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', recordings]).status !== 0) return
   application = await TestApplication.start({ screen, root, userDataDir, environment: sound.environment })
   const page = await application.page('home')
   const started = await page.evaluate(async () => {

@@ -76,6 +76,7 @@ test('what programs and the system say of a failure is told in the words of the 
     ['Error: ENOSPC: no space left on device, write', 'disk-full'],
     ["Error: EROFS: read-only file system, open '/media/stick/recording-1.mp4'", 'folder-closed'],
     ["ENOTDIR: not a directory, mkdir '/home/me/notes.txt/takes'", 'folder-closed'],
+    ["ENOENT: no such file or directory, open '/media/stick/recording-1.mp4'", 'folder-closed'],
     ['spawn ffmpeg ENOENT', 'capture-stopped'],
   ]) {
     const explained = explainFailure(said)

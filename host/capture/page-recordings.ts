@@ -2,7 +2,7 @@
 // the host leaves a file up to the last piece; it is closed properly as soon as that can be done.
 
 import { randomUUID } from 'node:crypto'
-import { open, readdir, rename, rm, statfs, writeFile, type FileHandle } from 'node:fs/promises'
+import { open, readdir, rename, rm, writeFile, type FileHandle } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
@@ -14,12 +14,9 @@ import { runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from '../media/recording-files'
 import { filesInWork } from '../library/files-in-work'
-import { allRecordingsDirs, getRecordingsDir } from '../library/recordings-folder'
+import { allRecordingsDirs, getRecordingsDir, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { explainFailure } from './recording-interruption'
 import { completeWebmFile, WebmRecording } from './webm-recording'
-
-/** Less than this holds no recording worth starting. */
-const LEAST_FREE_BYTES = 64 * 1024 * 1024
 
 interface PageRecording {
   path: string
@@ -61,11 +58,6 @@ function diskMessage(error: unknown): string {
 
 export const diskFailure = (error: unknown) => ({ success: false, message: diskMessage(error), error: errorText(error) })
 
-async function requireSpace(folder: string): Promise<void> {
-  const { bavail, bsize } = await statfs(folder)
-  if (bavail * bsize < LEAST_FREE_BYTES) throw Object.assign(new Error('No space left on the disk'), { code: 'ENOSPC' })
-}
-
 /** Only a recorder's names: in a folder of the user all others belong to the user. */
 const refusedName = (name: string) => ({ success: false, message: 'This is no name for a recording.', error: `Invalid file name: ${name}` })
 
@@ -74,9 +66,7 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
   const name = basename(fileName)
   if (!isRecorderFileName(name)) return refusedName(name)
   try {
-    const folder = await getRecordingsDir()
-    await requireSpace(folder)
-    const path = join(folder, name)
+    const path = join(await getRecordingsDirWithSpace(), name)
     const file = await open(path, 'wx+')
     // Before the mark is seen: a start-up that still tidies the folder must not take this for a leftover.
     filesInWork.add(path)

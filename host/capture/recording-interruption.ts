@@ -24,7 +24,8 @@ function reasonIn(programOutput: string): keyof typeof messages {
   if (programOutput.includes('WINDOW_MINIMISED')) return 'window-minimised'
   if (programOutput.includes('SCREEN_CHANGED')) return 'screen-changed'
   if (/\b(ENOSPC|EDQUOT)\b/.test(programOutput)) return 'disk-full'
-  return /\b(EACCES|EPERM|EROFS|ENOTDIR)\b/.test(programOutput) ? 'folder-closed' : 'capture-stopped'
+  // A missing program is "spawn ... ENOENT", a folder that has gone "ENOENT: ...".
+  return /\b(EACCES|EPERM|EROFS|ENOTDIR|ENOENT:)/.test(programOutput) ? 'folder-closed' : 'capture-stopped'
 }
 
 /** What a program's last words, or the code of a system's error, mean for the user. */

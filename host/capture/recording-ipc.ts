@@ -2,8 +2,10 @@
 
 import { appApiOperations } from '../../bridge/operations'
 import { handle } from '../bridge'
+import { currentRecording } from '../library/current-recording'
 import { requireNamedVideo } from '../library/side-files'
 import { onQuit } from '../quit'
+import { toLocalPath } from '../paths'
 import { broadcast } from '../window-registry'
 import {
   getCursorTelemetry, pauseCursorCapture, resumeCursorCapture, setCursorTelemetry, startCursorTelemetry, stopCursorTelemetry,
@@ -50,7 +52,11 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
   handle(appApiOperations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
   handle(appApiOperations.getLastNativeCaptureDiagnostics, () => {
     const diagnostics = lastNativeCaptureDiagnostics()
-    return { success: true, diagnostics: diagnostics?.error ? { ...diagnostics, error: explainFailure(diagnostics.error).message } : diagnostics }
+    if (!diagnostics) return { success: true, diagnostics }
+    const { error, outputPath, fileSizeBytes } = diagnostics
+    // The page puts these into one line and calls the path a saved file.
+    const told = { error: error && explainFailure(error).message.replace(/\.$/, ''), outputPath: fileSizeBytes ? outputPath : null }
+    return { success: true, diagnostics: { ...diagnostics, ...told } }
   })
   handle(appApiOperations.getSystemCursorAssets, () => getSystemCursorAssets())
   handle(appApiOperations.startFfmpegRecording, (_page, source) => startFfmpegRecording(source))
@@ -81,8 +87,9 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
   })
   handle(appApiOperations.getCursorTelemetry, (_page, videoPath) => getCursorTelemetry(videoPath))
   handle(appApiOperations.setCursorTelemetry, async (_page, videoPath, samples) => {
-    await requireNamedVideo(videoPath)
-    return setCursorTelemetry(videoPath, samples)
+    const video = toLocalPath(videoPath) ?? currentRecording.videoPath
+    await requireNamedVideo(video)
+    return setCursorTelemetry(video, samples)
   })
 
   onQuit('the Windows capture program', killWindowsCaptureHelper)

@@ -13,7 +13,7 @@ import { captureTarget, displayOfSource, physicalBounds } from './captured-sourc
 import type { DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
 import { getFfmpegPath } from '../media/ffmpeg'
-import { allRecordingsDirs, getRecordingsDir } from '../library/recordings-folder'
+import { allRecordingsDirs, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { nameTake } from './take-name'
 
 const programPath = () => join(MAIN_DIST, 'x11-capture.js')
@@ -37,7 +37,7 @@ export const x11Capture: DirectSystem = {
     if (!DEV_SERVER_MODE && windowId !== null && getDesktop().windows().some(({ systemId }) => systemId === windowId)) {
       return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
     }
-    const folder = await getRecordingsDir()
+    const folder = await getRecordingsDirWithSpace()
     const base = join(folder, options.takeName ?? nameTake())
     const outputPath = `${base}.mp4`
     const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null

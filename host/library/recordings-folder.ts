@@ -1,6 +1,6 @@
 // The folder that new recordings go to: the one the user chose, else the default one in the user-data folder.
 
-import { access, constants, mkdir } from 'node:fs/promises'
+import { access, constants, mkdir, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { resolvePath } from '../paths'
@@ -8,6 +8,9 @@ import { recordingsSettings } from '../settings-files'
 
 export const PROJECTS_DIR_NAME = 'Projects'
 export const DISK_FULL_MESSAGE = 'The disk is full. Free some space or choose another recordings folder.'
+
+/** Less than this holds no recording worth starting. */
+const LEAST_FREE_BYTES = 64 * 1024 * 1024
 
 let chosenFolder: Promise<string | null> | null = null
 
@@ -21,6 +24,14 @@ export async function getRecordingsDir(): Promise<string> {
   chosenFolder ??= readChosenFolder()
   const folder = (await chosenFolder) ?? DEFAULT_RECORDINGS_DIR
   await mkdir(folder, { recursive: true })
+  return folder
+}
+
+/** For a recording that is about to start: one that broke off at once would leave empty files and no take. */
+export async function getRecordingsDirWithSpace(): Promise<string> {
+  const folder = await getRecordingsDir()
+  const { bavail, bsize } = await statfs(folder)
+  if (bavail * bsize < LEAST_FREE_BYTES) throw Object.assign(new Error('ENOSPC: no space left on the disk'), { code: 'ENOSPC' })
   return folder
 }
 

@@ -49,7 +49,7 @@ export function SidePanel() {
               toast.success(t('settings.effects.webcamFootageRemoved'))
             },
           }}
-          sourceTracks={sourceTracks.map(({ id }) => id)}
+          sourceTracks={sourceTracks}
           narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}
         />
       </div>

@@ -29,14 +29,6 @@ export interface OpenedWork {
   isStored: boolean
 }
 
-/** One of the recording's own tracks, and the file that holds it. */
-export interface SourceAudioFile {
-  readonly id: SourceAudioTrackId
-  readonly path: string
-  /** How long after the recording the file begins, where that was noted. */
-  readonly startDelayMs?: number
-}
-
 export interface VideoSize {
   readonly width: number
   readonly height: number
@@ -71,7 +63,7 @@ export interface SessionState {
   /** What of the recording is still being stored. */
   arriving: readonly ArrivingPart[]
   /** The recording's own tracks; none until they are known. */
-  sourceAudioTracks: readonly SourceAudioFile[]
+  sourceAudioTracks: readonly SourceAudioTrackId[]
   /** The zooms stay in the project, but neither preview nor film has them. */
   areZoomsMuted: boolean
   cursorTelemetry: readonly CursorTelemetrySample[]
@@ -292,8 +284,8 @@ export class EditorSession {
   }
 
   /** The recording turned out to have these tracks of its own. */
-  setSourceAudioTracks(sourceAudioTracks: readonly SourceAudioFile[]): void {
-    const list = (before: EditorDocument) => listSourceAudioTracks(before, sourceAudioTracks.map(({ id }) => id))
+  setSourceAudioTracks(sourceAudioTracks: readonly SourceAudioTrackId[]): void {
+    const list = (before: EditorDocument) => listSourceAudioTracks(before, sourceAudioTracks)
     this.store.setState({ sourceAudioTracks, ...this.#completed(list(this.state.document), list) })
   }
 

@@ -278,6 +278,7 @@ class TestStream {
 /** Gives a piece every slice, as the engine's does, and the last one a moment after its end. Ends with its picture. */
 class TestMediaRecorder extends EventTarget {
   static isTypeSupported = () => true
+  static last: TestMediaRecorder
   state = 'inactive'
   mimeType = 'video/webm'
   ondataavailable: ((event: { data: Blob }) => void) | null = null
@@ -287,6 +288,7 @@ class TestMediaRecorder extends EventTarget {
 
   constructor(private readonly stream: TestStream) {
     super()
+    TestMediaRecorder.last = this
     stream.getTracks()[0].addEventListener('ended', () => this.stop())
   }
   start(sliceMs: number) {
@@ -294,6 +296,9 @@ class TestMediaRecorder extends EventTarget {
     this.state = 'recording'
     this.#timer = setInterval(this.#give, sliceMs)
   }
+  pause = () => void (this.state = 'paused')
+  resume = () => void (this.state = 'recording')
+  requestData = () => {}
   stop() {
     this.state = 'inactive'
     clearInterval(this.#timer)
@@ -341,5 +346,27 @@ describe('the recorder', () => {
     expect(short(bench.asked)).toEqual(asked)
     expect(recorder.state.getState().phase).toBe(ends)
     if (told) expect([...messages, ...bench.notices]).toEqual([told].flat())
+  })
+
+  it('pauses the microphone with the request, as the screen does, and not with its answer', async () => {
+    const bench = createHost({ startNativeScreenRecording: { success: true, microphoneFallbackRequired: true } })
+    const recorder = new ScreenRecorder(bench.host, { alert: () => Promise.resolve(), toast: () => {} })
+    recorder.setSound({ microphoneEnabled: true })
+    recorder.toggle()
+    await settle()
+    const states: string[] = []
+    for (const event of ['pause', 'resume'] as const) {
+      const request = `${event}NativeScreenRecording` as const
+      for (const success of [false, true]) {
+        bench.answers[request] = { success }
+        bench.hold(request)
+        recorder.send(event)
+        states.push(TestMediaRecorder.last.state)
+        bench.answer(request)
+        await settle()
+        states.push(TestMediaRecorder.last.state)
+      }
+    }
+    expect(states).toEqual(['paused', 'recording', 'paused', 'paused', 'recording', 'paused', 'recording', 'recording'])
   })
 })

@@ -351,25 +351,35 @@ export class ScreenRecorder {
     }
   }
 
+  /**
+   * Microphone and camera pause and go on with the request, as the screen does. Its answer comes a few tenths of a second
+   * later, and with each pause they would run ahead of the picture by as much.
+   */
   async #pause(): Promise<TakeEvent> {
     const take = this.#take!
-    if (!(await take.capture.pause())) return 'failed'
+    const paused = take.capture.pause()
+    pauseDevices(take)
+    if (!(await paused)) {
+      resumeDevices(take)
+      return 'failed'
+    }
     if (this.state.getState().phase !== 'pausing') return 'failed'
     const now = Date.now()
     take.clock.pause(now)
-    take.webcam?.pause()
-    take.microphone?.pause()
     void this.host.pauseCursorCapture(now).catch(() => {})
     return 'done'
   }
 
   async #resume(): Promise<TakeEvent> {
     const take = this.#take!
-    if (!(await take.capture.resume())) return 'failed'
+    const resumed = take.capture.resume()
+    resumeDevices(take)
+    if (!(await resumed)) {
+      pauseDevices(take)
+      return 'failed'
+    }
     if (this.state.getState().phase !== 'resuming') return 'failed'
     const now = Date.now()
-    take.webcam?.resume()
-    take.microphone?.resume()
     take.clock.resume(now)
     void this.host.resumeCursorCapture(now).catch(() => {})
     return 'done'
@@ -468,6 +478,16 @@ export class ScreenRecorder {
     void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath)).catch(() => {})
     void take.webcam?.store()
   }
+}
+
+function pauseDevices({ webcam, microphone }: Take): void {
+  webcam?.pause()
+  microphone?.pause()
+}
+
+function resumeDevices({ webcam, microphone }: Take): void {
+  webcam?.resume()
+  microphone?.resume()
 }
 
 const sessionOf = ({ capture, webcam }: Take, videoPath: string): RecordingSession => ({
