@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { PNG } from 'pngjs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AnnotationRegion } from '../pages/model/annotation'
 import { makeUserDataDir, TestApplication } from './support/application'
@@ -46,6 +47,10 @@ afterAll(async () => {
 
 const boxOf = (id: number) => `[data-annotation=annotation-${id}]`
 const isSelected = async (id: number) => (await page.locator(boxOf(id)).getAttribute('aria-pressed')) === 'true'
+async function select(id: number): Promise<void> {
+  if (!(await isSelected(id))) await application.click(page, boxOf(id))
+  await waitFor(`annotation ${id} to be selected`, () => isSelected(id))
+}
 const stored = (id: number) =>
   (JSON.parse(readFileSync(project, 'utf8')) as { editor: { annotationRegions: AnnotationRegion[] } }).editor.annotationRegions.find((each) => each.id === `annotation-${id}`)!
 
@@ -102,6 +107,62 @@ test('pressing stacked boxes leads from one to the next, and the arrow keys move
   await waitFor('two steps and a larger box', () => Math.abs(stored(1).position.x - 22) < 1e-6 && Math.abs(stored(1).size.height - 21) < 1e-6)
 })
 
+test('every control changes the picture at once', async () => {
+  const box = page.locator(boxOf(2))
+  await select(2)
+  const press = (name: string | RegExp) => page.getByRole('button', { name }).click()
+  const choose = (name: string) => page.getByRole('radio', { name }).click()
+  const pick = async (button: RegExp, color: string) => {
+    await press(button)
+    await page.getByRole('radio', { name: color }).click()
+    await page.keyboard.press('Escape')
+  }
+  const setSlider = (name: RegExp) => page.getByRole('slider', { name }).press('ArrowRight')
+  const image = new PNG({ width: 30, height: 10 })
+  image.data.fill(200)
+
+  const controls: Readonly<Record<string, () => Promise<unknown>>> = {
+    text: () => page.getByLabel('Text Content').fill('Another note'),
+    size: async () => {
+      await page.getByRole('combobox', { name: 'Size' }).click()
+      await page.getByRole('option', { name: '56px' }).click()
+    },
+    bold: () => press('Toggle bold'),
+    italic: () => press('Toggle italic'),
+    underline: () => press('Toggle underline'),
+    alignment: () => choose('Align left'),
+    colour: () => pick(/^Text Color/, '#FF0000'),
+    background: () => pick(/^Background/, '#FFD700'),
+    arrow: () => page.getByRole('tab', { name: 'Arrow' }).click(),
+    direction: () => choose('Arrow direction: up left'),
+    stroke: () => setSlider(/^Stroke Width/),
+    'arrow colour': () => pick(/^Arrow Color/, '#00FF00'),
+    blur: () => page.getByRole('tab', { name: 'Blur' }).click(),
+    strength: () => setSlider(/^Blur Strength/),
+    cover: () => press('Black'),
+    'custom cover': () => pick(/^Custom Color/, '#795548'),
+    image: () => page.getByRole('tab', { name: 'Image' }).click(),
+    upload: () => page.locator('input[type=file]').setInputFiles({ name: 'picture.png', mimeType: 'image/png', buffer: PNG.sync.write(image) }),
+  }
+  for (const [name, use] of Object.entries(controls)) {
+    let before = await box.screenshot()
+    await waitFor('a picture at rest', async () => before.equals((before = await box.screenshot())))
+    await use()
+    await waitFor(`another picture after: ${name}`, async () => !before.equals(await box.screenshot()))
+  }
+
+  // What it was before comes back with its type.
+  await page.getByRole('tab', { name: 'Text' }).click()
+  expect(await page.getByLabel('Text Content').inputValue()).toBe('Another note')
+  await page.getByRole('tab', { name: 'Image' }).click()
+  await page.getByAltText('Uploaded annotation').waitFor()
+  await page.locator('input[type=file]').setInputFiles({ name: 'drawing.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>') })
+  await page.getByText('Please upload a JPG, PNG, GIF, or WebP image file.').waitFor()
+  await page.locator('input[type=file]').setInputFiles({ name: 'broken.png', mimeType: 'image/png', buffer: Buffer.from('no picture') })
+  await page.getByText('Could not read that image').waitFor()
+  await page.getByRole('tab', { name: 'Text' }).click()
+})
+
 test('a font of the web is declared by its address alone, and used from then on', async () => {
   const font = readFileSync(join(import.meta.dirname, '../node_modules/@fontsource-variable/inter/files/inter-latin-wght-normal.woff2'))
   const asked: string[] = []
@@ -112,8 +173,7 @@ test('a font of the web is declared by its address alone, and used from then on'
     const css = family === 'Source Sans 3' ? `@font-face { font-family: '${family}'; src: url(data:font/woff2;base64,${font.toString('base64')}) }` : ''
     return route.fulfill({ contentType: 'text/css', body: css })
   })
-  await application.click(page, boxOf(2))
-  await waitFor('the text', () => isSelected(2))
+  await select(2)
   await page.getByRole('button', { name: 'Add Google Font' }).click()
   const add = async (url: string) => {
     await page.getByLabel('Google Fonts Import URL').fill(url)

@@ -8,6 +8,8 @@ import { blurArea, blurReach } from './area-blur'
 export class PaintedPicture {
   readonly texture: RenderTexture
   readonly #renderer: Renderer
+  /** What blurred areas are laid on with, by their size. */
+  readonly #patches = new Map<string, Sprite>()
 
   constructor(renderer: Renderer, { width, height }: Size) {
     this.#renderer = renderer
@@ -47,13 +49,22 @@ export class PaintedPicture {
   }
 
   #lay(pixels: Uint8Array, { x, y, width, height }: Rect): void {
-    const source = new BufferImageSource({ resource: pixels, width, height, format: 'rgba8unorm', scaleMode: 'nearest' })
-    const sprite = new Sprite({ texture: new Texture({ source }), x, y })
-    this.paint(sprite, { isOver: true })
-    sprite.destroy({ texture: true, textureSource: true })
+    const size = `${width} ${height}`
+    let patch = this.#patches.get(size)
+    if (!patch) {
+      const source = new BufferImageSource({ resource: pixels, width, height, format: 'rgba8unorm', scaleMode: 'nearest' })
+      patch = new Sprite(new Texture({ source }))
+      this.#patches.set(size, patch)
+    } else {
+      patch.texture.source.resource = pixels
+      patch.texture.source.update()
+    }
+    patch.position.set(x, y)
+    this.paint(patch, { isOver: true })
   }
 
   destroy(): void {
+    for (const patch of this.#patches.values()) patch.destroy({ texture: true, textureSource: true })
     this.texture.destroy(true)
   }
 }
