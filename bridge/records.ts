@@ -131,6 +131,8 @@ export type ProjectSaveResult = SuccessResult<{ path?: string; projectId?: strin
 export interface MicrophoneSidecarMeta {
   /** From the start of the video to the start of the track. */
   startDelayMs?: number
+  /** How much was heard before the video's first picture; it is cut off. */
+  leadMs?: number
   browserMicrophoneProfile?: string
   requestedBrowserMicrophoneProfile?: string
   requestedConstraints?: JsonRecord

@@ -55,9 +55,10 @@ async function playingTimeMs(source: string): Promise<number> {
 }
 
 /** The cleaned track, else the plain one, else none. */
-async function convertMicrophone(source: string, wav: string, profile: unknown): Promise<string | null> {
+async function convertMicrophone(source: string, wav: string, { browserMicrophoneProfile, leadMs = 0 }: MicrophoneSidecarMeta): Promise<string | null> {
   const limitMs = Math.max(SHORTEST_LIMIT_MS, await playingTimeMs(source).catch(() => 0))
-  for (const filters of [microphoneFilters(profile), steadyClock]) {
+  const fromFirstPicture = leadMs > 0 ? `atrim=start=${(leadMs / 1000).toFixed(3)},asetpts=PTS-STARTPTS,` : ''
+  for (const filters of [microphoneFilters(browserMicrophoneProfile), steadyClock].map((each) => fromFirstPicture + each)) {
     try {
       await convert(source, wav, filters, limitMs)
       return wav
@@ -171,7 +172,7 @@ async function storeNarration(
     const sourceBytes = await fileSize(arrived)
     // Under the name that the sound gets when the conversion is cut off.
     await storeTiming(unconverted, metadata)
-    const wav = await convertMicrophone(arrived, `${base}.mic.wav`, meta?.browserMicrophoneProfile)
+    const wav = await convertMicrophone(arrived, `${base}.mic.wav`, meta ?? {})
     const path = wav ?? unconverted
     if (wav) await storeTiming(wav, metadata)
     let sourceWebmPath: string | null = null

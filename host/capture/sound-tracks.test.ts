@@ -71,6 +71,9 @@ test('a microphone recording becomes a clean side track with its timing beside i
   vi.stubEnv('TAVRIX_KEEP_RECORDING_AUDIO_SIDECARS', ' Yes ')
   await storeMicrophoneSidecar(narration, video, {})
   expect(await readFile(at('recording-1.mic.source.webm'))).toEqual(narration)
+  // What was heard before the first picture is cut off.
+  await storeMicrophoneSidecar(narration, video, { leadMs: 500 })
+  expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(2.5, 1)
   expect(microphoneFilters('no-agc')).toMatch(/afftdn=[^,]+,speechnorm=[^,]+,alimiter=[^,]+,aresample=async=1:first_pts=0$/)
   for (const profile of ['raw', 'processed', undefined]) expect(microphoneFilters(profile)).not.toContain('speechnorm')
 })

@@ -20,7 +20,8 @@ interface OpenPauseInterval { startElapsedMs: number; endElapsedMs?: number; dur
 
 export class MicrophoneTrack {
   /** The host's file; null when it could not be opened, and the sound waits here for the end. */
-  #file: Promise<string | null> = Promise.resolve(null)
+  readonly #file: Promise<string | null>
+  #openFile: (file: Promise<string | null> | null) => void = () => {}
   readonly #pieces: Blob[] = []
   #writing = Promise.resolve()
   /** Nothing more is written. */
@@ -28,6 +29,7 @@ export class MicrophoneTrack {
   readonly #events: MicrophoneChunkEvent[] = []
   readonly #pauses: OpenPauseInterval[] = []
   #startMark = 0
+  #startedAtMs = 0
   #meta: MicrophoneSidecarMeta
   readonly #recorder: MediaRecorder
   /** After its last piece; also when the microphone was pulled out. */
@@ -51,6 +53,7 @@ export class MicrophoneTrack {
       this.#recorder.onstop = () => resolve()
     })
     this.#meta = meta
+    this.#file = new Promise((resolve) => { this.#openFile = resolve })
   }
 
   /** Opens the microphone; `start` then begins at once. */
@@ -72,16 +75,28 @@ export class MicrophoneTrack {
     }
   }
 
-  /** `videoStartedAtMs`: wall clock of the video's first picture. */
-  start(videoStartedAtMs: number): void {
-    this.#recorder.start(recorderSliceMs)
+  /** May begin before the video. False when the microphone was pulled out since. */
+  start(): boolean {
+    try {
+      this.#recorder.start(recorderSliceMs)
+    } catch {
+      release(this.stream)
+      return false
+    }
     this.#startMark = performance.now()
+    this.#startedAtMs = Date.now()
+    return true
+  }
+
+  /** `videoStartedAtMs`: wall clock of the video's first picture. What was heard before it is left out in the end. */
+  placeBeside(videoStartedAtMs: number): void {
     this.#meta = {
       ...this.#meta,
-      startDelayMs: Math.max(0, Date.now() - videoStartedAtMs),
+      startDelayMs: Math.max(0, this.#startedAtMs - videoStartedAtMs),
+      leadMs: Math.max(0, videoStartedAtMs - this.#startedAtMs),
       mediaRecorder: { mimeType: this.#recorder.mimeType, audioBitsPerSecond: microphoneBitRate, timesliceMs: recorderSliceMs },
     }
-    this.#file = this.host.openMicrophoneRecording(this.#meta).then((answer) => answer.recordingId ?? null, () => null)
+    this.#openFile(this.host.openMicrophoneRecording(this.#meta).then((answer) => answer.recordingId ?? null, () => null))
   }
 
   pause(): void {
@@ -113,6 +128,8 @@ export class MicrophoneTrack {
     this.#recorder.ondataavailable = null
     if (this.#recorder.state !== 'inactive') this.#recorder.stop()
     release(this.stream)
+    // Without a video there never was one.
+    this.#openFile(null)
     const recordingId = await this.#file
     if (recordingId) await this.host.discardPageRecording(recordingId).catch(() => {})
   }

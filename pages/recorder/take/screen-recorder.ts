@@ -231,10 +231,12 @@ export class ScreenRecorder {
       }
 
       prepared = await this.#loadedFor(source)
+      // The first word may fall on zero, and the video's program tells of its first picture only when that is encoded.
+      const isHeard = prepared.microphone?.start() ?? false
       const capture = await this.#startCapture(platform, prepared)
-      // At once: the cursor's clock starts with this, and the first word may fall on zero.
+      // At once: the cursor's clock starts with this.
       void this.host.setRecordingState(true).catch(() => {})
-      const microphone = this.#startMicrophoneTrack(prepared.microphone, capture)
+      const microphone = this.#startMicrophoneTrack(isHeard ? prepared.microphone : null, capture)
       // Only now: what keeps the camera's file from being written mostly keeps the whole take, which is told once.
       const webcam = prepared.webcam?.start() ? prepared.webcam : null
       if (prepared.choice.webcamEnabled && !webcam) {
@@ -337,8 +339,11 @@ export class ScreenRecorder {
     }
     let track = opened
     try {
-      track ??= await MicrophoneTrack.open(this.host, this.#microphoneChoice())
-      track.start(capture.startedAtMs)
+      if (!track) {
+        track = await MicrophoneTrack.open(this.host, this.#microphoneChoice())
+        if (!track.start()) throw new Error('The microphone has gone')
+      }
+      track.placeBeside(capture.startedAtMs)
       return track
     } catch (error) {
       await track?.discard()
