@@ -18,6 +18,7 @@ export default defineConfig({
       input: {
         main: resolve(import.meta.dirname, 'host/main.ts'),
         'x11-capture': resolve(import.meta.dirname, 'native/x11-capture/main.ts'),
+        'speech': resolve(import.meta.dirname, 'native/speech/main.ts'),
       },
       // All in one folder: the application's own place is told from where its scripts lie.
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },

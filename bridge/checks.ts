@@ -2,6 +2,7 @@
 // reads as outside data anyway (projects, cursor samples, microphone timing) pass as they are, and so do frames of exports.
 
 import * as z from 'zod/mini'
+import { captionsRequest } from './caption-records'
 import { exportAudioMuxOptions, finalizeExportRequest, nativeExportStartOptions } from './export-records'
 import type { Operation } from './operation'
 import { appApiOperations, wrenlowOperations } from './operations'
@@ -44,6 +45,8 @@ const checks = {
 
   getLocalMediaUrl: [{ mediaPath: text }],
   revealInFolder: [{ path: text }],
+
+  generateAutoCaptions: [{ captionsRequest }],
 
   nativeVideoExportStart: [{ startOptions: nativeExportStartOptions }],
   nativeVideoExportFinish: [{ sessionId: text }, { options: optional(exportAudioMuxOptions) }],

@@ -2,6 +2,7 @@
 // The page objects, the host's typed registration and its typed sends all follow from these two tables.
 
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
+import type { CaptionsRequest, HeardCue, WhisperModelProgress } from './caption-records'
 import type {
   ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, NativeExportStartOptions, NativeVideoMetadata,
 } from './export-records'
@@ -135,13 +136,16 @@ export const appApiOperations = {
   // Pickers and captions.
   openVideoFilePicker: request<[], SuccessResult<{ path?: string }>>('open-video-file-picker'),
   openAudioFilePicker: request<[], SuccessResult<{ path?: string }>>('open-audio-file-picker'),
-  openWhisperExecutablePicker: request<[], SuccessResult>('open-whisper-executable-picker'),
-  openWhisperModelPicker: request<[], SuccessResult>('open-whisper-model-picker'),
-  getWhisperSmallModelStatus: request<[], SuccessResult>('get-whisper-small-model-status'),
-  downloadWhisperSmallModel: request<[], SuccessResult>('download-whisper-small-model'),
+  openWhisperExecutablePicker: request<[], SuccessResult<{ path?: string }>>('open-whisper-executable-picker'),
+  openWhisperModelPicker: request<[], SuccessResult<{ path?: string }>>('open-whisper-model-picker'),
+  getWhisperSmallModelStatus: request<[], SuccessResult<{ exists: boolean; path: string | null }>>('get-whisper-small-model-status'),
+  downloadWhisperSmallModel: request<[], SuccessResult<{ path?: string; alreadyDownloaded?: boolean }>>('download-whisper-small-model'),
   deleteWhisperSmallModel: request<[], SuccessResult>('delete-whisper-small-model'),
-  onWhisperSmallModelDownloadProgress: event<JsonRecord>('whisper-small-model-download-progress'),
-  generateAutoCaptions: request<[captionsRequest: JsonRecord], SuccessResult>('generate-auto-captions'),
+  onWhisperSmallModelDownloadProgress: event<WhisperModelProgress>('whisper-small-model-download-progress'),
+  generateAutoCaptions: request<[captionsRequest: CaptionsRequest], SuccessResult<{ cues?: HeardCue[] }>>('generate-auto-captions'),
+  cancelAutoCaptions: request<[], SuccessResult>('cancel-auto-captions'),
+  /** In per cent. */
+  onAutoCaptionsProgress: event<number>('auto-captions-progress'),
 
   // Export.
   probeNativeVideoMetadata: request<[videoPath: string], SuccessResult<{ metadata?: NativeVideoMetadata }>>('probe-native-video-metadata'),

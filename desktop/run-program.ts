@@ -17,6 +17,8 @@ export interface ProgramOptions {
   input?: string
   env?: NodeJS.ProcessEnv
   signal?: AbortSignal
+  /** Gets what the program reports while it runs. */
+  onErrorText?: (text: string) => void
 }
 
 export class ProgramMissingError extends Error {
@@ -31,6 +33,7 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
   return new Promise((resolve, reject) => {
     // An input that is there but closed keeps programs from waiting for keys.
     const child = spawn(program, args, { env, signal, killSignal: 'SIGKILL', windowsHide: true })
+    if (options.onErrorText) child.stderr.on('data', (chunk: Buffer) => options.onErrorText!(chunk.toString()))
     const output = collect(child.stdout)
     const errors = collect(child.stderr)
     let timedOut = false

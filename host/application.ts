@@ -8,6 +8,7 @@ import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { handle, useChannels } from './bridge'
 import { approveMediaPathAndRealPath } from './media/approved-media'
+import { registerCaptionsIpc } from './captions/captions-ipc'
 import { registerLibraryIpc } from './library/library-ipc'
 import { registerMediaIpc } from './media/media-ipc'
 import { startMediaServer } from './media/media-server'
@@ -107,6 +108,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerMediaIpc()
   registerLibraryIpc()
   registerExportIpc()
+  registerCaptionsIpc()
   registerPermissionIpc()
   registerSettingsIpc()
   registerCountdownIpc((seconds) => void listenAhead(seconds))

@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/render', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/service']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/captions', 'host/service']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -14,7 +14,7 @@ export const rooms = {
 
   desktop: ['desktop/x11'],
   'desktop/x11': ['desktop', 'bridge'],
-  native: ['desktop', 'desktop/x11'],
+  native: ['desktop', 'desktop/x11', 'bridge'],
 
   host: ['bridge', 'desktop'],
   'host/main.ts': ['host/application.ts', 'host', 'bridge', 'desktop'],
@@ -29,6 +29,7 @@ export const rooms = {
   'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'host', 'bridge', 'desktop', 'desktop/x11'],
   'host/capture/x11': ['host/capture', 'host', 'desktop', 'desktop/x11', 'pages/model'],
   'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
+  'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop'],
   'host/service': ['host', 'bridge', 'desktop'],
 
   'pages/model': [],

@@ -27,6 +27,12 @@ async function usableTracks(videoPath: string): Promise<CompanionTrack[]> {
   return tracks.filter((_track, position) => sizes[position])
 }
 
+/** Where the user's voice was recorded apart from everything else. */
+export async function microphoneTracks(videoPath: string): Promise<string[]> {
+  await whenNarrationIsStored(videoPath)
+  return (await usableTracks(videoPath)).filter((track) => track.isMicrophone).map((track) => track.path)
+}
+
 /** A side track's start after the video's, as its timing file says. */
 export async function readTrackStartDelay(trackPath: string): Promise<number | null> {
   try {

@@ -3,7 +3,6 @@ import type { DesktopWindow, OpenDialog } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
 import { approveMediaPathAndRealPath } from '../media/approved-media'
-import { currentRecording } from './current-recording'
 import { getRecordingsDir } from './recordings-folder'
 
 type PickedFile = SuccessResult<{ path?: string }>
@@ -11,7 +10,7 @@ type PickedFile = SuccessResult<{ path?: string }>
 const allFiles = { name: 'All Files', extensions: ['*'] }
 
 /** Lets the user pick one file, which pages may then read. */
-async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {
+export async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {
   const path = (await getDesktop().dialogs.open({ ...dialog, pick: 'file' }))?.[0]
   if (!path) return { success: false, canceled: true }
   await approveMediaPathAndRealPath(path)
@@ -20,14 +19,12 @@ async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {
 
 export async function openVideoFilePicker(page: DesktopWindow): Promise<PickedFile> {
   try {
-    const picked = await pickFile({
+    return await pickFile({
       parent: page,
       title: 'Select Video File',
       folder: await getRecordingsDir(),
       filters: [{ name: 'Video Files', extensions: ['webm', 'mp4', 'mov', 'avi', 'mkv'] }, allFiles],
     })
-    if (picked.success) currentRecording.projectPath = null
-    return picked
   } catch (error) {
     console.error('Failed to open file picker:', error)
     return { success: false, message: 'Failed to open file picker', error: errorText(error) }

@@ -1,0 +1,99 @@
+// Turns the speech of a recording into captions, on this machine.
+
+import { constants } from 'node:fs'
+import { access, readFile, rm, stat } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { CaptionsRequest, HeardCue } from '../../bridge/caption-records'
+import { runProgram } from '../../desktop/run-program'
+import { toLocalPath } from '../paths'
+import { extractSpeech } from './speech-sound'
+import { parseSrtCues, parseWhisperJson } from './whisper-cues'
+import { findWhisperRuntime, type WhisperRuntime } from './whisper-runtime'
+
+const SHORTEST_LIMIT_MS = 30 * 60_000
+/** Slow machines take several times as long as the speech lasts. */
+const LIMIT_PER_SPEECH = 20
+const WAV_BYTES_PER_MS = 32
+const MOST_OUTPUT_BYTES = 20 * 1024 * 1024
+
+export interface Captioning {
+  signal: AbortSignal
+  onProgress: (percent: number) => void
+}
+
+export interface Captions {
+  cues: HeardCue[]
+  /** Null when it was the recording itself that was listened to. */
+  sourceLabel: string | null
+}
+
+export async function generateCaptionCues(request: CaptionsRequest, captioning: Captioning): Promise<Captions> {
+  const videoPath = toLocalPath(request.videoPath)
+  if (!videoPath) throw new Error('Missing source video path.')
+  const runtime = await findWhisperRuntime(request.whisperExecutablePath)
+  const modelPath = toLocalPath(request.whisperModelPath) ?? ''
+  await access(modelPath, constants.R_OK).catch(() => {
+    throw new Error('The Whisper model is not there any more. Download it again, or choose another model file.')
+  })
+
+  const base = join(tmpdir(), `tavrix-captions-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`)
+  const files = { wav: `${base}.wav`, output: `${base}-whisper` }
+  try {
+    const source = await extractSpeech(videoPath, files.wav, captioning.signal)
+    const heard = await recognise(runtime, modelPath, files, request.language?.trim() || 'auto', captioning)
+    const cues = startingLater(heard, source.startMs)
+    if (cues.length === 0) throw new Error('Whisper completed, but no caption cues were produced.')
+    return { cues, sourceLabel: source.label ?? null }
+  } finally {
+    await Promise.all([files.wav, `${files.output}.srt`, `${files.output}.json`].map((path) => rm(path, { force: true })))
+  }
+}
+
+/** Builds from before it could write words say one of these. */
+const refusesJson = (errors: string) => /unknown argument|output-json-full|output-json|ojf|\boj\b/i.test(errors)
+
+async function recognise(
+  { program, args }: WhisperRuntime,
+  modelPath: string,
+  files: { wav: string; output: string },
+  language: string,
+  { signal, onProgress }: Captioning,
+): Promise<HeardCue[]> {
+  const { size } = await stat(files.wav)
+  const timeLimitMs = Math.max(SHORTEST_LIMIT_MS, (size / WAV_BYTES_PER_MS) * LIMIT_PER_SPEECH)
+  const run = (extra: string[]) => {
+    const order = ['-m', modelPath, '-f', files.wav, '-osrt', '-of', files.output, '-l', language, '-np', ...extra]
+    const readProgress = (text: string) => {
+      const percent = [...text.matchAll(/progress\s*=\s*(\d+)%/g)].at(-1)?.[1]
+      if (percent !== undefined) onProgress(Math.min(100, Number(percent)))
+    }
+    return runProgram(program, [...args, ...order], { timeLimitMs, maxOutputBytes: MOST_OUTPUT_BYTES, signal, onErrorText: readProgress })
+  }
+
+  let result = await run(['-pp', '-ojf'])
+  const hasWords = result.code === 0
+  if (!hasWords && refusesJson(result.stderr)) {
+    console.warn('[auto-captions] Whisper runtime does not support JSON full output, retrying with SRT only:', result.stderr.trim())
+    result = await run([])
+  }
+  if (result.timedOut) throw new Error('Speech recognition took too long and was ended.')
+  if (result.code !== 0) throw new Error(lastWords(result.stderr) || 'The speech program ended without a word.')
+  const words = hasWords ? parseWhisperJson(await readFile(`${files.output}.json`, 'utf8').catch(() => '')) : []
+  return words.length > 0 ? words : parseSrtCues(await readFile(`${files.output}.srt`, 'utf8').catch(() => ''))
+}
+
+const lastWords = (errors: string) =>
+  errors.trim().split('\n').filter((line) => !line.includes('progress =')).at(-1)?.replace(/^error:\s*/i, '').trim()
+
+/** From the time of the file that was listened to into the recording's. */
+function startingLater(cues: HeardCue[], offsetMs: number): HeardCue[] {
+  if (offsetMs === 0) return cues
+  const moved = <Timed extends { startMs: number; endMs: number }>(timed: Timed): Timed => {
+    const startMs = Math.max(0, timed.startMs + offsetMs)
+    return { ...timed, startMs, endMs: Math.max(startMs + 1, timed.endMs + offsetMs) }
+  }
+  return cues
+    .filter(({ endMs }) => endMs + offsetMs > 0)
+    .map((cue) => ({ ...moved(cue), ...(cue.words && { words: cue.words.map(moved) }) }))
+}

@@ -1,0 +1,159 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { execFileSync, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { rm, writeFile } from 'node:fs/promises'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { speakingModel } from '../../native/speech/speaking-model'
+import { writeShortVideo } from '../../testing/short-video'
+import { currentRecording } from '../library/current-recording'
+import { generateCaptionCues } from './auto-captions'
+import { parseSrtCues, parseWhisperJson, parseWhisperTokens } from './whisper-cues'
+import { downloadSmallModel, WHISPER_SMALL_MODEL_PATH } from './whisper-model'
+
+const at = (name: string) => join(userDataDir, name)
+const standIn = resolve(import.meta.dirname, '../../testing/stand-in-whisper.mjs')
+const model = at('model.bin')
+
+beforeEach(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
+  Object.assign(currentRecording, { videoPath: null, session: null, projectPath: null })
+  await writeFile(model, 'a model')
+})
+afterEach(() => void vi.restoreAllMocks())
+
+/** Tones at these seconds, 0.2 s each. */
+const tones = (...starts: number[]) => {
+  const expression = starts.map((start) => `between(t,${start},${start + 0.2})`).join('+')
+  return ['-f', 'lavfi', '-i', `aevalsrc='0.5*sin(2*PI*600*t)*(${expression})':d=2:s=48000`]
+}
+const writeSound = (path: string, ...starts: number[]) => void execFileSync('ffmpeg', ['-v', 'error', '-y', ...tones(...starts), path])
+
+const caption = (videoPath: string, request = {}, signal = new AbortController().signal) =>
+  generateCaptionCues({ videoPath, whisperExecutablePath: standIn, whisperModelPath: model, ...request }, { signal, onProgress: () => {} })
+
+const wordsOf = ({ cues }: Awaited<ReturnType<typeof caption>>) => cues.flatMap(({ words = [] }) => words)
+
+test('the voice is looked for where it was recorded, and its words stand in the time of the recording', async () => {
+  const video = at('take.mp4')
+  const webcam = at('camera.mp4')
+  await writeShortVideo(video, 2, [...tones(1), '-c:a', 'aac'])
+  await writeShortVideo(webcam, 2, [...tones(0.4, 0.8), '-c:a', 'aac'])
+  writeSound(at('take.mic.wav'), 0.1, 0.5, 0.9, 1.4)
+  await writeFile(at('take.mic.wav.json'), JSON.stringify({ startDelayMs: 300 }))
+
+  const spoken = await caption(video)
+  expect(spoken.sourceLabel).toBe('microphone recording')
+  expect(spoken.cues.map(({ text }) => text)).toEqual(['one two three', 'four'])
+  wordsOf(spoken).forEach(({ startMs, endMs }, index) => {
+    expect(Math.abs(startMs - [400, 800, 1200, 1700][index])).toBeLessThan(20)
+    expect(Math.abs(endMs - startMs - 200)).toBeLessThan(30)
+  })
+
+  await rm(at('take.mic.wav'))
+  expect(await caption(video)).toMatchObject({ sourceLabel: null, cues: [{ text: 'one' }] })
+
+  await writeShortVideo(video, 2)
+  await expect(caption(video)).rejects.toThrow(/^No audio was found to transcribe/)
+  currentRecording.session = { videoPath: video, webcamPath: webcam, timeOffsetMs: -500 }
+  const filmed = await caption(video)
+  expect(filmed.sourceLabel).toBe('linked webcam recording')
+  // What was said before the recording began is not in it.
+  expect(wordsOf(filmed).map(({ startMs }) => Math.round(startMs / 100))).toEqual([0, 3])
+  expect(readdirSync(tmpdir()).filter((name) => name.startsWith('tavrix-captions-'))).toEqual([])
+})
+
+test('an older speech program gives sentences without words; a missing model and a cancel are told', async () => {
+  const video = at('talk.mp4')
+  await writeShortVideo(video, 2, [...tones(0.2, 0.6), '-c:a', 'aac'])
+  await writeFile(at('old.bin'), 'no words')
+  const { cues } = await caption(video, { whisperModelPath: at('old.bin') })
+  expect(cues).toEqual([{ id: 'caption-1', startMs: expect.any(Number), endMs: expect.any(Number), text: 'one two' }])
+  await expect(caption(video, { whisperModelPath: at('gone.bin') })).rejects.toThrow(/model is not there any more/)
+  const cancelling = new AbortController()
+  setTimeout(() => cancelling.abort(), 30)
+  await expect(caption(video, {}, cancelling.signal)).rejects.toThrow(/abort/i)
+})
+
+const token = (text: string, from?: number, to = from) => ({ text, ...(from !== undefined && { offsets: { from, to } }) })
+
+test('pieces of words become words, and the signs of the model do not', () => {
+  expect(parseWhisperTokens([token('[_BEG_]', 0), token(' Hel', 0, 200), token('lo', 200, 300), token(' you', 400), token('.', 500), token('[_TT_50]', 500)])).toEqual([
+    { text: 'Hello', startMs: 0, endMs: 300 },
+    { text: 'you.', startMs: 400, endMs: 500, leadingSpace: true },
+  ])
+  const segment = (text: string, from: number, to: number, tokens: unknown[]) => ({ text, offsets: { from, to }, tokens })
+  const json = { transcription: [segment(' Hi', 5, 5, []), segment(' Hi there ', 0, 900, [token(' Hi')]), null, segment('  ', 0, 10, [])] }
+  expect(parseWhisperJson(JSON.stringify(json))).toEqual([{ id: 'caption-2', startMs: 0, endMs: 900, text: 'Hi there' }])
+  expect(parseWhisperJson('{')).toEqual([])
+  expect(parseSrtCues('1\r\n00:00:01,500 --> 00:01:02,000\r\n Two \r\n lines\r\n\r\n2\n00:00:01.5 --> 00:00:02,000\nno\n\nno times\n')).toEqual([
+    { id: 'caption-1', startMs: 1500, endMs: 62_000, text: 'Two\nlines' },
+  ])
+})
+
+const abilities = readFileSync('/proc/cpuinfo', 'utf8')
+
+test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own speech program answers as whisper.cpp does', async () => {
+  writeSound(at('speech.wav'), 0.1)
+  execFileSync('ffmpeg', ['-v', 'error', '-y', '-i', at('speech.wav'), '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', at('speech16.wav')])
+  const eAcute = Buffer.from('é')
+  await writeFile(at('speaking.bin'), speakingModel([0, ' Hel', 'lo', ' caf', eAcute.subarray(0, 1), eAcute.subarray(1), '.', 0.6, 0.6, ' Good', ' bye', 1.2]))
+  const run = async (...args: string[]) => {
+    const program = spawn(process.execPath, ['--import', 'tsx', resolve(import.meta.dirname, '../../native/speech/main.ts'), ...args])
+    let errors = ''
+    program.stderr.on('data', (chunk) => (errors += chunk))
+    const [code] = await once(program, 'close')
+    return { code, errors }
+  }
+  const { code, errors } = await run('-m', at('speaking.bin'), '-f', at('speech16.wav'), '-osrt', '-of', at('said'), '-l', 'auto', '-np', '-pp', '-ojf')
+  expect({ code, errors }).toEqual({ code: 0, errors: expect.stringContaining('progress = 100%') })
+  const cues = parseWhisperJson(readFileSync(at('said.json'), 'utf8'))
+  expect(cues.map(({ text, words }) => [text, words?.length])).toEqual([['Hello café.', 2], ['Good bye', 2]])
+  expect(cues[1]).toMatchObject({ startMs: 600, endMs: 1200 })
+  expect(parseSrtCues(readFileSync(at('said.srt'), 'utf8')).map(({ text }) => text)).toEqual(['Hello café.', 'Good bye'])
+
+  const broken = await run('-m', model, '-f', at('speech16.wav'))
+  expect(broken).toEqual({ code: 1, errors: expect.stringContaining('error: Failed to initialize Whisper model') })
+})
+
+test('only the model itself is kept of a download', async () => {
+  const content = Buffer.from('the true model')
+  const answers: Record<string, RequestListener> = {
+    '/model': (_request, response) => void response.setHeader('content-length', content.length).end(content),
+    '/portal': (_request, response) => void response.end('<html>Please sign in'),
+    '/again': (_request, response) => void response.writeHead(302, { location: '/again' }).end(),
+    '/moved': (_request, response) => void response.writeHead(302, { location: '/model' }).end(),
+    '/gone': (_request, response) => void response.writeHead(404).end(),
+    '/broken': (_request, response) => {
+      response.setHeader('content-length', 100)
+      response.write('half', () => response.destroy())
+    },
+  }
+  const server = createServer((request, response) => answers[request.url!](request, response)).listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const told: number[] = []
+  const load = (path: string) =>
+    downloadSmallModel((percent) => told.push(percent), {
+      url: `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
+      sha1: createHash('sha1').update(content).digest('hex'),
+    })
+  try {
+    for (const [path, reason] of [['/portal', /not the Whisper model/], ['/again', /Too many redirects/], ['/gone', /status 404/], ['/broken', /./]] as const) {
+      await expect(load(path), path).rejects.toThrow(reason)
+      expect(existsSync(WHISPER_SMALL_MODEL_PATH)).toBe(false)
+      expect(existsSync(`${WHISPER_SMALL_MODEL_PATH}.download`)).toBe(false)
+    }
+    told.length = 0
+    await load('/moved')
+    expect(readFileSync(WHISPER_SMALL_MODEL_PATH)).toEqual(content)
+    expect(told.at(-1)).toBe(100)
+  } finally {
+    server.closeAllConnections()
+    server.close()
+  }
+})

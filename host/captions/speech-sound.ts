@@ -1,0 +1,51 @@
+import { stat } from 'node:fs/promises'
+import { errorText } from '../../bridge/error-text'
+import { getFfmpegPath } from '../media/ffmpeg'
+import { runProgram } from '../../desktop/run-program'
+import { microphoneTracks, readTrackStartDelay } from '../library/companion-audio'
+import { currentRecording } from '../library/current-recording'
+import { resolveRecordingSession } from '../library/recording-session'
+
+const SHORTEST_LIMIT_MS = 5 * 60_000
+/** Reading goes on at least this fast, also from slow disks. */
+const BYTES_PER_MS = 5000
+
+interface SpeechSource {
+  path: string
+  /** Undefined for the recording itself. */
+  label?: string
+  /** How much later than the recording it begins. */
+  startMs: number
+}
+
+/** Where a voice may be, the likeliest first: a recording may hold only what the system played. */
+async function speechSources(videoPath: string): Promise<SpeechSource[]> {
+  const microphones = await Promise.all(
+    (await microphoneTracks(videoPath)).map(async (path) => ({ path, label: 'microphone recording', startMs: (await readTrackStartDelay(path)) ?? 0 })),
+  )
+  const { session } = currentRecording
+  const { webcamPath, timeOffsetMs } = (session?.videoPath === videoPath ? session : await resolveRecordingSession(videoPath)) ?? {}
+  const webcam = webcamPath && webcamPath !== videoPath ? [{ path: webcamPath, label: 'linked webcam recording', startMs: timeOffsetMs ?? 0 }] : []
+  return [...microphones, { path: videoPath, startMs: 0 }, ...webcam]
+}
+
+/** Writes the recording's speech as a WAV file with one channel at 16 kHz, and tells where it came from. */
+export async function extractSpeech(videoPath: string, wavPath: string, signal: AbortSignal): Promise<SpeechSource> {
+  const failures: { path: string; label?: string; error: string }[] = []
+  for (const source of await speechSources(videoPath)) {
+    try {
+      const { size } = await stat(source.path)
+      const args = ['-y', '-i', source.path, '-map', '0:a:0', '-vn', '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
+      const { code, stderr } = await runProgram(getFfmpegPath(), args, { timeLimitMs: SHORTEST_LIMIT_MS + size / BYTES_PER_MS, signal })
+      if (code === 0) return source
+      throw new Error(stderr.trim().split('\n').at(-1) || 'FFmpeg was ended')
+    } catch (error) {
+      signal.throwIfAborted()
+      failures.push({ path: source.path, label: source.label ?? 'recording', error: errorText(error) })
+    }
+  }
+  console.warn('[auto-captions] No audio source candidate could be extracted:', failures)
+  throw new Error(
+    'No audio was found to transcribe in the saved recording file. Captions need an audio track. If this recording should have contained sound, the recording was saved without an audio stream.',
+  )
+}
