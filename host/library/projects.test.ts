@@ -185,7 +185,8 @@ test('a picked file may be used whatever it is called, also behind a link; anoth
   expect(currentRecording.projectPath).toBe(at('open.tavrix'))
   dialogAnswer = video
   expect(await openVideoFilePicker(page)).toEqual({ success: true, path: video })
-  expect(currentRecording.projectPath).toBeNull()
+  // What a picked video is for, nobody knows yet: a wallpaper and a webcam film leave the project as it is.
+  expect(currentRecording.projectPath).toBe(at('open.tavrix'))
 })
 
 test('says why a project does not open', async () => {
