@@ -128,6 +128,10 @@ export const uncatalogued = {
       webcamVertical: 'Vertical',
       webcamMargin: 'Margin',
     },
+    captions: {
+      selectModel: 'Select Model',
+      generatingStatus: 'Generating captions. This can take a moment.',
+    },
     clipLook: {
       noVideo: 'Load or record a video to give it a look or a transition.',
       applyingTo: 'Applying to',

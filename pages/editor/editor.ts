@@ -1,5 +1,6 @@
 import { createContext, use } from 'react'
 import { useStore } from 'zustand'
+import { CaptionMaker } from './captions/caption-maker'
 import { PresetShelf } from './presets/preset-shelf'
 import { followArrivingParts } from './session/arriving-parts'
 import { CursorTracking } from './session/cursor-tracking'
@@ -23,6 +24,7 @@ export class Editor {
   readonly timeline = new TimelineView()
   readonly sound: PreviewSound
   readonly presets: PresetShelf
+  readonly captions: CaptionMaker
   readonly #request: OpeningRequest
   #isLoaded = false
 
@@ -30,6 +32,7 @@ export class Editor {
     this.#request = request
     this.session = new EditorSession({ keepsPreferences: !this.isUnattended })
     this.presets = new PresetShelf(this.session)
+    this.captions = new CaptionMaker(this.session)
     this.transport = new Transport(this.session)
     this.transport.marks = () => this.timeline.state.keyframes.map(({ time }) => time)
     this.sound = new PreviewSound(this.session, this.transport)
@@ -52,6 +55,7 @@ export class Editor {
       this.#followOpenings(),
       this.tracking.start(),
       this.sound.start(),
+      this.captions.start(),
       this.isUnattended ? () => {} : this.saver.start(),
       followArrivingParts(this.session),
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),

@@ -143,6 +143,7 @@ class StillView {
     const { width, height } = shownSize(layer, lengthFactor)
     this.view.position.set(layer.place.x, layer.place.y)
     this.view.setSize(width, height)
+    this.view.alpha = layer.opacity ?? 1
   }
 
   #letGo(): void {

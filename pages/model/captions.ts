@@ -56,7 +56,7 @@ export const defaultAutoCaptionSettings: AutoCaptionSettings = frozen({
   backgroundOpacity: 0.9,
 })
 
-const captionSettingRanges = frozen({
+export const captionSettingRanges = frozen({
   fontSize: { min: 16, max: 72, step: 1 },
   bottomOffset: { min: 0, max: 30, step: 1 },
   maxWidth: { min: 40, max: 95, step: 1 },

@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 import { webcamSettingRanges } from '../model/bubble'
+import { captionSettingRanges } from '../model/captions'
 import { clipEffectRanges } from '../model/clip-look'
 import { numberSettings } from '../model/editor-state'
 import type { SteppedRange } from '../model/values'
@@ -58,6 +59,15 @@ export const WebcamSlider = slidersOf(webcamSettingRanges, {
   positionX: { label: 'effects.webcamHorizontal', text: percent },
   positionY: { label: 'effects.webcamVertical', text: percent },
   margin: { label: 'effects.webcamMargin', text: wholePixels },
+})
+
+export const CaptionSlider = slidersOf(captionSettingRanges, {
+  fontSize: { label: 'captions.fontSize', text: wholePixels },
+  maxRows: { label: 'captions.rowCount', text: (value) => String(Math.round(value)) },
+  bottomOffset: { label: 'captions.bottomOffset', text: wholePercent },
+  maxWidth: { label: 'captions.maxWidth', text: wholePercent },
+  boxRadius: { label: 'captions.boxRadius', text: pixels },
+  backgroundOpacity: { label: 'captions.backgroundOpacity', text: percent },
 })
 
 export const ClipLookSlider = slidersOf(clipEffectRanges, {

@@ -5,6 +5,7 @@ import type { EditorState } from '../model/editor-state'
 import { AnnotationSection } from './annotation-section'
 import { AudioSection, type AudioSectionProps } from './audio-section'
 import { BackgroundSection } from './background-section'
+import { CaptionsSection, type CaptionsSectionProps } from './captions-section'
 import { ClipSection, type ClipSectionProps } from './clip-section'
 import { CursorSection, type CursorSectionProps } from './cursor-section'
 import { EffectsSection } from './effects-section'
@@ -29,6 +30,7 @@ export interface SettingsPanelProps {
   footage: WebcamSectionProps['footage']
   sourceTracks: ClipSectionProps['sourceTracks']
   narration: AudioSectionProps['narration']
+  recognition: CaptionsSectionProps['recognition']
 }
 
 /** The settings beside the preview, one section at a time. */
@@ -63,6 +65,14 @@ const contents: Readonly<Record<SettingsSection, (panel: SettingsPanelProps) => 
   cursor: ({ document, opened, onChange, cursor }) => <CursorSection state={document} opened={opened} onChange={onChange} cursor={cursor} />,
   webcam: ({ document, opened, onChange, footage }) => (
     <WebcamSection webcam={document.webcam} opened={opened.webcam} onChange={(webcam) => onChange({ webcam })} footage={footage} />
+  ),
+  captions: ({ document, onChange, recognition }) => (
+    <CaptionsSection
+      settings={document.autoCaptionSettings}
+      onChange={(autoCaptionSettings) => onChange({ autoCaptionSettings })}
+      captionCount={document.autoCaptions.length}
+      recognition={recognition}
+    />
   ),
   effects: ({ document, onEdit }) => <EffectsSection document={document} onEdit={onEdit} />,
   settings: ({ document, onChange, autoZooms }) => <GeneralSection state={document} onChange={onChange} autoZooms={autoZooms} />,

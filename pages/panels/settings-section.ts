@@ -2,7 +2,7 @@ import type { RegionKind } from '../model/region'
 import type { Selection } from '../model/selection'
 
 /** The settings that can stand beside the preview. Those of a region come with its selection. */
-export type SettingsSection = 'scene' | 'cursor' | 'webcam' | 'effects' | 'settings' | RegionKind
+export type SettingsSection = 'scene' | 'cursor' | 'webcam' | 'captions' | 'effects' | 'settings' | RegionKind
 
 const regionSections: readonly SettingsSection[] = ['zoom', 'clip', 'annotation', 'audio'] satisfies RegionKind[]
 

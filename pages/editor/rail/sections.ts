@@ -1,6 +1,6 @@
 import type { TextKey } from '../../../locales/keys'
 import type { SettingsSection } from '../../panels/settings-section'
-import { CursorIcon, GearSixIcon, MountainsIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
+import { ClosedCaptioningIcon, CursorIcon, GearSixIcon, MountainsIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
   id: SettingsSection
@@ -13,6 +13,7 @@ export const sections: readonly EditorSection[] = [
   { id: 'scene', icon: MountainsIcon, label: 'settings.sections.scene' },
   { id: 'cursor', icon: CursorIcon, label: 'settings.sections.cursor' },
   { id: 'webcam', icon: UserFocusIcon, label: 'settings.sections.webcam' },
+  { id: 'captions', icon: ClosedCaptioningIcon, label: 'settings.sections.captions' },
   { id: 'effects', icon: SparkleIcon, label: 'settings.sections.effects' },
   { id: 'settings', icon: GearSixIcon, label: 'settings.sections.settings' },
 ]

@@ -5,6 +5,7 @@ import type { OnEdit } from '../../panels/on-edit'
 import { SelectionFooter } from '../../panels/selection-footer'
 import { SettingsPanel } from '../../panels/settings-panel'
 import { useI18n } from '../../shell/i18n'
+import { useRecognition } from '../captions/use-recognition'
 import { useEditor, useSession } from '../editor'
 import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
 
@@ -21,6 +22,7 @@ export function SidePanel() {
   const autoApply = useSession((state) => state.autoApplyFreshRecordingAutoZooms)
   const sourceTracks = useSession((state) => state.sourceAudioTracks)
   const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
+  const recognition = useRecognition()
   // The same one for as long as the window is open, so that only the slider that moves is drawn again.
   const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
   const onEdit: OnEdit = (operation) => session.commit(operation)
@@ -49,6 +51,7 @@ export function SidePanel() {
               toast.success(t('settings.effects.webcamFootageRemoved'))
             },
           }}
+          recognition={recognition}
           sourceTracks={sourceTracks}
           narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}
         />

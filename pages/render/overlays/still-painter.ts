@@ -4,6 +4,7 @@ import { arrowPainter } from './annotation-arrow'
 import { coverPainter } from './annotation-cover'
 import { imagePainter } from './annotation-image'
 import { textPainter } from './annotation-text'
+import { captionPainter } from './caption-box'
 
 export type StillContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 
@@ -20,6 +21,7 @@ const painters: { readonly [Type in StillContent['type']]: StillPainter<Extract<
   image: imagePainter,
   arrow: arrowPainter,
   cover: coverPainter,
+  caption: captionPainter,
 }
 
 /** The canvas of one still layer: painted when its look or the size of its pixels has changed, and kept otherwise. */

@@ -90,7 +90,7 @@ export class PreviewOverlays {
     const detail = lengthFactor * (window.devicePixelRatio || 1)
     void still.canvas.show(layer, detail)
     const { width, height } = shownSize(layer, detail)
-    Object.assign(canvas.style, { left: `${layer.place.x}px`, top: `${layer.place.y}px`, width: `${width}px`, height: `${height}px` })
+    Object.assign(canvas.style, { left: `${layer.place.x}px`, top: `${layer.place.y}px`, width: `${width}px`, height: `${height}px`, opacity: layer.opacity ?? 1 })
     return canvas
   }
 }

@@ -83,6 +83,8 @@ export interface StillLayer<Content extends StillContent = StillContent> {
   /** What its painter fills, in pixels of the reference canvas. */
   size: Size
   content: Content
+  /** 1 when absent. */
+  opacity?: number
   /** While this stays, so does what was painted. */
   key: string
 }
@@ -111,8 +113,19 @@ export interface CoverContent {
   radius: number
 }
 
+/** A few lines in a rounded box, worked out word by word. */
+export interface CaptionContent {
+  type: 'caption'
+  /** Its lengths are for a frame of a certain width; this takes them to the reference canvas. */
+  scale: number
+  font: string
+  background: Size & { radius: number; opacity: number }
+  /** Each from its left, at the middle of its line. */
+  words: readonly { text: string; x: number; y: number; color: string; opacity: number }[]
+}
+
 /** Each type has its painter in `overlays/`. */
-export type StillContent = TextContent | ImageContent | ArrowContent | CoverContent
+export type StillContent = TextContent | ImageContent | ArrowContent | CoverContent | CaptionContent
 
 /** Blurs whatever lies beneath it, which has to be painted first. */
 export interface BlurLayer {

@@ -12,6 +12,7 @@ import type { CameraBlur } from './camera-blur'
 import type { CameraTransform } from './camera-transform'
 import type { ClipLookResolver, ClipTransitionLook } from './clip-look-state'
 import { buildClipEffectMatrix, clipEffectBlurPx, clipTransitionLook } from './clip-look-state'
+import { captionLayer, type CaptionProject } from './captions'
 import type { CursorMotionState, CursorProject } from './cursor-motion'
 import { createCursorMotionState, resetCursorMotion, stepCursor } from './cursor-motion'
 import type { SceneLayer } from './layers'
@@ -23,7 +24,7 @@ import { videoShadowLayers } from './shadow'
  * Everything of a project that decides what its frames show. Times are source times; the names are those of the
  * editor's state, so a state whose regions have been mapped to source time fits as it is.
  */
-export interface SceneProject extends CameraProject, CursorProject, BubbleProject, Omit<LookSettings, 'aspectRatio'> {
+export interface SceneProject extends CameraProject, CursorProject, BubbleProject, CaptionProject, Omit<LookSettings, 'aspectRatio'> {
   clipLooks: ClipLookResolver
   played: PlayedTimeline
   /** Where the avatar fills the frame. */
@@ -137,6 +138,7 @@ export function composeScene(
     ...annotationsAt(project.annotationRegions, timeMs, takenMs).flatMap((annotation) =>
       annotationLayers(annotation, canvas, factor, camera.scale * transition.scale),
     ),
+    captionLayer(project, canvas, factor, timeMs),
   ]
   return {
     timeMs,

@@ -1,0 +1,70 @@
+import type { AutoCaptionSettings, CaptionCue } from '../../model/captions'
+import { captionFont, captionTextMeasure } from './caption-font'
+import {
+  captionBoxPadding, captionBoxRadiusPx, captionBoxWidthPx, captionFontSizePx, captionLineHeightFactor, captionMaxLineWidthPx,
+  captionWordLook, layoutCaptionBlock, type CaptionBlockLayout,
+} from './caption-layout'
+import type { CaptionContent, StillLayer } from './layers'
+import type { Size } from './layout'
+
+/** Lines are broken for a frame of this width, so that they break alike on every canvas. */
+const LAYOUT_WIDTH = 1920
+
+export interface CaptionProject {
+  autoCaptions: readonly CaptionCue[]
+  autoCaptionSettings: AutoCaptionSettings
+}
+
+type Box = Pick<StillLayer<CaptionContent>, 'size' | 'content' | 'key'>
+
+/** The box that was made last: between two words the frames show the same one. */
+const lastBoxes = new WeakMap<readonly CaptionCue[], { for: readonly unknown[]; box: Box }>()
+
+export function captionLayer({ autoCaptions: cues, autoCaptionSettings: settings }: CaptionProject, canvas: Size, factor: number, timeMs: number): StillLayer | null {
+  if (!settings.enabled || cues.length === 0 || factor <= 0) return null
+  const { fontFamily, maxWidth } = settings
+  const fontPx = captionFontSizePx(settings.fontSize, LAYOUT_WIDTH, maxWidth)
+  const block = layoutCaptionBlock({
+    cues, timeMs, settings, maxWidthPx: captionMaxLineWidthPx(LAYOUT_WIDTH, maxWidth, fontPx), measureText: captionTextMeasure(fontFamily, fontPx),
+  })
+  if (!block) return null
+
+  const scale = canvas.width / LAYOUT_WIDTH
+  const wanted = [settings, block.blockKey, block.activeWordIndex, block.visiblePageIndex, scale / factor]
+  let known = lastBoxes.get(cues)
+  if (!known?.for.every((value, index) => value === wanted[index])) {
+    known = { for: wanted, box: captionBox(block, settings, fontPx, scale / factor) }
+    lastBoxes.set(cues, known)
+  }
+  const { size } = known.box
+  // It grows and shrinks on its foot.
+  const [width, height] = [size.width * factor * block.scale, size.height * factor * block.scale]
+  const foot = canvas.height * (1 - settings.bottomOffset / 100) + block.translateY * scale
+  return { kind: 'still', id: 'captions', place: { x: (canvas.width - width) / 2, y: foot - height, width, height }, opacity: block.opacity, ...known.box }
+}
+
+function captionBox(block: CaptionBlockLayout, settings: AutoCaptionSettings, fontPx: number, scale: number): Box {
+  const padding = captionBoxPadding(fontPx)
+  const lineHeight = captionLineHeightFactor * fontPx
+  const measure = captionTextMeasure(settings.fontFamily, fontPx)
+  const widest = Math.max(...block.visibleLines.map(({ width }) => width))
+  const width = Math.min(captionBoxWidthPx(LAYOUT_WIDTH, settings.maxWidth), widest) + 2 * padding.x
+  const height = block.visibleLines.length * lineHeight + 2 * padding.y
+  const content: CaptionContent = {
+    type: 'caption',
+    scale,
+    font: captionFont(settings.fontFamily, fontPx),
+    background: { width, height, radius: captionBoxRadiusPx(settings.boxRadius, fontPx), opacity: settings.backgroundOpacity },
+    words: block.visibleLines.flatMap((line, row) => {
+      let x = (width - line.width) / 2
+      return line.words.map(({ text, leadingSpace, state }) => {
+        const { isInactive, opacity } = captionWordLook(block.hasWordTimings, state)
+        const piece = leadingSpace ? ` ${text}` : text
+        const word = { text: piece, x, y: padding.y + (row + 0.5) * lineHeight, color: isInactive ? settings.inactiveTextColor : settings.textColor, opacity }
+        x += measure(piece)
+        return word
+      })
+    }),
+  }
+  return { size: { width: width * scale, height: height * scale }, content, key: JSON.stringify(content) }
+}
