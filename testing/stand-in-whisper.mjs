@@ -1,6 +1,7 @@
 #!/usr/bin/env node
 // Called like whisper.cpp's command-line tool and answers as it does, marks included. Its words are the tones that it hears
-// between pauses: the first is "one". A model file with "no words" in it makes it as old as the tool was without JSON.
+// between pauses: the first is "one". A model file with "no words" in it makes it as old as the tool was without JSON, and
+// one with "slow" lets it come to a stop half-way.
 
 import { readFileSync, writeFileSync } from 'node:fs'
 
@@ -10,6 +11,11 @@ const model = readFileSync(after('-m'), 'utf8')
 if (args.includes('-ojf') && model.includes('no words')) {
   console.error('error: unknown argument: -ojf')
   process.exit(1)
+}
+
+if (model.includes('slow')) {
+  console.error('whisper_print_progress_callback: progress =  50%')
+  await new Promise((resolve) => setTimeout(resolve, 60_000))
 }
 
 const wave = readFileSync(after('-f'))

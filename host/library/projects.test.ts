@@ -171,7 +171,7 @@ test('an opened project may use all the media that it names, also after its vide
   expect(isServableMediaPath(media['music.mp3'])).toBe(true)
 })
 
-test('a picked file may be used whatever it is called, also behind a link; another video leaves the open project', async () => {
+test('a picked file may be used whatever it is called, also behind a link, and leaves the open project', async () => {
   const clip = join(userDataDir, 'clip.raw')
   await writeFile(clip, 'media')
   await symlink(clip, join(userDataDir, 'link.mp3'))
