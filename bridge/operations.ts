@@ -224,7 +224,7 @@ export const appApiOperations = {
   generateAvatar: request<[avatarRequest: JsonRecord], OkResult>('avatar:generate'),
   onAvatarProgress: event<string>('avatar-progress'),
   avatarKeyStatus: request<[], OkResult>('avatar:key-status'),
-  avatarClipCreatedAt: request<[clipPath: string], OkResult>('avatar:clip-created-at'),
+  avatarClipCreatedAt: request<[clipPath: string], { createdMs: number | null }>('avatar:clip-created-at'),
   heygenMcpStatus: request<[], OkResult>('heygen-mcp:status'),
   heygenMcpConnect: request<[], OkResult>('heygen-mcp:connect'),
   heygenMcpUser: request<[], OkResult>('heygen-mcp:user'),

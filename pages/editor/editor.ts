@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { CaptionMaker } from './captions/caption-maker'
 import { PresetShelf } from './presets/preset-shelf'
 import { followArrivingParts } from './session/arriving-parts'
+import { followAvatar } from './session/avatar-memory'
 import { CursorTracking } from './session/cursor-tracking'
 import { EditorSession, type SessionState } from './session/editor-session'
 import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } from './session/open-content'
@@ -58,6 +59,7 @@ export class Editor {
       this.captions.start(),
       this.isUnattended ? () => {} : this.saver.start(),
       followArrivingParts(this.session),
+      followAvatar(this.session),
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
     ]
     void this.library.refresh()

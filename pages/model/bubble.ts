@@ -97,6 +97,28 @@ export const defaultAvatarOverlay: AvatarOverlay = frozen({
   muted: true,
 })
 
+/** A stored record is made whole: nothing else reads it before it is drawn. */
+export function normalizeAvatarOverlay(value: unknown): AvatarOverlay {
+  const stored = recordOrEmpty(value)
+  const fallback = defaultAvatarOverlay
+  const percent = (key: 'framingX' | 'framingY') => clampOrDefault(stored[key], { min: 0, max: 100 }, fallback[key])
+  const number = (key: 'size' | 'margin' | 'positionX' | 'positionY') => clampOrDefault(stored[key], webcamSettingRanges[key], fallback[key])
+  return {
+    enabled: booleanOr(stored.enabled, fallback.enabled),
+    sourcePath: textOr(stored.sourcePath, null),
+    previewUrl: textOr(stored.previewUrl, null),
+    positionPreset: oneOfOrDefault(stored.positionPreset, bubblePositions, fallback.positionPreset),
+    positionX: number('positionX'),
+    positionY: number('positionY'),
+    size: number('size'),
+    shape: stored.shape === 'circle' ? 'circle' : fallback.shape,
+    framingX: percent('framingX'),
+    framingY: percent('framingY'),
+    margin: number('margin'),
+    muted: booleanOr(stored.muted, fallback.muted),
+  }
+}
+
 /** A stretch in which the avatar fills the frame. */
 export type AvatarSpotlightRegion = Region
 

@@ -31,6 +31,14 @@ export function readPageSetting(key: string): string | null {
   }
 }
 
+export function removePageSetting(key: string): void {
+  try {
+    localStorage.removeItem(key)
+  } catch {
+    // Then it was never written either.
+  }
+}
+
 /** Whether there was room for the value. */
 export function writePageSetting(key: string, value: string): boolean {
   try {

@@ -15,12 +15,12 @@ export const telemetryOf = (inputs: ReturnType<typeof telemetryInputs>) => prepa
 /** The whole scene of the edited recording. */
 export const editedScene = (
   document: EditorDocument,
-  { showCursorOverride, areZoomsMuted }: Pick<SessionState, 'showCursorOverride' | 'areZoomsMuted'>,
+  { showCursorOverride, areZoomsMuted, voices, avatarRegions }: Pick<SessionState, 'showCursorOverride' | 'areZoomsMuted' | 'voices' | 'avatarRegions'>,
   cursorTelemetry: readonly CursorTelemetrySample[],
 ): SceneProject =>
   sceneProjectOf(
     { ...document, showCursor: showCursorOverride ?? document.showCursor, zoomRegions: areZoomsMuted ? [] : document.zoomRegions },
-    { cursorTelemetry },
+    { cursorTelemetry, avatar: voices.avatar, avatarRegions },
   )
 
 /** Width by height of the finished picture. */

@@ -9,6 +9,7 @@ import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
 import { playedTimelineOf } from '../session/editor-session'
 import { AnnotationBoxes } from './annotation-boxes'
+import { AvatarHandle } from './avatar-handle'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
 
 /** The edited video, as large as its place allows. */
@@ -38,6 +39,8 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const played = useSession(playedTimelineOf)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
   const areZoomsMuted = useSession((state) => state.areZoomsMuted)
+  const voices = useSession((state) => state.voices)
+  const avatarRegions = useSession((state) => state.avatarRegions)
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
 
@@ -45,12 +48,15 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const isCameraStored = useSession((state) => !state.arriving.includes('webcam'))
   const webcamUrl = useMediaUrl(isCameraStored ? document.webcam.sourcePath : null)
 
+  const { avatar } = voices
+  const avatarUrl = useMediaUrl(avatar.sourcePath)
+
   const inputs = telemetryInputs(session.state)
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values
   const telemetry = useMemo(() => telemetryOf(inputs), inputs)
   const scene = useMemo(
-    () => editedScene(document, { showCursorOverride, areZoomsMuted }, telemetry),
-    [document, showCursorOverride, areZoomsMuted, telemetry],
+    () => editedScene(document, { showCursorOverride, areZoomsMuted, voices, avatarRegions }, telemetry),
+    [document, showCursorOverride, areZoomsMuted, voices, avatarRegions, telemetry],
   )
 
   return (
@@ -65,6 +71,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         volume={volume}
         suspendRendering={isSuspended}
         webcamVideoPath={webcamUrl}
+        avatar={avatar.enabled ? { videoPath: avatarUrl, previewUrl: avatar.previewUrl } : null}
         selectedZoomId={selectedId(document, 'zoom')}
         onSelectZoom={(id) => session.select((current) => selectZoom(current, id))}
         onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
@@ -92,7 +99,12 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         )}
       </VideoPlayback>
       {/* Outside the picture's box, which would cut off the handles at its border. */}
-      {isReady && !isSuspended && transport.preview?.canvas && <AnnotationBoxes annotations={scene.annotationRegions} />}
+      {isReady && !isSuspended && transport.preview?.canvas && (
+        <>
+          {avatar.enabled && (avatarUrl || avatar.previewUrl) && <AvatarHandle avatar={avatar} regions={scene.avatarRegions} />}
+          <AnnotationBoxes annotations={scene.annotationRegions} />
+        </>
+      )}
     </>
   )
 }

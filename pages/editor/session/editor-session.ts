@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ArrivingPart, RecordingSession } from '../../../bridge/records'
 import type { SourceAudioTrackId } from '../../model/audio'
+import type { AvatarOverlay, AvatarSpotlightRegion } from '../../model/bubble'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
 import { edit, openDocument, type Edit, type EditorDocument, type Operation } from '../../model/editor-document'
@@ -60,6 +61,8 @@ export interface SessionState {
   isPreviewReady: boolean
   /** Who speaks over the recording. */
   voices: Voices
+  /** Where the avatar fills the frame. */
+  avatarRegions: readonly AvatarSpotlightRegion[]
   /** What of the recording is still being stored. */
   arriving: readonly ArrivingPart[]
   /** The recording's own tracks; none until they are known. */
@@ -118,6 +121,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      avatarRegions: [],
       arriving: [],
       sourceAudioTracks: [],
       areZoomsMuted: false,
@@ -263,6 +267,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      avatarRegions: [],
       arriving,
       sourceAudioTracks: [],
       areZoomsMuted: false,
@@ -287,6 +292,11 @@ export class EditorSession {
   setSourceAudioTracks(sourceAudioTracks: readonly SourceAudioTrackId[]): void {
     const list = (before: EditorDocument) => listSourceAudioTracks(before, sourceAudioTracks)
     this.store.setState({ sourceAudioTracks, ...this.#completed(list(this.state.document), list) })
+  }
+
+  /** The avatar belongs to the recording, not to its project, and undo leaves it alone. */
+  setAvatar(changes: Partial<AvatarOverlay>): void {
+    this.store.setState(({ voices }) => ({ voices: { ...voices, avatar: { ...voices.avatar, ...changes } } }))
   }
 
   setNarrationMuted(isNarrationMuted: boolean): void {

@@ -31,6 +31,14 @@ export function webcamStep(input: CompanionInput): CompanionStep {
   return { rate: clampPlaybackRate(input.speed), seekTo: needsSeek(input) ? input.target : null }
 }
 
+/** The avatar's clip was made for the edited video. Its lips may run a little faster or slower to meet the voice again. */
+export function avatarStep({ current, target, moved, playing }: CompanionInput): CompanionStep {
+  const lag = target - current
+  if (!playing) return { rate: 1, seekTo: Math.abs(lag) > 0.08 ? target : null }
+  if (moved === null || Math.abs(moved) > jumpSec || Math.abs(lag) > 1) return { rate: 1, seekTo: target }
+  return { rate: lag > 0.06 ? 1.1 : lag < -0.06 ? 0.9 : 1, seekTo: null }
+}
+
 /** A moving wallpaper only has to keep pace: small lags are made up unseen. */
 export function wallpaperStep(input: CompanionInput): CompanionStep {
   const base = clampPlaybackRate(input.speed)
@@ -66,7 +74,8 @@ export class CompanionMedia {
     this.lastTimeSec = timeSec
     const { rate, seekTo } = this.rule({ current: video.currentTime, target, moved, speed, playing })
     if (Math.abs(video.playbackRate - rate) > 0.001) video.playbackRate = rate
-    if (seekTo !== null) video.currentTime = seekTo
+    // One that is on its way already is not sent off anew at every picture.
+    if (seekTo !== null && !(playing && video.seeking)) video.currentTime = seekTo
     if (!playing) video.pause()
     // Played again after its end, it would start over. A refusal comes when the element is paused again at once.
     else if (video.paused && !video.ended) void video.play().catch(() => {})

@@ -1,36 +1,43 @@
 import type { FilmSize } from '../scene/bubbles'
-import type { FilmLayer } from '../scene/layers'
+import type { FilmId, FilmLayer } from '../scene/layers'
 import { roundedRectPathData } from '../scene/rounded-rect'
-import { CompanionMedia, webcamElementTime, webcamStep } from './companion-media'
+import { avatarStep, CompanionMedia, webcamElementTime, webcamStep } from './companion-media'
 
 /** Shows a second film over the picture as the scene says, and keeps it in time with the recording. */
 export class FilmBubble {
-  readonly video: HTMLVideoElement
+  /** An avatar may have a picture only. */
+  readonly video: HTMLVideoElement | null
+  private readonly image: HTMLImageElement | null
   private readonly clip: HTMLElement
-  private readonly companion: CompanionMedia
+  private readonly companion: CompanionMedia | null
   private drawn = ''
 
-  /** @param root casts the shadow, holds the element that cuts the corners, and in it the video */
-  constructor(readonly root: HTMLElement) {
-    this.video = root.querySelector('video')!
-    this.clip = this.video.parentElement!
-    this.companion = new CompanionMedia(this.video, webcamStep)
+  /** @param root casts the shadow, holds the element that cuts the corners, and in it the video, over its picture if it has one */
+  constructor(id: FilmId, readonly root: HTMLElement) {
+    this.video = root.querySelector('video')
+    this.image = root.querySelector('img')
+    this.clip = root.firstElementChild as HTMLElement
+    this.companion = this.video && new CompanionMedia(this.video, id === 'avatar' ? avatarStep : webcamStep)
   }
 
   /** Null until the film has opened. */
   get size(): FilmSize | null {
-    const { videoWidth: width, videoHeight: height, duration: durationSec } = this.video
-    return width > 0 && height > 0 ? { width, height, durationSec } : null
+    const { videoWidth = 0, videoHeight = 0, duration: durationSec } = this.video ?? {}
+    if (videoWidth > 0 && videoHeight > 0) return { width: videoWidth, height: videoHeight, durationSec }
+    const { naturalWidth = 0, naturalHeight = 0 } = this.image ?? {}
+    return naturalWidth > 0 && naturalHeight > 0 ? { width: naturalWidth, height: naturalHeight } : null
   }
 
   rest(): void {
-    this.companion.rest()
+    this.companion?.rest()
   }
 
   paint(layer: FilmLayer | null, timeMs: number, speed: number, playing: boolean): void {
     if (this.root.hidden !== !layer) this.root.hidden = !layer
     if (!layer) return this.rest()
-    this.companion.follow(timeMs / 1000, webcamElementTime(layer.timeSec, this.video.duration), speed, playing)
+    // The avatar goes by the edited video, whose clips may run at any speed.
+    if (layer.id === 'avatar') this.companion?.follow(layer.timeSec, layer.timeSec, 1, playing)
+    else this.companion?.follow(timeMs / 1000, webcamElementTime(layer.timeSec, this.video!.duration), speed, playing)
 
     const { outline, picture, shadow, mirror } = layer
     const look = JSON.stringify([outline, picture, shadow, mirror])
@@ -47,11 +54,8 @@ export class FilmBubble {
     })
     this.clip.style.clipPath = `path('${roundedRectPathData({ x: 0, y: 0, width, height, radius })}')`
     this.clip.style.transform = mirror ? 'scaleX(-1)' : ''
-    Object.assign(this.video.style, {
-      width: `${picture.width}px`,
-      height: `${picture.height}px`,
-      left: `${picture.x - x}px`,
-      top: `${picture.y - y}px`,
-    })
+    for (const element of [this.image, this.video]) {
+      if (element) Object.assign(element.style, { width: `${picture.width}px`, height: `${picture.height}px`, left: `${picture.x - x}px`, top: `${picture.y - y}px` })
+    }
   }
 }

@@ -22,7 +22,7 @@ export class PreviewOverlays {
   }
 
   takeFilm(id: FilmId, root: HTMLElement | null): void {
-    if (root) this.#films.set(id, new FilmBubble(root))
+    if (root) this.#films.set(id, new FilmBubble(id, root))
     else this.#films.delete(id)
   }
 

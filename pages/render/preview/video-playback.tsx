@@ -40,6 +40,8 @@ export interface VideoPlaybackProps {
   suspendRendering?: boolean
   /** An address that the page can play, while the project has a webcam recording. */
   webcamVideoPath?: string | null
+  /** Addresses of the avatar's clip and of the picture that stands in for it until there is one. */
+  avatar?: { videoPath: string | null; previewUrl: string | null } | null
   selectedZoomId?: string | null
   onSelectZoom?: (id: string) => void
   onZoomFocusChange?: (id: string, focus: ZoomFocus) => void
@@ -281,6 +283,11 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   }, [stage, project.frame])
 
   const takeWebcam = useCallback((root: HTMLElement | null) => overlays.takeFilm('webcam', root), [overlays])
+  const takeAvatar = useCallback((root: HTMLElement | null) => overlays.takeFilm('avatar', root), [overlays])
+  const films = [
+    { name: 'webcam', take: takeWebcam, videoPath: props.webcamVideoPath, pictureUrl: null },
+    { name: 'avatar', take: takeAvatar, videoPath: props.avatar?.videoPath, pictureUrl: props.avatar?.previewUrl },
+  ]
 
   const selectedZoom = useMemo(
     () => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null,
@@ -306,21 +313,25 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       <div ref={hostRef} className="absolute inset-0" />
       {!failure && (
         <div className="pointer-events-none absolute inset-0 isolate">
-          {props.webcamVideoPath && (
-            <div key={props.webcamVideoPath} ref={takeWebcam} hidden data-testid="webcam-bubble" className="absolute">
+          {films.map(({ name, take, videoPath, pictureUrl }) => (videoPath || pictureUrl) && (
+            <div key={`${name} ${videoPath} ${pictureUrl}`} ref={take} hidden data-testid={`${name}-bubble`} className="absolute">
               <div className="absolute inset-0 overflow-hidden">
-                <video
-                  src={props.webcamVideoPath}
-                  crossOrigin="anonymous"
-                  muted
-                  playsInline
-                  preload="auto"
-                  className="absolute max-w-none"
-                  onLoadedData={() => stage?.requestDraw()}
-                />
+                {pictureUrl && <img src={pictureUrl} alt="" className="absolute max-w-none" onLoad={() => stage?.requestDraw()} />}
+                {videoPath && (
+                  <video
+                    src={videoPath}
+                    crossOrigin="anonymous"
+                    // An avatar's voice is heard with the other sounds.
+                    muted
+                    playsInline
+                    preload="auto"
+                    className="absolute max-w-none"
+                    onLoadedData={() => stage?.requestDraw()}
+                  />
+                )}
               </div>
             </div>
-          )}
+          ))}
           <div key={`overlays ${start}`} ref={overlays.takePlace} className="contents" />
         </div>
       )}

@@ -1,4 +1,7 @@
 import type { AvatarOverlay, WebcamSettings } from '../../model/bubble'
+import type { Span } from '../../model/region'
+import type { PlayedMs } from '../../model/time'
+import { clampUnit } from '../../model/values'
 import { clampMediaTime } from '../../media/media-time'
 import { cropRegionToSourceRect } from './crop'
 import type { FilmId, FilmLayer } from './layers'
@@ -62,9 +65,18 @@ export function webcamLayer(
   }
 }
 
+/** How far the avatar has grown from its bubble to the whole frame: it takes its time at both ends of a spotlight. */
+export function avatarSpotlightStrength(regions: readonly Span<number>[], timeMs: number, rampMs = 450): number {
+  const strengths = regions.map(({ startMs, endMs }) => {
+    const progress = clampUnit(Math.min(timeMs - startMs, endMs - timeMs) / Math.min(rampMs, (endMs - startMs) / 2))
+    return progress * progress * (3 - 2 * progress)
+  })
+  return Math.max(0, ...strengths)
+}
+
 /** The avatar was made for the edited video, so its clip goes by when things play. */
 export function avatarLayer(
-  avatar: AvatarOverlay | null,
+  { avatar, avatarRegions }: { avatar: AvatarOverlay | null; avatarRegions: readonly Span<PlayedMs>[] },
   film: FilmSize | null | undefined,
   canvas: Size,
   factor: number,
@@ -73,14 +85,17 @@ export function avatarLayer(
   if (!avatar?.enabled || !film || factor <= 0) return null
   const rect = computeAvatarOverlayRect({ ...referenceOf(canvas, factor), settings: avatar })
   if (!rect) return null
-  const outline = scaled(rect, factor)
+  const bubble = scaled(rect, factor)
+  const strength = avatarSpotlightStrength(avatarRegions, playedMs)
+  const outline = between(bubble, { x: 0, y: 0, ...canvas, radius: 0 }, strength)
   return {
     kind: 'film',
     id: 'avatar',
     outline,
     picture: covering(outline, { x: 0, y: 0, ...film }, film, { x: avatar.framingX / 100, y: avatar.framingY / 100 }),
     shown: { x: 0, y: 0, width: 1, height: 1 },
-    shadow: bubbleShadow(outline.width, { offset: 0.05, blur: 0.18, alpha: 0.35 }),
+    // A frame has none, and one that grew along would be as large as the frame.
+    shadow: bubbleShadow(bubble.width, { offset: 0.05, blur: 0.18, alpha: 0.35 * (1 - strength) }),
     mirror: false,
     timeSec: clampMediaTime(playedMs / 1000, film.durationSec),
   }
@@ -95,6 +110,11 @@ function covering(box: Rect, part: Rect, whole: Size, framing: { x: number; y: n
     width: whole.width * scale,
     height: whole.height * scale,
   }
+}
+
+function between(from: RoundedRect, to: RoundedRect, share: number): RoundedRect {
+  const part = (key: keyof RoundedRect) => from[key] + (to[key] - from[key]) * share
+  return { x: part('x'), y: part('y'), width: part('width'), height: part('height'), radius: part('radius') }
 }
 
 const scaled = ({ x, y, width, height, radius }: RoundedRect, factor: number): RoundedRect => ({

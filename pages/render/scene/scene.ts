@@ -134,7 +134,7 @@ export function composeScene(
     layout.deviceFrame && { kind: 'device-frame', place: layout.deviceFrame },
     cursor && { kind: 'cursor', ...cursor },
     webcamLayer(project.webcam, sizes.films?.webcam, canvas, factor, camera.scale, timeMs),
-    avatarLayer(project.avatar, sizes.films?.avatar, canvas, factor, playedMs),
+    avatarLayer(project, sizes.films?.avatar, canvas, factor, playedMs),
     ...annotationsAt(project.annotationRegions, timeMs, takenMs).flatMap((annotation) =>
       annotationLayers(annotation, canvas, factor, camera.scale * transition.scale),
     ),
