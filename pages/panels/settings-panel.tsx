@@ -28,6 +28,7 @@ export interface SettingsPanelProps {
   cursor: CursorSectionProps['cursor']
   autoZooms: GeneralSectionProps['autoZooms']
   footage: WebcamSectionProps['footage']
+  webcamFilm: WebcamSectionProps['film']
   sourceTracks: ClipSectionProps['sourceTracks']
   narration: AudioSectionProps['narration']
   recognition: CaptionsSectionProps['recognition']
@@ -63,8 +64,8 @@ const contents: Readonly<Record<SettingsSection, (panel: SettingsPanelProps) => 
     </>
   ),
   cursor: ({ document, opened, onChange, cursor }) => <CursorSection state={document} opened={opened} onChange={onChange} cursor={cursor} />,
-  webcam: ({ document, opened, onChange, footage }) => (
-    <WebcamSection webcam={document.webcam} opened={opened.webcam} onChange={(webcam) => onChange({ webcam })} footage={footage} />
+  webcam: ({ document, opened, onChange, footage, webcamFilm }) => (
+    <WebcamSection webcam={document.webcam} opened={opened.webcam} onChange={(webcam) => onChange({ webcam })} footage={footage} film={webcamFilm} />
   ),
   captions: ({ document, onChange, recognition }) => (
     <CaptionsSection

@@ -1,4 +1,5 @@
 import type { BubblePosition, WebcamSettings } from '../model/bubble'
+import { defaultCropRegion } from '../model/framing'
 import { positionPresetAnchor, resolveWebcamCorner } from '../render/scene/overlay-geometry'
 import { useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../model/wording'
@@ -6,6 +7,7 @@ import { Button } from '../shell/ui/button'
 import { BlockHeading, SectionBlock } from './section-block'
 import { WebcamSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
+import { WebcamCropEditor } from './webcam-crop-editor'
 
 const places: readonly (readonly [BubblePosition, string])[] = [
   ['top-left', '↖'], ['top-center', '↑'], ['top-right', '↗'],
@@ -27,10 +29,11 @@ export interface WebcamSectionProps {
   opened: WebcamSettings
   /** The webcam's recording beside this one. */
   footage: { onLink: () => void; onRemove: () => void }
+  film: HTMLVideoElement | null
 }
 
 /** The bubble with the webcam's recording. */
-export function WebcamSection({ webcam, onChange, opened, footage }: WebcamSectionProps) {
+export function WebcamSection({ webcam, onChange, opened, footage, film }: WebcamSectionProps) {
   const t = useScopedTranslator('settings')
   const change = (settings: Partial<WebcamSettings>) => onChange({ ...webcam, ...settings })
   // The footage is the recording's own, which no reset takes away.
@@ -64,6 +67,9 @@ export function WebcamSection({ webcam, onChange, opened, footage }: WebcamSecti
             <WebcamSlider name="size" of={webcam} onChange={change} />
             <WebcamSlider name="cornerRadius" of={webcam} onChange={change} />
             <WebcamSlider name="shadow" of={webcam} onChange={change} />
+          </SectionBlock>
+          <SectionBlock title={t('effects.webcamCrop')} onReset={() => change({ cropRegion: defaultCropRegion })}>
+            <WebcamCropEditor cropRegion={webcam.cropRegion} mirrored={webcam.mirror} film={film} onCropChange={(cropRegion) => change({ cropRegion })} />
           </SectionBlock>
           <section aria-label={t('effects.webcamPosition')} className="flex flex-col gap-2">
             <BlockHeading title={t('effects.webcamPosition')} />

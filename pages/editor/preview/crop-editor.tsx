@@ -1,7 +1,8 @@
-import { useEffect, useRef, type KeyboardEvent, type PointerEvent } from 'react'
+import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
 import { cropInsets, LEAST_CROP } from '../../model/crop-edits'
 import { dragBox, type BoxHandle, type BoxSide } from '../../model/dragged-box'
 import type { CropRegion } from '../../model/framing'
+import { VideoFrame } from '../../media/video-frame'
 import { useScopedTranslator } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
 import { arrowSteps, useBoxDrag } from './use-box-drag'
@@ -81,23 +82,3 @@ export function CropEditor({ video, cropRegion, onChange }: CropEditorProps) {
 }
 
 const placeOf = ({ x, y, width, height }: CropRegion) => ({ left: `${x * 100}%`, top: `${y * 100}%`, width: `${width * 100}%`, height: `${height * 100}%` })
-
-/** What the video shows, also while it plays. */
-function VideoFrame({ video }: { video: HTMLVideoElement }) {
-  const canvasRef = useRef<HTMLCanvasElement>(null)
-  useEffect(() => {
-    const canvas = canvasRef.current!
-    const context = canvas.getContext('2d')!
-    const scale = Math.min(1, (canvas.clientWidth * devicePixelRatio) / video.videoWidth)
-    canvas.width = Math.round(video.videoWidth * scale)
-    canvas.height = Math.round(video.videoHeight * scale)
-    let request = 0
-    const draw = () => {
-      context.drawImage(video, 0, 0, canvas.width, canvas.height)
-      request = video.requestVideoFrameCallback(draw)
-    }
-    draw()
-    return () => video.cancelVideoFrameCallback(request)
-  }, [video])
-  return <canvas ref={canvasRef} className="size-full" />
-}

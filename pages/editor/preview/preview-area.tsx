@@ -78,6 +78,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         onDurationChange={(seconds) => session.setDuration(seconds)}
         onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}
         onTimeUpdate={transport.report}
+        onWebcamFilm={(webcamFilm) => transport.store.setState({ webcamFilm })}
         onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
         onError={(message) => {
           // Without a renderer the recording still plays, and the preview says so itself.

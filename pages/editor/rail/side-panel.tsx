@@ -6,7 +6,7 @@ import { SelectionFooter } from '../../panels/selection-footer'
 import { SettingsPanel } from '../../panels/settings-panel'
 import { useI18n } from '../../shell/i18n'
 import { useRecognition } from '../captions/use-recognition'
-import { useEditor, useSession } from '../editor'
+import { useEditor, useSession, useTransport } from '../editor'
 import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
 
 /** The chosen settings; they scroll without moving sideways. */
@@ -23,6 +23,7 @@ export function SidePanel() {
   const sourceTracks = useSession((state) => state.sourceAudioTracks)
   const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
   const recognition = useRecognition()
+  const webcamFilm = useTransport((state) => state.webcamFilm)
   // The same one for as long as the window is open, so that only the slider that moves is drawn again.
   const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
   const onEdit: OnEdit = (operation) => session.commit(operation)
@@ -52,6 +53,7 @@ export function SidePanel() {
             },
           }}
           recognition={recognition}
+          webcamFilm={webcamFilm}
           sourceTracks={sourceTracks}
           narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}
         />

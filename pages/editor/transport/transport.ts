@@ -12,6 +12,8 @@ export interface TransportState {
   isPlaying: boolean
   /** 0 to 1. */
   volume: number
+  /** The element that plays the webcam's film, once it has a picture. */
+  webcamFilm: HTMLVideoElement | null
 }
 
 const SKIP_MS = 5000
@@ -27,7 +29,7 @@ export function skipTarget(direction: -1 | 1, atMs: PlayedMs, endMs: PlayedMs, m
 
 /** Plays and moves the preview by the timeline's clock. */
 export class Transport {
-  readonly store: StoreApi<TransportState> = createStore<TransportState>(() => ({ sourceMs: sourceMs(0), isPlaying: false, volume: 1 }))
+  readonly store: StoreApi<TransportState> = createStore<TransportState>(() => ({ sourceMs: sourceMs(0), isPlaying: false, volume: 1, webcamFilm: null }))
   /** Set by whoever shows marks to skip to. */
   marks: () => readonly TimelineMs[] = () => []
   readonly #session: EditorSession

@@ -34,7 +34,7 @@ export function webcamStep(input: CompanionInput): CompanionStep {
 /** The avatar's clip was made for the edited video. Its lips may run a little faster or slower to meet the voice again. */
 export function avatarStep({ current, target, moved, playing }: CompanionInput): CompanionStep {
   const lag = target - current
-  if (!playing) return { rate: 1, seekTo: Math.abs(lag) > 0.08 ? target : null }
+  if (!playing) return { rate: 1, seekTo: Math.abs(lag) > tolerance(playing) ? target : null }
   if (moved === null || Math.abs(moved) > jumpSec || Math.abs(lag) > 1) return { rate: 1, seekTo: target }
   return { rate: lag > 0.06 ? 1.1 : lag < -0.06 ? 0.9 : 1, seekTo: null }
 }

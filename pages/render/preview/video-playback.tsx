@@ -51,6 +51,8 @@ export interface VideoPlaybackProps {
   onTimeUpdate?: (seconds: number) => void
   onPlayStateChange?: (playing: boolean) => void
   onError?: (message: string) => void
+  /** The webcam's film has its first picture, or is gone. */
+  onWebcamFilm?: (film: HTMLVideoElement | null) => void
   /** Every drawn frame as it was worked out. */
   onFrame?: (frame: SceneFrame) => void
   /** Lies over the picture, in its box: cards and whatever else the editor shows there. */
@@ -282,7 +284,13 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     }
   }, [stage, project.frame])
 
-  const takeWebcam = useCallback((root: HTMLElement | null) => overlays.takeFilm('webcam', root), [overlays])
+  const takeWebcam = useCallback(
+    (root: HTMLElement | null) => {
+      overlays.takeFilm('webcam', root)
+      if (!root) latest.current.onWebcamFilm?.(null)
+    },
+    [overlays, latest],
+  )
   const takeAvatar = useCallback((root: HTMLElement | null) => overlays.takeFilm('avatar', root), [overlays])
   const films = [
     { name: 'webcam', take: takeWebcam, videoPath: props.webcamVideoPath, pictureUrl: null },
@@ -326,7 +334,10 @@ export function VideoPlayback(props: VideoPlaybackProps) {
                     playsInline
                     preload="auto"
                     className="absolute max-w-none"
-                    onLoadedData={() => stage?.requestDraw()}
+                    onLoadedData={({ currentTarget }) => {
+                      stage?.requestDraw()
+                      if (name === 'webcam') props.onWebcamFilm?.(currentTarget)
+                    }}
                   />
                 )}
               </div>
