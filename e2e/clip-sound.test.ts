@@ -75,7 +75,7 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
   const page = await application.page('editor')
   await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
 
-  await application.click(page, '[data-clip] >> nth=1')
+  await application.click(page, '[data-kind=clip] >> nth=1')
   const card = (track: string, control: string) => `section[aria-label="Source ${track}"] [role=${control}]`
   await page.locator(card('System', 'switch')).scrollIntoViewIfNeeded()
   await application.click(page, card('System', 'switch'))

@@ -1,12 +1,13 @@
 // The settings beside the preview, moved with a real mouse and reached with real keys.
 
 import { execFile } from 'node:child_process'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
+import { isDeepStrictEqual, promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorState } from '../pages/model/editor-state'
+import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { TestScreen, waitFor } from './support/screen'
 
@@ -18,8 +19,8 @@ let page: Page
 
 const recording = (name: string) => join(userDataDir, 'recordings', `recording-${name}.mp4`)
 
-const makeFilm = (file: string, colour: string) =>
-  promisify(execFile)('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=640x360:r=10:d=2`, '-pix_fmt', 'yuv420p', file])
+const makeFilm = (file: string, colour: string, sound: string[] = []) =>
+  promisify(execFile)('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=640x360:r=10:d=2`, ...sound, '-pix_fmt', 'yuv420p', file])
 
 beforeAll(async () => {
   userDataDir = makeUserDataDir()
@@ -56,8 +57,18 @@ const stored = (name: string) =>
 /** Equal as long as nothing that is drawn has changed. */
 async function previewPicture(): Promise<string> {
   const { x, y } = await application.placeOnScreen(page, '[data-ready=true]')
-  const at = `${screen.display}+${Math.round(x) - 200},${Math.round(y) - 120}`
-  return screen.tell('ffmpeg', '-loglevel', 'error', '-f', 'x11grab', '-draw_mouse', '0', '-video_size', '400x240', '-i', at, '-frames:v', '1', '-f', 'md5', '-')
+  const { width, height } = (await page.locator('[data-ready=true]').boundingBox())!
+  const at = `${screen.display}+${Math.ceil(x - width / 2)},${Math.ceil(y - height / 2)}`
+  return screen.tell('ffmpeg', '-loglevel', 'error', '-f', 'x11grab', '-draw_mouse', '0', '-video_size', `${Math.floor(width)}x${Math.floor(height)}`, '-i', at, '-frames:v', '1', '-f', 'md5', '-')
+}
+
+async function changesPicture(what: string, action: () => Promise<void>): Promise<void> {
+  const before = await waitFor('a picture that rests', async () => {
+    const picture = await previewPicture()
+    return picture === (await previewPicture()) && picture
+  })
+  await action()
+  await waitFor(`the picture to follow ${what}`, async () => (await previewPicture()) !== before)
 }
 
 /** Drags a slider from its middle to a share of its length. */
@@ -106,12 +117,7 @@ test('each slider changes its own setting: in the picture at once, in the projec
   for (const [section, [first, ...others]] of Object.entries(sliders)) {
     await application.click(page, `[data-testid=rail-section-${section}]`)
     await page.getByRole('slider', { name: first![0], exact: true }).waitFor()
-    const before = await waitFor('a picture that rests', async () => {
-      const picture = await previewPicture()
-      return picture === (await previewPicture()) && picture
-    })
-    await dragSlider(first![0], share)
-    await waitFor(`the picture to follow ${first![0]}`, async () => (await previewPicture()) !== before)
+    await changesPicture(first![0], () => dragSlider(first![0], share))
     for (const [label] of others) await dragSlider(label, share)
   }
 
@@ -125,6 +131,105 @@ test('each slider changes its own setting: in the picture at once, in the projec
   await open(recording('1700000000002'), page)
   await waitFor('the next project', () => stored('1700000000002'))
   expect(astray(stored('1700000000002'), all.filter(([label]) => !sliders.effects!.some(([name]) => name === label)))).toEqual([])
+})
+
+type Read = (state: EditorState) => unknown
+interface Choice {
+  /** What is pressed, one after the other. */
+  press: readonly string[]
+  read: Read
+  value: unknown
+  /** Seen in the picture at the beginning of the recording. */
+  shows?: boolean
+  /** No Reset covers it. */
+  stays?: boolean
+}
+
+const radio = (name: string) => `role=radio[name="${name}"]`
+const toggle = (name: string) => `role=switch[name="${name}"]`
+
+/** By what opens the section: everything in it that is no slider. */
+const choices: Readonly<Record<string, readonly Choice[]>> = {
+  '[data-testid=rail-section-scene]': [
+    { press: ['role=tab[name="Color"]', radio('Color #00FF00')], read: ({ wallpaper }) => wallpaper, value: '#00FF00', shows: true },
+    { press: ['role=tab[name="Gradient"]', radio('Gradient 2')], read: ({ wallpaper }) => wallpaper, value: 'linear-gradient(120deg, #d4fc79 0%, #96e6a1 100%)', shows: true },
+    { press: ['role=tab[name="Image"]', radio('Tahoe Dark')], read: ({ wallpaper }) => wallpaper, value: '/wallpapers/tahoe-dark.jpg', shows: true },
+    { press: ['role=button[name="Advanced"]'], read: ({ padding }) => padding.linked, value: false },
+    { press: [toggle('Remove background')], read: ({ aspectRatio, padding }) => [aspectRatio, padding.top], value: ['native', 0], shows: true },
+  ],
+  '[data-testid=rail-section-cursor]': [
+    { press: [radio('Dot')], read: ({ cursorStyle }) => cursorStyle, value: 'dot', shows: true },
+    { press: [radio('Ripple')], read: ({ cursorClickEffect }) => cursorClickEffect, value: 'ripple' },
+    { press: ['role=button[name="Advanced"]', radio('Effect color #EF4444')], read: ({ cursorClickEffectColor }) => cursorClickEffectColor, value: '#EF4444' },
+    { press: [toggle('Loop cursor')], read: ({ loopCursor }) => loopCursor, value: true },
+    { press: [toggle('Show Cursor')], read: ({ showCursor }) => showCursor, value: false, shows: true },
+  ],
+  '[data-testid=rail-section-effects]': [
+    { press: [radio('Sepia')], read: ({ clipRegions }) => clipRegions[0]?.effect?.preset, value: 'sepia', shows: true },
+    { press: [radio('Fade black')], read: ({ clipTransitions }) => clipTransitions[0]?.kind, value: 'fade-black', shows: true, stays: true },
+  ],
+  '[data-testid=rail-section-settings]': [
+    { press: [toggle('Connect Zooms')], read: ({ connectZooms }) => connectZooms, value: false, stays: true },
+    { press: ['role=button[name=/^Smooth/]'], read: ({ zoomInDurationMs }) => zoomInDurationMs, value: 1522.575 },
+  ],
+  '[data-kind=zoom]': [
+    { press: [radio('Manual')], read: ({ zoomRegions }) => zoomRegions[0]!.mode, value: 'manual', stays: true },
+    { press: [radio('3.5×')], read: ({ zoomRegions }) => zoomRegions[0]!.depth, value: 5, stays: true },
+    { press: [toggle('Classic Animation')], read: ({ zoomClassicMode }) => zoomClassicMode, value: true },
+  ],
+  '[data-kind=audio]': [
+    { press: [toggle('Normalize')], read: ({ audioRegions }) => audioRegions[0]!.normalize, value: true },
+    { press: ['role=slider[name="Volume"]'], read: ({ audioRegions }) => audioRegions[0]!.volume, value: 0.5 },
+  ],
+  '[data-kind=clip]': [
+    { press: [toggle('Mute')], read: ({ clipRegions }) => clipRegions[0]!.muted, value: true, stays: true },
+    { press: [toggle('Normalize')], read: ({ sourceAudioTrackSettingsByClip: settings }) => Object.values(settings)[0]?.mixed?.normalize ?? false, value: true },
+    { press: [radio('2×')], read: ({ clipRegions }) => clipRegions[0]!.speed, value: 2, stays: true },
+  ],
+}
+
+test('every choice is kept in the project as it is made, and Reset brings back what was opened', async () => {
+  const name = '1700000000003'
+  await makeFilm(recording(name), '0x808080', ['-f', 'lavfi', '-i', 'sine=d=2'])
+  const opened = normalizeEditorState({
+    zoomRegions: [{ id: 'zoom-1', startMs: 500, endMs: 1500, depth: 2, focus: { cx: 0.5, cy: 0.5 } }],
+    audioRegions: [{ id: 'audio-1', startMs: 0, endMs: 1500, audioPath: recording(name) }],
+  })
+  writeFileSync(`${recording(name)}.project.json`, JSON.stringify({ version: 1, videoPath: recording(name), editor: opened }))
+  copyFileSync(`${recording('1700000000001')}.cursor.json`, `${recording(name)}.cursor.json`)
+  await open(recording(name), page)
+  const press = async (control: string) => {
+    await page.locator(control).first().scrollIntoViewIfNeeded()
+    await application.click(page, control)
+  }
+  const inProject = (what: string, expected: readonly (readonly [Read, unknown])[]) =>
+    waitFor(what, () => expected.every(([read, value]) => isDeepStrictEqual(read(stored(name)), value)))
+
+  const made = Object.values(choices).flat()
+  /** The section before it leaves first. */
+  const openSection = async (section: string) => {
+    await application.click(page, section)
+    await page.locator(choices[section]![0]!.press[0]!).waitFor()
+  }
+  for (const [section, ofSection] of Object.entries(choices)) {
+    await openSection(section)
+    for (const { press: controls, shows } of ofSection) {
+      const choose = async () => {
+        for (const control of controls) await press(control)
+      }
+      await (shows ? changesPicture(controls.at(-1)!, choose) : choose())
+    }
+  }
+  // Later choices of one setting take the place of earlier ones.
+  const last = made.filter(({ read }, place) => !made.slice(place + 1).some((later) => String(later.read) === String(read)))
+  await inProject('all choices', last.map(({ read, value }) => [read, value]))
+
+  for (const section of Object.keys(choices)) {
+    await openSection(section)
+    const reset = 'role=button[name="Reset"]'
+    for (let left = await page.locator(reset).count(); left > 0; left -= 1) await press(`${reset} >> nth=${left - 1}`)
+  }
+  await inProject('what Reset leaves', last.map(({ read, value, stays }) => [read, stays ? value : read(opened)]))
 })
 
 test('by keyboard every control of the header and the settings can be reached; a press in the timeline leaves Tab to the picture', async () => {
