@@ -64,8 +64,8 @@ export const appApiOperations = {
   stopNativeScreenRecording: request<[], SuccessResult>('stop-native-screen-recording'),
   recoverNativeScreenRecording: request<[], SuccessResult>('recover-native-screen-recording'),
   getLastNativeCaptureDiagnostics: request<[], SuccessResult>('get-last-native-capture-diagnostics'),
-  pauseNativeScreenRecording: request<[], SuccessResult>('pause-native-screen-recording'),
-  resumeNativeScreenRecording: request<[], SuccessResult>('resume-native-screen-recording'),
+  pauseNativeScreenRecording: request<[], SuccessResult<{ atMs?: number }>>('pause-native-screen-recording'),
+  resumeNativeScreenRecording: request<[], SuccessResult<{ atMs?: number }>>('resume-native-screen-recording'),
   isNativeWindowsCaptureAvailable: request<[], SuccessResult<{ available?: boolean }>>('is-native-windows-capture-available'),
   storeRecordedVideo: request<[video: Bytes, fileName: string], StoredRecordingResult>('store-recorded-video'),
   // A page's own recording goes to disk piece by piece: opened before it starts, so that a bad folder is told at once.

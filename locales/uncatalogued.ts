@@ -42,7 +42,6 @@ export const uncatalogued = {
     annotations: {
       noImage: 'No image',
       noArrow: 'No arrow data',
-      alignment: 'Alignment',
       arrowDirectionOption: 'Arrow direction: {{direction}}',
       color: 'Color',
       customFonts: 'Custom Fonts',

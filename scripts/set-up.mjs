@@ -7,10 +7,24 @@ import { checkNodeVersion } from './node-version.mjs'
 export async function setUp({ forTests = false, builds = true } = {}) {
   checkNodeVersion()
   installPackages({ forTests })
-  await installNodePackages()
-  if (!builds || isBuilt()) return
-  console.log('Building the application')
-  await build()
+  const stopWatching = endWithParent()
+  try {
+    await installNodePackages()
+    if (!builds || isBuilt()) return
+    console.log('Building the application')
+    await build()
+  } finally {
+    stopWatching()
+  }
+}
+
+/** Somebody who ends npm reaches only npm and its shell. What went on alone would fill the same folder as the next start. */
+function endWithParent() {
+  const parent = process.ppid
+  const watch = setInterval(() => {
+    if (process.ppid !== parent) process.exit(1)
+  }, 500)
+  return () => clearInterval(watch)
 }
 
 /** Ends the process with the reason alone: the steps above say what a user can act on. */

@@ -56,7 +56,8 @@ export async function recoverNativeScreenRecording(): Promise<StoredRecordingRes
 export const pauseNativeRecording = () => setPaused(true)
 export const resumeNativeRecording = () => setPaused(false)
 
-async function setPaused(paused: boolean): Promise<SuccessResult> {
+/** Answers the moment (wall clock) from which on the picture stands still or goes on, where the program tells it. */
+async function setPaused(paused: boolean): Promise<SuccessResult<{ atMs?: number }>> {
   const isWindows = process.platform === 'win32'
   const system = isWindows ? null : directSystem()
   if (!isWindows && !system) return unavailable
@@ -74,7 +75,7 @@ async function setPaused(paused: boolean): Promise<SuccessResult> {
       capture.pausedAtMs = paused ? at : undefined
       capture.resumedAtMs = paused ? undefined : at
     }
-    return { success: true }
+    return { success: true, ...(system?.tellsMoments && { atMs: at }) }
   } catch (error) {
     return {
       success: false,

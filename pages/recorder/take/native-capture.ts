@@ -41,8 +41,8 @@ export async function startNativeCapture(
     native: true,
     needsMicrophoneTrack: options.capturesMicrophone === true && answer.microphoneFallbackRequired === true,
 
-    pause: () => succeeds(host.pauseNativeScreenRecording()),
-    resume: () => succeeds(host.resumeNativeScreenRecording()),
+    pause: () => momentOf(host.pauseNativeScreenRecording()),
+    resume: () => momentOf(host.resumeNativeScreenRecording()),
 
     async store() {
       const stopped = await answerOf(host.stopNativeScreenRecording())
@@ -77,7 +77,10 @@ export async function startNativeCapture(
 const answerOf = (request: Promise<SuccessResult>): Promise<SuccessResult> =>
   request.catch((error: unknown) => ({ success: false, error: String(error) }))
 
-const succeeds = async (request: Promise<SuccessResult>) => (await answerOf(request)).success
+async function momentOf(request: Promise<SuccessResult>): Promise<number | null> {
+  const { success, atMs } = await answerOf(request)
+  return success ? (typeof atMs === 'number' ? atMs : Date.now()) : null
+}
 
 async function recovered(host: AppApi): Promise<string | null> {
   const answer = await answerOf(host.recoverNativeScreenRecording())

@@ -15,9 +15,10 @@ export interface ScreenCapture {
   readonly native: boolean
   /** The microphone is wanted, but whoever records the screen cannot record it. */
   readonly needsMicrophoneTrack: boolean
-  /** Whether it has paused. */
-  pause(): Promise<boolean>
-  resume(): Promise<boolean>
+  /** Answers the moment (wall clock) from which on the picture stands still; null when it goes on. */
+  pause(): Promise<number | null>
+  /** The same for the moment from which on it goes on. */
+  resume(): Promise<number | null>
   /** Ends the take and answers the stored file; null when there was nothing to store. */
   store(): Promise<string | null>
   /** What the stored take lacks, in a sentence for the user. */

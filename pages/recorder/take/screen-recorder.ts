@@ -42,6 +42,8 @@ interface Take {
   clock: ActiveClock
   webcam: WebcamRecording | null
   microphone: MicrophoneTrack | null
+  /** How much longer than the screen microphone and camera have recorded, over all pauses. */
+  devicesAheadMs: number
 }
 
 const longToast = { duration: 10_000 }
@@ -243,7 +245,7 @@ export class ScreenRecorder {
         this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
       }
       const clock = new ActiveClock(capture.startedAtMs)
-      const take: Take = { capture, clock, webcam, microphone: null }
+      const take: Take = { capture, clock, webcam, microphone: null, devicesAheadMs: 0 }
       this.#take = take
       this.state.setState({ clock })
       if (capture.videoPath) void this.host.noteRunningTake(sessionOf(take, capture.videoPath)).catch(() => {})
@@ -357,36 +359,41 @@ export class ScreenRecorder {
   }
 
   /**
-   * Microphone and camera pause and go on with the request, as the screen does. Its answer comes a few tenths of a second
-   * later, and with each pause they would run ahead of the picture by as much.
+   * Microphone and camera pause and go on with the request, as the screen does: its answer comes a few tenths of a second
+   * later. What they are ahead of the picture after one pause is made up for at the end of the next.
    */
   async #pause(): Promise<TakeEvent> {
     const take = this.#take!
-    const paused = take.capture.pause()
+    const answer = take.capture.pause()
+    const askedAt = Date.now()
     pauseDevices(take)
-    if (!(await paused)) {
+    const at = await answer
+    if (at === null) {
       resumeDevices(take)
       return 'failed'
     }
+    take.devicesAheadMs -= at - askedAt
     if (this.state.getState().phase !== 'pausing') return 'failed'
-    const now = Date.now()
-    take.clock.pause(now)
-    void this.host.pauseCursorCapture(now).catch(() => {})
+    take.clock.pause(at)
+    void this.host.pauseCursorCapture(at).catch(() => {})
     return 'done'
   }
 
   async #resume(): Promise<TakeEvent> {
     const take = this.#take!
-    const resumed = take.capture.resume()
+    const answer = take.capture.resume()
+    if (take.devicesAheadMs > 0) await new Promise((resolve) => setTimeout(resolve, take.devicesAheadMs))
+    const resumedAt = Date.now()
     resumeDevices(take)
-    if (!(await resumed)) {
+    const at = await answer
+    if (at === null) {
       pauseDevices(take)
       return 'failed'
     }
+    take.devicesAheadMs += at - resumedAt
     if (this.state.getState().phase !== 'resuming') return 'failed'
-    const now = Date.now()
-    take.clock.resume(now)
-    void this.host.resumeCursorCapture(now).catch(() => {})
+    take.clock.resume(at)
+    void this.host.resumeCursorCapture(at).catch(() => {})
     return 'done'
   }
 
