@@ -13,6 +13,7 @@ import { takeProjectPicture } from './session/picture-under-playhead'
 import { PreviewSound } from './sound/preview-sound'
 import { TimelineView } from '../timeline/timeline-view'
 import { wholeRange } from '../timeline/visible-range'
+import { forgetFailedWaveforms } from '../timeline/waveform/use-waveform-peaks'
 import { Transport, type TransportState } from './transport/transport'
 
 /** Everything that lives as long as the editor's window. */
@@ -71,8 +72,10 @@ export class Editor {
   /** Each recording begins with the whole of its timeline in view. Some name their length little by little. */
   #followOpenings(): () => void {
     return this.session.store.subscribe((state, before) => {
-      if (state.openings !== before.openings) this.timeline.reset()
-      else if (state.durationSec !== before.durationSec) this.timeline.show(wholeRange(this.transport.endMs))
+      if (state.openings !== before.openings) {
+        this.timeline.reset()
+        forgetFailedWaveforms()
+      } else if (state.durationSec !== before.durationSec) this.timeline.show(wholeRange(this.transport.endMs))
     })
   }
 

@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { defaultSourceAudioTrackSettings } from '../model/audio'
 import { openDocument } from '../model/editor-document'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { timelineItems } from '../model/timeline-items'
@@ -67,7 +68,7 @@ const document = openDocument(normalizeEditorState({
 const items = timelineItems(document, false)
 
 test('rows are those that hold something, numbered as they stand', () => {
-  const rows = trackRows(items, [{ id: 'mic', label: 'Source Mic' }])
+  const rows = trackRows(items, [{ id: 'mic', label: 'Source Mic', peaks: null, startDelayMs: 0, settingsOf: () => defaultSourceAudioTrackSettings }])
   expect(rows.map(({ rowId, label, count }) => `${rowId} ${label} ${count}`)).toEqual([
     'row-clip Video 2', 'row-source-audio-mic Source Mic 1', 'row-zoom Zoom 1', 'row-annotation-0 Notes 1 1', 'row-annotation-3 Notes 2 1', 'row-audio-1 Audio 1',
   ])

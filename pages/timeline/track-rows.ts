@@ -1,4 +1,5 @@
-import type { SourceAudioTrackId } from '../model/audio'
+import type { WaveformPeaks } from '../../workers/waveform-protocol'
+import type { SourceAudioTrackId, SourceAudioTrackSettings } from '../model/audio'
 import { annotationRowIndex, audioRowIndex, clipRowId, isAnnotationRowId, isAudioRowId, sourceAudioRowId, zoomRowId } from '../model/timeline-rows'
 import type { ClipItem, TimelineItemData } from '../model/timeline-items'
 
@@ -8,6 +9,11 @@ export type TrackKind = 'clip' | 'sourceAudio' | 'zoom' | 'annotation' | 'audio'
 export interface SourceAudioTrack {
   readonly id: SourceAudioTrackId
   readonly label: string
+  readonly peaks: WaveformPeaks | null
+  /** How long after the recording its file begins. */
+  readonly startDelayMs: number
+  /** How loud it is in a clip. */
+  settingsOf(clipId: string): SourceAudioTrackSettings
 }
 
 /** A row's head: what it is called, and what can be done with all of it. */

@@ -54,7 +54,7 @@ export function SidePanel() {
           }}
           recognition={recognition}
           webcamFilm={webcamFilm}
-          sourceTracks={sourceTracks}
+          sourceTracks={sourceTracks.map(({ id }) => id)}
           narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}
         />
       </div>

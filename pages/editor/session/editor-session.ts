@@ -30,6 +30,14 @@ export interface OpenedWork {
   isStored: boolean
 }
 
+/** One of the recording's own tracks, and the file that holds it. */
+export interface SourceAudioFile {
+  readonly id: SourceAudioTrackId
+  readonly path: string
+  /** How long after the recording the file begins, where that was noted. */
+  readonly startDelayMs?: number
+}
+
 export interface VideoSize {
   readonly width: number
   readonly height: number
@@ -66,7 +74,7 @@ export interface SessionState {
   /** What of the recording is still being stored. */
   arriving: readonly ArrivingPart[]
   /** The recording's own tracks; none until they are known. */
-  sourceAudioTracks: readonly SourceAudioTrackId[]
+  sourceAudioTracks: readonly SourceAudioFile[]
   /** The zooms stay in the project, but neither preview nor film has them. */
   areZoomsMuted: boolean
   cursorTelemetry: readonly CursorTelemetrySample[]
@@ -289,8 +297,8 @@ export class EditorSession {
   }
 
   /** The recording turned out to have these tracks of its own. */
-  setSourceAudioTracks(sourceAudioTracks: readonly SourceAudioTrackId[]): void {
-    const list = (before: EditorDocument) => listSourceAudioTracks(before, sourceAudioTracks)
+  setSourceAudioTracks(sourceAudioTracks: readonly SourceAudioFile[]): void {
+    const list = (before: EditorDocument) => listSourceAudioTracks(before, sourceAudioTracks.map(({ id }) => id))
     this.store.setState({ sourceAudioTracks, ...this.#completed(list(this.state.document), list) })
   }
 

@@ -86,7 +86,11 @@ export class PreviewSound {
   async #listTracks(recordingPath: string, key: string): Promise<void> {
     const plan = planSourceAudio(recordingPath, this.#sideFiles.paths)
     const hasOwnSound = plan.hasEmbeddedSourceAudio || (await hasSoundTrack(recordingPath).catch(() => false))
-    if (key === this.#sidesOf) this.#session.setSourceAudioTracks(listSourceTracks(plan, hasOwnSound))
+    if (key !== this.#sidesOf) return
+    this.#session.setSourceAudioTracks(listSourceTracks(plan, hasOwnSound).map((id) => {
+      const side = plan.pathsByTrack[id]
+      return side ? { id, path: side, startDelayMs: this.#sideFiles.startDelayMsByPath[side] } : { id, path: recordingPath, startDelayMs: 0 }
+    }))
   }
 
   #follow(): void {

@@ -3,13 +3,12 @@ import { isNarrationSilenced } from '../../model/heard-sounds'
 import { selectAllZooms } from '../../model/selection-edits'
 import { selectedIds } from '../../model/selection'
 import { isAudioRowId, rowOfAudio, zoomRowId } from '../../model/timeline-rows'
-import { useI18n } from '../../shell/i18n'
 import { EmptyTimeline, TimelineEditor } from '../../timeline/timeline-editor'
 import type { TrackRailActions } from '../../timeline/track-rail'
-import type { SourceAudioTrack } from '../../timeline/track-rows'
 import { useEditor, useSession } from '../editor'
 import { AddMusicButton, BackgroundMusicStrip } from './background-music'
 import { TimelineResizer, usePanelHeight } from './panel-height'
+import { useSourceAudioTracks } from './source-audio-tracks'
 
 /** Under the preview: everything that lies on the edited video, and the music under all of it. */
 export function TimelinePanel() {
@@ -20,7 +19,7 @@ export function TimelinePanel() {
   const isLoading = useSession(({ work, cursorTelemetrySourcePath }) => work !== null && cursorTelemetrySourcePath !== work.sourcePath)
   const narrationSilenced = useSession((state) => isNarrationSilenced(state.voices))
   const rail = useRail()
-  const sourceAudioTracks = useSourceAudioTracks()
+  const sourceAudio = useSourceAudioTracks()
   const { panelRef, setHeight, style } = usePanelHeight()
 
   return (
@@ -41,9 +40,9 @@ export function TimelinePanel() {
           playhead={transport}
           document={document}
           narrationSilenced={narrationSilenced}
-          isLoading={isLoading}
+          isLoading={isLoading || sourceAudio.isLoading}
           rail={rail}
-          sourceAudioTracks={sourceAudioTracks}
+          sourceAudioTracks={sourceAudio.tracks}
           headerStart={document.backgroundMusic === null && <AddMusicButton />}
         />
       ) : (
@@ -51,12 +50,6 @@ export function TimelinePanel() {
       )}
     </section>
   )
-}
-
-function useSourceAudioTracks(): readonly SourceAudioTrack[] {
-  const { t } = useI18n()
-  const ids = useSession((state) => state.sourceAudioTracks)
-  return useMemo(() => ids.map((id) => ({ id, label: t(`settings.audio.${id}Label`) })), [ids, t])
 }
 
 /** What the heads of the rows show and do. */

@@ -1,4 +1,5 @@
 import type { WaveformPeaks } from '../../../workers/waveform-protocol'
+import type { Span } from '../../model/region'
 
 /** How loud the sound is drawn. */
 export interface WaveformLook {
@@ -7,17 +8,11 @@ export interface WaveformLook {
   normalize: boolean
 }
 
-/** A stretch of a sound, in its own time. */
-export interface SoundStretch {
-  startMs: number
-  endMs: number
-}
-
 /** The highest line keeps clear of the block's edges. */
 const TALLEST = 0.85
 
 /** How high each of `columns` stands, 0 to 1; before the sound begins and after it has ended, nothing does. */
-export function waveformHeights({ peaks, durationMs }: WaveformPeaks, { startMs, endMs }: SoundStretch, columns: number, { gain, normalize }: WaveformLook): Float32Array {
+export function waveformHeights({ peaks, durationMs }: WaveformPeaks, { startMs, endMs }: Span<number>, columns: number, { gain, normalize }: WaveformLook): Float32Array {
   const heights = new Float32Array(columns)
   if (!(durationMs > 0) || peaks.length === 0 || !(endMs > startMs)) return heights
   const last = peaks.length - 1
@@ -41,8 +36,7 @@ export function drawWaveform(canvas: HTMLCanvasElement, heights: Float32Array, h
   canvas.width = heights.length
   canvas.height = height
   const context = canvas.getContext('2d')!
-  context.strokeStyle = getComputedStyle(canvas).color
-  context.globalAlpha = 0.55
+  context.strokeStyle = '#ffffff8c'
   context.beginPath()
   heights.forEach((value, column) => {
     if (value === 0) return

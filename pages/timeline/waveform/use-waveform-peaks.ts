@@ -3,53 +3,46 @@ import type { WaveformPeaks } from '../../../workers/waveform-protocol'
 import { resolveSoundLevelsUrl } from '../../media/media-address'
 import { WaveformPeaksGenerator } from './waveform-peaks-generator'
 
-export interface WaveformOptions {
-  /** Tried in order where the sound cannot be read. */
-  fallbackResources?: readonly string[]
-  /** What could not be read is tried again when this changes: files beside a recording may come after it. */
-  refreshKey?: number
-}
-
 export interface LoadedWaveform {
   /** Grows while the sound is being read. */
   peaks: WaveformPeaks | null
   loading: boolean
 }
 
-const generator = new WaveformPeaksGenerator()
-/** The refresh key with which a sound could not be read. */
-const failures = new Map<string, number>()
+const nothing: LoadedWaveform = { peaks: null, loading: false }
+const waiting: LoadedWaveform = { peaks: null, loading: true }
 
-/** The loudness of a media file over its length; a path or an address. A file without sound has none, and nobody is told. */
-export function useWaveformPeaks(resource: string | null, { fallbackResources = [], refreshKey = 0 }: WaveformOptions = {}): LoadedWaveform {
-  const wanted = JSON.stringify(resource === null ? [] : [resource, ...fallbackResources])
-  const [loaded, setLoaded] = useState<LoadedWaveform & { wanted: string } | null>(null)
+const generator = new WaveformPeaksGenerator()
+/** What could not be read. Else a block would ask for it each time that it comes into view. */
+const failed = new Set<string>()
+
+/** Another recording is opened: what could not be read before may be there by now. */
+export const forgetFailedWaveforms = () => failed.clear()
+
+/** How loud a media file is over its length. One without sound has no peaks, and nobody is told. */
+export function useWaveformPeaks(path: string | null): LoadedWaveform {
+  const [loaded, setLoaded] = useState<LoadedWaveform & { path: string } | null>(null)
 
   useEffect(() => {
+    if (path === null) return
     let isCurrent = true
-    const show = (peaks: WaveformPeaks | null, loading: boolean) => isCurrent && setLoaded({ wanted, peaks, loading })
-    const load = async () => {
-      for (const candidate of new Set<string>(JSON.parse(wanted))) {
-        const peaks = await peaksOf(candidate, refreshKey, (part) => show(part, true))
-        if (peaks || !isCurrent) return show(peaks, false)
-      }
-      show(null, false)
-    }
-    void load()
+    const show = (peaks: WaveformPeaks | null, loading: boolean) => isCurrent && setLoaded({ path, peaks, loading })
+    void peaksOf(path, (part) => show(part, true)).then((whole) => show(whole, false))
     return () => {
       isCurrent = false
     }
-  }, [wanted, refreshKey])
+  }, [path])
 
-  return loaded?.wanted === wanted ? loaded : { peaks: null, loading: resource !== null }
+  if (path === null) return nothing
+  return loaded?.path === path ? loaded : waiting
 }
 
-async function peaksOf(resource: string, refreshKey: number, onPart: (part: WaveformPeaks) => void): Promise<WaveformPeaks | null> {
-  if (failures.get(resource) === refreshKey) return null
+async function peaksOf(path: string, onPart: (part: WaveformPeaks) => void): Promise<WaveformPeaks | null> {
+  if (failed.has(path)) return null
   try {
-    return await generator.generate(await resolveSoundLevelsUrl(resource), onPart)
+    return await generator.generate(await resolveSoundLevelsUrl(path), onPart)
   } catch {
-    failures.set(resource, refreshKey)
+    failed.add(path)
     return null
   }
 }

@@ -1,30 +1,27 @@
 import { useLayoutEffect, useRef } from 'react'
 import type { WaveformPeaks } from '../../../workers/waveform-protocol'
-import { useTheme } from '../../shell/theme'
+import { timelineMs } from '../../model/time'
+import { useTimeline, useTimelineView } from '../timeline-context'
 import { WaveformPicture } from './waveform-picture'
 
-/**
- * Fills the block that it lies in, which has to be positioned and to clip what it holds, and lets the pointer through. It
- * takes the block's text colour. The peaks come from `useWaveformPeaks`; without them nothing is drawn.
- *
- *     <WaveformCanvas peaks={peaks} segmentStartMs={0} segmentEndMs={4000} gain={volume} normalize={normalize} inView={inView} />
- */
 export interface WaveformCanvasProps {
+  /** From `useWaveformPeaks`. Without them nothing is drawn. */
   peaks: WaveformPeaks | null
   /** The stretch of the sound that fills the whole block, in the sound's own time. */
-  segmentStartMs: number
-  segmentEndMs: number
+  segmentStartMs?: number
+  /** Without an end the sound keeps its own pace, however long the block is. */
+  segmentEndMs?: number
   /** The sound's volume, 0 to 1. */
   gain?: number
   normalize?: boolean
-  /** The part of the block that is in view, 0 to 1. Only that is drawn: seen closely, a block can be a million pixels wide. */
-  inView?: { from: number; to: number }
 }
 
-export function WaveformCanvas({ peaks, segmentStartMs, segmentEndMs, gain = 1, normalize = false, inView: { from, to } = { from: 0, to: 1 } }: WaveformCanvasProps) {
+/** How loud a sound is, over the timeline's block that this lies in. It takes no part in presses. */
+export function WaveformCanvas({ peaks, segmentStartMs = 0, segmentEndMs, gain = 1, normalize = false }: WaveformCanvasProps) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
   const pictureRef = useRef<WaveformPicture>(null)
-  const { theme } = useTheme()
+  const { leadInMs } = useTimeline()
+  const range = useTimelineView((state) => state.range)
 
   useLayoutEffect(() => {
     const picture = new WaveformPicture(canvasRef.current!)
@@ -33,11 +30,16 @@ export function WaveformCanvas({ peaks, segmentStartMs, segmentEndMs, gain = 1, 
   }, [])
 
   useLayoutEffect(() => {
-    const at = (share: number) => segmentStartMs + share * (segmentEndMs - segmentStartMs)
-    pictureRef.current!.show({
-      peaks, gain, normalize, segment: { startMs: segmentStartMs, endMs: segmentEndMs }, shown: { startMs: at(from), endMs: at(to) },
-    })
-  }, [peaks, segmentStartMs, segmentEndMs, gain, normalize, from, to, theme])
+    const view = { startMs: timelineMs(range.startMs - leadInMs), endMs: timelineMs(range.endMs - leadInMs) }
+    pictureRef.current!.show({ peaks, segmentStartMs, segmentEndMs, gain, normalize, view })
+  }, [peaks, segmentStartMs, segmentEndMs, gain, normalize, range, leadInMs])
 
-  return <canvas ref={canvasRef} aria-hidden className="pointer-events-none absolute inset-y-0 h-full" />
+  // Drawn in white; on a light block it is black.
+  return (
+    <canvas
+      ref={canvasRef}
+      aria-hidden
+      className="pointer-events-none absolute inset-y-0 h-full opacity-60 invert group-data-[selected=true]/block:invert-0 dark:invert-0"
+    />
+  )
 }

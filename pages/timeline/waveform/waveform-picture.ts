@@ -1,45 +1,69 @@
 import type { WaveformPeaks } from '../../../workers/waveform-protocol'
-import { drawWaveform, waveformHeights, type SoundStretch, type WaveformLook } from './draw-waveform'
+import type { Span } from '../../model/region'
+import { cutToView } from '../visible-range'
+import { drawWaveform, waveformHeights, type WaveformLook } from './draw-waveform'
 
 export interface WaveformView extends WaveformLook {
   peaks: WaveformPeaks | null
-  /** What fills the whole block. */
-  segment: SoundStretch
-  /** What of it is in view. */
-  shown: SoundStretch
+  /** The sound's time at the block's start. */
+  segmentStartMs: number
+  /** And at its end. Without it the sound keeps its own pace, however long the block is. */
+  segmentEndMs?: number
+  /** What of the timeline is in view, in the time by which blocks are placed. */
+  view: Span
 }
 
 /** The view changes with every frame of a drag; a new picture every other one is enough. */
 const MIN_REDRAW_MS = 33
 
-/** Keeps a canvas over a block showing the part of a sound that is in view. */
+/** Keeps a canvas over a block of the timeline showing the part of a sound that is in view. */
 export class WaveformPicture {
   readonly #canvas: HTMLCanvasElement
+  readonly #block: HTMLElement
   /** Tells the block's size: asking for it would hold up each frame. */
-  readonly #observer = new ResizeObserver(([entry]) => {
-    this.#block = entry!.contentRect
-    this.#schedule()
+  readonly #resizes = new ResizeObserver(([entry]) => {
+    this.#size = entry!.contentRect
+    this.#update()
   })
-  #block = { width: 0, height: 0 }
-  #view: WaveformView | null = null
-  #drawn: SoundStretch | null = null
+  /** A drag moves the block without drawing anything anew. */
+  readonly #moves = new MutationObserver(() => this.#update())
+  #size = { width: 0, height: 0 }
+  #shown: WaveformView | null = null
+  /** The part of the sound that the canvas holds now. */
+  #drawn: Span<number> | null = null
   #drawnAtMs = -Infinity
   #frame = 0
 
   constructor(canvas: HTMLCanvasElement) {
     this.#canvas = canvas
-    this.#observer.observe(canvas.parentElement!)
+    this.#block = canvas.parentElement!
+    this.#resizes.observe(this.#block)
+    this.#moves.observe(this.#block, { attributeFilter: ['style'] })
   }
 
   show(view: WaveformView): void {
-    this.#view = view
-    this.#place()
-    this.#schedule()
+    this.#shown = view
+    this.#update()
   }
 
   end(): void {
-    this.#observer.disconnect()
+    this.#resizes.disconnect()
+    this.#moves.disconnect()
     cancelAnimationFrame(this.#frame)
+  }
+
+  /** The part of the sound that the block shows, which is cut off where it leaves the view. */
+  #soundInView(): Span<number> {
+    const { segmentStartMs, segmentEndMs, view } = this.#shown!
+    const [startMs, endMs] = ['--at', '--end'].map((name) => Number(this.#block.style.getPropertyValue(name))) as [number, number]
+    const pace = segmentEndMs === undefined ? 1 : (segmentEndMs - segmentStartMs) / (endMs - startMs)
+    const cut = cutToView<number>({ startMs, endMs }, view)
+    return { startMs: segmentStartMs + (cut.startMs - startMs) * pace, endMs: segmentStartMs + (cut.endMs - startMs) * pace }
+  }
+
+  #update(): void {
+    this.#place()
+    this.#schedule()
   }
 
   #schedule(): void {
@@ -51,24 +75,23 @@ export class WaveformPicture {
   }
 
   #draw(now: number): void {
-    const { peaks, segment, shown, gain, normalize } = this.#view!
+    const { peaks, gain, normalize } = this.#shown!
     const scale = window.devicePixelRatio || 1
-    const columns = Math.round(this.#block.width * share(shown, segment) * scale)
-    const height = Math.round(this.#block.height * scale)
-    if (!(columns > 0 && height > 0)) return
+    const columns = Math.round(this.#size.width * scale)
+    const height = Math.round(this.#size.height * scale)
+    if (columns === 0 || height === 0) return
     this.#drawnAtMs = now
-    this.#drawn = shown
+    this.#drawn = this.#soundInView()
     this.#place()
-    drawWaveform(this.#canvas, peaks ? waveformHeights(peaks, shown, columns, { gain, normalize }) : new Float32Array(columns), height)
+    drawWaveform(this.#canvas, peaks ? waveformHeights(peaks, this.#drawn, columns, { gain, normalize }) : new Float32Array(columns), height)
   }
 
-  /** Until the next picture is drawn the last one stays with the sound that it shows, however the block moves and grows. */
+  /** Until the next picture the last one stays with the sound that it shows, however the block moves and grows. */
   #place(): void {
-    const { segment } = this.#view!
     if (!this.#drawn) return
-    this.#canvas.style.left = `${share({ startMs: segment.startMs, endMs: this.#drawn.startMs }, segment) * 100}%`
-    this.#canvas.style.width = `${share(this.#drawn, segment) * 100}%`
+    const inView = this.#soundInView()
+    const lengthMs = inView.endMs - inView.startMs
+    this.#canvas.style.left = `${((this.#drawn.startMs - inView.startMs) / lengthMs) * 100}%`
+    this.#canvas.style.width = `${((this.#drawn.endMs - this.#drawn.startMs) / lengthMs) * 100}%`
   }
 }
-
-const share = (part: SoundStretch, whole: SoundStretch) => (part.endMs - part.startMs) / (whole.endMs - whole.startMs)
