@@ -92,7 +92,7 @@ async function showSound(project: string) {
         if (!isDrawn(0.995)) return
         const high = rowAt(0.2)
         const loud = new Set<number>()
-        for (let column = 0; column < canvas.width; column += 1) if (high[column * 4 + 3]! > 0) loud.add(Math.floor((column / canvas.width) * 60) + 1)
+        for (let column = 0; column < canvas.width; column += 1) if (high[column * 4 + 3]! > 0) loud.add(Math.floor(((column + 1) / canvas.width) * 60) + 1)
         done({ firstMs, wholeMs: Math.round(performance.now() - startedAt), loud: [...loud] })
       }
       look()

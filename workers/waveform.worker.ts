@@ -7,8 +7,8 @@ const port = self as unknown as {
   postMessage(reply: WaveformReply, moved?: Transferable[]): void
 }
 
-/** How often a waveform grows on the screen while its sound is read. */
-const REPORT_MS = 300
+/** When a waveform shows its first part. Each further one takes twice as long: a long sound is read sooner with fewer looks at it. */
+const FIRST_REPORT_MS = 200
 
 /** One after another: a page has six connections to the media server, and its video and sounds play over the same ones. */
 let turn = Promise.resolve()
@@ -21,15 +21,17 @@ async function readPeaks({ requestId, url }: WaveformRequest): Promise<void> {
   const response = await fetch(url)
   if (!response.ok || !response.body) throw new Error(`Failed to load media: ${response.status}`)
   const list = new PeakList(Number(response.headers.get('Levels-Per-Second')))
-  let reportedAt = performance.now()
+  const startedAt = performance.now()
+  let reportAtMs = FIRST_REPORT_MS
   const report = (isWhole: boolean) => {
     const waveform = list.peaks()
     port.postMessage({ requestId, ...waveform, isWhole }, [waveform.peaks.buffer])
-    reportedAt = performance.now()
   }
   for await (const levels of levelsIn(response.body)) {
     list.add(levels)
-    if (performance.now() - reportedAt > REPORT_MS) report(false)
+    if (performance.now() - startedAt < reportAtMs) continue
+    report(false)
+    reportAtMs *= 2
   }
   report(true)
 }

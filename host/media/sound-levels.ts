@@ -11,10 +11,13 @@ import { getFfmpegPath } from './ffmpeg'
 const FRAMES_PER_LEVEL = 16
 const LEVELS_PER_PIECE = 32_768
 
-/** The first sound track as a plain WAV that begins with the file: where the track starts later or has holes, it is silent. */
+/**
+ * The first sound track as a plain WAV that begins with the file: where the track starts later or has holes, it is silent.
+ * The "fifo" lets FFmpeg decode on while the host is busy with something else.
+ */
 const soundArguments = (path: string) => [
   '-v', 'error', '-i', path, '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0,asetnsamples=n=32768:p=0',
-  '-c:a', 'pcm_s16le', '-bitexact', '-f', 'wav', 'pipe:1',
+  '-c:a', 'pcm_s16le', '-f', 'fifo', '-fifo_format', 'wav', '-queue_size', '200', 'pipe:1',
 ]
 
 /**

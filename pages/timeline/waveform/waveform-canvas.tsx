@@ -39,7 +39,7 @@ export function WaveformCanvas({ peaks, segmentStartMs = 0, segmentEndMs, gain =
     <canvas
       ref={canvasRef}
       aria-hidden
-      className="pointer-events-none absolute inset-y-0 h-full opacity-60 invert group-data-[selected=true]/block:invert-0 dark:invert-0"
+      className="pointer-events-none absolute inset-y-0 h-full opacity-45 invert group-data-[selected=true]/block:invert-0 dark:invert-0"
     />
   )
 }
