@@ -35,16 +35,23 @@ const full = {
   audioRegions: every(5, 60_000, (index, span) => ({ id: `audio-${index + 1}`, ...span, audioPath: song, volume: 0.5 })),
 }
 
+/** As text, since the runner adds to functions what the page doesn't know. */
+const startWatching = `
+  window.heldUp = []
+  window.watcher = new PerformanceObserver((list) => heldUp.push(...list.getEntries()))
+  watcher.observe({ entryTypes: ['longtask'] })
+`
+const endWatching = `
+  heldUp.push(...watcher.takeRecords())
+  watcher.disconnect()
+  heldUp.map(({ duration }) => Math.round(duration))
+`
+
 /** What held the page up while something was done, in milliseconds each. */
 async function watch(page: Page, act: () => Promise<unknown>): Promise<number[]> {
-  await page.evaluate(() => {
-    const seen: number[] = []
-    const observer = new PerformanceObserver((list) => list.getEntries().forEach(({ duration }) => seen.push(Math.round(duration))))
-    observer.observe({ entryTypes: ['longtask'] })
-    Object.assign(window, { endWatch: () => (observer.takeRecords().forEach(({ duration }) => seen.push(Math.round(duration))), observer.disconnect(), seen) })
-  })
+  await page.evaluate(startWatching)
   await act()
-  return page.evaluate(() => (window as unknown as { endWatch: () => number[] }).endWatch())
+  return page.evaluate(endWatching)
 }
 
 const screen = await TestScreen.open({ width: 1920, height: 1080 })

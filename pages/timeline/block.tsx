@@ -4,12 +4,13 @@ import { classes } from '../shell/ui/classes'
 import { formatTimelineSpan } from './ruler-ticks'
 import { placeStyle } from './track-surface'
 
+/** One colour for each kind: light over the theme's surface, and full where it is selected. */
 const tints = {
-  zoom: 'bg-violet-100 text-violet-950 inset-ring-violet-500/35 dark:bg-violet-950 dark:text-violet-100 dark:inset-ring-violet-400/40 data-[selected=true]:bg-violet-600 dark:data-[selected=true]:bg-violet-600',
-  clip: 'bg-cyan-100 text-cyan-950 inset-ring-cyan-600/35 dark:bg-cyan-950 dark:text-cyan-100 dark:inset-ring-cyan-400/35 data-[selected=true]:bg-cyan-700 dark:data-[selected=true]:bg-cyan-700',
-  fastClip: 'bg-amber-100 text-amber-950 inset-ring-amber-600/40 dark:bg-amber-950 dark:text-amber-100 dark:inset-ring-amber-400/40 data-[selected=true]:bg-amber-700 dark:data-[selected=true]:bg-amber-700',
-  annotation: 'bg-yellow-100 text-yellow-950 inset-ring-yellow-600/45 dark:bg-yellow-400/20 dark:text-yellow-100 dark:inset-ring-yellow-400/45 data-[selected=true]:bg-yellow-700 dark:data-[selected=true]:bg-yellow-700',
-  audio: 'bg-emerald-100 text-emerald-950 inset-ring-emerald-700/35 dark:bg-emerald-950 dark:text-emerald-100 dark:inset-ring-emerald-400/35 data-[selected=true]:bg-emerald-700 dark:data-[selected=true]:bg-emerald-700',
+  zoom: '[--tint:var(--color-violet-600)]',
+  clip: '[--tint:var(--color-cyan-700)]',
+  fastClip: '[--tint:var(--color-amber-600)]',
+  annotation: '[--tint:var(--color-yellow-400)] data-[selected=true]:text-black',
+  audio: '[--tint:var(--color-emerald-700)]',
 }
 
 /** A lane as wide as the visible range places what carries `placeStyle`. What reaches out of view is cut off as in `cutToView`. */
@@ -18,6 +19,9 @@ export const placedOnLane =
 
 /** What has no room beside what comes before it, if only the line's beginning, wraps out of sight. */
 const line = 'flex h-4 flex-wrap items-center gap-x-1 overflow-hidden whitespace-nowrap before:-mr-1 before:h-4 before:w-px before:content-[""] *:flex *:h-4 *:items-center'
+
+/** Clear of the end, and of what is cut off there. */
+const endInView = 'right-[calc(14px+clamp(0px,(var(--end)-var(--to))*99px,40px))]'
 
 export interface BlockProps {
   /** The region that the block stands for, and moves with. */
@@ -50,8 +54,9 @@ export function Block({ id, span, variant, isSelected, isFixed = false, isFast =
       data-selected={isSelected}
       style={placeStyle(span)}
       className={classes(
-        'group/block flex items-center justify-center overflow-hidden text-[11px] leading-none font-medium inset-ring',
-        'data-[selected=true]:z-10 data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground',
+        'group/block flex items-center justify-center overflow-hidden text-[11px] leading-none font-medium',
+        'bg-[color-mix(in_oklab,var(--tint)_18%,var(--surface))] inset-ring inset-ring-[color-mix(in_oklab,var(--tint)_55%,var(--surface))] dark:bg-[color-mix(in_oklab,var(--tint)_32%,var(--surface))]',
+        'data-[selected=true]:z-10 data-[selected=true]:bg-(--tint) data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground dark:data-[selected=true]:bg-(--tint)',
         placedOnLane,
         tints[isFast ? 'fastClip' : variant],
         variant === 'clip' ? 'inset-y-0 rounded-[3px]' : 'inset-y-[7.5%] rounded-md',
@@ -59,7 +64,7 @@ export function Block({ id, span, variant, isSelected, isFixed = false, isFast =
     >
       {picture}
       <div className={`relative w-full justify-center px-1.5 ${line}`}>{children}</div>
-      <div className={`absolute right-3.5 left-[calc(50%+4.5rem)] justify-end text-[10px] tabular opacity-0 group-hover/block:opacity-70 group-data-[selected=true]/block:opacity-85 ${line}`}>
+      <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} justify-end text-[10px] tabular opacity-0 group-hover/block:opacity-70 group-data-[selected=true]/block:opacity-85 group-data-hand/canvas:invisible ${line}`}>
         <span>{formatTimelineSpan(span)}</span>
       </div>
       {!isFixed && (['start', 'end'] as const).map((end) => (

@@ -38,8 +38,8 @@ export interface Gesture {
   end?(at: Point, hasMoved: boolean): void
   /** Puts everything back. */
   cancel?(): void
-  /** The timeline moves on while the pointer is held at its edge. */
-  readonly pansAtEdges?: boolean
+  /** The timeline moves on while the pointer is held at its edge, a clip's also behind its end: it grows with the clip. */
+  readonly pans?: 'within' | 'behind-end'
 }
 
 export interface Press extends Point, SelectModifiers {
@@ -93,12 +93,13 @@ function dragBlock({ view, session, playhead }: Timeline, surface: TrackSurface,
   const item = timelineItems(document, false).find((candidate) => candidate.id === id)
   if (!item) return {}
   const pressedAt = surface.timeAt(press.x)
+  const row = surface.rowPlace(item.rowId)
   const { range } = view.state
 
   const moveTo = ({ x, y }: Point): BlockMove => {
     // Taken to another row, a block keeps its time unless it is moved along, too.
     const isAlong = Math.abs(x - press.x) > clickPx || view.state.range !== range
-    return { item, grip, byMs: isAlong ? surface.timeAt(x) - pressedAt : 0, overRowId: surface.rowUnder(item.rowId, y - press.y) }
+    return { item, grip, byMs: isAlong ? surface.timeAt(x) - pressedAt : 0, overRowId: surface.rowUnder(row, y - press.y) }
   }
   const letGo = () => {
     surface.preview(document, document)
@@ -107,7 +108,7 @@ function dragBlock({ view, session, playhead }: Timeline, surface: TrackSurface,
     view.store.setState({ isDragging: false })
   }
   return {
-    pansAtEdges: true,
+    pans: item.variant === 'clip' ? 'behind-end' : 'within',
     move(at) {
       if (!view.state.isDragging) view.store.setState({ isDragging: true })
       surface.holdAs(grip === 'body' ? 'move' : 'resize')

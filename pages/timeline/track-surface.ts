@@ -19,6 +19,15 @@ const regionsOf = ({ clipRegions, zoomRegions, annotationRegions, audioRegions }
   ...audioRegions.map((audio) => ({ ...audio, rowId: rowOfAudio(audio) })),
 ]
 
+interface RowPlace {
+  readonly top: number
+  readonly bottom: number
+}
+
+/** Where a held block makes the rows scroll, and how far in a frame. */
+const edgePx = 14
+const scrollPx = 4
+
 const isSamePlace = (a: Placed, b: Placed) => a.startMs === b.startMs && a.endMs === b.endMs && a.rowId === b.rowId
 
 /** Where a block lies; the rest is worked out by the style sheet, from the visible range. */
@@ -63,18 +72,35 @@ export class TrackSurface {
     return timelineMs(clampRange(this.timeAt(clientX), -leadInMs, totalMsOf(this.#timeline) - leadInMs))
   }
 
-  /** The row that a block lies over the most, when it has been moved up or down. */
-  rowUnder(rowId: string, byPx: number): string | null {
-    const rows = [...this.#root.querySelectorAll<HTMLElement>('[data-row]')].map((row) => ({ id: row.dataset.row!, ...pick(row.getBoundingClientRect()) }))
-    const own = rows.find(({ id }) => id === rowId)
-    if (!own) return null
-    const shared = rows.map(({ id, top, bottom }) => ({ id, px: Math.min(bottom, own.bottom + byPx) - Math.max(top, own.top + byPx) }))
+  get #rows(): (RowPlace & { id: string })[] {
+    return [...this.#root.querySelectorAll<HTMLElement>('[data-row]')].map((row) => {
+      const { top, bottom } = row.getBoundingClientRect()
+      return { id: row.dataset.row!, top, bottom }
+    })
+  }
+
+  rowPlace(rowId: string): RowPlace {
+    return this.#rows.find(({ id }) => id === rowId) ?? { top: 0, bottom: 0 }
+  }
+
+  /** The row that a block lies over the most, when it has been moved up or down from its own. */
+  rowUnder({ top: ownTop, bottom: ownBottom }: RowPlace, byPx: number): string | null {
+    const shared = this.#rows.map(({ id, top, bottom }) => ({ id, px: Math.min(bottom, ownBottom + byPx) - Math.max(top, ownTop + byPx) }))
     const most = shared.reduce((best, row) => (row.px > best.px ? row : best))
     return most.px > 0 ? most.id : null
   }
 
+  /** Scrolls the rows while the pointer is held at their upper or lower edge. */
+  scrollAt(clientY: number): boolean {
+    const scroll = this.#root.closest('[data-timeline-scroll]')!
+    const { top, bottom } = scroll.getBoundingClientRect()
+    const before = scroll.scrollTop
+    scroll.scrollTop += clientY < top + edgePx ? -scrollPx : clientY > bottom - edgePx ? scrollPx : 0
+    return scroll.scrollTop !== before
+  }
+
   #place({ style }: HTMLElement, place: Placed | null, rowId?: string): void {
-    const shiftPx = place?.rowId && rowId && place.rowId !== rowId ? this.#distance(rowId, place.rowId) : 0
+    const shiftPx = place?.rowId && rowId && place.rowId !== rowId ? this.rowPlace(place.rowId).top - this.rowPlace(rowId).top : 0
     if (place) {
       style.setProperty('--at', String(place.startMs))
       style.setProperty('--end', String(place.endMs))
@@ -83,10 +109,6 @@ export class TrackSurface {
     style.translate = shiftPx ? `0 ${shiftPx}px` : ''
   }
 
-  #distance(fromRowId: string, toRowId: string): number {
-    const topOf = (id: string) => this.#root.querySelector(`[data-row="${id}"]`)?.getBoundingClientRect().top ?? 0
-    return topOf(toRowId) - topOf(fromRowId)
-  }
 
   /** Shows the blocks as another document has them; with the document itself all are back in their places. */
   preview(document: EditorDocument, outcome: EditorDocument): void {
@@ -122,5 +144,3 @@ export class TrackSurface {
     else delete this.#root.dataset.hand
   }
 }
-
-const pick = ({ top, bottom }: DOMRect) => ({ top, bottom })

@@ -1,12 +1,13 @@
 import { useRef, type PointerEvent } from 'react'
+import { clampRange } from '../model/values'
 import { beginGesture, clickPx, type Gesture, type Point } from './gestures'
 import { totalMsOf, useTimeline } from './timeline-context'
 import { TrackSurface } from './track-surface'
 import { lengthOf, panRange } from './visible-range'
 
-/** The share of the width at either end in which a held block moves the timeline, and how much of it a frame. */
+/** The share of the width at either end in which a held block moves the timeline: by its whole length in so many frames. */
 const edgeShare = 0.08
-const panShare = 0.012
+const panFrames = 120
 
 interface Held {
   readonly gesture: Gesture
@@ -28,15 +29,14 @@ export function useGestures() {
     if (!current) return
     current.frame = 0
     const { gesture, surface, at, from } = current
-    if (gesture.pansAtEdges) {
+    if (gesture.pans) {
       const { range } = timeline.view.state
+      const length = lengthOf(range)
       const share = surface.shareAt(at.x)
-      const direction = share < edgeShare && at.x < from.x ? -1 : share > 1 - edgeShare && at.x > from.x ? 1 : 0
-      const panned = panRange(range, direction * panShare * lengthOf(range), totalMsOf(timeline))
-      if (panned.startMs !== range.startMs) {
-        timeline.view.show(panned)
-        current.frame = requestAnimationFrame(step)
-      }
+      const depth = at.x > from.x ? Math.max(0, share - 1 + edgeShare) : Math.min(0, share - edgeShare)
+      const panned = panRange(range, (clampRange(depth / edgeShare, -1, 1) * length) / panFrames, totalMsOf(timeline) + (gesture.pans === 'behind-end' ? length : 0))
+      timeline.view.show(panned)
+      if (surface.scrollAt(at.y) || panned.startMs !== range.startMs) current.frame = requestAnimationFrame(step)
     }
     gesture.move?.(at)
   }

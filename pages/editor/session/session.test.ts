@@ -7,6 +7,7 @@ import type { ProjectFile } from '../../model/project-file'
 import { clearSelection, selectRegion, selectZoom } from '../../model/selection-edits'
 import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
+import { editedScene } from '../preview/edited-scene'
 import { EditorSession } from './editor-session'
 import { loadInitialEditorContent, takeRecordingSession } from './open-content'
 import { ProjectLibrary } from './saved-projects'
@@ -272,5 +273,17 @@ test('the settings follow the selection: a press on what is selected already bri
   press()
   await library.open('b')
   expect(shown()).toBe('scene')
+  stop()
+})
+
+test('muted zooms are in no picture, but stay in the project; the next one begins with all that it has', async () => {
+  const { session, library, stop } = await openedWithSaver()
+  session.commit((document) => addZoom(document, { startMs: timelineMs(1000), endMs: timelineMs(2000) }))
+  const drawn = () => editedScene(session.state.document, session.state, []).zoomRegions.length
+  expect(drawn()).toBe(1)
+  session.toggleZooms()
+  expect([drawn(), session.state.document.zoomRegions.length]).toEqual([0, 1])
+  await library.open('b')
+  expect(session.state.areZoomsMuted).toBe(false)
   stop()
 })
