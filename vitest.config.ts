@@ -1,3 +1,4 @@
+import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 
@@ -20,6 +21,7 @@ export default defineConfig({
       {
         // Parts of the pages that need a real page: codecs, canvases, media elements.
         publicDir: 'public',
+        plugins: [tailwindcss()],
         optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder', 'pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur'] },
         test: {
           name: 'browser',

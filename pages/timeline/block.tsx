@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { TimelineItemData } from '../model/timeline-items'
 import { classes } from '../shell/ui/classes'
+import type { Grip } from './moved-block'
 import { formatTimelineSpan } from './ruler-ticks'
 import { placeStyle } from './track-surface'
 
@@ -20,10 +21,14 @@ export const placedOnLane =
 /** What has no room beside what comes before it, if only the line's beginning, wraps out of sight. */
 const line = 'flex h-4 flex-wrap items-center gap-x-1 overflow-hidden whitespace-nowrap before:-mr-1 before:h-4 before:w-px before:content-[""] *:flex *:h-4 *:items-center'
 
+/** Shows that an end can be dragged; as wide as `gripAt` has it. */
+const edgeCap =
+  'absolute inset-y-0 w-3.5 max-w-1/4 cursor-ew-resize before:absolute before:top-1/2 before:h-3 before:w-0.5 before:-translate-y-1/2 before:rounded-full before:bg-current before:opacity-0 group-hover/block:before:opacity-50'
+
 /** Clear of the end, and of what is cut off there. */
 const endInView = 'right-[calc(14px+clamp(0px,(var(--end)-var(--to))*99px,40px))]'
 
-export interface BlockProps {
+export interface BlockFrameProps {
   /** The region that the block stands for, and moves with. */
   id: string
   span: TimelineItemData['span']
@@ -32,9 +37,40 @@ export interface BlockProps {
   /** It can be pressed, but goes where its clip goes. */
   isFixed?: boolean
   isFast?: boolean
-  children: ReactNode
-  /** Lies under the text. */
-  picture?: ReactNode
+  children?: ReactNode
+}
+
+/** A block without what is written on it. */
+export const BlockFrame = ({ id, span, variant, isSelected, isFixed = false, isFast = false, children }: BlockFrameProps) => (
+  <div
+    data-timeline-item
+    data-item-kind={variant === 'annotation' ? 'item' : variant}
+    data-region={id}
+    data-kind={isFixed ? 'clip' : variant}
+    data-fixed={isFixed}
+    data-selected={isSelected}
+    style={placeStyle(span)}
+    className={classes(
+      'group/block flex items-center justify-center overflow-hidden text-[11px] leading-none font-medium',
+      'bg-[color-mix(in_oklab,var(--tint)_18%,var(--surface))] inset-ring inset-ring-[color-mix(in_oklab,var(--tint)_55%,var(--surface))] dark:bg-[color-mix(in_oklab,var(--tint)_32%,var(--surface))]',
+      'data-[selected=true]:z-10 data-[selected=true]:bg-(--tint) data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground dark:data-[selected=true]:bg-(--tint)',
+      placedOnLane,
+      tints[isFast ? 'fastClip' : variant],
+      variant === 'clip' ? 'inset-y-0 rounded-[3px]' : 'inset-y-[7.5%] rounded-md',
+    )}
+  >
+    {children}
+  </div>
+)
+
+/** Where a press takes hold of an end of a block and not of the whole: never of more than a quarter. */
+const edgePx = 14
+const edgeShare = 0.25
+
+export function gripAt(block: HTMLElement, clientX: number): Grip {
+  const { left, right, width } = block.getBoundingClientRect()
+  const edge = Math.min(edgePx, width * edgeShare)
+  return clientX < left + edge ? 'start' : clientX >= right - edge ? 'end' : 'body'
 }
 
 /** A text that is cut where its block ends. */
@@ -42,41 +78,24 @@ export const BlockLabel = ({ icon, text }: { icon: ReactNode; text: string }) =>
   <span className="max-w-[calc(100%-0.5rem)] gap-1">{icon}<span className="min-w-0 truncate leading-4">{text}</span></span>
 )
 
-/** One block on its row. */
-export function Block({ id, span, variant, isSelected, isFixed = false, isFast = false, picture, children }: BlockProps) {
-  return (
-    <div
-      data-timeline-item
-      data-item-kind={variant === 'annotation' ? 'item' : variant}
-      data-region={id}
-      data-kind={isFixed ? 'clip' : variant}
-      data-fixed={isFixed}
-      data-selected={isSelected}
-      style={placeStyle(span)}
-      className={classes(
-        'group/block flex items-center justify-center overflow-hidden text-[11px] leading-none font-medium',
-        'bg-[color-mix(in_oklab,var(--tint)_18%,var(--surface))] inset-ring inset-ring-[color-mix(in_oklab,var(--tint)_55%,var(--surface))] dark:bg-[color-mix(in_oklab,var(--tint)_32%,var(--surface))]',
-        'data-[selected=true]:z-10 data-[selected=true]:bg-(--tint) data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground dark:data-[selected=true]:bg-(--tint)',
-        placedOnLane,
-        tints[isFast ? 'fastClip' : variant],
-        variant === 'clip' ? 'inset-y-0 rounded-[3px]' : 'inset-y-[7.5%] rounded-md',
-      )}
-    >
-      {picture}
-      <div className={`relative w-full justify-center px-1.5 ${line}`}>{children}</div>
-      <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} justify-end text-[10px] tabular opacity-0 group-hover/block:opacity-70 group-data-[selected=true]/block:opacity-85 group-data-hand/canvas:invisible ${line}`}>
-        <span>{formatTimelineSpan(span)}</span>
-      </div>
-      {!isFixed && (['start', 'end'] as const).map((end) => (
-        <span
-          key={end}
-          data-edge={end}
-          title={end === 'start' ? 'Resize left' : 'Resize right'}
-          className="absolute inset-y-0 flex w-3.5 max-w-1/4 cursor-ew-resize items-center data-[edge=end]:right-0 data-[edge=end]:justify-end data-[edge=start]:left-0"
-        >
-          <span className="mx-1 h-3 w-0.5 rounded-full bg-current opacity-0 transition-opacity group-hover/block:opacity-50" />
-        </span>
-      ))}
-    </div>
-  )
+export interface BlockProps extends BlockFrameProps {
+  /** Lies under the text. */
+  picture?: ReactNode
 }
+
+/** One block on its row. */
+export const Block = ({ picture, children, ...frame }: BlockProps) => (
+  <BlockFrame {...frame}>
+    {picture}
+    <div className={`relative w-full justify-center px-1.5 ${line}`}>{children}</div>
+    <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} justify-end text-[10px] tabular opacity-0 group-hover/block:opacity-70 group-data-[selected=true]/block:opacity-85 group-data-hand/canvas:invisible ${line}`}>
+      <span>{formatTimelineSpan(frame.span)}</span>
+    </div>
+    {!frame.isFixed && (
+      <>
+        <span title="Resize left" className={`left-0 before:left-1 ${edgeCap}`} />
+        <span title="Resize right" className={`right-0 before:right-1 ${edgeCap}`} />
+      </>
+    )}
+  </BlockFrame>
+)

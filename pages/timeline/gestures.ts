@@ -21,6 +21,7 @@ import { timelineItems } from '../model/timeline-items'
 import { timelineMs, type TimelineMs } from '../model/time'
 import { addZoom } from '../model/zoom-edits'
 import { clampRange } from '../model/values'
+import { gripAt } from './block'
 import { moveBlock, type BlockMove, type Grip } from './moved-block'
 import type { Timeline } from './timeline-context'
 import type { TrackSurface } from './track-surface'
@@ -64,8 +65,9 @@ export function beginGesture(timeline: Timeline, surface: TrackSurface, press: P
   const kind = block?.dataset.kind as RegionKind | undefined
   if (press.shift && kind !== 'zoom') return placeMarker(timeline, surface, press)
   if (block && kind && kinds.includes(kind)) {
-    const grip = (find('[data-edge]')?.dataset.edge ?? 'body') as Grip
-    return pressBlock(timeline, surface, press, { id: block.dataset.region!, kind, grip, isFixed: block.dataset.fixed === 'true' })
+    return pressBlock(timeline, surface, press, {
+      id: block.dataset.region!, kind, grip: gripAt(block, press.x), isFixed: block.dataset.fixed === 'true',
+    })
   }
   return find('[data-zoom-lane]') ? placeZoom(timeline, surface) : scrub(timeline, surface, press)
 }
@@ -81,7 +83,7 @@ interface PressedBlock {
 function pressBlock(timeline: Timeline, surface: TrackSurface, press: Press, { id, kind, grip, isFixed }: PressedBlock): Gesture {
   const { session, view } = timeline
   // The start of a clip may set the speed of the selected one before it, which therefore stays selected.
-  if (kind !== 'clip' || grip === 'body') {
+  if (kind !== 'clip' || grip === 'body' || isFixed) {
     view.selectKeyframe(null)
     session.select((document) => (kind === 'zoom' ? selectZoom(document, id, press) : selectRegion(document, kind, id)))
   }

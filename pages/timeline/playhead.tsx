@@ -36,7 +36,8 @@ export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
   }
 
   return (
-    <div ref={lineRef} className="pointer-events-none absolute inset-y-0 left-[calc((var(--at)-var(--from))*var(--ms))] z-20 w-0">
+    // As wide as the lane and moved by shares of itself: that way the blocks under it are not painted anew.
+    <div ref={lineRef} className="pointer-events-none absolute inset-0 z-20 translate-x-[calc((var(--at)-var(--from))*var(--ms))] will-change-transform">
       <div data-playhead className="pointer-events-auto absolute inset-y-0 -left-px w-0.5 cursor-ew-resize bg-record" />
       <div
         data-playhead

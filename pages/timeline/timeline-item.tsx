@@ -3,7 +3,7 @@ import { memo } from 'react'
 import { speedLabel, type AnnotationItem, type ClipItem, type TimelineItemData, type ZoomItem } from '../model/timeline-items'
 import { zoomDepthScales } from '../model/zoom'
 import { AudioTimelineItem } from './audio-timeline-item'
-import { Block, BlockLabel } from './block'
+import { Block, BlockFrame, BlockLabel } from './block'
 
 export interface TimelineItemProps<Item extends TimelineItemData = TimelineItemData> {
   item: Item
@@ -41,8 +41,12 @@ const AnnotationBlock = ({ item, isSelected }: TimelineItemProps<AnnotationItem>
   </Block>
 )
 
-/** A region's block. Drawn anew only when the region itself has changed. */
-export const TimelineItem = memo(function TimelineItem({ item, isSelected }: TimelineItemProps) {
+/**
+ * A region's block. Drawn anew only when the region itself has changed. A tiny one shows no more than its colour: an hour's
+ * recording seen whole has hundreds of them.
+ */
+export const TimelineItem = memo(function TimelineItem({ item, isSelected, isTiny }: TimelineItemProps & { isTiny: boolean }) {
+  if (isTiny) return <BlockFrame {...item} isSelected={isSelected} isFast={item.variant === 'clip' && item.speedValue !== undefined} />
   switch (item.variant) {
     case 'clip':
       return <ClipBlock item={item} isSelected={isSelected} />

@@ -27,12 +27,16 @@ export interface TimelineTrackRailProps {
   rail: TrackRailActions
 }
 
+/** Narrower than about this, a block has no room for an icon. */
+const tinyPx = 24
+
 /** The rows and their blocks. Only those in view are in the page. */
 export function TimelineTrackRail({ rows, selection, range, totalMs, leadInMs, rail }: TimelineTrackRailProps) {
   const isDragging = useTimelineView((state) => state.isDragging)
   // A drag moves others by the width of the view at most: so far beside it they have to be at hand.
   const margin = isDragging ? lengthOf(range) : 0
   const isInView = ({ span }: TimelineItemData) => span.endMs + leadInMs > range.startMs - margin && span.startMs + leadInMs < range.endMs + margin
+  const tinyMs = (lengthOf(range) / innerWidth) * tinyPx
   const isSelected = (item: TimelineItemData) => selection !== null && selection.kind === item.variant && selection.ids.includes(item.id)
 
   return rows.map((row) => {
@@ -46,7 +50,7 @@ export function TimelineTrackRail({ rows, selection, range, totalMs, leadInMs, r
           sourceAudio && item.variant === 'clip' ? (
             <SourceAudioTimelineItem key={item.id} item={item} track={sourceAudio} isSelected={isSelected(item)} />
           ) : (
-            <TimelineItem key={item.id} item={item} isSelected={isSelected(item)} />
+            <TimelineItem key={item.id} item={item} isSelected={isSelected(item)} isTiny={item.span.endMs - item.span.startMs < tinyMs} />
           ),
         )}
       </TimelineRow>
