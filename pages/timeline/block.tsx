@@ -19,11 +19,11 @@ export const placedOnLane =
   'absolute left-[max(-2%,calc((var(--at)-var(--from))*var(--ms)))] right-[max(-2%,calc((var(--to)-var(--end))*var(--ms)))] min-w-1.5'
 
 /** What has no room beside what comes before it, if only the line's beginning, wraps out of sight. */
-const line = 'flex h-4 flex-wrap items-center gap-x-1 overflow-hidden whitespace-nowrap before:-mr-1 before:h-4 before:w-px before:content-[""] *:flex *:h-4 *:items-center'
+const line = 'h-4 flex-wrap items-center gap-x-1 overflow-hidden whitespace-nowrap before:-mr-1 before:h-4 before:w-px before:content-[""] *:flex *:h-4 *:items-center'
 
 /** Shows that an end can be dragged; as wide as `gripAt` has it. */
 const edgeCap =
-  'absolute inset-y-0 w-3.5 max-w-1/4 cursor-ew-resize before:absolute before:top-1/2 before:h-3 before:w-0.5 before:-translate-y-1/2 before:rounded-full before:bg-current before:opacity-0 group-hover/block:before:opacity-50'
+  'absolute inset-y-0 hidden w-3.5 max-w-1/4 cursor-ew-resize group-hover/block:block before:absolute before:top-1/2 before:h-3 before:w-0.5 before:-translate-y-1/2 before:rounded-full before:bg-current before:opacity-50'
 
 /** Clear of the end, and of what is cut off there. */
 const endInView = 'right-[calc(14px+clamp(0px,(var(--end)-var(--to))*99px,40px))]'
@@ -51,7 +51,7 @@ export const BlockFrame = ({ id, span, variant, isSelected, isFixed = false, isF
     data-selected={isSelected}
     style={placeStyle(span)}
     className={classes(
-      'group/block flex items-center justify-center overflow-hidden text-[11px] leading-none font-medium',
+      'group/block flex items-center justify-center text-[11px] leading-none font-medium not-empty:overflow-hidden',
       'bg-[color-mix(in_oklab,var(--tint)_18%,var(--surface))] inset-ring inset-ring-[color-mix(in_oklab,var(--tint)_55%,var(--surface))] dark:bg-[color-mix(in_oklab,var(--tint)_32%,var(--surface))]',
       'data-[selected=true]:z-10 data-[selected=true]:bg-(--tint) data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground dark:data-[selected=true]:bg-(--tint)',
       placedOnLane,
@@ -87,8 +87,8 @@ export interface BlockProps extends BlockFrameProps {
 export const Block = ({ picture, children, ...frame }: BlockProps) => (
   <BlockFrame {...frame}>
     {picture}
-    <div className={`relative w-full justify-center px-1.5 ${line}`}>{children}</div>
-    <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} justify-end text-[10px] tabular opacity-0 group-hover/block:opacity-70 group-data-[selected=true]/block:opacity-85 group-data-hand/canvas:invisible ${line}`}>
+    <div className={`relative flex w-full justify-center px-1.5 ${line}`}>{children}</div>
+    <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} hidden justify-end text-[10px] tabular opacity-70 group-hover/block:flex group-data-[selected=true]/block:flex group-data-hand/canvas:hidden ${line}`}>
       <span>{formatTimelineSpan(frame.span)}</span>
     </div>
     {!frame.isFixed && (

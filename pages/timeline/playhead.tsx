@@ -19,7 +19,8 @@ export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
   useEffect(() => {
     const place = () => {
       lineRef.current!.style.setProperty('--at', String(playhead.timelineMs))
-      timeRef.current!.textContent = formatTimelineTime(playhead.timelineMs + leadInMs)
+      // Nobody sees it otherwise, and a changed text is painted also unseen.
+      if (lineRef.current!.closest('[data-hand=playhead]')) timeRef.current!.textContent = formatTimelineTime(playhead.timelineMs + leadInMs)
       setSeconds(Math.floor(playhead.timelineMs / SECOND_MS))
     }
     place()

@@ -27,8 +27,8 @@ export interface TimelineTrackRailProps {
   rail: TrackRailActions
 }
 
-/** Narrower than about this, a block has no room for an icon. */
-const tinyPx = 24
+/** Narrower than about this, a block has no room for a word. */
+const tinyPx = 34
 
 /** The rows and their blocks. Only those in view are in the page. */
 export function TimelineTrackRail({ rows, selection, range, totalMs, leadInMs, rail }: TimelineTrackRailProps) {
