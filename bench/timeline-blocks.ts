@@ -2,7 +2,8 @@
  * Whether the timeline keeps up with the hand when it is full: `npx tsx bench/timeline-blocks.ts`, after a build.
  *
  * Opens an hour's recording twice, bare and with 60 clips, 200 zooms, 100 annotations and five sounds. In both it drags a
- * block, zooms with the wheel and plays, and counts what held the page up for more than 50 ms.
+ * block, zooms with the wheel and plays, and counts what held the page up for more than 50 ms. Nothing but clips lies on
+ * the seconds that are played: there the preview has the same to draw.
  */
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
@@ -12,11 +13,12 @@ import { makeUserDataDir, TestApplication } from '../e2e/support/application'
 import { pause, TestScreen } from '../e2e/support/screen'
 
 const HOUR_MS = 3_600_000
-const every = (count: number, lengthMs: number, make: (index: number, span: { startMs: number; endMs: number }) => object) =>
+const every = (count: number, lengthMs: number, make: (index: number, span: { startMs: number; endMs: number }) => object, fromMs = 0) =>
   Array.from({ length: count }, (_, index) => {
-    const startMs = (index * HOUR_MS) / count
+    const startMs = (index * HOUR_MS) / count + fromMs
     return make(index, { startMs, endMs: startMs + lengthMs })
   })
+const afterPlayed = 10_000
 
 const folder = makeUserDataDir()
 const recordings = join(folder, 'recordings')
@@ -30,9 +32,9 @@ execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=300:d=60', '-a
 const bare = { clipRegions: [{ id: 'clip-1', startMs: 0, endMs: HOUR_MS, speed: 1, sourceStartMs: 0 }] }
 const full = {
   clipRegions: every(60, 60_000, (index, span) => ({ id: `clip-${index + 1}`, ...span, speed: 1, sourceStartMs: span.startMs })),
-  zoomRegions: every(200, 6000, (index, span) => ({ id: `zoom-${index + 1}`, ...span, depth: 2, focus: { cx: 0.5, cy: 0.5 }, mode: 'manual' })),
-  annotationRegions: every(100, 9000, (index, span) => ({ id: `annotation-${index + 1}`, ...span, type: 'text', content: `Note ${index}`, trackIndex: index % 2 })),
-  audioRegions: every(5, 60_000, (index, span) => ({ id: `audio-${index + 1}`, ...span, audioPath: song, volume: 0.5 })),
+  zoomRegions: every(200, 6000, (index, span) => ({ id: `zoom-${index + 1}`, ...span, depth: 2, focus: { cx: 0.5, cy: 0.5 }, mode: 'manual' }), afterPlayed),
+  annotationRegions: every(100, 9000, (index, span) => ({ id: `annotation-${index + 1}`, ...span, type: 'text', content: `Note ${index}`, trackIndex: index % 2 }), afterPlayed),
+  audioRegions: every(5, 60_000, (index, span) => ({ id: `audio-${index + 1}`, ...span, audioPath: song, volume: 0.5 }), afterPlayed),
 }
 
 /** As text, since the runner adds to functions what the page doesn't know. */

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useDeferredValue, type ReactNode } from 'react'
 import type { Selection } from '../model/selection'
 import type { TimelineItemData } from '../model/timeline-items'
 import { SourceAudioTimelineItem } from './audio-timeline-item'
@@ -36,7 +36,9 @@ export function TimelineTrackRail({ rows, selection, range, totalMs, leadInMs, r
   // A drag moves others by the width of the view at most: so far beside it they have to be at hand.
   const margin = isDragging ? lengthOf(range) : 0
   const isInView = ({ span }: TimelineItemData) => span.endMs + leadInMs > range.startMs - margin && span.startMs + leadInMs < range.endMs + margin
-  const tinyMs = (lengthOf(range) / innerWidth) * tinyPx
+  // On the way closer in, blocks get their texts when the hand rests, and not hundreds of them within one frame.
+  const nowTinyMs = (lengthOf(range) / innerWidth) * tinyPx
+  const tinyMs = Math.max(nowTinyMs, useDeferredValue(nowTinyMs))
   const isSelected = (item: TimelineItemData) => selection !== null && selection.kind === item.variant && selection.ids.includes(item.id)
 
   return rows.map((row) => {
