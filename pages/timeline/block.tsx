@@ -88,7 +88,7 @@ export const Block = ({ picture, children, ...frame }: BlockProps) => (
   <BlockFrame {...frame}>
     {picture}
     <div className={`relative flex w-full justify-center px-1.5 ${line}`}>{children}</div>
-    <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} hidden justify-end text-[10px] tabular opacity-70 group-hover/block:flex group-data-[selected=true]/block:flex group-data-hand/canvas:hidden ${line}`}>
+    <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} hidden justify-end text-[10px] tabular opacity-70 group-hover/block:flex group-data-[selected=true]/block:flex group-data-hand/canvas:hidden! ${line}`}>
       <span>{formatTimelineSpan(frame.span)}</span>
     </div>
     {!frame.isFixed && (
