@@ -2,3 +2,7 @@
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
+
+/** An answer names what has failed, then why and what can be done about it. */
+export const failureText = ({ message, error }: { message?: string; error?: string }, otherwise: string): string =>
+  [message, error].filter(Boolean).join('. ') || otherwise

@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { PNG } from 'pngjs'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import type { PreviewRequest } from './support/scene/page'
@@ -88,6 +90,17 @@ describe('playing the edited video', { timeout: 300_000 }, () => {
     await shown(0.5, 15)
     await shown(9, 209)
   })
+})
+
+it('a file of which only the sound can be played is told of, and not waited for', async () => {
+  const soundOnly = join(folder, 'sound-only.mp4')
+  await promisify(execFile)('ffmpeg', [
+    '-v', 'error', '-f', 'lavfi', '-i', 'color=red:s=64x64:r=10:d=1', '-f', 'lavfi', '-i', 'sine=d=1', '-c:v', 'mpeg4', '-c:a', 'aac', soundOnly,
+  ])
+  const { page } = pictures
+  await page.evaluate((preview) => window.scenePictures.mountPreview(preview), { videoUrl: pictures.urlOf(soundOnly), cursorTelemetry: [], width: 320, state: {} } as PreviewRequest)
+  await page.waitForFunction(() => window.scenePictures.log?.errors.length)
+  expect((await log()).errors).toEqual(['Failed to load video (format not supported)'])
 })
 
 describe('while the video brings few pictures or none', { timeout: 300_000 }, () => {

@@ -7,10 +7,11 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { ExportAudioMuxOptions, ExportedTemp, NativeExportStartOptions } from '../../bridge/export-records'
 import { getFfmpegPath } from '../media/ffmpeg'
+import { plainFailure } from '../plain-failure'
 import { muxExportAudio } from './audio-mux'
 import { buildRawVideoEncodeArgs, selectNativeEncoder } from './encoder-selection'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
-import { describeExit, endedWell, plainFailure } from './tracked-process'
+import { describeExit, endedWell } from './tracked-process'
 
 const MIB = 1024 * 1024
 const STREAM_QUEUE_BYTES = 32 * MIB

@@ -9,6 +9,7 @@ import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { answerFrames, handle, listenFrames, type FrameMessage } from '../bridge'
 import { whenPageIsGone } from '../page-gone'
+import { plainFailure } from '../plain-failure'
 import { onQuit } from '../quit'
 import { approveMediaFile } from '../media/approved-media'
 import { decodeSound, muxExportTemp } from './audio-mux'
@@ -19,7 +20,6 @@ import {
 } from './export-temps'
 import { probeNativeVideoMetadata } from './media-probe'
 import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, whenArrived, writeExportedVideoToPath } from './save-export'
-import { plainFailure } from './tracked-process'
 
 const UNKNOWN_SESSION = 'Invalid native export session'
 const sessions = new Map<string, EncodeSession>()

@@ -11,9 +11,9 @@ import { isFile } from '../media/recording-files'
 import { getDownloadsFolder, withExtension } from '../chosen-path'
 import { isMissingFile } from '../json-file'
 import { resolvePath } from '../paths'
+import { whyNotWritten } from '../plain-failure'
 import { getDesktop } from '../running-desktop'
 import { deleteExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp } from './export-temps'
-import { plainFailure } from './tracked-process'
 
 export type ExportSaveResult = SuccessResult<{ path?: string }>
 
@@ -116,11 +116,7 @@ async function saved(path: string): Promise<ExportSaveResult> {
   return { success: true, path, canceled: false, message: 'Video exported successfully' }
 }
 
-function failed(message: string, error: unknown): ExportSaveResult {
-  const isClosed = ['EACCES', 'EPERM', 'EROFS'].includes(errorCode(error))
-  const reason = isClosed ? 'Nothing can be written there. Choose another folder.' : plainFailure(String(error))
-  return { success: false, canceled: false, message, error: reason }
-}
+const failed = (message: string, error: unknown): ExportSaveResult => ({ success: false, canceled: false, message, error: whyNotWritten(error) })
 
 let arriving: Promise<unknown> = Promise.resolve()
 /** Settles when the films on their way have arrived; the application does not end before. */

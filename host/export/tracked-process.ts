@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { plainFailure, saysDiskFull } from '../plain-failure'
 
 export interface TrackedProcessResult {
   success: boolean
@@ -42,14 +43,8 @@ export function runTrackedProcess(
   })
 }
 
-const FULL_DISK = /No space left on device|Disk quota exceeded|ENOSPC|EDQUOT/
-
 /** FFmpeg reports success also when the disk has no room for the end of the file. */
-export const endedWell = (code: number | null, stderr: string) => code === 0 && !FULL_DISK.test(stderr)
-
-/** What a user can act on stands before what a program says. */
-export const plainFailure = (text: string) =>
-  FULL_DISK.test(text) ? 'The disk is full. Free some space and try again.' : text
+export const endedWell = (code: number | null, stderr: string) => code === 0 && !saysDiskFull(stderr)
 
 export function describeExit(code: number | null, signal: NodeJS.Signals | null): string {
   return `FFmpeg exited with code ${code ?? 'unknown'}${signal ? ` (signal ${signal})` : ''}`

@@ -9,6 +9,7 @@ import { withExtension } from '../chosen-path'
 import { errorText } from '../../bridge/error-text'
 import { isJsonObject, isMissingFile, parseJsonText, replaceFile, writeJsonFile } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
+import { whyNotWritten } from '../plain-failure'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveMediaPath, approveMediaPathAndRealPath, replaceApprovedMediaPaths } from '../media/approved-media'
 import { currentRecording } from './current-recording'
@@ -110,7 +111,7 @@ export async function saveProjectFile(
     return saved(path, projectId)
   } catch (error) {
     console.error('Failed to save project file:', error)
-    return { success: false, message: 'Failed to save project file', error: errorText(error) }
+    return { success: false, message: 'Failed to save project file', error: whyNotWritten(error) }
   }
 }
 
@@ -170,7 +171,7 @@ export async function saveProjectFileNamed(project: unknown, typedName: unknown,
     })
   } catch (error) {
     console.error('Failed to save named project file:', error)
-    return { success: false, message: 'Failed to save project file', error: errorText(error) }
+    return { success: false, message: 'Failed to save project file', error: whyNotWritten(error) }
   }
 }
 

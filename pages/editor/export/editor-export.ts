@@ -2,7 +2,7 @@
 // stands in export-stage.ts.
 
 import { createStore } from 'zustand/vanilla'
-import { errorText } from '../../../bridge/error-text'
+import { errorText, failureText } from '../../../bridge/error-text'
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
 import type { VideoExporter } from '../../export/video-exporter'
@@ -171,8 +171,7 @@ export class EditorExport {
       return { error: 'Save canceled' }
     }
     if (!answer.success || !answer.path) {
-      // The host's reason, and what can be done about it, follow on what has failed.
-      const error = [answer.message, answer.error].filter(Boolean).join('. ') || 'Failed to save video'
+      const error = failureText(answer, 'Failed to save video')
       this.#fail(error, error)
       return { error }
     }

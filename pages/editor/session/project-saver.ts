@@ -1,3 +1,4 @@
+import { failureText } from '../../../bridge/error-text'
 import { pathBaseName } from '../../model/wording'
 import { buildProjectFile, type StoredEditorState } from '../../model/project-file'
 import type { EditorSession, OpenedWork } from './editor-session'
@@ -136,7 +137,7 @@ export class ProjectSaver {
     answer: { success: boolean; canceled?: boolean; path?: string; projectId?: unknown; message?: string; error?: string },
   ): SaveOutcome {
     if (answer.canceled) return { saved: false, canceled: true, message: 'Project save canceled' }
-    if (!answer.success) return { saved: false, message: answer.message ?? 'Failed to save project' }
+    if (!answer.success) return { saved: false, message: failureText(answer, 'Failed to save project') }
     work.projectPath = answer.path ?? work.projectPath
     if (typeof answer.projectId === 'string') work.projectId = answer.projectId
     this.#session.markSaved(work, editor)

@@ -43,7 +43,7 @@ function slowHost(files: Record<string, ProjectFile>) {
         if (project) openPath = path
         return project ? { success: true, path, project } : { success: false, message: 'Not found' }
       }),
-    saveProjectFileNamed: () => later(() => ({ success: false, message: 'The name is taken' })),
+    saveProjectFileNamed: () => later(() => ({ success: false, message: 'Failed to save project file', error: 'The disk is full' })),
     listProjectFiles: () => later(() => ({ success: true, entries: [] })),
     saveRecordingProject: (video: string, project: ProjectFile) =>
       later(() => ((files[`${video}.project.json`] = structuredClone(project)), { success: true })),
@@ -203,7 +203,7 @@ test('edits reach the file also after a refused name, an undo during a slow save
   const stored = () => host.files.a!.editor.annotationRegions?.length ?? 0
 
   edit()
-  expect(await saver.rename('taken')).toMatchObject({ saved: false, message: 'The name is taken' })
+  expect(await saver.rename('Full')).toMatchObject({ saved: false, message: 'Failed to save project file. The disk is full' })
   await vi.waitFor(() => expect(stored()).toBe(1), 3000)
 
   edit()

@@ -1,0 +1,18 @@
+// Why a file could not be written, in words that a user can act on.
+
+import { errorText } from '../bridge/error-text'
+
+const FULL_DISK = /No space left on device|Disk quota exceeded|ENOSPC|EDQUOT/
+const CLOSED_FOLDER = /\b(EACCES|EPERM|EROFS)\b/
+
+export const saysDiskFull = (text: string) => FULL_DISK.test(text)
+
+/** What a user can act on stands before what a program says. */
+export const plainFailure = (text: string) =>
+  saysDiskFull(text) ? 'The disk is full. Free some space and try again.' : text
+
+/** The same for a file that the user has placed. */
+export function whyNotWritten(error: unknown): string {
+  const text = errorText(error)
+  return CLOSED_FOLDER.test(text) ? 'Nothing can be written there. Choose another folder.' : plainFailure(text)
+}
