@@ -37,9 +37,9 @@ try {
   makeRecording()
   const project = join(projects, 'hour.tavrix')
   const clip = { id: 'clip-1', startMs: 0, endMs: minutes * 60_000, speed: 1, sourceStartMs: 0 }
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { clipRegions: [clip] } }))
   console.log(`${(statSync(video).size / 1e9).toFixed(1)} GB`)
   for (let round = 0; round < rounds; round += 1) {
+    writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { clipRegions: [clip] } }))
     const startedAt = performance.now()
     ffmpeg('-i', video, '-map', '0:a:0', '-f', 'null', '-')
     const aloneMs = performance.now() - startedAt
@@ -91,9 +91,8 @@ async function showSound(project: string) {
         if (isDrawn(0.01)) firstMs ||= Math.round(performance.now() - startedAt)
         if (!isDrawn(0.995)) return
         const high = rowAt(0.2)
-        const loud = new Set<number>()
-        for (let column = 0; column < canvas.width; column += 1) if (high[column * 4 + 3]! > 0) loud.add(Math.floor(((column + 1) / canvas.width) * 60) + 1)
-        done({ firstMs, wholeMs: Math.round(performance.now() - startedAt), loud: [...loud] })
+        const loud = Array.from({ length: 60 }, (_, minute) => minute).filter((minute) => high[Math.floor(((minute + 0.5) / 60) * canvas.width) * 4 + 3]! > 0)
+        done({ firstMs, wholeMs: Math.round(performance.now() - startedAt), loud: loud.map((minute) => minute + 1) })
       }
       look()
       element.click()
