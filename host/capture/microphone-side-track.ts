@@ -1,10 +1,10 @@
 // The page's own microphone recording becomes a clean side track beside the video.
 
-import { open, readdir, rm, writeFile } from 'node:fs/promises'
+import { open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { replaceFile } from '../json-file'
+import { isJsonObject, parseJsonText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
 import { printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
@@ -77,10 +77,26 @@ async function storeTiming(trackPath: string, timing: object): Promise<void> {
   })
 }
 
+/** Gives a track its place unchanged, but for what was heard before the first picture. */
+async function placeUnconverted(arrived: string, track: string, leadMs: unknown): Promise<void> {
+  if (typeof leadMs === 'number' && leadMs > 0) {
+    const trimmed = `${track}.trimmed.webm`
+    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', '-i', arrived, '-ss', (leadMs / 1000).toFixed(3), '-c', 'copy', trimmed], SHORTEST_LIMIT_MS)
+    if (run.code === 0 && (await fileSize(trimmed))) {
+      await moveFile(trimmed, track)
+      return rm(arrived, { force: true })
+    }
+    await rm(trimmed, { force: true })
+  }
+  await moveFile(arrived, track)
+}
+
 /** A narration whose recording or conversion was cut off takes its place as it came. */
 async function keepAsItCame(arrived: string): Promise<void> {
   const base = arrived.slice(0, -ARRIVING_NARRATION_SUFFIX.length)
-  await moveFile(arrived, `${base}.mic.webm`)
+  const track = `${base}.mic.webm`
+  const timing = await readFile(trackTimingPath(track), 'utf8').then(parseJsonText, () => null)
+  await placeUnconverted(arrived, track, isJsonObject(timing) ? timing.leadMs : 0)
     .then(() => rm(`${base}.mic.wav`, { force: true }))
     .catch((error) => console.warn('A microphone recording could not be rescued:', arrived, error))
 }
@@ -176,7 +192,7 @@ async function storeNarration(
     const path = wav ?? unconverted
     if (wav) await storeTiming(wav, metadata)
     let sourceWebmPath: string | null = null
-    if (!wav) await moveFile(arrived, path)
+    if (!wav) await placeUnconverted(arrived, path, meta?.leadMs)
     else if (keepsAudioSidecars()) await moveFile(arrived, (sourceWebmPath = keptSource))
     else await rm(arrived, { force: true })
     // An earlier attempt must not play beside this one.

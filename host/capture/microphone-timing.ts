@@ -95,6 +95,8 @@ export function buildMicrophoneTiming(meta: unknown): JsonObject {
   }
 
   if (isAmount(given.startDelayMs)) timing.startDelayMs = Math.round(given.startDelayMs)
+  // For who has to store the track after a crash.
+  if (isAmount(given.leadMs) && given.leadMs > 0) timing.leadMs = Math.round(given.leadMs)
   for (const key of ['browserMicrophoneProfile', 'requestedBrowserMicrophoneProfile']) {
     if (typeof given[key] === 'string') timing[key] = given[key]
   }

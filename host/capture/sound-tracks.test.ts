@@ -112,6 +112,18 @@ test('a narration whose conversion was cut off with the application is back afte
   expect(await readFile(track)).toEqual(narration)
 })
 
+test('a rescued narration begins with the film, without what was heard before it', async () => {
+  // Silence until the film began, then a tone; the kill came in the middle of a piece.
+  const early = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', "aevalsrc='0.5*sin(2*PI*400*t)*gte(t,1.5)':s=48000:d=4", '-c:a', 'libopus', '-f', 'webm', '-live', '1', '-'])
+  await writeFile(at('recording-1.mic.source.webm.tmp'), early.subarray(0, early.length - 100))
+  await writeFile(at('recording-1.mic.webm.json'), JSON.stringify(buildMicrophoneTiming({ startDelayMs: 0, leadMs: 1500 })))
+  await rescueNarrations()
+  const heard = execFileSync('ffmpeg', ['-v', 'quiet', '-i', at('recording-1.mic.webm'), '-f', 's16le', '-ac', '1', '-ar', '8000', '-'])
+  const loudFrom = Array.from({ length: heard.length / 2 }, (_, index) => Math.abs(heard.readInt16LE(index * 2))).findIndex((value) => value > 3000)
+  expect(loudFrom / 8000).toBeLessThan(0.05)
+  expect(heard.length / 16_000).toBeGreaterThan(2.2)
+})
+
 test('a narration is on disk while it is recorded, whatever ends its page or the host', async () => {
   const track = at('recording-1.mic.webm')
   const arriving = at('recording-1.mic.source.webm.tmp')
