@@ -1,4 +1,5 @@
-// Captions from the sound of a take to its film. The speech program's stand-in hears tones as words.
+// A take with a voice and a webcam, cut and sped up: captions and bubble keep the recording's time, in preview and film. The
+// speech program's stand-in hears tones as words.
 
 import { execFile } from 'node:child_process'
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -6,6 +7,8 @@ import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { readFrameNumber } from '../testing/frame-number'
+import { makeNumberedVideo } from '../testing/numbered-video'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { TestScreen, waitFor } from './support/screen'
 
@@ -28,6 +31,10 @@ const clips = [
   { id: 'clip-2', sourceStartMs: 2900, startMs: 2300, endMs: 2850, speed: 2 },
 ]
 const playedSec = [0.7, 1.3, 1.9, 2.4]
+const recordedSec = (atSec: number) => (atSec < 2.3 ? atSec : 2.9 + 2 * (atSec - 2.3))
+
+/** The webcam began this much later than the recording. */
+const webcamOffsetSec = 0.5
 
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1280, height: 800 })
@@ -41,13 +48,22 @@ beforeAll(async () => {
   await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `aevalsrc='0.5*sin(2*PI*500*t)*(${tones})':d=3.6:s=48000`, join(folder, 'take.mic.wav')])
   writeFileSync(join(folder, 'take.mic.wav.json'), JSON.stringify({ startDelayMs: microphoneDelaySec * 1000 }))
 
+  const webcamPath = join(folder, 'take-webcam.mp4')
+  copyFileSync(await makeNumberedVideo('numbered-14s.mp4', { seconds: 14 }), webcamPath)
+  writeFileSync(join(folder, 'take.tavrix-session.json'), JSON.stringify({ version: 2, webcamFileName: 'take-webcam.mp4', timeOffsetMs: webcamOffsetSec * 1000 }))
+
   const model = join(userDataDir, 'model.bin')
   writeFileSync(model, 'a model')
   const preferences = { whisperModelPath: model, whisperExecutablePath: resolve(import.meta.dirname, '../testing/stand-in-whisper.mjs') }
   writeFileSync(join(userDataDir, 'app-settings.json'), JSON.stringify({ 'tavrix.editor.preferences': preferences }))
   const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', wallpaper: '#000000' }
   const autoCaptionSettings = { fontSize: 72, maxWidth: 95, animationStyle: 'none', backgroundOpacity: 1, textColor: '#FFFFFF', inactiveTextColor: '#FF00FF' }
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { ...plain, clipRegions: clips, autoCaptionSettings } }))
+  // Its left half, which holds the lower digits of the number, as high as the frame.
+  const webcam = {
+    enabled: true, sourcePath: webcamPath, mirror: false, cropRegion: { x: 0, y: 0, width: 0.5625, height: 1 },
+    positionPreset: 'top-left', size: 100, margin: 0, cornerRadius: 0, shadow: 0,
+  }
+  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { ...plain, clipRegions: clips, autoCaptionSettings, webcam } }))
 
   application = await TestApplication.start({ screen, userDataDir })
   await (await application.page('home')).evaluate(async (path) => {
@@ -103,11 +119,37 @@ test('the speech of a take lights up word by word in its own time, also after a 
   await goTo(playedSec[1]! + 0.08)
   await waitFor('the second word', async () => (await unsaidInPreview()) < beforeSecond)
 
-  expect(await changesInFilm()).toEqual([playedSec[0], playedSec[1], playedSec[2], 2.3, playedSec[3]].map((sec) => expect.closeTo(sec!, 1)))
+  const unsaid = (await exportedFrames()).map((pixels) => {
+    let count = 0
+    for (let at = 0; at < pixels.length; at += 4) if (isMagenta(pixels, at)) count++
+    return count
+  })
+  const changes = unsaid.flatMap((count, frame) => (frame > 0 && Math.abs(count - unsaid[frame - 1]!) > 50 ? [frame / 30] : []))
+  expect(changes).toEqual([playedSec[0], playedSec[1], playedSec[2], 2.3, playedSec[3]].map((sec) => expect.closeTo(sec!, 1)))
 })
 
-/** When the words of the exported film change, in seconds. */
-async function changesInFilm(): Promise<number[]> {
+test('the webcam shows the moment of its own film, also after a cut and at double speed', async () => {
+  const webcamSec = (atSec: number) => Math.max(0, recordedSec(atSec) - webcamOffsetSec)
+  for (const atSec of [0.3, 1.5, 2.5]) {
+    await goTo(atSec)
+    await waitFor(`the webcam at ${atSec} s`, async () => {
+      const shownSec = await page.locator('[data-testid=webcam-bubble] video').evaluate((film) => (film as HTMLVideoElement).currentTime)
+      return Math.abs(shownSec - webcamSec(atSec)) < 0.04
+    })
+  }
+  const numbers = (await exportedFrames()).map((pixels) => readFrameNumber(pixels, WIDTH, HEIGHT, { x: 0, y: 0, width: HEIGHT * (16 / 9), height: HEIGHT }) % 512)
+  const astray = numbers.filter((number, frame) => Math.abs(number - 30 * webcamSec(frame / 30)) > 2)
+  expect(numbers.length).toBeGreaterThan(80)
+  expect(astray).toEqual([])
+})
+
+const [WIDTH, HEIGHT] = [640, 360]
+let frames: Promise<Uint8Array[]> | undefined
+
+/** The frames of the exported film. */
+const exportedFrames = () => (frames ??= exportFilm())
+
+async function exportFilm(): Promise<Uint8Array[]> {
   const [edited, film] = [join(userDataDir, 'recordings', 'take.tavrix'), join(userDataDir, 'film.mp4')]
   copyFileSync(project, edited)
   const exporting = await TestApplication.launch({
@@ -119,15 +161,9 @@ async function changesInFilm(): Promise<number[]> {
   } finally {
     await exporting.stop()
   }
-  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', film, '-vf', 'scale=640:360', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
-  const size = 640 * 360 * 3
-  const unsaid = Array.from({ length: stdout.length / size }, (_, frame) => {
-    const pixels = stdout.subarray(frame * size, (frame + 1) * size)
-    let count = 0
-    for (let at = 0; at < size; at += 3) if (isMagenta(pixels, at)) count++
-    return count
-  })
-  return unsaid.flatMap((count, frame) => (frame > 0 && Math.abs(count - unsaid[frame - 1]!) > 50 ? [frame / 30] : []))
+  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', film, '-vf', `scale=${WIDTH}:${HEIGHT}`, '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
+  const size = WIDTH * HEIGHT * 4
+  return Array.from({ length: stdout.length / size }, (_, frame) => stdout.subarray(frame * size, (frame + 1) * size))
 }
 
 test('a model that has gone is told in plain words, and what is being made can be cancelled', async () => {

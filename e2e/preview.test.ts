@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { PNG } from 'pngjs'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
+import { defaultAvatarOverlay } from '../pages/model/bubble'
 import type { PreviewRequest } from './support/scene/page'
 import type { ScenePictures } from './support/scene-pictures'
 import { openScenePictures, softwareWebGpu } from './support/scene-pictures'
@@ -319,6 +320,11 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
   const state = {
     ...look, showCursor: false, zoomRegions: [], annotationRegions: [text, ...others],
     webcam: { enabled: true, size: 40, margin: 24, mirror: true, cropRegion: { x: 0.3, y: 0, width: 0.7, height: 1 } },
+    autoCaptionSettings: { enabled: true, fontSize: 72, animationStyle: 'none', backgroundOpacity: 0.8 },
+    autoCaptions: [{
+      id: 'caption', startMs: 0, endMs: 4000, text: 'Said now',
+      words: [{ text: 'Said', startMs: 0, endMs: 1200 }, { text: 'now', startMs: 1200, endMs: 4000, leadingSpace: true }],
+    }],
   }
   /** The layers' own boxes, without the video's number. */
   const boxes = {
@@ -328,6 +334,8 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
     blur: { x: 0, y: 201, width: 243, height: 159 },
     cover: { x: 294, y: 217, width: 129, height: 72 },
     webcam: { x: 480, y: 200, width: 160, height: 160 },
+    avatar: { x: 538, y: 8, width: 94, height: 94 },
+    captions: { x: 230, y: 270, width: 180, height: 80 },
   }
   // Films share one colour among four pixels, but keep the brightness of each.
   const brightness = ([red, green, blue]: number[]) => 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
@@ -342,10 +350,14 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
 
   it('is the same in preview, film and the project\'s picture, while annotations come and go', async () => {
     const withWebcam = { ...state, webcam: { ...state.webcam, sourcePath: pictures.urlOf(video) } }
-    const page = await open({ state: withWebcam, width: canvas.width, readNumbers: false, props: { webcamVideoPath: pictures.urlOf(video) } })
+    const avatar = { ...defaultAvatarOverlay, enabled: true, sourcePath: pictures.urlOf(video), positionPreset: 'top-right' } as const
+    const page = await open({
+      state: withWebcam, avatar, width: canvas.width, readNumbers: false,
+      props: { webcamVideoPath: pictures.urlOf(video), avatar: { videoPath: pictures.urlOf(video), previewUrl: null } },
+    })
     const timesMs = [500, 1000, 1500, 2200, 3000]
     const film = await page.evaluate((request) => window.scenePictures.renderFilm(request), {
-      videoUrl: pictures.urlOf(video), state: withWebcam, cursorTelemetry: [], ...canvas, timesMs,
+      videoUrl: pictures.urlOf(video), state: withWebcam, avatar, cursorTelemetry: [], ...canvas, timesMs,
     })
     for (const [index, timeMs] of timesMs.entries()) {
       await seek(timeMs / 1000)
@@ -356,13 +368,17 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
         const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
         const stored = decode(await page.evaluate((size) => window.scenePictures.projectPicture!(size), canvas))
         for (const [name, box] of Object.entries(boxes)) {
-          expect(shareThatDiffers(live, exported, box), `${name}, preview and film at ${timeMs} ms`).toBeLessThan(0.01)
-          expect(shareThatDiffers(live, stored, box), `${name}, preview and project picture at ${timeMs} ms`).toBeLessThan(0.01)
+          // The avatar's film is shrunk to a quarter, which pages smooth more than the renderer does.
+          const most = name === 'avatar' ? 0.03 : 0.01
+          expect(shareThatDiffers(live, exported, box), `${name}, preview and film at ${timeMs} ms`).toBeLessThan(most)
+          expect(shareThatDiffers(live, stored, box), `${name}, preview and project picture at ${timeMs} ms`).toBeLessThan(most)
         }
       }, { timeout: 30_000, interval: 500 })
     }
     const [before, first, , without, after] = film.map(decode)
     expect(shareThatDiffers(before!, first!, boxes.text)).toBeGreaterThan(0.3)
+    // The second word has been said.
+    expect(shareThatDiffers(first!, after!, boxes.captions)).toBeGreaterThan(0.01)
     expect(shareThatDiffers(before!, without!, boxes.text)).toBeLessThan(0.01)
     for (const box of [boxes.arrow, boxes.image, boxes.blur, boxes.cover]) {
       expect(shareThatDiffers(before!, without!, box)).toBeGreaterThan(0.015)

@@ -22,6 +22,12 @@ const recording = (name: string) => join(userDataDir, 'recordings', `recording-$
 const makeFilm = (file: string, colour: string, sound: string[] = []) =>
   promisify(execFile)('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=640x360:r=10:d=2`, ...sound, '-pix_fmt', 'yuv420p', file])
 
+/** In the middle of the picture, where a change is looked for. */
+const spoken = {
+  autoCaptions: [{ id: 'caption-1', startMs: 0, endMs: 2000, text: 'Some words' }],
+  autoCaptionSettings: { enabled: true, animationStyle: 'none', bottomOffset: 30 },
+}
+
 beforeAll(async () => {
   userDataDir = makeUserDataDir()
   mkdirSync(join(userDataDir, 'recordings'))
@@ -30,7 +36,7 @@ beforeAll(async () => {
   await Promise.all([makeFilm(first, '0x808080'), makeFilm(next, '0x808080'), makeFilm(webcam, '0x20a040')])
   const samples = Array.from({ length: 60 }, (_, index) => ({ timeMs: index * 33, cx: 0.5, cy: 0.5, interactionType: 'move', cursorType: 'arrow' }))
   writeFileSync(`${first}.cursor.json`, JSON.stringify({ version: 2, samples }))
-  writeFileSync(`${first}.project.json`, JSON.stringify({ version: 1, videoPath: first, editor: { webcam: { enabled: true, sourcePath: webcam } } }))
+  writeFileSync(`${first}.project.json`, JSON.stringify({ version: 1, videoPath: first, editor: { webcam: { enabled: true, sourcePath: webcam }, ...spoken } }))
   application = await TestApplication.start({ screen, userDataDir })
   page = await open(first, await application.page('home'))
 })
@@ -105,6 +111,14 @@ const sliders: Readonly<Record<string, readonly (readonly [label: string, read: 
     ['Webcam Shadow', ({ webcam }) => webcam.shadow, 0.75],
     ['Margin', ({ webcam }) => webcam.margin, 72],
   ],
+  captions: [
+    ['Font Size', ({ autoCaptionSettings }) => autoCaptionSettings.fontSize, 58],
+    ['Rows', ({ autoCaptionSettings }) => autoCaptionSettings.maxRows, 3],
+    ['Bottom Offset', ({ autoCaptionSettings }) => autoCaptionSettings.bottomOffset, 22.5],
+    ['Max Width', ({ autoCaptionSettings }) => autoCaptionSettings.maxWidth, 81],
+    ['Box Radius', ({ autoCaptionSettings }) => autoCaptionSettings.boxRadius, 30],
+    ['Background Opacity', ({ autoCaptionSettings }) => autoCaptionSettings.backgroundOpacity, 0.75],
+  ],
   effects: [
     ['Brightness', ({ clipRegions }) => clipRegions[0]?.effect?.brightness, 0.5],
     ['Contrast', ({ clipRegions }) => clipRegions[0]?.effect?.contrast, 0.5],
@@ -130,7 +144,7 @@ test('each slider changes its own setting: in the picture at once, in the projec
 
   await open(recording('1700000000002'), page)
   await waitFor('the next project', () => stored('1700000000002'))
-  expect(astray(stored('1700000000002'), all.filter(([label]) => !sliders.effects!.some(([name]) => name === label)))).toEqual([])
+  expect(astray(stored('1700000000002'), all.filter(([label]) => ![...sliders.effects!, ...sliders.captions!].some(([name]) => name === label)))).toEqual([])
 })
 
 type Read = (state: EditorState) => unknown

@@ -1,6 +1,7 @@
 /** The page side of the scene pictures: draws frames of a project as the application does, without the application. */
 import { createRoot, type Root } from 'react-dom/client'
 import './page.css'
+import type { AvatarOverlay } from '../../../pages/model/bubble'
 import type { CursorTelemetrySample } from '../../../pages/model/cursor'
 import { normalizeEditorState } from '../../../pages/model/normalize-editor-state'
 import { ForwardFrameSource } from '../../../pages/media/forward-frame-source'
@@ -25,6 +26,7 @@ export interface StillRequest {
   /** An editor's state, or the parts of it that differ from the defaults. */
   state: unknown
   cursorTelemetry: CursorTelemetrySample[]
+  avatar?: AvatarOverlay
   width: number
   height: number
   /** Source times to draw, in milliseconds. */
@@ -100,6 +102,7 @@ export interface PreviewRequest {
   videoUrl: string
   state: unknown
   cursorTelemetry: CursorTelemetrySample[]
+  avatar?: AvatarOverlay
   width: number
   props?: Partial<Omit<VideoPlaybackProps, 'project' | 'videoPath' | 'ref'>>
   /** Reads the numbers off a test video's pictures. */

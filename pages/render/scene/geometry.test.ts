@@ -1,11 +1,12 @@
 import { describe, expect, it } from 'vitest'
-import { defaultWebcamSettings } from '../../model/bubble'
+import { defaultAvatarOverlay, defaultWebcamSettings } from '../../model/bubble'
+import type { PlayedMs } from '../../model/time'
 import { cropRegionToSourceRect } from './crop'
 import { mapMaskPointToCanvas, projectCursorIntoCrop } from './cursor-point'
 import { computeRenderLayout, computeVideoLayout } from './layout'
 import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
 import { roundedRectPathData, roundedRectPoints } from './rounded-rect'
-import { webcamLayer } from './bubbles'
+import { avatarLayer, avatarSpotlightStrength, webcamLayer } from './bubbles'
 
 describe('the video in its frame', () => {
   it.each([
@@ -136,5 +137,23 @@ describe('the webcam bubble', () => {
     expect(computeAvatarOverlayRect({ ...square, settings: { ...settings, shape: 'box' } })).toEqual({ x: 300, y: 300, width: 300, height: 300, radius: 36 })
     expect(computeAvatarOverlayRect({ ...square, settings: { ...settings, shape: 'circle' } })?.radius).toBe(150)
     expect(computeAvatarOverlayRect({ containerWidth: 0, containerHeight: 5, settings: { ...settings, shape: 'box' } })).toBeNull()
+  })
+})
+
+describe('the avatar', () => {
+  const canvas = { width: 1920, height: 1080 }
+  const layerAt = (playedMs: number) =>
+    avatarLayer(
+      { avatar: { ...defaultAvatarOverlay, enabled: true }, avatarRegions: [{ startMs: 1000 as PlayedMs, endMs: 4000 as PlayedMs }] },
+      { width: 640, height: 640, durationSec: 3 }, canvas, 1, playedMs,
+    )!
+
+  it('grows from its bubble to the whole frame and back, and holds its last picture', () => {
+    expect([0, 1000, 1225, 1450, 3550, 3775, 4000].map((timeMs) => avatarSpotlightStrength([{ startMs: 1000, endMs: 4000 }], timeMs))).toEqual([0, 0, 0.5, 1, 1, 0.5, 0])
+    expect(avatarSpotlightStrength([{ startMs: 0, endMs: 600 }, { startMs: 100, endMs: 9000 }], 300)).toBe(1)
+    expect(layerAt(2000)).toMatchObject({ outline: { x: 0, y: 0, ...canvas, radius: 0 }, shadow: { alpha: 0 } })
+    const [bubble, half] = [layerAt(0).outline, layerAt(1225).outline]
+    expect(half.width).toBeCloseTo((bubble.width + canvas.width) / 2)
+    expect(layerAt(9000).timeSec).toBe(3)
   })
 })
