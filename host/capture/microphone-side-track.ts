@@ -57,8 +57,9 @@ async function playingTimeMs(source: string): Promise<number> {
 /** The cleaned track, else the plain one, else none. */
 async function convertMicrophone(source: string, wav: string, { browserMicrophoneProfile, leadMs = 0 }: MicrophoneSidecarMeta): Promise<string | null> {
   const limitMs = Math.max(SHORTEST_LIMIT_MS, await playingTimeMs(source).catch(() => 0))
-  const fromFirstPicture = leadMs > 0 ? `atrim=start=${(leadMs / 1000).toFixed(3)},asetpts=PTS-STARTPTS,` : ''
-  for (const filters of [microphoneFilters(browserMicrophoneProfile), steadyClock].map((each) => fromFirstPicture + each)) {
+  // First of all: the filters that clean would close the gaps that a microphone leaves while it is exchanged.
+  const placed = [steadyClock, ...(leadMs > 0 ? [`atrim=start=${(leadMs / 1000).toFixed(3)}`, 'asetpts=PTS-STARTPTS'] : [])].join(',')
+  for (const filters of [`${placed},${microphoneFilters(browserMicrophoneProfile)}`, placed]) {
     try {
       await convert(source, wav, filters, limitMs)
       return wav

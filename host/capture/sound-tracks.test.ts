@@ -74,6 +74,10 @@ test('a microphone recording becomes a clean side track with its timing beside i
   // What was heard before the first picture is cut off.
   await storeMicrophoneSidecar(narration, video, { leadMs: 500 })
   expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(2.5, 1)
+  // A microphone that was exchanged leaves a gap; what comes after it stays at its time.
+  const withGap = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=300:duration=3', '-af', "aselect='not(between(t,1,2))'", '-c:a', 'libopus', '-f', 'webm', '-live', '1', '-'])
+  await storeMicrophoneSidecar(withGap, video, {})
+  expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(3, 1)
   expect(microphoneFilters('no-agc')).toMatch(/afftdn=[^,]+,speechnorm=[^,]+,alimiter=[^,]+,aresample=async=1:first_pts=0$/)
   for (const profile of ['raw', 'processed', undefined]) expect(microphoneFilters(profile)).not.toContain('speechnorm')
 })

@@ -32,6 +32,7 @@ export class MicrophoneTrack {
   #startedAtMs = 0
   #meta: MicrophoneSidecarMeta
   readonly #recorder: MediaRecorder
+  #isAskedToEnd = false
   /** After its last piece; also when the microphone was pulled out. */
   readonly #ended: Promise<void>
 
@@ -50,7 +51,10 @@ export class MicrophoneTrack {
       })
     }
     this.#ended = new Promise((resolve) => {
-      this.#recorder.onstop = () => resolve()
+      this.#recorder.onstop = () => {
+        if (!this.#isAskedToEnd) onTrouble('The connection to the microphone was lost.')
+        resolve()
+      }
     })
     this.#meta = meta
     this.#file = new Promise((resolve) => { this.#openFile = resolve })
@@ -114,6 +118,7 @@ export class MicrophoneTrack {
 
   /** Ends the track and waits until all of it is written. */
   async stop(): Promise<void> {
+    this.#isAskedToEnd = true
     if (this.#recorder.state !== 'inactive') {
       this.#closePause()
       this.#recorder.stop()
@@ -124,6 +129,7 @@ export class MicrophoneTrack {
   }
 
   async discard(): Promise<void> {
+    this.#isAskedToEnd = true
     this.#isCut = true
     this.#recorder.ondataavailable = null
     if (this.#recorder.state !== 'inactive') this.#recorder.stop()

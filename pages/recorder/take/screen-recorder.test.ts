@@ -174,6 +174,13 @@ const orders: Order[] = [
     ends: 'idle', told: 'The disk is full. The microphone is no longer recorded.',
   },
   {
+    name: 'a microphone that is pulled out: the take goes on, and the user learns of it',
+    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => microphone.dispatchEvent(new Event('ended'))],
+    answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true } },
+    asked: [...begun, 'openMicrophoneRecording'], ends: 'recording',
+    told: 'The connection to the microphone was lost. The microphone is no longer recorded.',
+  },
+  {
     name: 'Cancel while the page records the microphone',
     steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, cancel],
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true } },
