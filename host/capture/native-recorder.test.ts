@@ -48,7 +48,7 @@ beforeEach(() => {
   if (!process.env.PATH!.includes(tools)) process.env.PATH = `${tools}${delimiter}${process.env.PATH}`
 })
 afterEach(() => runOn(realPlatform))
-afterAll(() => rmSync(folder, { recursive: true, force: true }))
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }))
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
