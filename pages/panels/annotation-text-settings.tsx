@@ -18,6 +18,8 @@ import { ColorButton } from './color-button'
 
 const alignments = [['left', 'alignLeft', TextAlignLeftIcon], ['center', 'alignCenter', TextAlignCenterIcon], ['right', 'alignRight', TextAlignRightIcon]] as const
 
+const captionLook = 'text-xs font-medium text-muted-foreground'
+
 export function AnnotationTextSettings({ annotation, onEdit }: AnnotationSettingsProps) {
   const t = useScopedTranslator('editor')
   const textId = useId()
@@ -34,7 +36,7 @@ export function AnnotationTextSettings({ annotation, onEdit }: AnnotationSetting
   return (
     <>
       <div className="grid gap-1.5">
-        <Label htmlFor={textId}>{t('annotations.textContent')}</Label>
+        <Label htmlFor={textId} className={captionLook}>{t('annotations.textContent')}</Label>
         <Textarea
           id={textId}
           rows={5}
@@ -43,7 +45,9 @@ export function AnnotationTextSettings({ annotation, onEdit }: AnnotationSetting
           onChange={({ target: { value } }) => onEdit((document) => setAnnotationContent(document, id, value))}
         />
       </div>
-      <div className="grid grid-cols-[1fr_6rem] gap-2">
+      <div className="grid grid-cols-[1fr_6rem] gap-x-2 gap-y-1.5">
+        <span className={captionLook}>{t('annotations.fontStyle')}</span>
+        <span className={captionLook}>{t('annotations.size')}</span>
         <Select
           label={t('annotations.fontStyle')}
           value={style.fontFamily}
