@@ -117,7 +117,9 @@ test('every control changes the picture at once', async () => {
     await page.getByRole('radio', { name: color }).click()
     await page.keyboard.press('Escape')
   }
-  const setSlider = (name: RegExp) => page.getByRole('slider', { name }).press('ArrowRight')
+  const setSlider = async (name: RegExp) => {
+    for (let step = 0; step < 20; step++) await page.getByRole('slider', { name }).press('ArrowRight')
+  }
   const image = new PNG({ width: 30, height: 10 })
   image.data.fill(200)
 
