@@ -118,7 +118,7 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
   expect(parseSrtCues(readFileSync(at('said.srt'), 'utf8')).map(({ text }) => text)).toEqual(['Hello café.', 'Good bye'])
 
   const broken = await run('-m', model, '-f', at('speech16.wav'))
-  expect(broken).toEqual({ code: 1, errors: expect.stringContaining('error: Failed to initialize Whisper model') })
+  expect(broken).toEqual({ code: 1, errors: expect.stringContaining('error: The chosen file is no Whisper model') })
 })
 
 test('only the model itself is kept of a download', async () => {

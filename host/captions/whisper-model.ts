@@ -61,18 +61,20 @@ async function downloadFile(url: string, path: string, onProgress: (percent: num
     const total = Number(response.headers.get('content-length')) || 0
     const hash = createHash('sha1')
     let received = 0
+    let told = 0
     const counted = new Transform({
       transform(chunk: Buffer, _encoding, done) {
         clearTimeout(limit)
         limit = setTimeout(endIdle, IDLE_LIMIT_MS)
         hash.update(chunk)
         received += chunk.length
-        if (total > 0) onProgress(Math.min(100, Math.round((received / total) * 100)))
+        const percent = total > 0 ? Math.min(100, Math.round((received / total) * 100)) : 0
+        if (percent > told) onProgress((told = percent))
         done(null, chunk)
       },
     })
     await pipeline(Readable.fromWeb(response.body as ReadableStream), counted, createWriteStream(path), { signal: idle.signal })
-    onProgress(100)
+    if (told < 100) onProgress(100)
     return hash.digest('hex')
   } catch (error) {
     throw idle.signal.aborted ? idle.signal.reason : plainReason(error)

@@ -33,8 +33,11 @@ async function main(): Promise<void> {
   const sound = readWaveFile(readFileSync(file))
   const recognise = recogniser(model, language)
 
+  // An hour's work is for nobody when whoever asked for it has gone.
+  const asker = process.ppid
   const words: SpokenWord[] = []
   for (const { start, end, isSilent } of quietParts(sound)) {
+    if (process.ppid !== asker) return
     if (!isSilent) words.push(...await recognise(sound.subarray(start, end), (start / SAMPLE_RATE) * 1000))
     if (values['print-progress']) console.error(`whisper_print_progress_callback: progress = ${Math.round((end / sound.length) * 100)}%`)
   }

@@ -41,7 +41,7 @@ export function recogniser(modelPath: string, language: string): Recognise {
     throw new Error('Speech recognition needs a processor with AVX2, which this computer does not have')
   }
   const speech = createRequire(import.meta.url)('@napi-rs/whisper-linux-x64-gnu') as WhisperModule
-  const whisper = new speech.Whisper(modelPath, { useGpu: false })
+  const whisper = openModel(speech, modelPath)
   return async (samples, startMs) => {
     const params = new speech.WhisperFullParams(speech.WhisperSamplingStrategy.Greedy)
     // Its threads wait for each other all the time: with more of them than free cores it comes almost to a standstill.
@@ -59,6 +59,14 @@ export function recogniser(modelPath: string, language: string): Recognise {
     const givenUpAt = Date.now() + 5000
     while (lettersIn(segments.map((segment) => segment.text).join('')) < lettersIn(text) && Date.now() < givenUpAt) await nextTurn()
     return wordsOf(segments, text, startMs)
+  }
+}
+
+function openModel({ Whisper }: WhisperModule, path: string) {
+  try {
+    return new Whisper(path, { useGpu: false })
+  } catch (error) {
+    throw new Error('The chosen file is no Whisper model, or it is damaged', { cause: error })
   }
 }
 

@@ -26,6 +26,8 @@ export interface CaptionsSectionProps {
   captionCount: number
   recognition: {
     modelPath: string | null
+    /** A file that the user has chosen: it is never deleted. */
+    isOwnModel: boolean
     /** In per cent, while the model is on its way. */
     downloadPercent: number | null
     isGenerating: boolean
@@ -33,6 +35,7 @@ export interface CaptionsSectionProps {
     heardPercent: number | null
     onPickModel: () => void
     onDownloadModel: () => void
+    onClearModel: () => void
     onDeleteModel: () => void
     onGenerate: () => void
     onCancel: () => void
@@ -77,7 +80,7 @@ export function CaptionsSection({ settings, onChange, captionCount, recognition 
 
 type RecognitionProps = CaptionsSectionProps['recognition'] & { language: string; captionCount: number; onLanguageChange: (language: string) => void }
 
-function Recognition({ language, captionCount, onLanguageChange, modelPath, downloadPercent, isGenerating, heardPercent, ...actions }: RecognitionProps) {
+function Recognition({ language, captionCount, onLanguageChange, modelPath, isOwnModel, downloadPercent, isGenerating, heardPercent, ...actions }: RecognitionProps) {
   const t = useScopedTranslator('settings')
   const { t: translate } = useI18n()
   const quiet = { variant: 'outline', size: 'sm', className: 'h-8 min-w-0 shadow-none' } as const
@@ -94,7 +97,9 @@ function Recognition({ language, captionCount, onLanguageChange, modelPath, down
         {downloadPercent !== null ? (
           <Button {...quiet} disabled>{t('captions.downloading')} {Math.round(downloadPercent)}%</Button>
         ) : modelPath ? (
-          <Button {...quiet} disabled={isGenerating} onClick={actions.onDeleteModel}>{t('captions.deleteModel')}</Button>
+          <Button {...quiet} disabled={isGenerating} onClick={isOwnModel ? actions.onClearModel : actions.onDeleteModel}>
+            {isOwnModel ? t('captions.clearModel') : t('captions.deleteModel')}
+          </Button>
         ) : (
           <Button {...quiet} onClick={actions.onDownloadModel}>{t('captions.downloadModel')}</Button>
         )}

@@ -93,6 +93,11 @@ export class CaptionMaker {
     toast.success('Whisper small model deleted')
   }
 
+  /** Lets go of the user's own file, which stays where it is. */
+  clearModel(): void {
+    this.#useModel(this.#state.downloadedPath)
+  }
+
   async generate(): Promise<void> {
     const { work, document } = this.#session.state
     const { modelPath, isGenerating } = this.#state

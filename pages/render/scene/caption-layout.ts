@@ -183,6 +183,13 @@ interface LaidOutCaptions {
   latestStart: Float64Array
 }
 
+function listWords(cues: readonly CaptionCue[]): Pick<LaidOutCaptions, 'words' | 'latestStart'> {
+  const words = timedWords(cues)
+  const latestStart = new Float64Array(words.length)
+  words.forEach(({ startMs }, index) => (latestStart[index] = Math.max(startMs, index > 0 ? latestStart[index - 1] : -Infinity)))
+  return { words, latestStart }
+}
+
 const laidOut = new WeakMap<readonly CaptionCue[], { for: readonly unknown[]; captions: LaidOutCaptions }>()
 
 /** The lines of a whole list, which every frame asks for, are broken once. */
@@ -190,9 +197,8 @@ function layOut({ cues, settings: { maxRows }, maxWidthPx, measureText }: Captio
   const wanted = [maxRows, maxWidthPx, measureText]
   const known = laidOut.get(cues)
   if (known?.for.every((value, index) => value === wanted[index])) return known.captions
-  const words = timedWords(cues)
-  const latestStart = new Float64Array(words.length)
-  words.forEach(({ startMs }, index) => (latestStart[index] = Math.max(startMs, index > 0 ? latestStart[index - 1] : -Infinity)))
+  // Only the lines change with a slider.
+  const { words, latestStart } = known?.captions ?? listWords(cues)
   const captions = { words, latestStart, pages: turnPages(breakLines(words, maxWidthPx, measureText), maxRows) }
   laidOut.set(cues, { for: wanted, captions })
   return captions
