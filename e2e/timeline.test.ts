@@ -32,6 +32,8 @@ beforeAll(async () => {
   project = join(projects, 'Timeline.tavrix')
   writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: edited }))
   application = await TestApplication.start({ screen, userDataDir })
+  // One key is the user's own.
+  await (await application.page('home')).evaluate(() => window.appApi!.saveShortcuts({ addKeyframe: { key: 'g' } }))
   page = await application.openProject(project)
 })
 afterAll(async () => {
@@ -132,7 +134,7 @@ test('keys work beside the panels; in them only Delete does', async () => {
   const before = await zooms()
   await screen.press('z')
   await waitFor('a zoom', async () => (await zooms()) === before + 1)
-  await screen.press('f', 'a')
+  await screen.press('f', 'g', 'a')
   await waitFor('a keyframe and a note', async () => (await count('[data-keyframe]')) === 1 && (await selected())[0] === 'annotation-3')
 
   await application.click(page, '[data-testid=rail-section-cursor]')

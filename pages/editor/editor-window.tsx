@@ -40,7 +40,7 @@ export function EditorWindow() {
         <ArrivingNotice />
         <ShortcutsConfigDialog />
         {/* Over the picture, where they cover neither controls nor what opens from them. */}
-        <Toaster position="bottom-right" offset={{ bottom: 172, right: 20 }} />
+        <Toaster position="bottom-right" offset={{ bottom: 'calc(var(--timeline-height, 104px) + 80px)', right: 20 }} />
       </ShortcutsProvider>
     </EditorContext>
   )

@@ -54,7 +54,7 @@ export class Editor {
     const host = window.appApi
     const ends = [
       this.#followActions(),
-      this.#followOpenings(),
+      this.#guideTimeline(),
       this.tracking.start(),
       this.sound.start(),
       this.captions.start(),
@@ -69,9 +69,13 @@ export class Editor {
     return () => ends.forEach((end) => end?.())
   }
 
-  /** Each recording begins with the whole of its timeline in view. Some name their length little by little. */
-  #followOpenings(): () => void {
+  /**
+   * Each recording begins with the whole of its timeline in view. Some name their length little by little. And what is
+   * selected last is what goes when Delete is pressed.
+   */
+  #guideTimeline(): () => void {
     return this.session.store.subscribe((state, before) => {
+      if (state.document.selection && state.document.selection !== before.document.selection) this.timeline.selectKeyframe(null)
       if (state.openings !== before.openings) {
         this.timeline.reset()
         forgetFailedWaveforms()

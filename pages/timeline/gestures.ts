@@ -2,8 +2,8 @@
 //
 // pressed            let go within 3 px     dragged                     with Shift             with Ctrl or Cmd
 // header, button     its own                -                           its own                its own
-// keyframe           selected               moves                       as without             as without
-// playhead           -                      moves, holds at keyframes   as without             as without
+// keyframe           selected               moves                       marker                 as without
+// playhead           -                      moves, holds at keyframes   marker                 as without
 // zoom               selected               moves                       selected up to there   selected too
 // other block        selected               moves, also between rows    marker                 as without
 // end of a clip      -                      resizes                     marker                 as without
@@ -51,20 +51,18 @@ export const clickPx = 3
 /** A keyframe this near takes hold of the playhead. */
 const keyframeHoldMs = 150
 
-const kinds: readonly string[] = ['zoom', 'clip', 'annotation', 'audio'] satisfies RegionKind[]
-
 /** What follows from a press. Null when the surface has no part in it. */
 export function beginGesture(timeline: Timeline, surface: TrackSurface, press: Press): Gesture | null {
   const find = (selector: string) => press.target.closest<HTMLElement>(selector)
   if (find('[data-track-header],button')) return null
-  const keyframe = find('[data-keyframe]')
-  if (keyframe) return moveKeyframe(timeline, surface, keyframe.dataset.keyframe!)
-  if (find('[data-playhead]')) return movePlayhead(timeline, surface)
-
   const block = find('[data-region]')
   const kind = block?.dataset.kind as RegionKind | undefined
   if (press.shift && kind !== 'zoom') return placeMarker(timeline, surface, press)
-  if (block && kind && kinds.includes(kind)) {
+
+  const keyframe = find('[data-keyframe]')
+  if (keyframe) return moveKeyframe(timeline, surface, keyframe.dataset.keyframe!)
+  if (find('[data-playhead]')) return movePlayhead(timeline, surface)
+  if (block && kind) {
     return pressBlock(timeline, surface, press, {
       id: block.dataset.region!, kind, grip: gripAt(block, press.x), isFixed: block.dataset.fixed === 'true',
     })

@@ -1,7 +1,8 @@
-import { useTimelineView } from './timeline-context'
+import { useTimeline, useTimelineView } from './timeline-context'
 
 /** The places that the user has marked, under the ruler. */
 export function KeyframeMarkers() {
+  const { view } = useTimeline()
   const keyframes = useTimelineView((state) => state.keyframes)
   const selectedId = useTimelineView((state) => state.selectedKeyframeId)
   return keyframes.map(({ id, time }) => (
@@ -11,6 +12,10 @@ export function KeyframeMarkers() {
       data-selected={id === selectedId}
       title={`Keyframe @ ${Math.round(time)}ms (drag to move, Delete/Backspace to remove)`}
       style={{ '--at': time } as React.CSSProperties}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        view.selectKeyframe(id)
+      }}
       className="pointer-events-auto absolute top-[27px] left-[calc((var(--at)-var(--from))*var(--ms))] z-10 -ml-[5px] size-2.5 rotate-45 cursor-ew-resize rounded-[2px] bg-yellow-500 opacity-80 ring-1 ring-surface hover:opacity-100 data-[selected=true]:z-10 data-[selected=true]:opacity-100 data-[selected=true]:ring-2 data-[selected=true]:ring-accent-text"
     />
   ))

@@ -28,7 +28,7 @@ export interface TimelineTrackRailProps {
 }
 
 /** Narrower than about this, a block has no room for a word. */
-const tinyPx = 34
+const tinyPx = 44
 
 /** The rows and their blocks. Only those in view are in the page. */
 export function TimelineTrackRail({ rows, selection, range, totalMs, leadInMs, rail }: TimelineTrackRailProps) {

@@ -28,6 +28,13 @@ export function usePanelHeight() {
     return () => window.removeEventListener('resize', clamp)
   }, [])
   useGrowth(panelRef, height, setHeight)
+  useEffect(() => {
+    const { style } = document.documentElement
+    // Toasts show above it.
+    const observer = new ResizeObserver(() => style.setProperty('--timeline-height', `${panelRef.current?.offsetHeight ?? 0}px`))
+    observer.observe(panelRef.current!)
+    return () => observer.disconnect()
+  }, [])
 
   return { panelRef, setHeight, style: { height: height ?? '15vh', minHeight: minTimelineHeight } }
 }

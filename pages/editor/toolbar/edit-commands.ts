@@ -67,6 +67,7 @@ export const editCommands = {
   trimToEnd: ({ session, transport }: Editor) => session.commit((document) => trimToEnd(document, transport.timelineMs)),
   addSpeedPoint: ({ session, transport }: Editor) => session.commit((document) => addSpeedPoint(document, transport.timelineMs)),
   restoreTail: ({ session }: Editor) => session.commit((document) => restoreTrimmedTail(document, session.state.durationSec * 1000)),
+  deleteClip: ({ session }: Editor) => session.commit(deleteSelected),
   deleteSelected: deleteChosen,
   muteClip: toggleClipMute,
 }

@@ -94,7 +94,7 @@ function EditTools() {
         tip={t('editor.toolbar.deleteClip')}
         icon={<TrashIcon size={17} />}
         disabled={!hasClip}
-        onClick={() => editCommands.deleteSelected(editor)}
+        onClick={() => editCommands.deleteClip(editor)}
       />
     </div>
   )
