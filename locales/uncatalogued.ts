@@ -42,6 +42,7 @@ export const uncatalogued = {
     annotations: {
       noImage: 'No image',
       noArrow: 'No arrow data',
+      alignment: 'Alignment',
       arrowDirectionOption: 'Arrow direction: {{direction}}',
       color: 'Color',
       customFonts: 'Custom Fonts',

@@ -1,4 +1,4 @@
-import { makeColourVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
+import { makeColourVideo, makeCopiedVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
 
 /** Files that the browser tests load from "/.cache/media/". */
 export default async function setup(): Promise<void> {
@@ -11,6 +11,9 @@ export default async function setup(): Promise<void> {
     }),
     makeTurnedVideo('turned-1s.mp4', { seconds: 1, sound: false }),
     makeColourVideo('colours-2s.mp4'),
+    // What was trimmed off is still in the file.
+    makeCopiedVideo('trimmed-1.5s.mp4', (source) => ['-ss', '1.5', '-i', source]),
+    makeCopiedVideo('picture-after-1s.mp4', (source) => ['-i', source, '-itsoffset', '1', '-i', source, '-map', '1:v', '-map', '0:a']),
     // A still screen: a frame every two seconds.
     makeNumberedVideo('still-8s.mp4', { seconds: 8, fps: 0.5, sound: false }),
   ])

@@ -45,6 +45,17 @@ export async function makeNumberedVideo(name: string, options: NumberedVideo): P
   return path
 }
 
+/** A numbered video copied by FFmpeg without decoding it, as programs do that trim or join films. `copying` has the inputs. */
+export async function makeCopiedVideo(name: string, copying: (source: string) => string[]): Promise<string> {
+  const path = resolve(cacheFolder, name)
+  if (await stat(path).catch(() => null)) return path
+  const source = await makeNumberedVideo(`source-of-${name}`, { seconds: 3 })
+  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
+  await run('ffmpeg', ['-v', 'error', '-y', ...copying(source), '-c', 'copy', unfinished])
+  await rename(unfinished, path)
+  return path
+}
+
 /** Two seconds of moving colours and fine lines, in the colour space of high definition. */
 export async function makeColourVideo(name: string): Promise<string> {
   const path = resolve(cacheFolder, name)

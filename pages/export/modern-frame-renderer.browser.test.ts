@@ -130,6 +130,26 @@ test('the webcam shows its own moment in its bubble, mirrored where the user wan
 
 afterEach(() => void vi.restoreAllMocks())
 
+test('a graphics driver that stops in the middle ends the export in place of drawing black pictures', async () => {
+  vi.spyOn(PlainScene.prototype, 'takes').mockReturnValue(false)
+  const contexts: WebGL2RenderingContext[] = []
+  const { getContext } = HTMLCanvasElement.prototype
+  vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockImplementation(function (this: HTMLCanvasElement, ...input: unknown[]) {
+    const context = getContext.apply(this, input as never)
+    if (context instanceof WebGL2RenderingContext) contexts.push(context)
+    return context as never
+  })
+  const { capture } = ModernFrameRenderer.prototype
+  let captured = 0
+  vi.spyOn(ModernFrameRenderer.prototype, 'capture').mockImplementation(function (this: ModernFrameRenderer, ...at) {
+    const picture = capture.apply(this, at)
+    if (++captured === 2) contexts.forEach((context) => context.getExtension('WEBGL_lose_context')?.loseContext())
+    return picture
+  })
+  await expect(exported(projectOf({}), [0, 100, 200, 300])).rejects.toThrow('graphics driver')
+  expect(captured).toBe(2)
+})
+
 test.each([
   ['at its usual place', {}],
   ['cropped, with a webcam over the cursor', {

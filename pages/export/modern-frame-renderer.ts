@@ -2,7 +2,7 @@ import { Container, Graphics, Sprite, type WebGLRenderer } from 'pixi.js'
 import { pathBaseName } from '../model/wording'
 import { loadCursorAssets } from '../render/assets/cursor-assets'
 import { loadDeviceFrame } from '../render/assets/device-frame'
-import { startRenderer, type RenderBackend, type StartedRenderer } from '../render/paint/renderer-start'
+import { assertNotLost, startRenderer, type RenderBackend, type StartedRenderer } from '../render/paint/renderer-start'
 import { ScenePainter } from '../render/paint/scene-painter'
 import { filmPathsOf } from '../render/scene/bubbles'
 import { filmIds, layerOf } from '../render/scene/layers'
@@ -142,7 +142,10 @@ export class ModernFrameRenderer implements ExportRenderer {
 
   capture(timestamp: number, duration: number): VideoFrame {
     if (!this.#started) throw new Error('Renderer not initialized')
-    return this.#readback?.capture(timestamp, duration) ?? new VideoFrame(this.#started.renderer.canvas, { timestamp, duration })
+    if (this.#readback) return this.#readback.capture(timestamp, duration)
+    const { renderer } = this.#started
+    assertNotLost(renderer)
+    return new VideoFrame(renderer.canvas, { timestamp, duration })
   }
 
   destroy(): void {

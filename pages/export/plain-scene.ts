@@ -1,4 +1,5 @@
 import { RenderTexture, type Container, type WebGLRenderer } from 'pixi.js'
+import { assertNotLost } from '../render/paint/renderer-start'
 import type { ScenePainter } from '../render/paint/scene-painter'
 import type { CameraTransform } from '../render/scene/camera-transform'
 import type { Rect, Size } from '../render/scene/layout'
@@ -193,6 +194,7 @@ export class PlainScene {
     const { gl, renderTarget } = this.#renderer
     renderTarget.bind({ target, clear: false } as never)
     gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.#patch)
+    assertNotLost(this.#renderer)
     return this.#patch
   }
 

@@ -1,4 +1,5 @@
 import { Container, GlProgram, Mesh, MeshGeometry, RenderTexture, Shader, type WebGLRenderer } from 'pixi.js'
+import { assertNotLost } from '../render/paint/renderer-start'
 import { PaintedPicture } from './painted-picture'
 import type { Planes } from './video-resampler'
 
@@ -104,6 +105,7 @@ export class PlanesReadback {
     read(0, 0, texels, this.#height, 0)
     read(0, this.#height, texels / 2, this.#height / 2, luma)
     read(texels / 2, this.#height, texels / 2, this.#height / 2, luma + chroma)
+    assertNotLost(this.#renderer)
   }
 
   /** The frame copies the picture, so it may be asked for again. */

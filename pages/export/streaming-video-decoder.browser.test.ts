@@ -35,6 +35,8 @@ test.each([
   { name: 'half the speed', file: 'numbered-6s.mp4', fps: 30, trims: [{ startMs: 1000, endMs: 6000 }], speeds: [{ startMs: 0, endMs: 1000, speed: 0.5 }], expected: count(60).map((n) => Math.floor(n / 2)) },
   { name: 'half the frame rate', file: 'numbered-6s.mp4', fps: 15, expected: count(90, 0, 2) },
   { name: 'filmed with a phone lying on its side', file: 'turned-1s.mp4', fps: 30, expected: count(30) },
+  { name: 'trimmed without encoding it again', file: 'trimmed-1.5s.mp4', fps: 30, expected: count(45, 45) },
+  { name: 'sound from the start, pictures a second later', file: 'picture-after-1s.mp4', fps: 30, expected: [...Array<number>(30).fill(0), ...count(90)] },
   { name: 'VP8 with hidden frames', file: 'numbered-3s.webm', fps: 30, expected: count(90) },
   { name: 'a still screen with a cut in a still', file: 'still-8s.mp4', fps: 1, trims: [{ startMs: 2500, endMs: 5000 }], expected: [0, 0, 1, 2, 3, 3] },
 ])('$name: every output frame shows the predicted one', async ({ file, fps, trims, speeds, expected }) => {

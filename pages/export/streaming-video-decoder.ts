@@ -13,6 +13,7 @@ export interface SourceVideoMetadata {
   duration: number
   mediaStartTime: number
   streamStartTime: number
+  /** Where the pictures end on the file's own timeline, which a media element plays from zero. */
   streamDuration?: number
   frameRate: number
   codec: string
@@ -62,7 +63,7 @@ export class StreamingVideoDecoder {
     const { input, video, audio } = this.#media
     if (!video) throw new Error('This file has no video')
     const streamStartTime = await video.getFirstTimestamp()
-    const streamEnd = await video.getDurationFromMetadata()
+    const streamDuration = await video.getDurationFromMetadata()
     const { averagePacketRate } = await video.computePacketStats(120)
     this.#metadata = {
       width: (await video.getDisplayWidth()) || 1920,
@@ -70,7 +71,7 @@ export class StreamingVideoDecoder {
       duration: (await input.getDurationFromMetadata()) ?? (await input.computeDuration()),
       mediaStartTime: await input.getFirstTimestamp(),
       streamStartTime,
-      ...(streamEnd === null ? {} : { streamDuration: streamEnd - streamStartTime }),
+      ...(streamDuration === null ? {} : { streamDuration }),
       frameRate: Number.isFinite(averagePacketRate) && averagePacketRate > 0 ? averagePacketRate : 60,
       codec: (await video.getCodecParameterString()) ?? 'unknown',
       hasAudio: audio !== null,

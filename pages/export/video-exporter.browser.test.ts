@@ -102,6 +102,14 @@ test('thirty cuts, a fast and a slow stretch: each frame of the file is the pred
   }
 })
 
+test('sound that was trimmed off a file stays out of the film, and the rest keeps its place', async () => {
+  const videoUrl = new URL('/.cache/media/trimmed-1.5s.mp4', location.href).href
+  const result = await new VideoExporter(config({ videoUrl, createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()
+  // The source beeps at its second 2.
+  const beeps = await beepsIn(result.blob!, 1.5)
+  expect(beeps, `beeps at ${beeps}`).toEqual([expect.closeTo(0.5, 1)])
+})
+
 test('sound lies beside its pictures in the file, so that neither had to wait in memory for the other', async () => {
   const { videoUrl } = config()
   const result = await new VideoExporter(config({ createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()

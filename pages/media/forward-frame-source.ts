@@ -8,6 +8,7 @@ export interface FrameSourceMetadata {
   duration: number
   mediaStartTime: number
   streamStartTime: number
+  /** Where the pictures end on the file's own timeline, which a media element plays from zero. */
   streamDuration?: number
   codec: string
 }
@@ -38,14 +39,14 @@ export class ForwardFrameSource {
     if (!video) throw new Error('This file has no video')
     const mediaStartTime = await input.getFirstTimestamp()
     const streamStartTime = await video.getFirstTimestamp()
-    const streamEnd = await video.getDurationFromMetadata()
+    const streamDuration = await video.getDurationFromMetadata()
     const metadata: FrameSourceMetadata = {
       width: await video.getDisplayWidth(),
       height: await video.getDisplayHeight(),
       duration: (await input.getDurationFromMetadata()) ?? (await input.computeDuration()),
       mediaStartTime,
       streamStartTime,
-      ...(streamEnd === null ? {} : { streamDuration: streamEnd - streamStartTime }),
+      ...(streamDuration === null ? {} : { streamDuration }),
       codec: (await video.getCodecParameterString()) ?? 'unknown',
     }
     this.#metadata = metadata

@@ -6,7 +6,7 @@ import { WorkerVideoDecoder } from './worker-video-decoder'
 export interface DecodedFrame {
   /** Owned by whoever took it. */
   frame: VideoFrame
-  /** Seconds on the file's own timeline: the time at which a media element shows this frame. */
+  /** Seconds on the file's own timeline: when a media element shows this frame. What was trimmed off lies before zero. */
   timeSec: number
 }
 
@@ -93,7 +93,7 @@ export class FrameFeed {
     const frame = this.#waiting.shift()
     if (!frame) return null
     this.#notify()
-    return { frame, timeSec: Math.max(0, frame.timestamp / 1e6) }
+    return { frame, timeSec: frame.timestamp / 1e6 }
   }
 
   /** Ends decoding and lets go of every frame that nobody took. Whoever waits gets null. */

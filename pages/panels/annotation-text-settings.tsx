@@ -93,7 +93,7 @@ export function AnnotationTextSettings({ annotation, onEdit }: AnnotationSetting
             </Tip>
           ))}
         </div>
-        <ChoiceGrid label={t('annotations.alignCenter')} columns={3} value={style.textAlign}>
+        <ChoiceGrid label={t('annotations.alignment')} columns={3} value={style.textAlign}>
           {alignments.map(([textAlign, name, Icon]) => (
             <Tip key={textAlign} text={t(`annotations.${name}`)}>
               <PictureChoice value={textAlign} aria-label={t(`annotations.${name}`)} className="grid h-8 place-items-center rounded-lg" onClick={() => change({ textAlign })}>

@@ -27,9 +27,11 @@ export class DuplicateFontError extends Error {
   }
 }
 
+const parseUrl = (text: string) => (URL.canParse(text) ? new URL(text) : null)
+
 /** The stylesheet's address as the engine reads it; null for one that is none of the service's. */
 function stylesheetUrl(text: string): URL | null {
-  const url = URL.parse(text)
+  const url = parseUrl(text)
   const isKnown = url?.protocol === 'https:' && url.hostname === STYLESHEET_HOST && (url.pathname === '/css' || url.pathname === '/css2')
   return isKnown && url.searchParams.has('family') ? url : null
 }
@@ -37,7 +39,7 @@ function stylesheetUrl(text: string): URL | null {
 export const isWebFontImportUrl = (text: string): boolean => stylesheetUrl(text) !== null
 
 export function webFontFamilyFromUrl(text: string): string | null {
-  const family = URL.parse(text)?.searchParams.get('family')?.split(':')[0]!.replaceAll('+', ' ')
+  const family = parseUrl(text)?.searchParams.get('family')?.split(':')[0]!.replaceAll('+', ' ')
   return family || null
 }
 

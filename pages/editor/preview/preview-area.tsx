@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
 import { setZoomFocus } from '../../model/zoom-edits'
-import { VideoPlayback } from '../../render/preview/video-playback'
+import { hasOnlySound, VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
 import { useI18n } from '../../shell/i18n'
 import { useEditor, useSession } from '../editor'
@@ -82,7 +82,8 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
         onError={(message) => {
           // Without a renderer the recording still plays, and the preview says so itself.
-          if (transport.preview?.video?.error) session.store.setState({ loadError: message })
+          const video = transport.preview?.video
+          if (video && (video.error || hasOnlySound(video))) session.store.setState({ loadError: message })
         }}
       >
         <div

@@ -177,6 +177,8 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
       let first: number | null = null
       for await (const packet of new EncodedPacketSink(audio!).packets()) {
         if (this.#cancelled || packet.timestamp >= recordingSec) return
+        // Trimmed off the file. The last packet before zero stays: the next one is decoded with it.
+        if (packet.timestamp + 2 * packet.duration <= 0) continue
         // The encoder's lead-in lies a few milliseconds before zero, where a file may not begin.
         const shift: number = first ?? (packet.timestamp < 0.05 ? packet.timestamp : 0)
         await muxer.addAudioPacket(packet.clone({ timestamp: packet.timestamp - shift }), first === null ? { decoderConfig } : undefined)

@@ -60,6 +60,7 @@ export async function startRenderer(
       // Rows of pixels follow each other without gaps, whatever their length: half of many a width is no multiple of four.
       if (renderer instanceof WebGLRenderer) renderer.gl.pixelStorei(renderer.gl.UNPACK_ALIGNMENT, 1)
       if (!paintsKnownPixel(renderer)) throw new Error('Renderer started but draws nothing')
+      watchForLoss(renderer)
       return { renderer, backend: backendOf(renderer), isSoftware: isSoftwareRenderer(renderer) }
     } catch (error) {
       attempts.push(`${backend}: ${rendererInitErrorText(error)} (after ${Math.round(performance.now() - started)}ms)`)
@@ -76,6 +77,22 @@ async function webglIsBack(): Promise<void> {
     context?.getExtension('WEBGL_lose_context')?.loseContext()
     if (context) return
     await new Promise((resolve) => setTimeout(resolve, 100))
+  }
+}
+
+const lostRenderers = new WeakSet<Renderer>()
+
+/** What was lost stays lost: the engine may give the canvas a new context, but not what had been drawn into the old one. */
+function watchForLoss(renderer: Renderer<HTMLCanvasElement>): void {
+  const lose = () => void lostRenderers.add(renderer)
+  if (renderer instanceof WebGLRenderer) renderer.canvas.addEventListener('webglcontextlost', lose)
+  else void (renderer as WebGPURenderer).gpu.device.lost.then(lose)
+}
+
+/** Without this, pictures read from a renderer whose driver has crashed would be black or old ones, and nobody would be told. */
+export function assertNotLost(renderer: Renderer): void {
+  if (lostRenderers.has(renderer) || (renderer instanceof WebGLRenderer && renderer.gl.isContextLost())) {
+    throw new Error('The graphics driver has stopped in the middle of the work. Please try again.')
   }
 }
 

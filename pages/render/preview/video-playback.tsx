@@ -366,6 +366,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         className={failure ? 'absolute inset-0 size-full object-cover' : 'pointer-events-none absolute top-0 left-0 size-px'}
         onLoadedMetadata={({ currentTarget: video }) => {
           const { videoWidth: width, videoHeight: height, duration } = video
+          if (hasOnlySound(video)) return latest.current.onError?.('Failed to load video (format not supported)')
           setVideoSize({ width, height })
           const isEndless = duration === Infinity
           renderExtensions().setVideoInfo({ width, height, durationMs: isEndless ? 0 : duration * 1000, fps: 60 })
@@ -415,6 +416,9 @@ function followWallpaper(wallpaper: CompanionMedia | null, timeMs: number, playi
   const timeSec = timeMs / 1000
   wallpaper.follow(timeSec, wallpaperTime(timeSec, wallpaper.video.duration), 1, playing)
 }
+
+/** Of a file whose pictures the engine can't decode it plays the sound, and calls that no error. */
+export const hasOnlySound = ({ readyState, videoWidth }: HTMLVideoElement) => readyState >= HTMLMediaElement.HAVE_METADATA && videoWidth === 0
 
 function mediaErrorReason(error: MediaError | null): string {
   const known: Record<number, string> = { 2: 'network error', 3: 'decode error', 4: 'format not supported' }
