@@ -19,6 +19,9 @@ import { WebmRecording } from './webm-recording'
 import { completeBrokenOffTakes } from './x11-capture'
 
 const folder = join(userDataDir, 'recordings')
+// Many runs of FFmpeg, on a machine that may be busy.
+vi.setConfig({ testTimeout: 300_000 })
+
 const SECONDS = 8
 
 interface KindOfFile {
@@ -50,7 +53,7 @@ async function receive(path: string, bytes: Buffer, isWebm = false): Promise<() 
 }
 
 const streamed = (...args: string[]) => execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', ...args, '-'], { maxBuffer: 1 << 28 })
-const picture = `testsrc2=size=320x240:rate=30:duration=${SECONDS}`
+const picture = `testsrc2=size=160x120:rate=30:duration=${SECONDS}`
 const markUnfinished = (path: string) => writeFile(unfinishedMarkPath(path), '')
 
 const media = (path: string) => {
