@@ -84,3 +84,12 @@ test.each(['to the end', 'until a cancel', 'until a failure', 'until it is destr
   expect(frames.size).toBeGreaterThanOrEqual(shown)
   expect([...frames.values()].filter((closes) => closes !== 1)).toEqual([])
 })
+
+test('what is cut away before and between long cuts is not decoded', async () => {
+  const frames = watchFrames()
+  const shown = await shownFrames('numbered-6s.mp4', 30, [{ startMs: 500, endMs: 4500 }])
+  vi.restoreAllMocks()
+  expect(shown).toEqual([...count(15), ...count(45, 135)])
+  // Key frames come once a second.
+  expect(frames.size).toBeLessThan(120)
+})

@@ -101,7 +101,7 @@ export class StreamingVideoDecoder {
     const planned = outputFrameCount(pieces, frameRate)
     if (planned === 0) throw new Error('Everything in this recording has been cut away, so there is nothing to export')
 
-    const feed = new FrameFeed(this.#media.video, this.#limits)
+    const feed = new FrameFeed(this.#media.video, this.#limits, pieces)
     this.#feed = feed
     if (this.#cancelled) return
     let held: DecodedFrame | null = null

@@ -1,6 +1,6 @@
 // A video decoded once from front to back, a bounded number of frames ahead of whoever takes them.
 
-import { EncodedPacketSink, type InputVideoTrack } from 'mediabunny'
+import { EncodedPacketSink, type EncodedPacket, type InputVideoTrack } from 'mediabunny'
 import { WorkerVideoDecoder } from './worker-video-decoder'
 
 export interface DecodedFrame {
@@ -17,11 +17,47 @@ export interface FeedLimits {
   maxPendingFrames: number
 }
 
+/** A stretch of which pictures are wanted. */
+export interface WantedSpan {
+  startSec: number
+  endSec: number
+}
+
+/** Shorter cuts are decoded along: finding the next key frame would cost as much. */
+const LONG_CUT_SEC = 2
+/** Packets lie in the order in which they are decoded, so a span's last picture may come after one behind its end. */
+const REORDERED_SEC = 0.5
+
+/** The packets that the wanted spans need, from key frame to key frame over long cuts. */
+async function* wantedPackets(track: InputVideoTrack, spans: readonly WantedSpan[]): AsyncGenerator<EncodedPacket, void, void> {
+  const sink = new EncodedPacketSink(track)
+  let place = 0
+  const keyPacketAfter = async (timeSec: number) => {
+    const { startSec } = spans[place]!
+    const key = startSec - timeSec > LONG_CUT_SEC ? await sink.getKeyPacket(startSec) : null
+    return key && key.timestamp > timeSec ? key : null
+  }
+  let from = spans.length > 0 ? await keyPacketAfter(0) : null
+  do {
+    const packets = sink.packets(from ?? undefined)
+    from = null
+    for await (const packet of packets) {
+      while (!from && place < spans.length - 1 && packet.timestamp > spans[place]!.endSec + REORDERED_SEC) {
+        place += 1
+        from = await keyPacketAfter(packet.timestamp)
+      }
+      if (from) break
+      yield packet
+    }
+  } while (from)
+}
+
 const isAv1 = (codec: string) => /av01|av1/i.test(codec)
 
 export class FrameFeed {
   readonly #track: InputVideoTrack
   readonly #limits: FeedLimits
+  readonly #spans: readonly WantedSpan[]
   readonly #waiting: VideoFrame[] = []
   #decoder: WorkerVideoDecoder | null = null
   #error: Error | null = null
@@ -30,8 +66,10 @@ export class FrameFeed {
   #wake: (() => void)[] = []
   #lastChunkSec = 0
 
-  constructor(track: InputVideoTrack, limits: FeedLimits) {
+  /** `spans` in order; without any, everything is decoded. */
+  constructor(track: InputVideoTrack, limits: FeedLimits, spans: readonly WantedSpan[] = []) {
     this.#track = track
+    this.#spans = spans
     this.#limits = limits
   }
 
@@ -67,7 +105,7 @@ export class FrameFeed {
 
   async #feed(decoder: WorkerVideoDecoder): Promise<void> {
     try {
-      for await (const packet of new EncodedPacketSink(this.#track).packets()) {
+      for await (const packet of wantedPackets(this.#track, this.#spans)) {
         while (!this.#stopped && !this.#error && this.#isFull(decoder)) await this.#change()
         if (this.#stopped || this.#error) break
         this.#lastChunkSec = Math.max(this.#lastChunkSec, packet.timestamp)
