@@ -163,6 +163,10 @@ test.each([
       { id: 'b', type: 'text', startMs: 1200, endMs: 1600, content: 'here', position: { x: 50, y: 60 }, size: { width: 50, height: 40 }, style: { fontSize: 200, backgroundColor: '#00aa00' } },
     ],
   }],
+  ['with captions of which one page goes and the next comes', {
+    autoCaptionSettings: { enabled: true, fontSize: 72, animationStyle: 'pop' },
+    autoCaptions: [{ id: 'a', startMs: 0, endMs: 950, text: 'going' }, { id: 'b', startMs: 1450, endMs: 2000, text: 'coming' }],
+  }],
   ['much smaller than the recording', { padding: { top: 60, right: 60, bottom: 60, left: 60, linked: true } }],
 ])('a plain frame drawn without the graphics library is the same: %s', async (_name, state) => {
   const colours = new URL('/.cache/media/colours-2s.mp4', location.href).href
