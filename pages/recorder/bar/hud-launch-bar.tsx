@@ -42,12 +42,6 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
   useRemoteRecord(recording, () => recorder?.toggle())
   useEffect(() => onLayout(layout), [layout, onLayout])
   useEffect(() => {
-    // The countdown's own window is there to be told only a moment after Record.
-    const pressed = (event: KeyboardEvent) => event.key === 'Escape' && void recorder?.callOff()
-    window.addEventListener('keydown', pressed)
-    return () => window.removeEventListener('keydown', pressed)
-  }, [recorder])
-  useEffect(() => {
     const host = window.appApi
     void host?.getPlatform().then((platform) => preparePermissions(host, platform, (text) => void showNotice(text), { startup: true })).catch(() => {})
   }, [])
