@@ -49,13 +49,16 @@ function useGrowth(panelRef: RefObject<HTMLElement | null>, height: number | nul
     const ownTracks = document.clipRegions.some(({ showSourceAudio }) => showSourceAudio) ? sourceAudioTracks.length : 0
     return document.audioRegions.length + document.annotationRegions.length + ownTracks
   })
-  const before = useRef(0)
+  const openings = useSession((state) => state.openings)
+  const before = useRef({ added: 0, openings: -1 })
 
   useEffect(() => {
-    const hasGrown = added > before.current
-    before.current = added
-    if (!(durationSec > 0) || !(hasGrown || height === null)) return
-    const timers: ReturnType<typeof setTimeout>[] = []
+    if (!(durationSec > 0)) return
+    const hasGrown = added > before.current.added
+    // What opens begins with its first row.
+    const isNew = hasGrown && openings === before.current.openings
+    before.current = { added, openings }
+    if (!hasGrown && height !== null) return
     // The rows are drawn one frame later.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => {
@@ -66,14 +69,12 @@ function useGrowth(panelRef: RefObject<HTMLElement | null>, height: number | nul
         const current = panel.offsetHeight
         const wanted = Math.min(Math.ceil(current + hidden + spareHeight), Math.max(current, maxTimelineHeight(innerHeight)))
         if (hidden > 0 && wanted > current) setHeight(wanted)
-        if (hasGrown) timers.push(setTimeout(() => rows.scrollTo({ top: rows.scrollHeight }), 60))
+        // What has been added is selected. It may still be out of sight where the window has no room for more.
+        if (isNew) setTimeout(() => rows.querySelector('[data-region][data-selected=true]')?.scrollIntoView({ block: 'nearest' }), 60)
       })
     })
-    return () => {
-      cancelAnimationFrame(frame)
-      timers.forEach(clearTimeout)
-    }
-  }, [panelRef, durationSec, added, height, setHeight])
+    return () => cancelAnimationFrame(frame)
+  }, [panelRef, durationSec, added, openings, height, setHeight])
 }
 
 export interface TimelineResizerProps {
