@@ -110,7 +110,7 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
     const [code] = await once(program, 'close')
     return { code, errors }
   }
-  const { code, errors } = await run('-m', at('speaking.bin'), '-f', at('speech16.wav'), '-osrt', '-of', at('said'), '-l', 'auto', '-np', '-pp', '-ojf')
+  const { code, errors } = await run('-m', at('speaking.bin'), '-f', at('speech16.wav'), '-osrt', '-of', at('said'), '-l', 'auto', '-t', '1', '-np', '-pp', '-ojf')
   expect({ code, errors }).toEqual({ code: 0, errors: expect.stringContaining('progress = 100%') })
   const cues = parseWhisperJson(readFileSync(at('said.json'), 'utf8'))
   expect(cues.map(({ text, words }) => [text, words?.length])).toEqual([['Hello café.', 2], ['Good bye', 2]])

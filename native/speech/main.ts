@@ -15,6 +15,7 @@ const options = {
   file: { type: 'string', short: 'f' },
   'output-file': { type: 'string' },
   language: { type: 'string', short: 'l', default: 'auto' },
+  threads: { type: 'string', short: 't' },
   'output-srt': { type: 'boolean' },
   'output-json-full': { type: 'boolean' },
   'print-progress': { type: 'boolean' },
@@ -31,7 +32,7 @@ async function main(): Promise<void> {
   const { model, file, language } = values
   if (!model || !file) throw new Error('A model (-m) and a sound file (-f) are needed')
   const sound = readWaveFile(readFileSync(file))
-  const recognise = recogniser(model, language)
+  const recognise = recogniser(model, language, Number(values.threads) || undefined)
 
   // An hour's work is for nobody when whoever asked for it has gone.
   const asker = process.ppid

@@ -35,7 +35,7 @@ const neededByModule = ['avx2', 'fma', 'f16c']
 /** The words of a part that the model takes at once, timed from where the part begins. */
 export type Recognise = (samples: Float32Array, startMs: number) => Promise<SpokenWord[]>
 
-export function recogniser(modelPath: string, language: string): Recognise {
+export function recogniser(modelPath: string, language: string, threads = Math.min(8, Math.floor(availableParallelism() / 2))): Recognise {
   const abilities = /^flags\s*:(.*)$/m.exec(readFileSync('/proc/cpuinfo', 'utf8'))?.[1].split(' ') ?? []
   if (!neededByModule.every((ability) => abilities.includes(ability))) {
     throw new Error('Speech recognition needs a processor with AVX2, which this computer does not have')
@@ -45,7 +45,7 @@ export function recogniser(modelPath: string, language: string): Recognise {
   return async (samples, startMs) => {
     const params = new speech.WhisperFullParams(speech.WhisperSamplingStrategy.Greedy)
     // Its threads wait for each other all the time: with more of them than free cores it comes almost to a standstill.
-    params.nThreads = Math.max(1, Math.min(8, Math.floor(availableParallelism() / 2)))
+    params.nThreads = Math.max(1, threads)
     params.language = language
     params.printProgress = false
     // One segment for each word.
