@@ -120,10 +120,10 @@ export class TestScreen {
     }
   }
 
-  /** Looks at one point every few milliseconds, so that no colour goes by unseen. */
-  async watchPoint(x: number, y: number): Promise<PointWatch> {
+  /** Looks at one point every few milliseconds, so that no colour goes by unseen; or at a line of them from there on. */
+  async watchPoint(x: number, y: number, width = 1): Promise<PointWatch> {
     const { client, root } = await this.connect()
-    const look = async () => (await readColours(client, root, x, y, 1))[0]
+    const look = async () => (await readColours(client, root, x, y, width)).join()
     const colours = [await look()]
     let watching = true
     const watched = (async () => {
