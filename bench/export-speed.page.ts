@@ -11,17 +11,17 @@ import { silentFilm } from '../testing/silent-film'
 class NothingDrawn implements ExportRenderer {
   readonly backend = 'none'
   readonly missingMedia = []
-  #frame: VideoFrame | null = null
+  private frame: VideoFrame | null = null
   async initialize() {}
   async renderFrame(frame: VideoFrame) {
-    this.#frame?.close()
-    this.#frame = frame.clone()
+    this.frame?.close()
+    this.frame = frame.clone()
   }
   capture(timestamp: number, duration: number) {
-    return new VideoFrame(this.#frame!, { timestamp, duration })
+    return new VideoFrame(this.frame!, { timestamp, duration })
   }
   destroy() {
-    this.#frame?.close()
+    this.frame?.close()
   }
 }
 

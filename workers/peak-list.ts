@@ -11,50 +11,50 @@ const LOUDEST_SHARE = 0.995
 /** Gathers how loud a sound is while it comes in pieces, without knowing how long it will be. */
 export class PeakList {
   /** Each stands for an equal stretch of time. When the list is full, every two become one. */
-  readonly #levels = new Uint16Array(MOST_LEVELS)
-  #count = 0
-  #perSec: number
+  private readonly levels = new Uint16Array(MOST_LEVELS)
+  private count = 0
+  private perSec: number
   /** How many levels that come make one of the list, and the loudest of those that don't make one yet. */
-  #joined = 1
-  #waiting = 0
-  #loudest = 0
+  private joined = 1
+  private waiting = 0
+  private loudest = 0
 
   constructor(levelsPerSec: number) {
-    this.#perSec = levelsPerSec
+    this.perSec = levelsPerSec
   }
 
   add(levels: Uint16Array): void {
     for (const level of levels) {
-      if (level > this.#loudest) this.#loudest = level
-      this.#waiting += 1
-      if (this.#waiting < this.#joined) continue
-      this.#levels[this.#count] = this.#loudest
-      this.#count += 1
-      this.#waiting = 0
-      this.#loudest = 0
-      if (this.#count === MOST_LEVELS) this.#halve()
+      if (level > this.loudest) this.loudest = level
+      this.waiting += 1
+      if (this.waiting < this.joined) continue
+      this.levels[this.count] = this.loudest
+      this.count += 1
+      this.waiting = 0
+      this.loudest = 0
+      if (this.count === MOST_LEVELS) this.halve()
     }
   }
 
-  #halve(): void {
-    const levels = this.#levels
-    this.#count /= 2
-    this.#joined *= 2
-    this.#perSec /= 2
-    for (let index = 0; index < this.#count; index += 1) levels[index] = Math.max(levels[index * 2]!, levels[index * 2 + 1]!)
+  private halve(): void {
+    const levels = this.levels
+    this.count /= 2
+    this.joined *= 2
+    this.perSec /= 2
+    for (let index = 0; index < this.count; index += 1) levels[index] = Math.max(levels[index * 2]!, levels[index * 2 + 1]!)
   }
 
   /** Of what has come so far. */
   peaks(): WaveformPeaks {
-    const durationSec = this.#count / this.#perSec
-    const count = this.#count === 0 ? 0 : Math.min(Math.max(FEWEST_PEAKS, Math.floor(PEAKS_PER_SEC * durationSec)), MOST_PEAKS)
-    const width = this.#count / count
+    const durationSec = this.count / this.perSec
+    const count = this.count === 0 ? 0 : Math.min(Math.max(FEWEST_PEAKS, Math.floor(PEAKS_PER_SEC * durationSec)), MOST_PEAKS)
+    const width = this.count / count
     const peaks = new Float32Array(count)
     for (let index = 0; index < count; index += 1) {
       const first = Math.floor(index * width)
       const end = Math.max(first + 1, Math.floor((index + 1) * width))
       let loudest = 0
-      for (let level = first; level < end; level += 1) if (this.#levels[level]! > loudest) loudest = this.#levels[level]!
+      for (let level = first; level < end; level += 1) if (this.levels[level]! > loudest) loudest = this.levels[level]!
       peaks[index] = loudest
     }
     return { peaks: normalized(peaks), durationMs: durationSec * 1000 }

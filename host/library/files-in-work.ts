@@ -1,16 +1,16 @@
 type Listener = (path: string) => void
 
 class FilesInWork extends Set<string> {
-  readonly #listeners: Listener[] = []
+  private readonly listeners: Listener[] = []
 
   /** Hears of each file that is finished. */
   onFinished(listener: Listener): void {
-    this.#listeners.push(listener)
+    this.listeners.push(listener)
   }
 
   override delete(path: string): boolean {
     const wasInWork = super.delete(path)
-    if (wasInWork) for (const tell of this.#listeners) tell(path)
+    if (wasInWork) for (const tell of this.listeners) tell(path)
     return wasInWork
   }
 }

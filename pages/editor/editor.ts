@@ -27,11 +27,11 @@ export class Editor {
   readonly sound: PreviewSound
   readonly presets: PresetShelf
   readonly captions: CaptionMaker
-  readonly #request: OpeningRequest
-  #isLoaded = false
+  private readonly request: OpeningRequest
+  private isLoaded = false
 
   constructor(request: OpeningRequest) {
-    this.#request = request
+    this.request = request
     this.session = new EditorSession({ keepsPreferences: !this.isUnattended })
     this.presets = new PresetShelf(this.session)
     this.captions = new CaptionMaker(this.session)
@@ -46,15 +46,15 @@ export class Editor {
 
   /** Opened by a script or a developer's setting: nothing of the user's is written by itself. */
   get isUnattended(): boolean {
-    return this.#request.automated || this.#request.videoPath !== null
+    return this.request.automated || this.request.videoPath !== null
   }
 
   /** Loads the window's content the first time. Answers how to end everything that it has started. */
   start(): () => void {
     const host = window.appApi
     const ends = [
-      this.#followActions(),
-      this.#guideTimeline(),
+      this.followActions(),
+      this.guideTimeline(),
       this.tracking.start(),
       this.sound.start(),
       this.captions.start(),
@@ -64,8 +64,8 @@ export class Editor {
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
     ]
     void this.library.refresh()
-    if (!this.#isLoaded) void loadInitialEditorContent(this.session, this.#request)
-    this.#isLoaded = true
+    if (!this.isLoaded) void loadInitialEditorContent(this.session, this.request)
+    this.isLoaded = true
     return () => ends.forEach((end) => end?.())
   }
 
@@ -73,7 +73,7 @@ export class Editor {
    * Each recording begins with the whole of its timeline in view. Some name their length little by little. And what is
    * selected last is what goes when Delete is pressed.
    */
-  #guideTimeline(): () => void {
+  private guideTimeline(): () => void {
     return this.session.store.subscribe((state, before) => {
       if (state.document.selection && state.document.selection !== before.document.selection) this.timeline.selectKeyframe(null)
       if (state.openings !== before.openings) {
@@ -83,7 +83,7 @@ export class Editor {
     })
   }
 
-  #followActions(): () => void {
+  private followActions(): () => void {
     const heard = new AbortController()
     for (const event of ['pointerdown', 'click', 'keydown']) {
       window.addEventListener(event, () => this.session.startAction(), { capture: true, signal: heard.signal })

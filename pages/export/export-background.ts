@@ -8,11 +8,11 @@ import type { Film, OpenFilm } from './film'
 /** The picture behind the video: painted once, or again for each frame of a moving wallpaper. */
 export class ExportBackground {
   readonly view: Sprite
-  readonly #size: Size
-  readonly #canvas: OffscreenCanvas
-  readonly #source: CanvasSource
-  readonly #picture: BackgroundPicture | Film
-  #paintedBlurPx: number | null = null
+  private readonly size: Size
+  private readonly canvas: OffscreenCanvas
+  private readonly source: CanvasSource
+  private readonly picture: BackgroundPicture | Film
+  private paintedBlurPx: number | null = null
 
   static async load(wallpaper: string, size: Size, openFilm: OpenFilm, onMissing: (name: string) => void): Promise<ExportBackground> {
     try {
@@ -25,40 +25,40 @@ export class ExportBackground {
   }
 
   private constructor(size: Size, picture: BackgroundPicture | Film) {
-    this.#size = size
-    this.#picture = picture
-    this.#canvas = new OffscreenCanvas(size.width, size.height)
-    this.#source = new CanvasSource({ resource: this.#canvas, ...size })
-    this.view = new Sprite({ texture: new Texture({ source: this.#source }), label: 'background' })
+    this.size = size
+    this.picture = picture
+    this.canvas = new OffscreenCanvas(size.width, size.height)
+    this.source = new CanvasSource({ resource: this.canvas, ...size })
+    this.view = new Sprite({ texture: new Texture({ source: this.source }), label: 'background' })
   }
 
   /** Painted once for the whole export. */
   get isStill(): boolean {
-    return 'kind' in this.#picture
+    return 'kind' in this.picture
   }
 
   async show({ blurPx, timeMs }: BackgroundLayer): Promise<void> {
-    if ('kind' in this.#picture) {
-      if (this.#paintedBlurPx !== blurPx) this.#paint(this.#picture, blurPx)
-      this.#paintedBlurPx = blurPx
+    if ('kind' in this.picture) {
+      if (this.paintedBlurPx !== blurPx) this.paint(this.picture, blurPx)
+      this.paintedBlurPx = blurPx
       return
     }
-    const frame = await this.#picture.pictureAt(timeMs / 1000)
+    const frame = await this.picture.pictureAt(timeMs / 1000)
     if (!frame) return
     try {
-      this.#paint({ kind: 'frame', frame, size: { width: frame.displayWidth, height: frame.displayHeight } }, blurPx)
+      this.paint({ kind: 'frame', frame, size: { width: frame.displayWidth, height: frame.displayHeight } }, blurPx)
     } finally {
       frame.close()
     }
   }
 
-  #paint(picture: BackgroundPicture, blurPx: number): void {
-    paintBackground(this.#canvas.getContext('2d')!, this.#size, picture, blurPx)
-    this.#source.update()
+  private paint(picture: BackgroundPicture, blurPx: number): void {
+    paintBackground(this.canvas.getContext('2d')!, this.size, picture, blurPx)
+    this.source.update()
   }
 
   destroy(): void {
-    if ('pictureAt' in this.#picture) this.#picture.destroy()
+    if ('pictureAt' in this.picture) this.picture.destroy()
     this.view.destroy({ texture: true, textureSource: true })
   }
 }

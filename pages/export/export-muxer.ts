@@ -34,48 +34,48 @@ const hostStreams = () => (window.appApi && 'openExportStream' in window.appApi 
  * memory where there is no host.
  */
 export class ExportMuxer {
-  readonly #frameRate: number
-  readonly #audioKind: MuxedAudio
-  readonly #mode: 'stream' | 'buffer'
-  #output: Output | null = null
-  #video: EncodedVideoPacketSource | null = null
-  #audio: EncodedAudioPacketSource | AudioSampleSource | null = null
-  #stream: { streamId: string; tempPath: string } | null = null
+  private readonly frameRate: number
+  private readonly audioKind: MuxedAudio
+  private readonly mode: 'stream' | 'buffer'
+  private output: Output | null = null
+  private video: EncodedVideoPacketSource | null = null
+  private audio: EncodedAudioPacketSource | AudioSampleSource | null = null
+  private stream: { streamId: string; tempPath: string } | null = null
   /** How far each has come in the finished video, in seconds. */
-  #pictureSec = 0
-  #soundSec = 0
-  readonly #failure = new FirstFailure()
+  private pictureSec = 0
+  private soundSec = 0
+  private readonly failure = new FirstFailure()
 
   constructor(config: { frameRate: number }, audio: MuxedAudio = 'none', mode?: 'stream' | 'buffer') {
-    this.#frameRate = config.frameRate
-    this.#audioKind = audio
-    this.#mode = mode ?? (hostStreams() ? 'stream' : 'buffer')
+    this.frameRate = config.frameRate
+    this.audioKind = audio
+    this.mode = mode ?? (hostStreams() ? 'stream' : 'buffer')
   }
 
   getTargetMode(): 'stream' | 'buffer' {
-    return this.#mode
+    return this.mode
   }
 
   async initialize(): Promise<void> {
-    const target = this.#mode === 'stream' ? await this.#openStream() : new BufferTarget()
+    const target = this.mode === 'stream' ? await this.openStream() : new BufferTarget()
     const output = new Output({ format: new Mp4OutputFormat({ fastStart: false }), target })
-    this.#video = new EncodedVideoPacketSource('avc')
-    output.addVideoTrack(this.#video, { frameRate: this.#frameRate })
-    if (this.#audioKind !== 'none') {
-      this.#audio = this.#audioKind === 'packets' ? new EncodedAudioPacketSource('aac') : await sampleSource()
-      output.addAudioTrack(this.#audio)
+    this.video = new EncodedVideoPacketSource('avc')
+    output.addVideoTrack(this.video, { frameRate: this.frameRate })
+    if (this.audioKind !== 'none') {
+      this.audio = this.audioKind === 'packets' ? new EncodedAudioPacketSource('aac') : await sampleSource()
+      output.addAudioTrack(this.audio)
     }
     await output.start()
-    this.#output = output
+    this.output = output
   }
 
-  async #openStream(): Promise<StreamTarget> {
+  private async openStream(): Promise<StreamTarget> {
     const host = hostStreams()
     if (!host) throw new Error('openExportStream IPC is unavailable in this environment')
     const opened = await host.openExportStream({ extension: 'mp4' })
     if (!opened.success || !opened.streamId || !opened.tempPath) throw new Error(opened.error ?? 'Failed to open export stream')
     const { streamId, tempPath } = opened
-    this.#stream = { streamId, tempPath }
+    this.stream = { streamId, tempPath }
     // The next piece waits until the host has written this one, so a slow disk holds the encoder back.
     const writable = new WritableStream<StreamTargetChunk>({
       async write({ position, data }) {
@@ -87,61 +87,61 @@ export class ExportMuxer {
   }
 
   async addVideoChunk(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void> {
-    if (!this.#video) throw new Error('Muxer not initialized')
-    await this.#video.add(EncodedPacket.fromEncodedChunk(chunk), meta)
-    this.#pictureSec = chunk.timestamp / 1e6
-    this.#failure.notify()
-    if (this.#audio) await this.#failure.until(() => this.#pictureSec - this.#soundSec < MOST_AHEAD_SEC)
+    if (!this.video) throw new Error('Muxer not initialized')
+    await this.video.add(EncodedPacket.fromEncodedChunk(chunk), meta)
+    this.pictureSec = chunk.timestamp / 1e6
+    this.failure.notify()
+    if (this.audio) await this.failure.until(() => this.pictureSec - this.soundSec < MOST_AHEAD_SEC)
   }
 
   async addAudioPacket(packet: EncodedPacket, meta?: EncodedAudioChunkMetadata): Promise<void> {
-    if (!(this.#audio instanceof EncodedAudioPacketSource)) throw new Error('Audio not configured for this muxer')
-    await this.#audio.add(packet, meta)
-    await this.#soundReached(packet.timestamp)
+    if (!(this.audio instanceof EncodedAudioPacketSource)) throw new Error('Audio not configured for this muxer')
+    await this.audio.add(packet, meta)
+    await this.soundReached(packet.timestamp)
   }
 
   async addAudioSamples(sample: AudioSample): Promise<void> {
-    if (!(this.#audio instanceof AudioSampleSource)) throw new Error('Audio not configured for this muxer')
-    await this.#audio.add(sample)
-    await this.#soundReached(sample.timestamp)
+    if (!(this.audio instanceof AudioSampleSource)) throw new Error('Audio not configured for this muxer')
+    await this.audio.add(sample)
+    await this.soundReached(sample.timestamp)
   }
 
-  async #soundReached(timeSec: number): Promise<void> {
-    this.#soundSec = timeSec
-    this.#failure.notify()
-    await this.#failure.until(() => this.#soundSec - this.#pictureSec < MOST_AHEAD_SEC)
+  private async soundReached(timeSec: number): Promise<void> {
+    this.soundSec = timeSec
+    this.failure.notify()
+    await this.failure.until(() => this.soundSec - this.pictureSec < MOST_AHEAD_SEC)
   }
 
   /** All pictures are there: the sound need not wait for more. */
   endPicture(): void {
-    this.#pictureSec = Infinity
-    this.#video?.close()
-    this.#failure.notify()
+    this.pictureSec = Infinity
+    this.video?.close()
+    this.failure.notify()
   }
 
   endSound(): void {
-    this.#soundSec = Infinity
-    this.#audio?.close()
-    this.#failure.notify()
+    this.soundSec = Infinity
+    this.audio?.close()
+    this.failure.notify()
   }
 
   /** The other half of the work has failed: whoever writes or waits here gets its error. */
   fail(error: unknown): void {
-    this.#failure.set(error)
+    this.failure.set(error)
   }
 
   async finalize(): Promise<ExportMuxerResult> {
-    if (!this.#output) throw new Error('Muxer not initialized')
-    this.#failure.throwIfSet()
-    await this.#output.finalize()
-    if (this.#mode === 'buffer') {
-      const { buffer } = this.#output.target as BufferTarget
+    if (!this.output) throw new Error('Muxer not initialized')
+    this.failure.throwIfSet()
+    await this.output.finalize()
+    if (this.mode === 'buffer') {
+      const { buffer } = this.output.target as BufferTarget
       if (!buffer) throw new Error('Failed to finalize output')
       return { mode: 'buffer', blob: new Blob([buffer], { type: 'video/mp4' }) }
     }
-    const stream = this.#stream
+    const stream = this.stream
     if (!stream) throw new Error('Stream target closed before finalization')
-    this.#stream = null
+    this.stream = null
     const closed = await hostStreams()!.closeExportStream(stream.streamId)
     if (!closed.success || typeof closed.tempPath !== 'string') throw new Error(closed.error ?? 'Failed to close export stream')
     return { mode: 'stream', tempFilePath: closed.tempPath, bytesWritten: typeof closed.bytesWritten === 'number' ? closed.bytesWritten : 0 }
@@ -149,17 +149,17 @@ export class ExportMuxer {
 
   /** The host deletes what has been written. */
   async abortStream(): Promise<void> {
-    const stream = this.#stream
-    this.#stream = null
+    const stream = this.stream
+    this.stream = null
     if (stream) await hostStreams()?.closeExportStream(stream.streamId, { abort: true }).catch(() => {})
   }
 
   destroy(): void {
-    this.#failure.set(new Error('The muxer was closed'))
+    this.failure.set(new Error('The muxer was closed'))
     void this.abortStream()
-    if (this.#output?.state === 'started') void this.#output.cancel().catch(() => {})
-    this.#output = null
-    this.#video = null
-    this.#audio = null
+    if (this.output?.state === 'started') void this.output.cancel().catch(() => {})
+    this.output = null
+    this.video = null
+    this.audio = null
   }
 }

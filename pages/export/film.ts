@@ -34,9 +34,9 @@ async function openOnce(path: string): Promise<Film> {
 /** Starts over when it has ended. */
 class LoopingFilm implements Film {
   readonly size: FilmSize
-  readonly #url: string
-  #frames: ForwardFrameSource
-  #startSec = 0
+  private readonly url: string
+  private frames: ForwardFrameSource
+  private startSec = 0
 
   static async open(url: string): Promise<LoopingFilm> {
     const frames = new ForwardFrameSource()
@@ -49,25 +49,25 @@ class LoopingFilm implements Film {
   }
 
   private constructor(url: string, frames: ForwardFrameSource, size: FilmSize) {
-    this.#url = url
-    this.#frames = frames
+    this.url = url
+    this.frames = frames
     this.size = { width: size.width, height: size.height }
   }
 
   async pictureAt(timeSec: number): Promise<VideoFrame | null> {
-    const lengthSec = this.#frames.getResolvedDurationSec() ?? 0
-    if (lengthSec > 0 && timeSec - this.#startSec >= lengthSec) {
+    const lengthSec = this.frames.getResolvedDurationSec() ?? 0
+    if (lengthSec > 0 && timeSec - this.startSec >= lengthSec) {
       const next = new ForwardFrameSource()
-      await next.initialize(this.#url)
-      void this.#frames.destroy()
-      this.#frames = next
-      this.#startSec += lengthSec
+      await next.initialize(this.url)
+      void this.frames.destroy()
+      this.frames = next
+      this.startSec += lengthSec
     }
-    return this.#frames.getFrameAtTime(timeSec - this.#startSec)
+    return this.frames.getFrameAtTime(timeSec - this.startSec)
   }
 
   destroy(): void {
-    void this.#frames.destroy()
+    void this.frames.destroy()
   }
 }
 

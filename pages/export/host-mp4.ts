@@ -31,17 +31,17 @@ export class HostMp4 implements ExportRoad {
   encoderName = 'h264-stream-copy'
   peakWritesInFlight = 0
   readonly encoding: PictureEncoding
-  readonly #sessionId: string
-  readonly #maxWritesInFlight: number
-  readonly #steps: RunSteps
-  readonly #progress: ProgressReporter
-  readonly #failure = new FirstFailure()
-  #batch: Uint8Array[] = []
-  #batchBytes = 0
-  #writesInFlight = 0
+  private readonly sessionId: string
+  private readonly maxWritesInFlight: number
+  private readonly steps: RunSteps
+  private readonly progress: ProgressReporter
+  private readonly failure = new FirstFailure()
+  private batch: Uint8Array[] = []
+  private batchBytes = 0
+  private writesInFlight = 0
   /** What FFmpeg is told about the sound, once that is ready. */
-  #sound: Promise<ExportAudioMuxOptions> = Promise.resolve({ audioMode: 'none' })
-  #hasSound = false
+  private sound: Promise<ExportAudioMuxOptions> = Promise.resolve({ audioMode: 'none' })
+  private hasSound = false
 
   /** Throws with the reason when this road is closed here. */
   static async open(config: HostMp4Config, steps: RunSteps, progress: ProgressReporter): Promise<HostMp4> {
@@ -69,58 +69,58 @@ export class HostMp4 implements ExportRoad {
   }
 
   private constructor(sessionId: string, config: VideoEncoderConfig, maxWritesInFlight: number, steps: RunSteps, progress: ProgressReporter) {
-    this.#sessionId = sessionId
-    this.#maxWritesInFlight = maxWritesInFlight
+    this.sessionId = sessionId
+    this.maxWritesInFlight = maxWritesInFlight
     this.encoding = { config, keyFrameInterval: KEY_FRAME_INTERVAL, maxInside: NATIVE_ENCODER_QUEUE_LIMIT }
-    this.#steps = steps
-    this.#progress = progress
+    this.steps = steps
+    this.progress = progress
   }
 
   async start({ audio, plan, durationSec }: PlannedSound): Promise<void> {
-    this.#hasSound = plan.audioMode !== 'none'
-    this.#progress.writingSec = this.#hasSound ? durationSec / WRITING_SPEED : 0
-    this.#sound = audio.hostOptions(plan, durationSec, (fraction) => this.#progress.reportSound(fraction))
+    this.hasSound = plan.audioMode !== 'none'
+    this.progress.writingSec = this.hasSound ? durationSec / WRITING_SPEED : 0
+    this.sound = audio.hostOptions(plan, durationSec, (fraction) => this.progress.reportSound(fraction))
     // Told at once to whoever sends the pictures.
-    this.#sound.catch((error) => this.#failure.set(error))
+    this.sound.catch((error) => this.failure.set(error))
   }
 
   async take(chunk: EncodedVideoChunk): Promise<void> {
     const bytes = new Uint8Array(chunk.byteLength)
     chunk.copyTo(bytes)
-    this.#batch.push(bytes)
-    this.#batchBytes += bytes.byteLength
-    if (this.#batch.length >= NATIVE_WRITE_BATCH_MAX_CHUNKS || this.#batchBytes >= NATIVE_WRITE_BATCH_MAX_BYTES) void this.#send()
-    await this.#failure.until(() => this.#writesInFlight < this.#maxWritesInFlight)
+    this.batch.push(bytes)
+    this.batchBytes += bytes.byteLength
+    if (this.batch.length >= NATIVE_WRITE_BATCH_MAX_CHUNKS || this.batchBytes >= NATIVE_WRITE_BATCH_MAX_BYTES) void this.send()
+    await this.failure.until(() => this.writesInFlight < this.maxWritesInFlight)
   }
 
-  async #send(): Promise<void> {
-    if (this.#batch.length === 0) return
-    const batch = this.#batch
-    this.#batch = []
-    this.#batchBytes = 0
-    this.#writesInFlight += 1
-    this.peakWritesInFlight = Math.max(this.peakWritesInFlight, this.#writesInFlight)
+  private async send(): Promise<void> {
+    if (this.batch.length === 0) return
+    const batch = this.batch
+    this.batch = []
+    this.batchBytes = 0
+    this.writesInFlight += 1
+    this.peakWritesInFlight = Math.max(this.peakWritesInFlight, this.writesInFlight)
     try {
-      const answer = await window.appApi!.nativeVideoExportWriteFrames(this.#sessionId, batch)
+      const answer = await window.appApi!.nativeVideoExportWriteFrames(this.sessionId, batch)
       if (!answer.success) throw new Error(answer.error ?? 'Failed to write H.264 chunks to native encoder')
     } catch (error) {
-      this.#failure.set(error)
+      this.failure.set(error)
     }
-    this.#writesInFlight -= 1
-    this.#failure.notify()
+    this.writesInFlight -= 1
+    this.failure.notify()
   }
 
   async finish(): Promise<FinishedFile> {
-    const steps = this.#steps
-    void this.#send()
-    await steps.step(this.#failure.until(() => this.#writesInFlight === 0))
+    const steps = this.steps
+    void this.send()
+    await steps.step(this.failure.until(() => this.writesInFlight === 0))
     const options = await steps.finish({
-      name: 'editedAudioRenderMs', stage: 'Devido edited audio rendering', work: this.#sound, workload: 'audio', progressAware: true,
+      name: 'editedAudioRenderMs', stage: 'Devido edited audio rendering', work: this.sound, workload: 'audio', progressAware: true,
     })
-    this.#progress.reportFinalizing(99)
+    this.progress.reportFinalizing(99)
     const answer = await steps.finish({
-      name: 'nativeExportFinalizeMs', stage: 'Devido export finalization', workload: this.#hasSound ? 'audio' : 'default',
-      work: window.appApi!.nativeVideoExportFinish(this.#sessionId, options),
+      name: 'nativeExportFinalizeMs', stage: 'Devido export finalization', workload: this.hasSound ? 'audio' : 'default',
+      work: window.appApi!.nativeVideoExportFinish(this.sessionId, options),
       letGo: ({ tempPath }) => void discardFile({ tempFilePath: tempPath }),
     })
     if (answer.metrics) steps.finishingTimes.ffmpegAudioMuxBreakdown = answer.metrics
@@ -130,7 +130,7 @@ export class HostMp4 implements ExportRoad {
 
   /** The host's FFmpeg stops, and its file goes. */
   cancel(): void {
-    this.#failure.set(new Error('The host no longer takes pictures'))
-    void window.appApi?.nativeVideoExportCancel(this.#sessionId).catch(() => {})
+    this.failure.set(new Error('The host no longer takes pictures'))
+    void window.appApi?.nativeVideoExportCancel(this.sessionId).catch(() => {})
   }
 }

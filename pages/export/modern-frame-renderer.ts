@@ -30,63 +30,63 @@ const fileNameOf = (path: string) => pathBaseName(path).slice(0, 80)
 /** Draws whole frames of a project, with the painters that also draw the preview. */
 export class ModernFrameRenderer implements ExportRenderer {
   readonly missingMedia: string[] = []
-  readonly #config: ModernFrameRendererConfig
-  readonly #state = createSceneState()
-  readonly #root = new Container()
-  readonly #dip = new Graphics()
-  #started: StartedRenderer | null = null
-  #painter: ScenePainter | null = null
-  #readback: PlanesReadback | null = null
+  private readonly config: ModernFrameRendererConfig
+  private readonly state = createSceneState()
+  private readonly root = new Container()
+  private readonly dip = new Graphics()
+  private started: StartedRenderer | null = null
+  private painter: ScenePainter | null = null
+  private readback: PlanesReadback | null = null
   /** For frames that are painted in steps, where nobody else needs the picture. */
-  #picture: PaintedPicture | null = null
-  #plain: PlainScene | null = null
-  #background: ExportBackground | null = null
-  #overlays: ExportOverlays | null = null
-  #sizes: SceneSizes | null = null
-  #layout: RenderLayout | null = null
-  #destroyed = false
+  private picture: PaintedPicture | null = null
+  private plain: PlainScene | null = null
+  private background: ExportBackground | null = null
+  private overlays: ExportOverlays | null = null
+  private sizes: SceneSizes | null = null
+  private layout: RenderLayout | null = null
+  private destroyed = false
 
   constructor(config: ModernFrameRendererConfig) {
-    this.#config = config
+    this.config = config
   }
 
   get backend(): string {
-    return this.#started?.backend ?? ''
+    return this.started?.backend ?? ''
   }
 
   async initialize(video: Size): Promise<void> {
-    const { project, width, height, preferredRenderBackend, openFilm = openFilmFile, isPicture = false } = this.#config
+    const { project, width, height, preferredRenderBackend, openFilm = openFilmFile, isPicture = false } = this.config
     const canvas = { width, height }
-    const deviceFrame = await this.#orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
-    const hasCursor = await this.#orMissing(loadCursorAssets().then(() => true), 'cursor')
+    const deviceFrame = await this.orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
+    const hasCursor = await this.orMissing(loadCursorAssets().then(() => true), 'cursor')
     const order: RenderBackend[] = preferredRenderBackend === 'webgpu' ? ['webgpu', 'webgl'] : ['webgl', 'webgpu']
     const started = await startRenderer(order, canvas, 'No supported modern renderer was available.')
-    this.#started = started
-    if (this.#destroyed) return this.#letGo()
+    this.started = started
+    if (this.destroyed) return this.letGo()
 
-    this.#painter = new ScenePainter(started, hasCursor === true)
-    this.#painter.setDeviceFrame(deviceFrame?.picture ?? null)
-    this.#background = await ExportBackground.load(project.wallpaper, canvas, openFilm, (name) => this.missingMedia.push(name))
-    this.#overlays = new ExportOverlays(started)
+    this.painter = new ScenePainter(started, hasCursor === true)
+    this.painter.setDeviceFrame(deviceFrame?.picture ?? null)
+    this.background = await ExportBackground.load(project.wallpaper, canvas, openFilm, (name) => this.missingMedia.push(name))
+    this.overlays = new ExportOverlays(started)
     for (const id of filmIds) {
       const path = filmPathsOf(project)[id]
-      const film = path && (await this.#orMissing(openFilm(id, path), fileNameOf(path)))
-      if (film) this.#overlays.addFilm(id, film)
+      const film = path && (await this.orMissing(openFilm(id, path), fileNameOf(path)))
+      if (film) this.overlays.addFilm(id, film)
     }
-    if (this.#destroyed) return this.#letGo()
+    if (this.destroyed) return this.letGo()
 
-    this.#sizes = { canvas, video, frameInsets: deviceFrame?.insets, films: this.#overlays.filmSizes }
-    this.#layout = layoutScene(project, this.#sizes)
-    if (!this.#layout) throw new Error('Renderer layout cache is unavailable')
-    this.#root.addChild(this.#background.view, this.#painter.stage, this.#overlays.view, this.#dip)
+    this.sizes = { canvas, video, frameInsets: deviceFrame?.insets, films: this.overlays.filmSizes }
+    this.layout = layoutScene(project, this.sizes)
+    if (!this.layout) throw new Error('Renderer layout cache is unavailable')
+    this.root.addChild(this.background.view, this.painter.stage, this.overlays.view, this.dip)
     if (isPicture || started.backend !== 'webgl' || !started.isSoftware) return
     const renderer = started.renderer as WebGLRenderer
-    this.#readback = new PlanesReadback(renderer, canvas)
-    if (this.#background.isStill) this.#plain = new PlainScene(renderer, this.#readback, this.#painter, this.#overlays, this.#root)
+    this.readback = new PlanesReadback(renderer, canvas)
+    if (this.background.isStill) this.plain = new PlainScene(renderer, this.readback, this.painter, this.overlays, this.root)
   }
 
   /** The export goes on without what cannot be loaded, and names it at the end. */
-  async #orMissing<Loaded>(loading: Promise<Loaded>, name: string): Promise<Loaded | null> {
+  private async orMissing<Loaded>(loading: Promise<Loaded>, name: string): Promise<Loaded | null> {
     try {
       return await loading
     } catch (error) {
@@ -98,71 +98,71 @@ export class ModernFrameRenderer implements ExportRenderer {
 
   /** @param snap for a single frame: nothing is on its way from where it stood before */
   async renderFrame(picture: VideoFrame, { sourceMs, outputMs }: ExportMoment, snap = false): Promise<void> {
-    const painter = this.#painter
-    const background = this.#background
-    if (!this.#started || !this.#layout || !painter || !background) throw new Error('Renderer not initialized')
+    const painter = this.painter
+    const background = this.background
+    if (!this.started || !this.layout || !painter || !background) throw new Error('Renderer not initialized')
     const moment = { timeMs: sourceMs, playedMs: outputMs, takenMs: picture.timestamp / 1000, snap }
-    const frame = composeScene(this.#config.project, this.#sizes!, this.#layout, this.#state, moment)
-    const isPlain = this.#plain?.takes(frame, picture)
-    await Promise.all([!isPlain && painter.video.show(picture), background.show(layerOf(frame, 'background')!), this.#overlays!.show(frame)])
-    if (this.#destroyed) return
+    const frame = composeScene(this.config.project, this.sizes!, this.layout, this.state, moment)
+    const isPlain = this.plain?.takes(frame, picture)
+    await Promise.all([!isPlain && painter.video.show(picture), background.show(layerOf(frame, 'background')!), this.overlays!.show(frame)])
+    if (this.destroyed) return
     if (isPlain) {
       painter.paint(frame)
-      this.#paintDip(frame)
-      if ((await this.#plain!.draw(frame, picture)) || this.#destroyed) return
+      this.paintDip(frame)
+      if ((await this.plain!.draw(frame, picture)) || this.destroyed) return
       await painter.video.show(picture)
     }
     painter.paint(frame)
-    this.#paintDip(frame)
-    this.#paint(frame, this.#started.renderer)
+    this.paintDip(frame)
+    this.paint(frame, this.started.renderer)
   }
 
-  #paint(frame: SceneFrame, renderer: StartedRenderer['renderer']): void {
+  private paint(frame: SceneFrame, renderer: StartedRenderer['renderer']): void {
     const steps = paintingSteps(frame)
-    if (steps.length === 1 && !this.#readback) return renderer.render(this.#root)
-    const picture = this.#readback?.begin() ?? (this.#picture ??= new PaintedPicture(renderer, frame.canvas))
-    const beneath = [this.#background!.view, this.#painter!.stage]
+    if (steps.length === 1 && !this.readback) return renderer.render(this.root)
+    const picture = this.readback?.begin() ?? (this.picture ??= new PaintedPicture(renderer, frame.canvas))
+    const beneath = [this.background!.view, this.painter!.stage]
     steps.forEach((step, index) => {
       if (step.blur) picture.blur(step.blur)
       for (const view of beneath) view.renderable = index === 0
-      this.#dip.renderable = index === steps.length - 1
-      this.#overlays!.only(step, () => picture.paint(this.#root, { isOver: index > 0 }))
+      this.dip.renderable = index === steps.length - 1
+      this.overlays!.only(step, () => picture.paint(this.root, { isOver: index > 0 }))
     })
     for (const view of beneath) view.renderable = true
-    if (this.#readback) return
+    if (this.readback) return
     const whole = new Sprite(picture.texture)
     renderer.render(whole)
     whole.destroy()
   }
 
-  #paintDip({ transition: { dip }, canvas }: SceneFrame): void {
-    this.#dip.clear()
-    if (dip) this.#dip.rect(0, 0, canvas.width, canvas.height).fill({ color: dip.color, alpha: dip.amount })
+  private paintDip({ transition: { dip }, canvas }: SceneFrame): void {
+    this.dip.clear()
+    if (dip) this.dip.rect(0, 0, canvas.width, canvas.height).fill({ color: dip.color, alpha: dip.amount })
   }
 
   capture(timestamp: number, duration: number): VideoFrame {
-    if (!this.#started) throw new Error('Renderer not initialized')
-    if (this.#readback) return this.#readback.capture(timestamp, duration)
-    const { renderer } = this.#started
+    if (!this.started) throw new Error('Renderer not initialized')
+    if (this.readback) return this.readback.capture(timestamp, duration)
+    const { renderer } = this.started
     assertNotLost(renderer)
     return new VideoFrame(renderer.canvas, { timestamp, duration })
   }
 
   destroy(): void {
-    if (this.#destroyed) return
-    this.#destroyed = true
-    this.#letGo()
+    if (this.destroyed) return
+    this.destroyed = true
+    this.letGo()
   }
 
-  #letGo(): void {
-    this.#background?.destroy()
-    this.#overlays?.destroy()
-    this.#plain?.destroy()
-    this.#readback?.destroy()
-    this.#picture?.destroy()
-    this.#painter?.destroy()
-    if (!this.#root.destroyed) this.#root.destroy({ children: true })
-    this.#started?.renderer.destroy({ removeView: true })
-    this.#background = this.#overlays = this.#plain = this.#readback = this.#picture = this.#painter = this.#started = null
+  private letGo(): void {
+    this.background?.destroy()
+    this.overlays?.destroy()
+    this.plain?.destroy()
+    this.readback?.destroy()
+    this.picture?.destroy()
+    this.painter?.destroy()
+    if (!this.root.destroyed) this.root.destroy({ children: true })
+    this.started?.renderer.destroy({ removeView: true })
+    this.background = this.overlays = this.plain = this.readback = this.picture = this.painter = this.started = null
   }
 }

@@ -62,14 +62,14 @@ export class PageMp4 implements ExportRoad {
   readonly encodeBackend = 'webcodecs'
   readonly peakWritesInFlight = 0
   readonly encoding: PictureEncoding
-  readonly #config: PageMp4Config
-  readonly #steps: RunSteps
-  readonly #progress: ProgressReporter
-  #muxer: ExportMuxer | null = null
-  #sound: PlannedSound | null = null
+  private readonly config: PageMp4Config
+  private readonly steps: RunSteps
+  private readonly progress: ProgressReporter
+  private muxer: ExportMuxer | null = null
+  private sound: PlannedSound | null = null
   /** Sound on its way into the file. */
-  #writing: Promise<void> | null = null
-  #isFirst = true
+  private writing: Promise<void> | null = null
+  private isFirst = true
 
   /** Fails when nothing here encodes H.264. */
   static async open(config: PageMp4Config, steps: RunSteps, progress: ProgressReporter): Promise<PageMp4> {
@@ -77,10 +77,10 @@ export class PageMp4 implements ExportRoad {
   }
 
   private constructor(config: PageMp4Config, encoding: PictureEncoding, steps: RunSteps, progress: ProgressReporter) {
-    this.#config = config
+    this.config = config
     this.encoding = encoding
-    this.#steps = steps
-    this.#progress = progress
+    this.steps = steps
+    this.progress = progress
   }
 
   get encoderName(): string {
@@ -95,17 +95,17 @@ export class PageMp4 implements ExportRoad {
   async start(sound: PlannedSound): Promise<void> {
     const { plan } = sound
     const hostMakesSound = plan.strategy === 'filtergraph-fast-path'
-    const muxer = new ExportMuxer(this.#config, hostMakesSound ? 'none' : plan.muxing)
-    this.#muxer = muxer
-    await this.#steps.step(muxer.initialize(), () => muxer.destroy())
-    if (hostMakesSound) this.#sound = sound
-    else if (plan.audioMode !== 'none') this.#writing = this.#writeSound(muxer, sound)
+    const muxer = new ExportMuxer(this.config, hostMakesSound ? 'none' : plan.muxing)
+    this.muxer = muxer
+    await this.steps.step(muxer.initialize(), () => muxer.destroy())
+    if (hostMakesSound) this.sound = sound
+    else if (plan.audioMode !== 'none') this.writing = this.writeSound(muxer, sound)
   }
 
   /** A failure reaches whoever writes the pictures. */
-  async #writeSound(muxer: ExportMuxer, { audio, plan, durationSec }: PlannedSound): Promise<void> {
+  private async writeSound(muxer: ExportMuxer, { audio, plan, durationSec }: PlannedSound): Promise<void> {
     try {
-      await audio.writeInto(muxer, plan, durationSec, (fraction) => this.#progress.reportSound(fraction))
+      await audio.writeInto(muxer, plan, durationSec, (fraction) => this.progress.reportSound(fraction))
       muxer.endSound()
     } catch (error) {
       muxer.fail(error)
@@ -113,44 +113,44 @@ export class PageMp4 implements ExportRoad {
   }
 
   take(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void> {
-    const described = this.#isFirst ? this.#describe(meta) : meta
-    this.#isFirst = false
-    return this.#muxer!.addVideoChunk(chunk, described)
+    const described = this.isFirst ? this.describe(meta) : meta
+    this.isFirst = false
+    return this.muxer!.addVideoChunk(chunk, described)
   }
 
   /** The MP4's header is made from the first chunk's description, which must name the size that was asked for. */
-  #describe(meta?: EncodedVideoChunkMetadata): EncodedVideoChunkMetadata | undefined {
+  private describe(meta?: EncodedVideoChunkMetadata): EncodedVideoChunkMetadata | undefined {
     const config = meta?.decoderConfig
     if (!config?.description) return meta
-    return { ...meta, decoderConfig: { ...config, codedWidth: this.#config.width, codedHeight: this.#config.height } }
+    return { ...meta, decoderConfig: { ...config, codedWidth: this.config.width, codedHeight: this.config.height } }
   }
 
   async finish(): Promise<FinishedFile> {
-    const steps = this.#steps
-    const muxer = this.#muxer!
+    const steps = this.steps
+    const muxer = this.muxer!
     muxer.endPicture()
-    if (this.#writing) {
-      await steps.finish({ name: 'audioProcessingMs', stage: 'audio processing', work: this.#writing, workload: 'audio', progressAware: true })
+    if (this.writing) {
+      await steps.finish({ name: 'audioProcessingMs', stage: 'audio processing', work: this.writing, workload: 'audio', progressAware: true })
     }
-    this.#progress.reportFinalizing(99)
+    this.progress.reportFinalizing(99)
     const file = await steps.finish({
-      name: 'muxerFinalizeMs', stage: 'muxer finalization', workload: this.#writing ? 'audio' : 'default',
+      name: 'muxerFinalizeMs', stage: 'muxer finalization', workload: this.writing ? 'audio' : 'default',
       work: muxer.finalize().then((muxed): FinishedFile => (muxed.mode === 'stream' ? { tempFilePath: muxed.tempFilePath } : { blob: muxed.blob })),
       letGo: (late) => void discardFile(late),
     })
-    return this.#sound ? this.#addSound(file, this.#sound) : file
+    return this.sound ? this.addSound(file, this.sound) : file
   }
 
-  async #addSound(silent: FinishedFile, { audio, plan, durationSec }: PlannedSound): Promise<FinishedFile> {
+  private async addSound(silent: FinishedFile, { audio, plan, durationSec }: PlannedSound): Promise<FinishedFile> {
     const { tempFilePath } = silent
     if (!tempFilePath) throw new Error('FFmpeg audio fallback is unavailable in this environment.')
     try {
-      const options = await this.#steps.step(audio.hostOptions(plan, durationSec, () => {}))
-      const answer = await this.#steps.finish({
+      const options = await this.steps.step(audio.hostOptions(plan, durationSec, () => {}))
+      const answer = await this.steps.finish({
         name: 'ffmpegAudioMuxMs', stage: 'FFmpeg audio muxing', work: window.appApi!.muxExportedVideoAudioFromPath(tempFilePath, options), workload: 'audio',
         letGo: ({ tempPath }) => void discardFile({ tempFilePath: tempPath }),
       })
-      if (answer.metrics) this.#steps.finishingTimes.ffmpegAudioMuxBreakdown = answer.metrics
+      if (answer.metrics) this.steps.finishingTimes.ffmpegAudioMuxBreakdown = answer.metrics
       return finishedFileOf(answer, 'Failed to mux exported audio with FFmpeg')
     } catch (error) {
       // Discarding the file also ends the mux that reads it.
@@ -160,6 +160,6 @@ export class PageMp4 implements ExportRoad {
   }
 
   cancel(): void {
-    this.#muxer?.destroy()
+    this.muxer?.destroy()
   }
 }

@@ -7,36 +7,36 @@ import { blurArea, blurReach } from './area-blur'
 /** A picture in the making: what is painted on it can be blurred before more is painted over it. */
 export class PaintedPicture {
   readonly texture: RenderTexture
-  readonly #renderer: Renderer
+  private readonly renderer: Renderer
   /** What blurred areas are laid on with, by their size. */
-  readonly #patches = new Map<string, Sprite>()
+  private readonly patches = new Map<string, Sprite>()
 
   constructor(renderer: Renderer, { width, height }: Size) {
-    this.#renderer = renderer
+    this.renderer = renderer
     this.texture = RenderTexture.create({ width, height, antialias: false })
   }
 
   paint(scene: Container, { isOver = false } = {}): void {
-    this.#renderer.render({ container: scene, target: this.texture, clear: !isOver, clearColor: '#000000' })
+    this.renderer.render({ container: scene, target: this.texture, clear: !isOver, clearColor: '#000000' })
   }
 
   /** Throws when it can't: nobody may take the picture for one in which the area is hidden. */
   blur(layer: BlurLayer): void {
     try {
-      this.#blur(layer)
+      this.blurWithin(layer)
     } catch (error) {
       throw new Error(`A blurred area could not be drawn, and the video would show what it hides (${errorText(error)}). Please export it again.`, { cause: error })
     }
   }
 
-  #blur({ outline, blurPx }: BlurLayer): void {
+  private blurWithin({ outline, blurPx }: BlurLayer): void {
     const room = blurReach(blurPx)
     const { x, y, width, height } = outline
     const box = within(this.texture, outline)
     const area = within(this.texture, { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room })
     if (box.width <= 0 || box.height <= 0) return
     const part = new Texture({ source: this.texture.source, frame: new Rectangle(area.x, area.y, area.width, area.height) })
-    const read = this.#renderer.texture.getPixels(part)
+    const read = this.renderer.texture.getPixels(part)
     part.destroy()
     // Some renderers hand out the whole picture whatever part is asked for.
     const isPart = read.width === area.width && read.height === area.height
@@ -45,16 +45,16 @@ export class PaintedPicture {
     for (const offset of [0, 1, 2]) {
       blurArea({ bytes: read.pixels, offset, step: 4, stride: 4 * read.width, width: read.width, height: read.height }, place, blurPx)
     }
-    this.#lay(cut(read.pixels, read.width, { ...box, x: box.x - left, y: box.y - top }), box)
+    this.lay(cut(read.pixels, read.width, { ...box, x: box.x - left, y: box.y - top }), box)
   }
 
-  #lay(pixels: Uint8Array, { x, y, width, height }: Rect): void {
+  private lay(pixels: Uint8Array, { x, y, width, height }: Rect): void {
     const size = `${width} ${height}`
-    let patch = this.#patches.get(size)
+    let patch = this.patches.get(size)
     if (!patch) {
       const source = new BufferImageSource({ resource: pixels, width, height, format: 'rgba8unorm', scaleMode: 'nearest' })
       patch = new Sprite(new Texture({ source }))
-      this.#patches.set(size, patch)
+      this.patches.set(size, patch)
     } else {
       patch.texture.source.resource = pixels
       patch.texture.source.update()
@@ -64,7 +64,7 @@ export class PaintedPicture {
   }
 
   destroy(): void {
-    for (const patch of this.#patches.values()) patch.destroy({ texture: true, textureSource: true })
+    for (const patch of this.patches.values()) patch.destroy({ texture: true, textureSource: true })
     this.texture.destroy(true)
   }
 }

@@ -8,64 +8,64 @@ export class PictureEncoder {
   waitEvents = 0
   waitMs = 0
   peakInside = 0
-  readonly #road: ExportRoad
-  readonly #encoder: WorkerVideoEncoder
-  readonly #failure = new FirstFailure()
-  #taking: Promise<void> = Promise.resolve()
+  private readonly road: ExportRoad
+  private readonly encoder: WorkerVideoEncoder
+  private readonly failure = new FirstFailure()
+  private taking: Promise<void> = Promise.resolve()
   /** Pictures that the road has not taken yet: a slow disk holds drawing back. */
-  #inside = 0
+  private inside = 0
 
   constructor(road: ExportRoad) {
-    this.#road = road
-    this.#encoder = new WorkerVideoEncoder({
-      output: (chunk, meta) => this.#handOn(chunk, meta),
-      error: (error) => this.#failure.set(error),
-      dequeue: () => this.#failure.notify(),
+    this.road = road
+    this.encoder = new WorkerVideoEncoder({
+      output: (chunk, meta) => this.handOn(chunk, meta),
+      error: (error) => this.failure.set(error),
+      dequeue: () => this.failure.notify(),
     })
-    this.#encoder.configure(road.encoding.config)
+    this.encoder.configure(road.encoding.config)
   }
 
   /** Settles when the next picture may be drawn. Takes the picture over in every case. */
   async encode(picture: VideoFrame, frameIndex: number): Promise<void> {
-    const { maxInside, keyFrameInterval } = this.#road.encoding
+    const { maxInside, keyFrameInterval } = this.road.encoding
     try {
-      const hasRoom = () => Math.max(this.#inside, this.#encoder.encodeQueueSize) < maxInside
+      const hasRoom = () => Math.max(this.inside, this.encoder.encodeQueueSize) < maxInside
       if (!hasRoom()) {
         const sinceMs = performance.now()
         this.waitEvents += 1
-        await this.#failure.until(hasRoom)
+        await this.failure.until(hasRoom)
         this.waitMs += performance.now() - sinceMs
       }
-      this.#failure.throwIfSet()
-      this.#inside += 1
-      this.peakInside = Math.max(this.peakInside, this.#inside)
-      this.#encoder.encode(picture, { keyFrame: frameIndex % keyFrameInterval === 0 })
+      this.failure.throwIfSet()
+      this.inside += 1
+      this.peakInside = Math.max(this.peakInside, this.inside)
+      this.encoder.encode(picture, { keyFrame: frameIndex % keyFrameInterval === 0 })
     } finally {
       picture.close()
     }
   }
 
-  #handOn(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
-    this.#taking = this.#taking
-      .then(() => this.#road.take(chunk, meta))
+  private handOn(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
+    this.taking = this.taking
+      .then(() => this.road.take(chunk, meta))
       .then(() => {
-        this.#inside -= 1
-        this.#failure.notify()
+        this.inside -= 1
+        this.failure.notify()
       })
-      .catch((error) => this.#failure.set(error))
+      .catch((error) => this.failure.set(error))
   }
 
   /** Settles when the road has taken everything encoded so far. */
   async flush(): Promise<void> {
-    this.#failure.throwIfSet()
-    await this.#encoder.flush()
-    await this.#taking
-    this.#failure.throwIfSet()
+    this.failure.throwIfSet()
+    await this.encoder.flush()
+    await this.taking
+    this.failure.throwIfSet()
   }
 
   /** Whoever waits on the encoder wakes with an error. Calling it twice is harmless. */
   close(): void {
-    this.#encoder.close()
-    this.#failure.set(new Error('The encoder was closed'))
+    this.encoder.close()
+    this.failure.set(new Error('The encoder was closed'))
   }
 }

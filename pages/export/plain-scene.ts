@@ -54,30 +54,30 @@ function hasPlainColours({ format, colorSpace, codedHeight, rotation }: VideoFra
  * sampled here, and only the little that lies over it comes from the scene's painter.
  */
 export class PlainScene {
-  readonly #renderer: WebGLRenderer
-  readonly #readback: PlanesReadback
-  readonly #painter: ScenePainter
-  readonly #overlays: ExportOverlays
-  readonly #root: Container
+  private readonly renderer: WebGLRenderer
+  private readonly readback: PlanesReadback
+  private readonly painter: ScenePainter
+  private readonly overlays: ExportOverlays
+  private readonly root: Container
   /** For what lies over the video, by their size. */
-  readonly #targets = new Map<string, RenderTexture>()
+  private readonly targets = new Map<string, RenderTexture>()
   /** The background alone. */
-  #background: Uint8Array<ArrayBuffer> | null = null
-  #shadow: MovedShadow | null = null
+  private background: Uint8Array<ArrayBuffer> | null = null
+  private shadow: MovedShadow | null = null
   /** Background and shadow for the camera below. */
-  readonly #behind: Uint8Array<ArrayBuffer>
-  #camera: CameraTransform | null = null
-  #resampler: VideoResampler | null = null
-  #source = new Uint8Array(0)
-  #patch = new Uint8Array(0)
+  private readonly behind: Uint8Array<ArrayBuffer>
+  private camera: CameraTransform | null = null
+  private resampler: VideoResampler | null = null
+  private source = new Uint8Array(0)
+  private patch = new Uint8Array(0)
 
   constructor(renderer: WebGLRenderer, readback: PlanesReadback, painter: ScenePainter, overlays: ExportOverlays, root: Container) {
-    this.#renderer = renderer
-    this.#readback = readback
-    this.#painter = painter
-    this.#overlays = overlays
-    this.#root = root
-    this.#behind = new Uint8Array(readback.planes.bytes.length)
+    this.renderer = renderer
+    this.readback = readback
+    this.painter = painter
+    this.overlays = overlays
+    this.root = root
+    this.behind = new Uint8Array(readback.planes.bytes.length)
   }
 
   takes(frame: SceneFrame, picture: VideoFrame): boolean {
@@ -86,65 +86,65 @@ export class PlainScene {
 
   /** False when the picture has to be painted after all. The scene's painter and the overlays have been given the frame. */
   async draw(frame: SceneFrame, picture: VideoFrame): Promise<boolean> {
-    const { planes } = this.#readback
+    const { planes } = this.readback
     const size = { width: picture.visibleRect!.width, height: picture.visibleRect!.height }
-    if (!this.#camera || !isSameCamera(this.#camera, frame.camera, frame.canvas)) {
-      this.#camera = { ...frame.camera }
-      this.#resampler = VideoResampler.plan({ camera: frame.camera, layer: layerOf(frame, 'video')! }, size, frame.canvas)
-      if (this.#resampler) this.#paintBehind(frame)
+    if (!this.camera || !isSameCamera(this.camera, frame.camera, frame.canvas)) {
+      this.camera = { ...frame.camera }
+      this.resampler = VideoResampler.plan({ camera: frame.camera, layer: layerOf(frame, 'video')! }, size, frame.canvas)
+      if (this.resampler) this.paintBehind(frame)
     }
-    if (!this.#resampler) return false
+    if (!this.resampler) return false
     // The graphics library works on what lies over the video while the video itself is sampled here.
-    const steps = this.#paintOver(frame)
+    const steps = this.paintOver(frame)
     const bytes = picture.allocationSize()
-    if (this.#source.length !== bytes) this.#source = new Uint8Array(bytes)
+    if (this.source.length !== bytes) this.source = new Uint8Array(bytes)
     const half = Math.ceil(size.width / 2)
     const luma = size.width * size.height
-    await picture.copyTo(this.#source, {
+    await picture.copyTo(this.source, {
       layout: [{ offset: 0, stride: size.width }, { offset: luma, stride: half }, { offset: luma + half * Math.ceil(size.height / 2), stride: half }],
     })
-    planes.bytes.set(this.#behind)
-    this.#resampler.draw(this.#source, planes)
+    planes.bytes.set(this.behind)
+    this.resampler.draw(this.source, planes)
     for (const { blur, patches } of steps) {
       if (blur) blurPlanes(planes, blur)
-      for (const patch of patches) blendOver(planes, patch.place, this.#read(patch))
+      for (const patch of patches) blendOver(planes, patch.place, this.read(patch))
     }
-    this.#readback.finish()
+    this.readback.finish()
     return true
   }
 
-  #paintBehind(frame: SceneFrame): void {
-    const { planes } = this.#readback
-    if (!this.#background) {
-      this.#only(['background'], () => this.#readback.begin().paint(this.#root))
-      this.#readback.pack()
-      this.#background = planes.bytes.slice()
-      if (layerOf(frame, 'video-shadow')) this.#shadow = this.#takeShadow(frame.canvas)
+  private paintBehind(frame: SceneFrame): void {
+    const { planes } = this.readback
+    if (!this.background) {
+      this.only(['background'], () => this.readback.begin().paint(this.root))
+      this.readback.pack()
+      this.background = planes.bytes.slice()
+      if (layerOf(frame, 'video-shadow')) this.shadow = this.takeShadow(frame.canvas)
     }
-    planes.bytes.set(this.#background)
-    this.#shadow?.cast(planes, frame.camera, innerBox(frame))
-    this.#behind.set(planes.bytes)
+    planes.bytes.set(this.background)
+    this.shadow?.cast(planes, frame.camera, innerBox(frame))
+    this.behind.set(planes.bytes)
   }
 
-  #takeShadow(canvas: Size): MovedShadow {
-    const { camera } = this.#painter
+  private takeShadow(canvas: Size): MovedShadow {
+    const { camera } = this.painter
     const { x, y } = camera.position
     const scale = camera.scale.x
     const target = RenderTexture.create({ ...canvas, antialias: false })
     camera.position.set(0, 0)
     camera.scale.set(1)
-    this.#only(['video-shadow'], () => this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] }))
+    this.only(['video-shadow'], () => this.renderer.render({ container: this.root, target, clear: true, clearColor: [0, 0, 0, 0] }))
     camera.position.set(x, y)
     camera.scale.set(scale)
-    const shadow = new MovedShadow(canvas, this.#read({ place: { x: 0, y: 0, ...canvas }, target }))
+    const shadow = new MovedShadow(canvas, this.read({ place: { x: 0, y: 0, ...canvas }, target }))
     target.destroy(true)
     return shadow
   }
 
   /** Paints with nothing else in sight, so that a layer added later is not frozen into what is kept. */
-  #only(labels: readonly string[], paint: () => void): void {
-    const { stage, camera } = this.#painter
-    const others = [...this.#root.children.filter((view) => view !== stage), ...camera.children].filter(
+  private only(labels: readonly string[], paint: () => void): void {
+    const { stage, camera } = this.painter
+    const others = [...this.root.children.filter((view) => view !== stage), ...camera.children].filter(
       ({ label, visible }) => visible && !labels.includes(label),
     )
     for (const view of others) view.visible = false
@@ -153,53 +153,53 @@ export class PlainScene {
   }
 
   /** What lies over the video, step by step. */
-  #paintOver(frame: SceneFrame): { blur: BlurLayer | null; patches: Patch[] }[] {
+  private paintOver(frame: SceneFrame): { blur: BlurLayer | null; patches: Patch[] }[] {
     let count = 0
     const painted = paintingSteps(frame).map((step, index) => {
-      const cursor = index === 0 ? cursorPlace(frame, this.#painter.camera.getChildByLabel('cursor')) : null
+      const cursor = index === 0 ? cursorPlace(frame, this.painter.camera.getChildByLabel('cursor')) : null
       const places = [...(cursor ? [cursor] : []), ...step.layers.map(reachOf)]
       const patches = apart(places.map((place) => onWholeSamples(place, frame.canvas)))
         .filter(({ width, height }) => width > 0 && height > 0)
-        .map((place) => ({ place, target: this.#targetFor(place, count++) }))
-      if (patches.length > 0) this.#paintPatches(patches, step, index === 0 ? ['cursor', 'overlays'] : ['overlays'])
+        .map((place) => ({ place, target: this.targetFor(place, count++) }))
+      if (patches.length > 0) this.paintPatches(patches, step, index === 0 ? ['cursor', 'overlays'] : ['overlays'])
       return { blur: step.blur, patches }
     })
-    this.#root.position.set(0, 0)
-    if (count > 0) this.#renderer.gl.flush()
+    this.root.position.set(0, 0)
+    if (count > 0) this.renderer.gl.flush()
     return painted
   }
 
-  #paintPatches(patches: readonly Patch[], step: PaintingStep, labels: readonly string[]): void {
+  private paintPatches(patches: readonly Patch[], step: PaintingStep, labels: readonly string[]): void {
     const paint = () => {
       for (const { place, target } of patches) {
-        this.#root.position.set(-place.x, -place.y)
-        this.#renderer.render({ container: this.#root, target, clear: true, clearColor: [0, 0, 0, 0] })
+        this.root.position.set(-place.x, -place.y)
+        this.renderer.render({ container: this.root, target, clear: true, clearColor: [0, 0, 0, 0] })
       }
     }
-    this.#only(labels, () => this.#overlays.only(step, paint))
+    this.only(labels, () => this.overlays.only(step, paint))
   }
 
   /** Only as much is painted as is needed: a whole canvas takes a software renderer long, even when it is empty. */
-  #targetFor({ width, height }: Rect, index: number): RenderTexture {
+  private targetFor({ width, height }: Rect, index: number): RenderTexture {
     const side = 2 ** Math.ceil(Math.log2(Math.max(width, height, 128)))
     const key = `${index} ${side}`
-    const target = this.#targets.get(key) ?? RenderTexture.create({ width: side, height: side, antialias: false })
-    this.#targets.set(key, target)
+    const target = this.targets.get(key) ?? RenderTexture.create({ width: side, height: side, antialias: false })
+    this.targets.set(key, target)
     return target
   }
 
-  #read({ place: { width, height }, target }: Patch): Uint8Array {
+  private read({ place: { width, height }, target }: Patch): Uint8Array {
     const bytes = width * height * 4
-    if (this.#patch.length < bytes) this.#patch = new Uint8Array(bytes)
-    const { gl, renderTarget } = this.#renderer
+    if (this.patch.length < bytes) this.patch = new Uint8Array(bytes)
+    const { gl, renderTarget } = this.renderer
     renderTarget.bind({ target, clear: false } as never)
-    gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.#patch)
-    assertNotLost(this.#renderer)
-    return this.#patch
+    gl.readPixels(0, 0, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.patch)
+    assertNotLost(this.renderer)
+    return this.patch
   }
 
   destroy(): void {
-    for (const target of this.#targets.values()) target.destroy(true)
+    for (const target of this.targets.values()) target.destroy(true)
   }
 }
 

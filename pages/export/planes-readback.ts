@@ -48,89 +48,89 @@ void main() {
 export class PlanesReadback {
   /** The finished picture. Whoever draws into them by hand says so with `finish`. */
   readonly planes: Planes
-  #isFinished = false
-  readonly #renderer: WebGLRenderer
-  readonly #width: number
-  readonly #height: number
+  private isFinished = false
+  private readonly renderer: WebGLRenderer
+  private readonly width: number
+  private readonly height: number
   /** Rows are padded to whole texels of each plane. */
-  readonly #stride: number
-  readonly #picture: PaintedPicture
-  readonly #packed: RenderTexture
-  readonly #pack = new Container()
-  readonly #shader: Shader
+  private readonly stride: number
+  private readonly picture: PaintedPicture
+  private readonly packed: RenderTexture
+  private readonly packer = new Container()
+  private readonly shader: Shader
 
   constructor(renderer: WebGLRenderer, { width, height }: { width: number; height: number }) {
-    this.#renderer = renderer
-    this.#width = width
-    this.#height = height
-    this.#stride = Math.ceil(width / 8) * 8
-    this.#picture = new PaintedPicture(renderer, { width, height })
-    this.#packed = RenderTexture.create({ width: this.#stride / 4, height: height * 1.5, antialias: false })
-    this.planes = { bytes: new Uint8Array(this.#stride * height * 1.5), stride: this.#stride, size: { width, height } }
+    this.renderer = renderer
+    this.width = width
+    this.height = height
+    this.stride = Math.ceil(width / 8) * 8
+    this.picture = new PaintedPicture(renderer, { width, height })
+    this.packed = RenderTexture.create({ width: this.stride / 4, height: height * 1.5, antialias: false })
+    this.planes = { bytes: new Uint8Array(this.stride * height * 1.5), stride: this.stride, size: { width, height } }
     const geometry = new MeshGeometry({
       positions: new Float32Array([0, 0, 1, 0, 1, 1, 0, 1]),
       uvs: new Float32Array(8),
       indices: new Uint32Array([0, 1, 2, 0, 2, 3]),
     })
-    const glProgram = GlProgram.from({ vertex, fragment: fragment.replace('TEXELS', String(this.#stride / 4)) })
-    this.#shader = new Shader({ glProgram, resources: { uPicture: this.#picture.texture.source } })
-    const mesh = new Mesh({ geometry, shader: this.#shader })
+    const glProgram = GlProgram.from({ vertex, fragment: fragment.replace('TEXELS', String(this.stride / 4)) })
+    this.shader = new Shader({ glProgram, resources: { uPicture: this.picture.texture.source } })
+    const mesh = new Mesh({ geometry, shader: this.shader })
     // The planes are numbers, not colours with an alpha. Only children have a blend mode of their own.
     mesh.blendMode = 'none'
-    this.#pack.addChild(mesh)
+    this.packer.addChild(mesh)
   }
 
   /** The picture to paint anew. */
   begin(): PaintedPicture {
-    this.#isFinished = false
-    return this.#picture
+    this.isFinished = false
+    return this.picture
   }
 
   finish(): void {
-    this.#isFinished = true
+    this.isFinished = true
   }
 
   /** Takes the painted picture over into the planes. */
   pack(): void {
-    if (this.#isFinished) return
+    if (this.isFinished) return
     this.finish()
-    this.#renderer.render({ container: this.#pack, target: this.#packed, clear: false })
-    this.#renderer.renderTarget.bind({ target: this.#packed, clear: false } as never)
-    const { gl } = this.#renderer
-    const texels = this.#stride / 4
-    const luma = this.#stride * this.#height
+    this.renderer.render({ container: this.packer, target: this.packed, clear: false })
+    this.renderer.renderTarget.bind({ target: this.packed, clear: false } as never)
+    const { gl } = this.renderer
+    const texels = this.stride / 4
+    const luma = this.stride * this.height
     const chroma = luma / 4
     const read = (x: number, y: number, width: number, height: number, offset: number) =>
       gl.readPixels(x, y, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.planes.bytes, offset)
-    read(0, 0, texels, this.#height, 0)
-    read(0, this.#height, texels / 2, this.#height / 2, luma)
-    read(texels / 2, this.#height, texels / 2, this.#height / 2, luma + chroma)
-    assertNotLost(this.#renderer)
+    read(0, 0, texels, this.height, 0)
+    read(0, this.height, texels / 2, this.height / 2, luma)
+    read(texels / 2, this.height, texels / 2, this.height / 2, luma + chroma)
+    assertNotLost(this.renderer)
   }
 
   /** The frame copies the picture, so it may be asked for again. */
   capture(timestamp: number, duration: number): VideoFrame {
     this.pack()
-    const luma = this.#stride * this.#height
+    const luma = this.stride * this.height
     return new VideoFrame(this.planes.bytes, {
       format: 'I420',
-      codedWidth: this.#width,
-      codedHeight: this.#height,
+      codedWidth: this.width,
+      codedHeight: this.height,
       timestamp,
       duration,
       layout: [
-        { offset: 0, stride: this.#stride },
-        { offset: luma, stride: this.#stride / 2 },
-        { offset: luma * 1.25, stride: this.#stride / 2 },
+        { offset: 0, stride: this.stride },
+        { offset: luma, stride: this.stride / 2 },
+        { offset: luma * 1.25, stride: this.stride / 2 },
       ],
       colorSpace: { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false },
     })
   }
 
   destroy(): void {
-    this.#pack.destroy({ children: true })
-    this.#shader.destroy()
-    this.#packed.destroy(true)
-    this.#picture.destroy()
+    this.packer.destroy({ children: true })
+    this.shader.destroy()
+    this.packed.destroy(true)
+    this.picture.destroy()
   }
 }

@@ -34,24 +34,24 @@ export class RunSteps {
   readonly finishingTimes: Record<string, unknown> = {}
   /** Of the film, once it is known; long films may take longer to finish. */
   durationSec = 0
-  readonly #abort = new AbortController()
-  readonly #progress: ProgressReporter
+  private readonly abort = new AbortController()
+  private readonly progress: ProgressReporter
 
   constructor(progress: ProgressReporter) {
-    this.#progress = progress
+    this.progress = progress
   }
 
   get isCancelled(): boolean {
-    return this.#abort.signal.aborted
+    return this.abort.signal.aborted
   }
 
   cancel(): void {
-    this.#abort.abort()
+    this.abort.abort()
   }
 
   /** `letGo` gets what the step still delivers after a cancel. */
   async step<Result>(work: Promise<Result>, letGo?: (late: Result) => void): Promise<Result> {
-    const { signal } = this.#abort
+    const { signal } = this.abort
     let stop = () => {}
     const aborted = new Promise<never>((_, reject) => {
       stop = () => reject(new ExportCancelled())
@@ -78,7 +78,7 @@ export class RunSteps {
   async finish<Result>({ name, letGo, work, ...race }: FinishingStep<Result>): Promise<Result> {
     const startedMs = performance.now()
     const limited = raceFinalizationTimeout({
-      ...race, promise: work, effectiveDurationSec: this.durationSec, onWatchdogChanged: (watchdog) => (this.#progress.watchdog = watchdog),
+      ...race, promise: work, effectiveDurationSec: this.durationSec, onWatchdogChanged: (watchdog) => (this.progress.watchdog = watchdog),
     })
     if (letGo) work.then((late) => this.isCancelled && letGo(late), () => {})
     try {

@@ -43,29 +43,29 @@ function showsLater(earlier: DecodedFrame, later: DecodedFrame, slot: OutputSlot
 
 /** Reads a recording once, front to back, and hands out one frame for each output frame of the edit. */
 export class StreamingVideoDecoder {
-  readonly #limits
-  #media: MediaInput | null = null
-  #metadata: SourceVideoMetadata | null = null
-  #feed: FrameFeed | null = null
-  #cancelled = false
+  private readonly limits
+  private media: MediaInput | null = null
+  private metadata: SourceVideoMetadata | null = null
+  private feed: FrameFeed | null = null
+  private cancelled = false
 
   constructor(options: { maxDecodeQueue?: number; maxPendingFrames?: number } = {}) {
-    this.#limits = {
+    this.limits = {
       maxDecodeQueue: Math.max(1, Math.floor(options.maxDecodeQueue ?? 12)),
       maxPendingFrames: Math.max(1, Math.floor(options.maxPendingFrames ?? 32)),
     }
   }
 
   async loadMetadata(mediaValue: string, options: { forceReadableFileSource?: boolean } = {}): Promise<SourceVideoMetadata> {
-    this.#feed?.stop()
-    this.#media?.input.dispose()
-    this.#media = await openMediaInput(mediaValue, { fromBytes: options.forceReadableFileSource })
-    const { input, video, audio } = this.#media
+    this.feed?.stop()
+    this.media?.input.dispose()
+    this.media = await openMediaInput(mediaValue, { fromBytes: options.forceReadableFileSource })
+    const { input, video, audio } = this.media
     if (!video) throw new Error('This file has no video')
     const streamStartTime = await video.getFirstTimestamp()
     const streamDuration = await video.getDurationFromMetadata()
     const { averagePacketRate } = await video.computePacketStats(120)
-    this.#metadata = {
+    this.metadata = {
       width: (await video.getDisplayWidth()) || 1920,
       height: (await video.getDisplayHeight()) || 1080,
       duration: (await input.getDurationFromMetadata()) ?? (await input.computeDuration()),
@@ -77,13 +77,13 @@ export class StreamingVideoDecoder {
       hasAudio: audio !== null,
       ...(audio ? { audioCodec: (await audio.getCodecParameterString()) ?? undefined, audioSampleRate: await audio.getSampleRate() } : {}),
     }
-    return this.#metadata
+    return this.metadata
   }
 
   /** The kept stretches of the recording with their speeds. */
   piecesOf(trims?: readonly TimeRange[], speeds?: readonly SpeedRange[]): PacedSpan[] {
-    if (!this.#metadata) throw new Error('Must call loadMetadata() first')
-    return splitBySpeed(computeSegments(resolveEffectiveDurationSec(this.#metadata), trims), speeds)
+    if (!this.metadata) throw new Error('Must call loadMetadata() first')
+    return splitBySpeed(computeSegments(resolveEffectiveDurationSec(this.metadata), trims), speeds)
   }
 
   getEffectiveDuration(trims?: readonly TimeRange[], speeds?: readonly SpeedRange[]): number {
@@ -96,20 +96,20 @@ export class StreamingVideoDecoder {
     speeds: readonly SpeedRange[] | undefined,
     onFrame: OutputFrameHandler,
   ): Promise<void> {
-    if (!this.#media?.video || !this.#metadata) throw new Error('Must call loadMetadata() before decodeAll()')
+    if (!this.media?.video || !this.metadata) throw new Error('Must call loadMetadata() before decodeAll()')
     const pieces = this.piecesOf(trims, speeds)
     const planned = outputFrameCount(pieces, frameRate)
     if (planned === 0) throw new Error('Everything in this recording has been cut away, so there is nothing to export')
 
-    const feed = new FrameFeed(this.#media.video, this.#limits, pieces)
-    this.#feed = feed
-    if (this.#cancelled) return
+    const feed = new FrameFeed(this.media.video, this.limits, pieces)
+    this.feed = feed
+    if (this.cancelled) return
     let held: DecodedFrame | null = null
     let next: DecodedFrame | null = null
     try {
       await feed.start()
       held = await feed.take()
-      if (!held && !this.#cancelled) throw new Error('No picture of this recording could be decoded')
+      if (!held && !this.cancelled) throw new Error('No picture of this recording could be decoded')
       if (held) next = await feed.take()
       for (const slot of outputSlots(pieces, frameRate)) {
         while (held && next && showsLater(held, next, slot)) {
@@ -117,11 +117,11 @@ export class StreamingVideoDecoder {
           held = next
           next = await feed.take()
         }
-        if (this.#cancelled || !held) return
+        if (this.cancelled || !held) return
         if (!next) assertReached(feed, held, pieces, slot.frame, planned)
         const sourceMs = slot.sourceSec * 1000
         await onFrame(held.frame, (slot.frame * 1e6) / frameRate, sourceMs, sourceMs)
-        if (this.#cancelled) return
+        if (this.cancelled) return
       }
     } finally {
       held?.frame.close()
@@ -131,20 +131,20 @@ export class StreamingVideoDecoder {
   }
 
   cancel(): void {
-    this.#cancelled = true
-    this.#feed?.stop()
+    this.cancelled = true
+    this.feed?.stop()
   }
 
   /** The open file, for whoever reads its sound. */
   getDemuxer(): Input | null {
-    return this.#media?.input ?? null
+    return this.media?.input ?? null
   }
 
   destroy(): void {
     this.cancel()
-    this.#media?.input.dispose()
-    this.#media = null
-    this.#metadata = null
+    this.media?.input.dispose()
+    this.media = null
+    this.metadata = null
   }
 }
 

@@ -13,19 +13,19 @@ import { VideoExporter } from './video-exporter'
 class PlainRenderer implements ExportRenderer {
   readonly backend = '2d'
   readonly missingMedia = []
-  readonly #canvas: OffscreenCanvas
-  readonly #onFrame: (sourceMs: number) => void
+  private readonly canvas: OffscreenCanvas
+  private readonly onFrame: (sourceMs: number) => void
   constructor(width: number, height: number, onFrame: (sourceMs: number) => void = () => {}) {
-    this.#canvas = new OffscreenCanvas(width, height)
-    this.#onFrame = onFrame
+    this.canvas = new OffscreenCanvas(width, height)
+    this.onFrame = onFrame
   }
   async initialize() {}
   async renderFrame(frame: VideoFrame, { sourceMs }: { sourceMs: number }) {
-    this.#onFrame(sourceMs)
-    this.#canvas.getContext('2d')!.drawImage(frame, 0, 0, this.#canvas.width, this.#canvas.height)
+    this.onFrame(sourceMs)
+    this.canvas.getContext('2d')!.drawImage(frame, 0, 0, this.canvas.width, this.canvas.height)
   }
   capture(timestamp: number, duration: number) {
-    return new VideoFrame(this.#canvas, { timestamp, duration })
+    return new VideoFrame(this.canvas, { timestamp, duration })
   }
   destroy() {}
 }

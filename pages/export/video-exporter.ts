@@ -5,29 +5,29 @@ const readingFailures = ['readavpacket', 'get_media_info', 'avfoundation', 'fail
 
 /** The modern MP4 export. One run at a time; a new run starts from nothing. */
 export class VideoExporter {
-  readonly #config: VideoExportConfig
-  #run: ExportRun | null = null
-  #cancelled = false
+  private readonly config: VideoExportConfig
+  private run: ExportRun | null = null
+  private cancelled = false
 
   constructor(config: VideoExportConfig) {
-    this.#config = config
+    this.config = config
   }
 
   /** Never throws: every failure becomes an answer. */
   async export(): Promise<ExportResult> {
-    this.#cancelled = false
-    const first = await this.#attempt(false)
-    if (first.success || this.#cancelled || !this.shouldRetryWithReadableFileSource(first.error ?? '')) return first
-    return this.#attempt(true)
+    this.cancelled = false
+    const first = await this.attempt(false)
+    if (first.success || this.cancelled || !this.shouldRetryWithReadableFileSource(first.error ?? '')) return first
+    return this.attempt(true)
   }
 
-  async #attempt(fromBytes: boolean): Promise<ExportResult> {
-    const run = new ExportRun(this.#config, { fromBytes })
-    this.#run = run
+  private async attempt(fromBytes: boolean): Promise<ExportResult> {
+    const run = new ExportRun(this.config, { fromBytes })
+    this.run = run
     try {
       return await run.execute()
     } finally {
-      if (this.#run === run) this.#run = null
+      if (this.run === run) this.run = null
     }
   }
 
@@ -37,7 +37,7 @@ export class VideoExporter {
   }
 
   cancel(): void {
-    this.#cancelled = true
-    this.#run?.cancel()
+    this.cancelled = true
+    this.run?.cancel()
   }
 }

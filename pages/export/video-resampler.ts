@@ -104,9 +104,9 @@ function coverageOf({ x, y, width, height, radius }: RoundedRect, detail: number
 
 /** The drawing of the video at one place, ready to be repeated for each picture. */
 export class VideoResampler {
-  readonly #source: Size
-  readonly #plans: readonly PlanePlan[]
-  readonly #row: Int32Array
+  private readonly source: Size
+  private readonly plans: readonly PlanePlan[]
+  private readonly row: Int32Array
 
   /** Null for a picture that is shown too small to be sampled this way. */
   static plan(place: VideoPlace, source: Size, canvas: Size): VideoResampler | null {
@@ -116,22 +116,22 @@ export class VideoResampler {
   }
 
   private constructor(source: Size, plans: readonly PlanePlan[]) {
-    this.#source = source
-    this.#plans = plans
-    this.#row = new Int32Array(source.width)
+    this.source = source
+    this.plans = plans
+    this.row = new Int32Array(source.width)
   }
 
   /** Draws over what the planes hold. The source's rows follow each other without room between them. */
   draw(source: Uint8Array, target: Planes): void {
-    const { width, height } = this.#source
-    const [luma, chroma] = this.#plans
+    const { width, height } = this.source
+    const [luma, chroma] = this.plans
     const half = { width: Math.ceil(width / 2), height: Math.ceil(height / 2) }
     const sourceLuma = width * height
     const targetLuma = target.stride * target.size.height
-    resample(luma!, source, 0, width, target.bytes, 0, target.stride, this.#row)
+    resample(luma!, source, 0, width, target.bytes, 0, target.stride, this.row)
     for (const plane of [0, 1]) {
       const from = sourceLuma + plane * half.width * half.height
-      resample(chroma!, source, from, half.width, target.bytes, targetLuma + (plane * targetLuma) / 4, target.stride / 2, this.#row)
+      resample(chroma!, source, from, half.width, target.bytes, targetLuma + (plane * targetLuma) / 4, target.stride / 2, this.row)
     }
   }
 }

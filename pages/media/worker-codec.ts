@@ -19,23 +19,23 @@ interface Pending {
 const codecError = (message: string, name = 'EncodingError') => new DOMException(message, name)
 
 export abstract class WorkerCodec<Config, ReplyOutput, Output extends unknown[]> {
-  #state: CodecState = 'unconfigured'
-  readonly #worker: Worker
-  readonly #init: WorkerCodecInit<Output>
-  readonly #flushes = new Map<number, Pending>()
-  #lastId = 0
+  private codecState: CodecState = 'unconfigured'
+  private readonly worker: Worker
+  private readonly init: WorkerCodecInit<Output>
+  private readonly flushes = new Map<number, Pending>()
+  private lastId = 0
   /** Work sent to the worker, and how much of it the codec has taken: the difference is still on its way. */
-  #sent = 0
-  #taken = 0
-  #codecQueue = 0
+  private sent = 0
+  private taken = 0
+  private codecQueue = 0
 
   constructor(worker: Worker, init: WorkerCodecInit<Output>) {
-    this.#worker = worker
-    this.#init = init
-    worker.onmessage = ({ data }: MessageEvent<CodecReply<ReplyOutput>>) => this.#receive(data)
+    this.worker = worker
+    this.init = init
+    worker.onmessage = ({ data }: MessageEvent<CodecReply<ReplyOutput>>) => this.receive(data)
     worker.onerror = (event) => {
       event.preventDefault()
-      this.#fail(codecError(event.message || 'The codec worker stopped'))
+      this.fail(codecError(event.message || 'The codec worker stopped'))
     }
   }
 
@@ -43,136 +43,136 @@ export abstract class WorkerCodec<Config, ReplyOutput, Output extends unknown[]>
   protected abstract deliver(output: ReplyOutput, closed: boolean): void
 
   get state(): CodecState {
-    return this.#state
+    return this.codecState
   }
 
   /** Work that the codec has not begun: on its way to the worker, or waiting inside the codec. */
   protected get queueSize(): number {
-    return this.#sent - this.#taken + this.#codecQueue
+    return this.sent - this.taken + this.codecQueue
   }
 
   protected emit(...output: Output): void {
-    this.#init.output(...output)
+    this.init.output(...output)
   }
 
   protected postConfigure(config: Config, moved: Transferable[]): void {
-    this.#state = 'configured'
-    this.#post({ kind: 'configure', id: ++this.#lastId, config }, moved)
+    this.codecState = 'configured'
+    this.post({ kind: 'configure', id: ++this.lastId, config }, moved)
   }
 
   protected postWork(message: object, moved: Transferable[]): void {
-    this.#sent += 1
-    this.#worker.postMessage(message, moved)
+    this.sent += 1
+    this.worker.postMessage(message, moved)
   }
 
   flush(): Promise<void> {
-    if (this.#state === 'closed') return Promise.reject(codecError('The codec is closed', 'InvalidStateError'))
-    const id = ++this.#lastId
+    if (this.codecState === 'closed') return Promise.reject(codecError('The codec is closed', 'InvalidStateError'))
+    const id = ++this.lastId
     return new Promise((resolve, reject) => {
-      this.#flushes.set(id, { resolve, reject })
-      this.#post({ kind: 'flush', id })
+      this.flushes.set(id, { resolve, reject })
+      this.post({ kind: 'flush', id })
     })
   }
 
   reset(): void {
-    this.#state = 'unconfigured'
-    this.#taken = this.#sent
-    this.#codecQueue = 0
-    this.#post({ kind: 'reset', id: ++this.#lastId })
+    this.codecState = 'unconfigured'
+    this.taken = this.sent
+    this.codecQueue = 0
+    this.post({ kind: 'reset', id: ++this.lastId })
   }
 
   /** Ends the worker. A flush that still waits is rejected, so that nobody waits for ever. */
   close(): void {
-    if (this.#state === 'closed') return
-    this.#shut(codecError('The codec was closed', 'AbortError'))
+    if (this.codecState === 'closed') return
+    this.shut(codecError('The codec was closed', 'AbortError'))
   }
 
-  #shut(reason: DOMException): void {
-    this.#state = 'closed'
-    this.#taken = this.#sent
-    this.#codecQueue = 0
-    this.#post({ kind: 'close' })
+  private shut(reason: DOMException): void {
+    this.codecState = 'closed'
+    this.taken = this.sent
+    this.codecQueue = 0
+    this.post({ kind: 'close' })
     // Outputs that are on their way must still be received, or their frames would stay open.
-    setTimeout(() => this.#worker.terminate(), 200)
-    for (const flush of this.#flushes.values()) flush.reject(reason)
-    this.#flushes.clear()
+    setTimeout(() => this.worker.terminate(), 200)
+    for (const flush of this.flushes.values()) flush.reject(reason)
+    this.flushes.clear()
   }
 
-  #fail(error: DOMException): void {
-    if (this.#state === 'closed') return
-    this.#shut(error)
-    this.#init.error(error)
+  private fail(error: DOMException): void {
+    if (this.codecState === 'closed') return
+    this.shut(error)
+    this.init.error(error)
   }
 
-  #post(message: CodecControl<Config>, moved: Transferable[] = []): void {
-    this.#worker.postMessage(message, moved)
+  private post(message: CodecControl<Config>, moved: Transferable[] = []): void {
+    this.worker.postMessage(message, moved)
   }
 
-  #receive(reply: CodecReply<ReplyOutput>): void {
-    if (this.#state !== 'closed') {
-      this.#taken = Math.max(this.#taken, reply.taken)
-      this.#codecQueue = reply.queueSize
+  private receive(reply: CodecReply<ReplyOutput>): void {
+    if (this.codecState !== 'closed') {
+      this.taken = Math.max(this.taken, reply.taken)
+      this.codecQueue = reply.queueSize
     }
     switch (reply.kind) {
       case 'output':
         try {
-          this.deliver(reply as ReplyOutput, this.#state === 'closed')
+          this.deliver(reply as ReplyOutput, this.codecState === 'closed')
         } catch (error) {
           const failure = error instanceof DOMException ? error : codecError(errorText(error))
-          this.#init.error(failure)
+          this.init.error(failure)
         }
         break
       case 'error':
-        this.#fail(codecError(reply.message, reply.name))
+        this.fail(codecError(reply.message, reply.name))
         break
       case 'configure-ack':
-        if (reply.error !== undefined) this.#fail(codecError(reply.error))
+        if (reply.error !== undefined) this.fail(codecError(reply.error))
         break
       case 'flush-done': {
-        const flush = this.#flushes.get(reply.id)
-        this.#flushes.delete(reply.id)
+        const flush = this.flushes.get(reply.id)
+        this.flushes.delete(reply.id)
         if (reply.error === undefined) flush?.resolve()
         else flush?.reject(codecError(reply.error))
         break
       }
     }
-    if (this.#state !== 'closed') this.#init.dequeue?.()
+    if (this.codecState !== 'closed') this.init.dequeue?.()
   }
 }
 
 /** Asks one shared worker whether the platform supports a configuration; never rejects. */
 export class SupportQueries<Config> {
-  readonly #start: () => Worker
-  #worker: Worker | null = null
-  #lastId = 0
-  readonly #waiting = new Map<number, (supported: boolean) => void>()
+  private readonly start: () => Worker
+  private worker: Worker | null = null
+  private lastId = 0
+  private readonly waiting = new Map<number, (supported: boolean) => void>()
 
   constructor(start: () => Worker) {
-    this.#start = start
+    this.start = start
   }
 
   ask(config: Config): Promise<{ supported: boolean; config: Config }> {
-    const worker = (this.#worker ??= this.#open())
-    const id = ++this.#lastId
+    const worker = (this.worker ??= this.open())
+    const id = ++this.lastId
     return new Promise((resolve) => {
-      this.#waiting.set(id, (supported) => resolve({ supported, config }))
+      this.waiting.set(id, (supported) => resolve({ supported, config }))
       worker.postMessage({ kind: 'isConfigSupported', id, config })
     })
   }
 
-  #open(): Worker {
-    const worker = this.#start()
+  private open(): Worker {
+    const worker = this.start()
     worker.onmessage = ({ data }: MessageEvent<CodecReply<object>>) => {
       if (data.kind !== 'isConfigSupported-result') return
-      this.#waiting.get(data.id)?.(data.supported)
-      this.#waiting.delete(data.id)
+      this.waiting.get(data.id)?.(data.supported)
+      this.waiting.delete(data.id)
     }
     worker.onerror = () => {
       // A worker that failed answers nothing more: the next question starts a new one.
-      if (this.#worker === worker) this.#worker = null
+      if (this.worker === worker) this.worker = null
       worker.terminate()
-      for (const answer of this.#waiting.values()) answer(false)
-      this.#waiting.clear()
+      for (const answer of this.waiting.values()) answer(false)
+      this.waiting.clear()
     }
     return worker
   }

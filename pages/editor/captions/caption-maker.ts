@@ -27,42 +27,42 @@ export class CaptionMaker {
       isGenerating: false, heardPercent: null,
     }
   })
-  readonly #session: EditorSession
+  private readonly session: EditorSession
 
   constructor(session: EditorSession) {
-    this.#session = session
+    this.session = session
   }
 
-  get #state(): CaptionMakerState {
+  private get state(): CaptionMakerState {
     return this.store.getState()
   }
 
   start(): () => void {
     const host = window.appApi
     const stops = [
-      host?.onWhisperSmallModelDownloadProgress((progress) => this.#takeDownload(progress)),
+      host?.onWhisperSmallModelDownloadProgress((progress) => this.takeDownload(progress)),
       host?.onAutoCaptionsProgress((heardPercent) => this.store.setState({ heardPercent })),
     ]
     void host?.getWhisperSmallModelStatus().then(({ success, exists, path }) => {
-      if (success) this.#takeDownload(exists ? { status: 'downloaded', progress: 100, path } : { status: 'idle', progress: 0, path: null })
+      if (success) this.takeDownload(exists ? { status: 'downloaded', progress: 100, path } : { status: 'idle', progress: 0, path: null })
     }).catch(() => {})
     return () => stops.forEach((stop) => stop?.())
   }
 
-  #takeDownload({ status, progress, path }: WhisperModelProgress): void {
+  private takeDownload({ status, progress, path }: WhisperModelProgress): void {
     this.store.setState({ download: status, downloadPercent: progress })
     if (status === 'downloaded') {
       this.store.setState({ downloadedPath: path })
-      if (!this.#state.modelPath) this.#useModel(path)
+      if (!this.state.modelPath) this.useModel(path)
     }
     if (status !== 'idle') return
     // The model that was loaded is gone, whoever took it away.
-    const { modelPath, downloadedPath } = this.#state
+    const { modelPath, downloadedPath } = this.state
     this.store.setState({ downloadedPath: null })
-    if (modelPath && modelPath === downloadedPath) this.#useModel(null)
+    if (modelPath && modelPath === downloadedPath) this.useModel(null)
   }
 
-  #useModel(modelPath: string | null): void {
+  private useModel(modelPath: string | null): void {
     this.store.setState({ modelPath })
     saveEditorPreferencesSoon({ whisperModelPath: modelPath })
   }
@@ -70,37 +70,37 @@ export class CaptionMaker {
   async pickModel(): Promise<void> {
     const picked = await window.appApi?.openWhisperModelPicker()
     if (!picked?.success || !picked.path) return
-    this.#useModel(picked.path)
+    this.useModel(picked.path)
     toast.success('Whisper model selected')
   }
 
   async downloadModel(): Promise<void> {
-    if (this.#state.download === 'downloading') return
+    if (this.state.download === 'downloading') return
     this.store.setState({ download: 'downloading', downloadPercent: 0 })
     const answer = await window.appApi?.downloadWhisperSmallModel()
-    if (answer?.success && answer.path) return this.#useModel(answer.path)
+    if (answer?.success && answer.path) return this.useModel(answer.path)
     this.store.setState({ download: 'error' })
     toast.error('Failed to download Whisper small model', { description: answer?.error })
   }
 
   async deleteModel(): Promise<void> {
-    const { downloadedPath, modelPath } = this.#state
+    const { downloadedPath, modelPath } = this.state
     const answer = await window.appApi?.deleteWhisperSmallModel()
     this.store.setState({ download: 'idle', downloadPercent: 0 })
     if (!answer?.success) return void toast.error('Failed to delete Whisper small model', { description: answer?.error })
     this.store.setState({ downloadedPath: null })
-    if (modelPath === downloadedPath) this.#useModel(null)
+    if (modelPath === downloadedPath) this.useModel(null)
     toast.success('Whisper small model deleted')
   }
 
   /** Lets go of the user's own file, which stays where it is. */
   clearModel(): void {
-    this.#useModel(this.#state.downloadedPath)
+    this.useModel(this.state.downloadedPath)
   }
 
   async generate(): Promise<void> {
-    const { work, document } = this.#session.state
-    const { modelPath, isGenerating } = this.#state
+    const { work, document } = this.session.state
+    const { modelPath, isGenerating } = this.state
     if (isGenerating) return
     if (!work) return void toast.error('No source video is loaded')
     if (!modelPath) return void toast.error('Select a Whisper model or download the small model first')
@@ -117,9 +117,9 @@ export class CaptionMaker {
       if (answer.canceled) return
       if (!answer.success || !answer.cues) return void toast.error(answer.message ?? 'Failed to generate captions', { description: answer.error })
       // What another recording says is no use to the one that is open now.
-      if (this.#session.state.work?.sourcePath !== work.sourcePath) return
-      const { autoCaptionSettings } = this.#session.state.document
-      this.#session.change({ autoCaptions: normalizeCaptionCues(answer.cues), autoCaptionSettings: { ...autoCaptionSettings, enabled: true } })
+      if (this.session.state.work?.sourcePath !== work.sourcePath) return
+      const { autoCaptionSettings } = this.session.state.document
+      this.session.change({ autoCaptions: normalizeCaptionCues(answer.cues), autoCaptionSettings: { ...autoCaptionSettings, enabled: true } })
       toast.success(answer.message ?? `Generated ${answer.cues.length} captions`)
     } catch (error) {
       toast.error(errorText(error))
@@ -133,7 +133,7 @@ export class CaptionMaker {
   }
 
   clear(): void {
-    const { autoCaptionSettings } = this.#session.state.document
-    this.#session.change({ autoCaptions: [], autoCaptionSettings: { ...autoCaptionSettings, enabled: false } })
+    const { autoCaptionSettings } = this.session.state.document
+    this.session.change({ autoCaptions: [], autoCaptionSettings: { ...autoCaptionSettings, enabled: false } })
   }
 }

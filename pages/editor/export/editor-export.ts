@@ -52,21 +52,21 @@ const discardTemp = (tempPath: string) => void window.appApi?.discardExportedTem
 
 export class EditorExport {
   readonly store = createStore<EditorExportState>(() => ({ stage: 'settings', ...nothingYet }))
-  readonly #notices: ExportNotices
-  #exporter: VideoExporter | null = null
-  #film: FinishedFilm | null = null
+  private readonly notices: ExportNotices
+  private exporter: VideoExporter | null = null
+  private film: FinishedFilm | null = null
   /** What a run still delivers after its end means nothing to the next one. */
-  #run = 0
+  private run = 0
 
   /** A part of the recording may still be on its way. */
-  #stopWaiting = () => {}
+  private stopWaiting = () => {}
 
   constructor(notices: ExportNotices) {
-    this.#notices = notices
+    this.notices = notices
   }
 
   /** Whether the event meant anything; only then the values belong to the new stage. */
-  #send(event: ExportEvent, values: Partial<EditorExportState> = {}): boolean {
+  private send(event: ExportEvent, values: Partial<EditorExportState> = {}): boolean {
     const stage = nextStage(this.store.getState().stage, event)
     if (!stage) return false
     this.store.setState(stage === 'settings' ? { stage, ...nothingYet, ...values } : { stage, ...values })
@@ -74,7 +74,7 @@ export class EditorExport {
   }
 
   open(): void {
-    this.#send('open')
+    this.send('open')
     this.store.setState({ isOpen: true })
   }
 
@@ -88,14 +88,14 @@ export class EditorExport {
     choice: ExportChoice,
     options: { outputPath?: string | null; onProgress?: (progress: ExportProgress) => void } = {},
   ): Promise<ExportOutcome | null> {
-    if (!this.#send('start')) return null
-    const run = ++this.#run
-    const isCurrent = () => this.#run === run
+    if (!this.send('start')) return null
+    const run = ++this.run
+    const isCurrent = () => this.run === run
     const startedMs = performance.now()
     const elapsed = () => Math.round(performance.now() - startedMs)
     recordEditorAction('export-start')
     try {
-      const gathered = await Promise.race([content, new Promise<null>((resolve) => { this.#stopWaiting = () => resolve(null) })])
+      const gathered = await Promise.race([content, new Promise<null>((resolve) => { this.stopWaiting = () => resolve(null) })])
       if (!gathered || !isCurrent()) return null
       const exporter = await createMp4Export(gathered, choice, (progress) => {
         if (!isCurrent()) return
@@ -103,7 +103,7 @@ export class EditorExport {
         this.store.setState({ progress })
       })
       if (!isCurrent()) return null
-      this.#exporter = exporter
+      this.exporter = exporter
       const { success, tempFilePath, error = 'Export failed', missingMedia = [], metrics } = await exporter.export()
       const elapsedMs = elapsed()
       if (!isCurrent()) {
@@ -111,85 +111,85 @@ export class EditorExport {
         if (tempFilePath) discardTemp(tempFilePath)
         return null
       }
-      this.#exporter = null
+      this.exporter = null
       if (!success || !tempFilePath) {
-        this.#fail(error, error)
+        this.fail(error, error)
         return { phase: 'export', error, metrics, elapsedMs }
       }
-      this.#film = { tempPath: tempFilePath, fileName: `export-${Date.now()}.mp4`, missingMedia }
+      this.film = { tempPath: tempFilePath, fileName: `export-${Date.now()}.mp4`, missingMedia }
       const { progress } = this.store.getState()
-      this.#send('done', {
+      this.send('done', {
         progress: progress && { ...progress, phase: 'saving', currentFrame: progress.totalFrames, percentage: 100, estimatedTimeRemaining: 0 },
       })
-      const { savedPath, error: saveError } = await this.#save(options.outputPath ?? null)
+      const { savedPath, error: saveError } = await this.save(options.outputPath ?? null)
       if (!isCurrent()) return null
       return savedPath ? { phase: 'saved', outputPath: savedPath, metrics, elapsedMs } : { phase: 'save', error: saveError, metrics, elapsedMs }
     } catch (error) {
       const message = errorText(error) || 'Unknown error'
-      if (isCurrent()) this.#fail(message, `Export failed: ${message}`)
+      if (isCurrent()) this.fail(message, `Export failed: ${message}`)
       return { phase: 'exception', error: message, elapsedMs: elapsed() }
     }
   }
 
   cancel(): void {
-    if (!this.#send('cancel')) return
+    if (!this.send('cancel')) return
     this.end()
-    this.#notices.info('Export canceled')
+    this.notices.info('Export canceled')
   }
 
   /** Saves the finished film without rendering it again. */
   async saveAgain(): Promise<void> {
-    if (!this.#send('save')) return
-    const { savedPath } = await this.#save(null)
+    if (!this.send('save')) return
+    const { savedPath } = await this.save(null)
     if (savedPath) this.store.setState({ isOpen: true })
   }
 
   /** Closes the result; a film that was never saved goes. */
   dismiss(): void {
-    if (this.#send('close')) this.#discardFilm()
+    if (this.send('close')) this.discardFilm()
   }
 
   /** Ends a run and lets go of a film that waits to be saved, as when the window closes. */
   end(): void {
-    this.#run += 1
-    this.#stopWaiting()
-    this.#exporter?.cancel()
-    this.#exporter = null
-    this.#discardFilm()
+    this.run += 1
+    this.stopWaiting()
+    this.exporter?.cancel()
+    this.exporter = null
+    this.discardFilm()
   }
 
-  async #save(outputPath: string | null): Promise<{ savedPath?: string; error?: string }> {
-    const film = this.#film!
+  private async save(outputPath: string | null): Promise<{ savedPath?: string; error?: string }> {
+    const film = this.film!
     const { tempPath, fileName, missingMedia } = film
     const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, outputPath })
       .catch((error) => ({ success: false as const, canceled: false, message: undefined, error: errorText(error) }))
     // Cancelled or put away while the dialog was open.
-    if (this.#film !== film) return {}
+    if (this.film !== film) return {}
     if (answer.canceled) {
-      this.#fail(saveCanceledText)
-      this.#notices.info('Save canceled. You can save again without re-exporting.')
+      this.fail(saveCanceledText)
+      this.notices.info('Save canceled. You can save again without re-exporting.')
       return { error: 'Save canceled' }
     }
     if (!answer.success || !answer.path) {
       const error = failureText(answer, 'Failed to save video')
-      this.#fail(error, error)
+      this.fail(error, error)
       return { error }
     }
-    this.#film = null
+    this.film = null
     recordEditorAction('export-done')
-    this.#send('done', { savedPath: answer.path, missingMedia, isOpen: false })
-    this.#notices.saved(answer.path, missingMedia)
+    this.send('done', { savedPath: answer.path, missingMedia, isOpen: false })
+    this.notices.saved(answer.path, missingMedia)
     return { savedPath: answer.path }
   }
 
-  #fail(error: string, notice?: string): void {
+  private fail(error: string, notice?: string): void {
     recordEditorAction('export-failed', { error })
-    this.#send('failed', { error, isOpen: true })
-    if (notice) this.#notices.error(notice)
+    this.send('failed', { error, isOpen: true })
+    if (notice) this.notices.error(notice)
   }
 
-  #discardFilm(): void {
-    if (this.#film) discardTemp(this.#film.tempPath)
-    this.#film = null
+  private discardFilm(): void {
+    if (this.film) discardTemp(this.film.tempPath)
+    this.film = null
   }
 }

@@ -17,10 +17,10 @@ export type SavingOutcome = 'saved' | 'no-name' | 'name-taken' | 'failed'
 /** The looks that the user has given a name, the same in every editor window. */
 export class PresetShelf {
   readonly store: StoreApi<PresetShelfState> = createStore<PresetShelfState>(() => ({ presets: loadEditorPresets(), chosenId: null }))
-  readonly #session: EditorSession
+  private readonly session: EditorSession
 
   constructor(session: EditorSession) {
-    this.#session = session
+    this.session = session
   }
 
   save(typed: string): SavingOutcome {
@@ -29,7 +29,7 @@ export class PresetShelf {
     const { presets } = this.store.getState()
     if (presets.some((preset) => preset.name.toLocaleLowerCase() === name.toLocaleLowerCase())) return 'name-taken'
     const now = new Date().toISOString()
-    const preset = { id: crypto.randomUUID(), name, createdAt: now, updatedAt: now, snapshot: normalizePresetSnapshot(this.#session.state.document) }
+    const preset = { id: crypto.randomUUID(), name, createdAt: now, updatedAt: now, snapshot: normalizePresetSnapshot(this.session.state.document) }
     const changed = [preset, ...presets]
     if (!saveEditorPresets(changed)) return 'failed'
     this.store.setState({ presets: changed, chosenId: preset.id })
@@ -37,10 +37,10 @@ export class PresetShelf {
   }
 
   apply({ id, snapshot }: EditorPreset): void {
-    const { document } = this.#session.state
+    const { document } = this.session.state
     const applied = applyPresetSnapshot(document, snapshot)
     const keys = (Object.keys(snapshot) as (keyof EditorState)[]).filter((key) => key in document)
-    this.#session.change(Object.fromEntries(keys.map((key) => [key, applied[key]])))
+    this.session.change(Object.fromEntries(keys.map((key) => [key, applied[key]])))
     this.store.setState({ chosenId: id })
   }
 

@@ -104,12 +104,12 @@ const sectionAfter = (shown: SettingsSection, before: EditorDocument, after: Edi
 export class EditorSession {
   readonly store: StoreApi<SessionState>
   /** Automated runs leave the user's preferences alone. */
-  readonly #keepsPreferences: boolean
+  private readonly keepsPreferences: boolean
   /** What the user is doing now, with the history as it has left it. */
-  #action: { history: EditHistory | null } | null = null
+  private action: { history: EditHistory | null } | null = null
 
   constructor(options: { keepsPreferences?: boolean } = {}) {
-    this.#keepsPreferences = options.keepsPreferences ?? true
+    this.keepsPreferences = options.keepsPreferences ?? true
     const preferences = loadEditorPreferences()
     const document = openDocument(normalizeEditorState(preferences))
     this.store = createStore<SessionState>(() => ({
@@ -155,7 +155,7 @@ export class EditorSession {
 
   /** The user presses a key or the pointer. However often a drag changes the document, it is one step to take back. */
   startAction(): void {
-    this.#action = { history: null }
+    this.action = { history: null }
   }
 
   /** Runs one user action: the operation, the repairs it makes necessary, one step of the history. */
@@ -166,9 +166,9 @@ export class EditorSession {
     const changed = isEdit(result) ? result.document : result
     if (changed === document) return
     const fitted = fitToRecording(changed, tracking, durationSec * 1000)
-    const goesOn = this.#action?.history === history
+    const goesOn = this.action?.history === history
     const recorded = (goesOn ? extendEdit : recordEdit)(history, document, fitted.document)
-    if (this.#action && recorded !== history) this.#action.history = recorded
+    if (this.action && recorded !== history) this.action.history = recorded
     this.store.setState({
       ...fitted,
       history: recorded,
@@ -194,15 +194,15 @@ export class EditorSession {
     const result = operation(document)
     if (result.document === document) return result
     if (work) work.isStored = false
-    this.store.setState({ ...this.#completed(result.document, (before) => operation(before).document), awaitsAutoZooms: false })
+    this.store.setState({ ...this.completed(result.document, (before) => operation(before).document), awaitsAutoZooms: false })
     return result
   }
 
   /** A change that is not the user's doing is part of every step of the history, and of what counts as saved. */
-  #completed(changed: EditorDocument, change: (document: EditorDocument) => EditorDocument): Pick<SessionState, 'document' | 'history' | 'saved'> {
+  private completed(changed: EditorDocument, change: (document: EditorDocument) => EditorDocument): Pick<SessionState, 'document' | 'history' | 'saved'> {
     const { document, history, saved } = this.state
     const completed = rewriteHistory(history, document, change)
-    if (this.#action?.history === history) this.#action.history = completed
+    if (this.action?.history === history) this.action.history = completed
     return {
       document: changed,
       history: completed,
@@ -214,7 +214,7 @@ export class EditorSession {
   change(settings: Partial<EditorState>): void {
     if (this.state.isSwitching) return
     this.store.setState(({ document }) => ({ document: edit(document, settings) }))
-    if (this.#keepsPreferences) saveEditorPreferencesSoon(settings as Partial<EditorPreferences>)
+    if (this.keepsPreferences) saveEditorPreferencesSoon(settings as Partial<EditorPreferences>)
   }
 
   /** A recording that could not follow the pointer has none to draw: then the user is told why. */
@@ -234,18 +234,18 @@ export class EditorSession {
 
   setAutoApplyFreshRecordingAutoZooms(apply: boolean): void {
     this.store.setState((state) => ({ autoApplyFreshRecordingAutoZooms: apply, awaitsAutoZooms: apply && state.awaitsAutoZooms }))
-    if (this.#keepsPreferences) saveEditorPreferencesSoon({ autoApplyFreshRecordingAutoZooms: apply })
+    if (this.keepsPreferences) saveEditorPreferencesSoon({ autoApplyFreshRecordingAutoZooms: apply })
   }
 
   undo(): void {
-    this.#step(undoEdit)
+    this.step(undoEdit)
   }
 
   redo(): void {
-    this.#step(redoEdit)
+    this.step(redoEdit)
   }
 
-  #step(move: typeof undoEdit): void {
+  private step(move: typeof undoEdit): void {
     const { history, document, tracking, durationSec, isSwitching, activeSection } = this.state
     if (isSwitching) return
     const moved = move(history, document)
@@ -284,7 +284,7 @@ export class EditorSession {
       awaitsAutoZooms,
     })
     // The next recording starts with the look of this project.
-    if (this.#keepsPreferences && work.isStored) saveEditorPreferencesSoon(state as Partial<EditorPreferences>)
+    if (this.keepsPreferences && work.isStored) saveEditorPreferencesSoon(state as Partial<EditorPreferences>)
   }
 
   /** The preview may report the length more than once, growing; the first clips come from it. Some files name none at first. */
@@ -293,13 +293,13 @@ export class EditorSession {
     const { document, tracking } = this.state
     const fit = (before: EditorDocument) => fitToRecording(before, tracking, durationSec * 1000)
     const fitted = fit(document)
-    this.store.setState({ durationSec, tracking: fitted.tracking, ...this.#completed(fitted.document, (before) => fit(before).document) })
+    this.store.setState({ durationSec, tracking: fitted.tracking, ...this.completed(fitted.document, (before) => fit(before).document) })
   }
 
   /** The recording turned out to have these tracks of its own. */
   setSourceAudioTracks(sourceAudioTracks: readonly SourceAudioFile[]): void {
     const list = (before: EditorDocument) => listSourceAudioTracks(before, sourceAudioTracks.map(({ id }) => id))
-    this.store.setState({ sourceAudioTracks, ...this.#completed(list(this.state.document), list) })
+    this.store.setState({ sourceAudioTracks, ...this.completed(list(this.state.document), list) })
   }
 
   /** The avatar belongs to the recording, not to its project, and undo leaves it alone. */

@@ -17,12 +17,12 @@ const COULD_NOT_SAVE = 'The open project could not be saved, so it stays open.'
 /** The user's saved projects, and the way from one to another. */
 export class ProjectLibrary {
   readonly store: StoreApi<ProjectLibraryState> = createStore<ProjectLibraryState>(() => ({ entries: [], isOpen: false }))
-  readonly #session: EditorSession
-  readonly #saver: ProjectSaver
+  private readonly session: EditorSession
+  private readonly saver: ProjectSaver
 
   constructor(session: EditorSession, saver: ProjectSaver) {
-    this.#session = session
-    this.#saver = saver
+    this.session = session
+    this.saver = saver
   }
 
   /** Keeps the old list when the host can't give one. */
@@ -42,15 +42,15 @@ export class ProjectLibrary {
 
   /** Shows another project, once everything of the open one is on disk. */
   async open(path: string): Promise<OpeningOutcome> {
-    const { store } = this.#session
+    const { store } = this.session
     if (store.getState().isSwitching) return { opened: false }
     // From here on nothing can be edited that would come too late for its file.
     store.setState({ isSwitching: true })
     try {
-      if (!(await this.#saver.flush())) {
+      if (!(await this.saver.flush())) {
         return { opened: false, message: COULD_NOT_SAVE }
       }
-      return await this.#replaceBy(path)
+      return await this.replaceBy(path)
     } finally {
       store.setState({ isSwitching: false })
     }
@@ -61,7 +61,7 @@ export class ProjectLibrary {
    * for which it has to be the host's current project once more.
    */
   async showChosen(): Promise<OpeningOutcome> {
-    const { store } = this.#session
+    const { store } = this.session
     const host = window.appApi!
     while (store.getState().isSwitching) {
       await new Promise<void>((resolve) => {
@@ -78,25 +78,25 @@ export class ProjectLibrary {
       const [{ path: chosenProject }, { session: chosenRecording }] = await Promise.all([host.loadCurrentProjectFile(), host.getCurrentRecordingSession()])
       const isShown = work && (chosenProject ? chosenProject === work.projectPath : !work.projectPath && chosenRecording?.videoPath === work.sourcePath)
       if (isShown) return { opened: false }
-      if (work && (this.#session.hasUnsavedChanges() || !work.isStored)) {
+      if (work && (this.session.hasUnsavedChanges() || !work.isStored)) {
         if (work.projectPath) await host.openProjectFileAtPath(work.projectPath)
-        if (!(await this.#saver.flush())) return { opened: false, message: COULD_NOT_SAVE }
+        if (!(await this.saver.flush())) return { opened: false, message: COULD_NOT_SAVE }
         if (chosenProject) await host.openProjectFileAtPath(chosenProject)
         else if (chosenRecording) await host.setCurrentRecordingSession(chosenRecording)
       }
-      await loadInitialEditorContent(this.#session, { automated: false, projectPath: null, videoPath: null, webcamPath: null })
+      await loadInitialEditorContent(this.session, { automated: false, projectPath: null, videoPath: null, webcamPath: null })
       return { opened: true, path: chosenProject ?? chosenRecording?.videoPath ?? '' }
     } finally {
       store.setState({ isSwitching: false })
     }
   }
 
-  async #replaceBy(path: string): Promise<OpeningOutcome> {
+  private async replaceBy(path: string): Promise<OpeningOutcome> {
     const answer = await window.appApi!.openProjectFileAtPath(path)
     if (answer.canceled) return { opened: false }
     if (!answer.success) return { opened: false, message: answer.message ?? 'Failed to load project' }
-    if (!(await applyProjectFile(this.#session, answer.project, answer.path ?? null))) {
-      await this.#putBack()
+    if (!(await applyProjectFile(this.session, answer.project, answer.path ?? null))) {
+      await this.putBack()
       return { opened: false, message: 'Invalid project file format' }
     }
     this.store.setState({ isOpen: false })
@@ -105,8 +105,8 @@ export class ProjectLibrary {
   }
 
   /** The host has made the refused file its current one; saves would then ask where to go. */
-  async #putBack(): Promise<void> {
-    const { work, document } = this.#session.state
+  private async putBack(): Promise<void> {
+    const { work, document } = this.session.state
     if (work?.projectPath) await window.appApi!.openProjectFileAtPath(work.projectPath)
     else if (work) await announceRecording(work.sourcePath, document.webcam, null)
   }

@@ -34,52 +34,52 @@ export function catchingUp(lagSec: number): number {
 /** One sound file that follows the playhead. */
 export class FollowingSound {
   readonly path: string
-  readonly #events: SoundEvents
-  readonly #element = new Audio()
-  #source: PlayableSource | null = null
-  #isOver = false
-  #last: { atSec: number; timeMs: number } | null = null
+  private readonly events: SoundEvents
+  private readonly element = new Audio()
+  private source: PlayableSource | null = null
+  private isOver = false
+  private last: { atSec: number; timeMs: number } | null = null
 
   constructor(path: string, events: SoundEvents) {
     this.path = path
-    this.#events = events
-    const element = this.#element
+    this.events = events
+    const element = this.element
     element.crossOrigin = 'anonymous'
     element.preload = 'auto'
     keepPitchOnRateChange(element)
     element.onerror = () => element.getAttribute('src') && events.onMissing(new Error(element.error?.message || `code ${element.error?.code}`))
     element.onplaying = () => events.onPlaying?.(element)
-    void this.#load()
+    void this.load()
   }
 
-  async #load(): Promise<void> {
+  private async load(): Promise<void> {
     try {
       const source = await resolvePlayableSource(this.path)
-      if (this.#isOver) return source.revoke()
-      this.#source = source
-      this.#element.src = source.src
+      if (this.isOver) return source.revoke()
+      this.source = source
+      this.element.src = source.src
     } catch (error) {
-      if (!this.#isOver) this.#events.onMissing(error)
+      if (!this.isOver) this.events.onMissing(error)
     }
   }
 
   /** Seconds; NaN while unknown. */
   get durationSec(): number {
-    return this.#element.duration
+    return this.element.duration
   }
 
   follow({ atSec, rate, volume, isPlaying, toleranceSec }: SoundPlace): void {
-    const element = this.#element
+    const element = this.element
     element.volume = Math.min(1, Math.max(0, volume))
-    if (!this.#source) return
+    if (!this.source) return
     if (atSec === null || atSec >= element.duration) {
-      this.#last = null
+      this.last = null
       return element.pause()
     }
     const now = performance.now()
-    const expected = this.#last && this.#last.atSec + (isPlaying ? ((now - this.#last.timeMs) / 1000) * rate : 0)
+    const expected = this.last && this.last.atSec + (isPlaying ? ((now - this.last.timeMs) / 1000) * rate : 0)
     const isJump = expected === null || Math.abs(atSec - expected) > JUMP_SEC
-    this.#last = { atSec, timeMs: now }
+    this.last = { atSec, timeMs: now }
     const lag = atSec - element.currentTime
     // A seek under way would only begin again.
     const isLost = !element.seeking && Math.abs(lag) > (isPlaying ? toleranceSec : PAUSED_TOLERANCE_SEC)
@@ -90,17 +90,17 @@ export class FollowingSound {
     else if (element.paused) {
       element.play().catch((error: unknown) => {
         // Paused again before it began: nothing went wrong.
-        if (!(error instanceof DOMException && error.name === 'AbortError')) this.#events.onRefused?.(error)
+        if (!(error instanceof DOMException && error.name === 'AbortError')) this.events.onRefused?.(error)
       })
     }
   }
 
   end(): void {
-    this.#isOver = true
-    this.#element.pause()
-    this.#element.removeAttribute('src')
-    this.#element.load()
-    this.#source?.revoke()
-    this.#source = null
+    this.isOver = true
+    this.element.pause()
+    this.element.removeAttribute('src')
+    this.element.load()
+    this.source?.revoke()
+    this.source = null
   }
 }

@@ -40,69 +40,69 @@ export function sideStartDelaySec(recordingSec: number, fileSec: number, notedMs
 export class PreviewSound {
   /** The volume that the video element takes. */
   readonly store: StoreApi<{ recordingVolume: number }> = createStore(() => ({ recordingVolume: 1 }))
-  readonly #session: EditorSession
-  readonly #transport: Transport
-  readonly #sounds = new Map<string, FollowingSound>()
-  #sideFiles = noSideFiles
+  private readonly session: EditorSession
+  private readonly transport: Transport
+  private readonly sounds = new Map<string, FollowingSound>()
+  private sideFiles = noSideFiles
   /** Which opening of which recording the side files belong to. */
-  #sidesOf = ''
+  private sidesOf = ''
 
   constructor(session: EditorSession, transport: Transport) {
-    this.#session = session
-    this.#transport = transport
+    this.session = session
+    this.transport = transport
   }
 
   /** Answers how to end it. */
   start(): () => void {
-    const follow = () => this.#follow()
-    const stops = [this.#session.store.subscribe(follow), this.#transport.store.subscribe(follow)]
+    const follow = () => this.follow()
+    const stops = [this.session.store.subscribe(follow), this.transport.store.subscribe(follow)]
     follow()
     return () => {
       for (const stop of stops) stop()
-      for (const sound of this.#sounds.values()) sound.end()
-      this.#sounds.clear()
-      this.#sidesOf = ''
+      for (const sound of this.sounds.values()) sound.end()
+      this.sounds.clear()
+      this.sidesOf = ''
     }
   }
 
-  async #findSideFiles(recordingPath: string | null): Promise<void> {
-    const key = `${this.#session.state.openings} ${recordingPath}`
-    if (key === this.#sidesOf) return
-    this.#sidesOf = key
-    this.#sideFiles = noSideFiles
+  private async findSideFiles(recordingPath: string | null): Promise<void> {
+    const key = `${this.session.state.openings} ${recordingPath}`
+    if (key === this.sidesOf) return
+    this.sidesOf = key
+    this.sideFiles = noSideFiles
     if (!recordingPath) return
     const answer = await window.appApi?.getVideoAudioFallbackPaths(recordingPath).catch((error: unknown) => ({ success: false, error: shortError(error) }) as const)
-    if (!answer || key !== this.#sidesOf) return
-    if (answer.success) this.#sideFiles = { paths: answer.paths ?? [], startDelayMsByPath: answer.startDelayMsByPath ?? {} }
-    void this.#listTracks(recordingPath, key)
+    if (!answer || key !== this.sidesOf) return
+    if (answer.success) this.sideFiles = { paths: answer.paths ?? [], startDelayMsByPath: answer.startDelayMsByPath ?? {} }
+    void this.listTracks(recordingPath, key)
     if (answer.success) {
       toast.dismiss(NOTICE.id)
-      return this.#follow()
+      return this.follow()
     }
     const reason = answer.error ? `: ${shortError(answer.error)}` : '. Playback and export may miss microphone audio.'
     toast.warning(`Could not load companion audio sources${reason}`, NOTICE)
   }
 
-  async #listTracks(recordingPath: string, key: string): Promise<void> {
-    const plan = planSourceAudio(recordingPath, this.#sideFiles.paths)
+  private async listTracks(recordingPath: string, key: string): Promise<void> {
+    const plan = planSourceAudio(recordingPath, this.sideFiles.paths)
     const hasOwnSound = plan.hasEmbeddedSourceAudio || (await hasSoundTrack(recordingPath).catch(() => false))
-    if (key !== this.#sidesOf) return
-    this.#session.setSourceAudioTracks(listSourceTracks(plan, hasOwnSound).map((id) => {
+    if (key !== this.sidesOf) return
+    this.session.setSourceAudioTracks(listSourceTracks(plan, hasOwnSound).map((id) => {
       const side = plan.pathsByTrack[id]
-      return side ? { id, path: side, startDelayMs: this.#sideFiles.startDelayMsByPath[side] } : { id, path: recordingPath, startDelayMs: 0 }
+      return side ? { id, path: side, startDelayMs: this.sideFiles.startDelayMsByPath[side] } : { id, path: recordingPath, startDelayMs: 0 }
     }))
   }
 
-  #follow(): void {
-    const { document, work, durationSec, voices } = this.#session.state
-    const { isPlaying, volume, ...transport } = this.#transport.store.getState()
+  private follow(): void {
+    const { document, work, durationSec, voices } = this.session.state
+    const { isPlaying, volume, ...transport } = this.transport.store.getState()
     const recordingPath = work?.sourcePath ?? null
-    void this.#findSideFiles(recordingPath)
+    void this.findSideFiles(recordingPath)
 
     // The element's own clock runs on between two pictures.
-    const video = this.#transport.preview?.video
+    const video = this.transport.preview?.video
     const atMs = isPlaying && video ? sourceMs(video.currentTime * 1000) : transport.sourceMs
-    const { played } = this.#session
+    const { played } = this.session
     const clip = playedClipAt(played, atMs)?.clip ?? null
     const mix = mixPreview({
       document,
@@ -110,7 +110,7 @@ export class PreviewSound {
       clip,
       selectedClipId: selectedId(document, 'clip'),
       recordingPath,
-      sidePaths: this.#sideFiles.paths,
+      sidePaths: this.sideFiles.paths,
       volume,
     })
     if (mix.recording !== this.store.getState().recordingVolume) this.store.setState({ recordingVolume: mix.recording })
@@ -119,43 +119,43 @@ export class PreviewSound {
     for (const side of mix.sides) {
       const id = `side:${side.path}`
       heard.add(id)
-      this.#followSide(this.#sound(id, side.path, () => this.#newSide(side)), side, { atSec: atMs / 1000, rate: clip ? clipSpeed(clip) : 1, isPlaying, durationSec })
+      this.followSide(this.sound(id, side.path, () => this.newSide(side)), side, { atSec: atMs / 1000, rate: clip ? clipSpeed(clip) : 1, isPlaying, durationSec })
     }
     const playedMs = sourceToPlayedMs(atMs, played)
     for (const added of mix.added) {
       const id = `added:${added.id}`
       heard.add(id)
-      followAdded(this.#sound(id, added.audioPath, () => this.#newAdded(added)), added, playedMs, isPlaying)
+      followAdded(this.sound(id, added.audioPath, () => this.newAdded(added)), added, playedMs, isPlaying)
     }
-    for (const [id, sound] of this.#sounds) {
+    for (const [id, sound] of this.sounds) {
       if (heard.has(id)) continue
       sound.end()
-      this.#sounds.delete(id)
+      this.sounds.delete(id)
     }
   }
 
-  #sound(id: string, path: string, create: () => FollowingSound): FollowingSound {
-    const known = this.#sounds.get(id)
+  private sound(id: string, path: string, create: () => FollowingSound): FollowingSound {
+    const known = this.sounds.get(id)
     if (known?.path === path) return known
     known?.end()
     const sound = create()
-    this.#sounds.set(id, sound)
+    this.sounds.set(id, sound)
     return sound
   }
 
-  #followSide(sound: FollowingSound, { path, volume }: SideVoice, at: { atSec: number; rate: number; isPlaying: boolean; durationSec: number }): void {
-    const delaySec = sideStartDelaySec(at.durationSec, sound.durationSec, this.#sideFiles.startDelayMsByPath[path])
+  private followSide(sound: FollowingSound, { path, volume }: SideVoice, at: { atSec: number; rate: number; isPlaying: boolean; durationSec: number }): void {
+    const delaySec = sideStartDelaySec(at.durationSec, sound.durationSec, this.sideFiles.startDelayMsByPath[path])
     const atSec = at.atSec - delaySec
     sound.follow({ atSec: atSec < -0.001 ? null : Math.max(0, atSec), rate: at.rate, volume, isPlaying: at.isPlaying, toleranceSec: SIDE_TOLERANCE_SEC })
   }
 
-  #newSide({ path }: SideVoice): FollowingSound {
+  private newSide({ path }: SideVoice): FollowingSound {
     return new FollowingSound(path, {
       onMissing: (error) => void toast.warning(`Could not load companion audio source: ${shortError(error)}`, { duration: NOTICE.duration }),
     })
   }
 
-  #newAdded({ id, audioPath }: AddedVoice): FollowingSound {
+  private newAdded({ id, audioPath }: AddedVoice): FollowingSound {
     const told = new Set<string>()
     const tell = (action: string, details: Record<string, unknown>) => {
       const key = `${action} ${details.error ?? ''}`

@@ -32,37 +32,37 @@ export class Transport {
   readonly store: StoreApi<TransportState> = createStore<TransportState>(() => ({ sourceMs: sourceMs(0), isPlaying: false, volume: 1, webcamFilm: null }))
   /** Set by whoever shows marks to skip to. */
   marks: () => readonly TimelineMs[] = () => []
-  readonly #session: EditorSession
-  #preview: VideoPlaybackHandle | null = null
+  private readonly session: EditorSession
+  private player: VideoPlaybackHandle | null = null
   /** Where the user holds the playhead, and the place whose picture was last asked for. */
-  #dragged: SourceMs | null = null
-  #shown: SourceMs | null = null
+  private dragged: SourceMs | null = null
+  private shown: SourceMs | null = null
 
   constructor(session: EditorSession) {
-    this.#session = session
+    this.session = session
   }
 
   /** The preview comes and goes with its recording. */
   readonly attach = (preview: VideoPlaybackHandle | null): void => {
-    this.#preview = preview
+    this.player = preview
   }
 
   get preview(): VideoPlaybackHandle | null {
-    return this.#preview
+    return this.player
   }
 
   get timelineMs(): TimelineMs {
-    return sourceToTimelineMs(this.store.getState().sourceMs, this.#session.state.document.clipRegions)
+    return sourceToTimelineMs(this.store.getState().sourceMs, this.session.state.document.clipRegions)
   }
 
   /** How much of the edited video has gone by. */
   get playedMs(): PlayedMs {
-    return sourceToPlayedMs(this.store.getState().sourceMs, this.#session.played)
+    return sourceToPlayedMs(this.store.getState().sourceMs, this.session.played)
   }
 
   /** Of the timeline, gaps included. */
   get endMs(): TimelineMs {
-    const { document, durationSec } = this.#session.state
+    const { document, durationSec } = this.session.state
     return timelineEndMs(document.clipRegions, durationSec * 1000)
   }
 
@@ -70,45 +70,45 @@ export class Transport {
   onMove(listener: () => void): () => void {
     const stops = [
       this.store.subscribe((state, before) => state.sourceMs !== before.sourceMs && listener()),
-      this.#session.store.subscribe((state, before) => (state.document !== before.document || state.durationSec !== before.durationSec) && listener()),
+      this.session.store.subscribe((state, before) => (state.document !== before.document || state.durationSec !== before.durationSec) && listener()),
     ]
     return () => stops.forEach((stop) => stop())
   }
 
   play(): void {
-    const preview = this.#preview
-    if (!preview || !this.#session.state.isPreviewReady) return
-    const { endMs } = this.#session.played
+    const preview = this.player
+    if (!preview || !this.session.state.isPreviewReady) return
+    const { endMs } = this.session.played
     if (endMs > SAME_PLACE_MS && this.playedMs >= endMs - SAME_PLACE_MS) this.seek(timelineMs(0))
     // An engine that refuses to start leaves the preview paused, which the button shows.
     preview.play().catch(() => {})
   }
 
   pause(): void {
-    this.#preview?.pause()
+    this.player?.pause()
   }
 
   /** The element knows at once; what the views are told follows a moment later, too late for a quick second press. */
-  get #plays(): boolean {
-    return this.#preview?.video?.paused === false
+  private get plays(): boolean {
+    return this.player?.video?.paused === false
   }
 
   toggle(): void {
-    if (this.#plays) this.pause()
+    if (this.plays) this.pause()
     else this.play()
   }
 
   /** Moves the playhead. Whoever looks for a place wants the picture to stand still there. */
   seek(time: TimelineMs): void {
-    if (this.#plays) this.pause()
-    this.#preview?.seek(this.#sourceAt(time) / 1000)
+    if (this.plays) this.pause()
+    this.player?.seek(this.sourceAt(time) / 1000)
   }
 
   /** The playhead moves on; what plays keeps playing. */
   skip(direction: -1 | 1): void {
-    const { played } = this.#session
-    const marks = this.marks().map((mark) => sourceToPlayedMs(this.#sourceAt(mark), played))
-    this.#preview?.seek(playedToSourceMs(skipTarget(direction, this.playedMs, played.endMs, marks), played) / 1000)
+    const { played } = this.session
+    const marks = this.marks().map((mark) => sourceToPlayedMs(this.sourceAt(mark), played))
+    this.player?.seek(playedToSourceMs(skipTarget(direction, this.playedMs, played.endMs, marks), played) / 1000)
   }
 
   /**
@@ -116,35 +116,35 @@ export class Transport {
    * the next one is asked for, or a quick hand would see none.
    */
   drag(time: TimelineMs): void {
-    if (this.#plays) this.pause()
-    this.#dragged = this.#sourceAt(time)
-    this.store.setState({ sourceMs: this.#dragged })
-    this.#showDragged()
+    if (this.plays) this.pause()
+    this.dragged = this.sourceAt(time)
+    this.store.setState({ sourceMs: this.dragged })
+    this.showDragged()
   }
 
   drop(): void {
-    const dropped = this.#dragged
-    this.#dragged = null
-    this.#shown = null
-    if (dropped !== null) this.#preview?.seek(dropped / 1000)
+    const dropped = this.dragged
+    this.dragged = null
+    this.shown = null
+    if (dropped !== null) this.player?.seek(dropped / 1000)
   }
 
-  #showDragged(): void {
-    const video = this.#preview?.video
-    const target = this.#dragged
-    if (!video || video.seeking || target === null || target === this.#shown) return
-    this.#shown = target
-    video.addEventListener('seeked', () => this.#showDragged(), { once: true })
-    this.#preview!.seek(target / 1000)
+  private showDragged(): void {
+    const video = this.player?.video
+    const target = this.dragged
+    if (!video || video.seeking || target === null || target === this.shown) return
+    this.shown = target
+    video.addEventListener('seeked', () => this.showDragged(), { once: true })
+    this.player!.seek(target / 1000)
   }
 
   /** Where the preview stands, in source seconds. */
   readonly report = (seconds: number): void => {
-    if (this.#dragged === null) this.store.setState({ sourceMs: sourceMs(seconds * 1000) })
+    if (this.dragged === null) this.store.setState({ sourceMs: sourceMs(seconds * 1000) })
   }
 
-  #sourceAt(time: TimelineMs): SourceMs {
-    return timelineToSourceMs(timelineMs(clampRange(time, 0, this.endMs)), this.#session.state.document.clipRegions)
+  private sourceAt(time: TimelineMs): SourceMs {
+    return timelineToSourceMs(timelineMs(clampRange(time, 0, this.endMs)), this.session.state.document.clipRegions)
   }
 
   setVolume(volume: number): void {

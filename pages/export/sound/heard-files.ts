@@ -10,36 +10,36 @@ export interface HeardFile {
 
 /** Finds out which files have sound that can be read, and owns the copies that this takes. */
 export class HeardFiles {
-  readonly #copies = new Set<string>()
-  #isReleased = false
+  private readonly copies = new Set<string>()
+  private isReleased = false
 
   /** Null when nobody here can read the file's sound. */
   async open(path: string): Promise<HeardFile | null> {
     const own = await readableFile(path)
     if (own) return own
-    const copy = await this.#copyByHost(path)
+    const copy = await this.copyByHost(path)
     return copy === null ? null : readableFile(copy)
   }
 
-  async #copyByHost(path: string): Promise<string | null> {
+  private async copyByHost(path: string): Promise<string | null> {
     const host = window.appApi
     const localPath = toLocalMediaPath(path)
     if (!host || !localPath) return null
     // A file that the host already knows: discarding it also ends the FFmpeg that writes it.
     const { streamId, tempPath } = await host.openExportStream({ extension: 'wav' })
     if (!streamId || !tempPath) return null
-    this.#copies.add(tempPath)
+    this.copies.add(tempPath)
     await host.closeExportStream(streamId)
-    if (this.#isReleased) this.release()
+    if (this.isReleased) this.release()
     const answer = await host.decodeExportSound(localPath, tempPath)
     if (!answer.success) console.warn('[export] No readable sound:', answer.error)
     return answer.success ? tempPath : null
   }
 
   release(): void {
-    this.#isReleased = true
-    for (const copy of this.#copies) void window.appApi?.discardExportedTemp(copy).catch(() => {})
-    this.#copies.clear()
+    this.isReleased = true
+    for (const copy of this.copies) void window.appApi?.discardExportedTemp(copy).catch(() => {})
+    this.copies.clear()
   }
 }
 

@@ -62,27 +62,27 @@ const fileNameOf = (path: string) => pathBaseName(toLocalMediaPath(path) ?? path
 /** The sound of an edited recording: copied where nothing changes, left to FFmpeg where it can do it alone, mixed otherwise. */
 export class RecordingSound implements ExportAudio<SoundPlan> {
   readonly missingMedia: string[] = []
-  readonly #config: ExportSoundConfig
-  readonly #files: Pick<HeardFiles, 'open' | 'release'>
+  private readonly config: ExportSoundConfig
+  private readonly files: Pick<HeardFiles, 'open' | 'release'>
   /** Without those that cannot be read, once that is known. */
-  #sounds: readonly AddedSound[]
-  #cancelled = false
+  private sounds: readonly AddedSound[]
+  private cancelled = false
   /** The mix for the host, from its first piece on. */
-  #wavPath: string | null = null
+  private wavPath: string | null = null
 
   constructor(config: ExportSoundConfig, files: Pick<HeardFiles, 'open' | 'release'> = new HeardFiles()) {
-    this.#config = config
-    this.#files = files
-    this.#sounds = config.sounds ?? []
+    this.config = config
+    this.files = files
+    this.sounds = config.sounds ?? []
   }
 
   async plan(video: SourceVideoMetadata): Promise<SoundPlan> {
-    const { videoUrl, trimRegions = [], speedRegions = [], clips = [] } = this.#config
+    const { videoUrl, trimRegions = [], speedRegions = [], clips = [] } = this.config
     const recordingSec = resolveEffectiveDurationSec(video)
     const kept = computeSegments(recordingSec, trimRegions)
     const pieces = splitBySpeed(kept, speedRegions)
-    const [sources, sounds] = await Promise.all([this.#heardSources(video, recordingSec), this.#heardSounds()])
-    this.#sounds = sounds
+    const [sources, sounds] = await Promise.all([this.heardSources(video, recordingSec), this.heardSounds()])
+    this.sounds = sounds
     const base = { pieces, sources, sounds }
     const [only] = sources
     if (!only && sounds.length === 0) return { ...base, audioMode: 'none', muxing: 'none' }
@@ -105,17 +105,17 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   }
 
   /** The recording's own tracks, without those that cannot be read. */
-  async #heardSources(video: SourceVideoMetadata, recordingSec: number): Promise<SourceTrack[]> {
-    const { videoUrl, clips = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.#config
+  private async heardSources(video: SourceVideoMetadata, recordingSec: number): Promise<SourceTrack[]> {
+    const { videoUrl, clips = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.config
     const { includeEmbeddedInExport, playbackPaths } = planSourceAudio(videoUrl, companionPaths)
     const gains = (gainOf: (tracks: SourceAudioTrackMap) => number): GainSpan[] =>
       clips.map(({ startMs, endMs, muted, tracks }) => ({ startSec: startMs / 1000, endSec: endMs / 1000, gain: muted ? 0 : gainOf(tracks) }))
     const embedded = async (): Promise<SourceTrack | null> => {
-      const file = await this.#open(videoUrl, `${fileNameOf(videoUrl)} (sound)`)
+      const file = await this.open(videoUrl, `${fileNameOf(videoUrl)} (sound)`)
       return file && { path: file.address, startDelaySec: 0, gains: gains((tracks) => audioTrackGain(tracks, embeddedTrackKind(tracks))) }
     }
     const companion = async (path: string): Promise<SourceTrack | null> => {
-      const file = await this.#open(path)
+      const file = await this.open(path)
       return file && {
         path: file.address,
         startDelaySec: resolveCompanionStartDelaySec(recordingSec, file.durationSec, companionStartDelayMsByPath[path]),
@@ -126,35 +126,35 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     return tracks.filter((track) => track !== null)
   }
 
-  async #heardSounds(): Promise<AddedSound[]> {
-    const sounds = await Promise.all(this.#sounds.map(async (sound) => {
-      const file = await this.#open(sound.path)
+  private async heardSounds(): Promise<AddedSound[]> {
+    const sounds = await Promise.all(this.sounds.map(async (sound) => {
+      const file = await this.open(sound.path)
       return file && { ...sound, path: file.address }
     }))
     return sounds.filter((sound) => sound !== null)
   }
 
-  async #open(path: string, name = fileNameOf(path)) {
-    const file = await this.#files.open(path)
-    if (!file) this.#nameMissing(name)
+  private async open(path: string, name = fileNameOf(path)) {
+    const file = await this.files.open(path)
+    if (!file) this.nameMissing(name)
     return file
   }
 
-  #nameMissing(name: string): void {
+  private nameMissing(name: string): void {
     if (!this.missingMedia.includes(name)) this.missingMedia.push(name)
   }
 
   /** Sounds that play once may outlast the picture, which then holds still; a blink of it isn't worth a frame. */
   tailPastVideoSec(videoDurationSec: number): number {
-    const last = Math.max(0, ...this.#sounds.filter((sound) => !sound.loop && sound.endSec > sound.startSec).map((sound) => sound.endSec))
+    const last = Math.max(0, ...this.sounds.filter((sound) => !sound.loop && sound.endSec > sound.startSec).map((sound) => sound.endSec))
     const tail = last - videoDurationSec
     return Number.isFinite(tail) && tail >= 0.05 ? Math.min(tail, 600) : 0
   }
 
   async writeInto(muxer: ExportMuxer, plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<void> {
-    if (plan.muxing === 'packets') return this.#copyPackets(muxer, plan, onProgress)
+    if (plan.muxing === 'packets') return this.copyPackets(muxer, plan, onProgress)
     let frame = 0
-    await this.#mix(plan, outputDurationSec, onProgress, async (block) => {
+    await this.mix(plan, outputDurationSec, onProgress, async (block) => {
       const frames = block[0].length
       const data = new Float32Array(frames * 2)
       data.set(block[0])
@@ -169,14 +169,14 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     })
   }
 
-  async #copyPackets(muxer: ExportMuxer, plan: SoundPlan, onProgress: (fraction: number) => void): Promise<void> {
+  private async copyPackets(muxer: ExportMuxer, plan: SoundPlan, onProgress: (fraction: number) => void): Promise<void> {
     const { input, audio } = await openMediaInput(plan.source!.path)
     const recordingSec = plan.pieces.at(-1)!.endSec
     try {
       const decoderConfig = (await audio!.getDecoderConfig())!
       let first: number | null = null
       for await (const packet of new EncodedPacketSink(audio!).packets()) {
-        if (this.#cancelled || packet.timestamp >= recordingSec) return
+        if (this.cancelled || packet.timestamp >= recordingSec) return
         // Trimmed off the file. The last packet before zero stays: the next one is decoded with it.
         if (packet.timestamp + 2 * packet.duration <= 0) continue
         // The encoder's lead-in lies a few milliseconds before zero, where a file may not begin.
@@ -201,16 +201,16 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
       if (audioMode === 'trim-source') return { ...from, trimSegments: segments.map(({ startMs, endMs }) => ({ startMs, endMs })) }
       return { ...from, editedTrackStrategy: 'filtergraph-fast-path', editedTrackSegments: segments, audioSourceSampleRate: source.sampleRate }
     }
-    const editedAudioTempPath = await this.#writeWav(plan, outputDurationSec, onProgress)
+    const editedAudioTempPath = await this.writeWav(plan, outputDurationSec, onProgress)
     return { ...base, audioMode: 'edited-track', editedTrackStrategy: 'offline-render-fallback', editedAudioTempPath }
   }
 
   /** Hands the finished mix to the host piece by piece; the page never holds it whole. */
-  async #writeWav(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<string> {
+  private async writeWav(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<string> {
     const host = window.appApi!
     const { success, streamId, tempPath, error } = await host.openExportStream({ extension: 'wav' })
     if (!success || !streamId || !tempPath) throw new Error(error ?? 'Failed to open export stream')
-    this.#wavPath = tempPath
+    this.wavPath = tempPath
     const write = async (at: number, bytes: Uint8Array) => {
       const written = await host.writeExportStreamChunk(streamId, at, bytes)
       if (!written.success) throw new Error(written.error ?? 'Failed to write export chunk')
@@ -218,7 +218,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     try {
       let frames = 0
       const writing: Promise<void>[] = []
-      await this.#mix(plan, outputDurationSec, onProgress, async (block) => {
+      await this.mix(plan, outputDurationSec, onProgress, async (block) => {
         const written = write(44 + frames * 4, wavSamples(block))
         written.catch(() => {})
         writing.push(written)
@@ -236,11 +236,11 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     return tempPath
   }
 
-  async #mix({ pieces, sources, sounds }: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
-    const onMissing = (path: string) => this.#nameMissing(fileNameOf(path))
+  private async mix({ pieces, sources, sounds }: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
+    const onMissing = (path: string) => this.nameMissing(fileNameOf(path))
     let mixedSec = 0
     for await (const block of mixInWorker({ pieces, sources, sounds, outputSec }, onMissing)) {
-      if (this.#cancelled) throw new Error('Export cancelled')
+      if (this.cancelled) throw new Error('Export cancelled')
       await take(block)
       mixedSec += block[0].length / MIX_RATE
       onProgress(Math.min(1, mixedSec / Math.max(outputSec, 0.01)))
@@ -248,8 +248,8 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   }
 
   cancel(): void {
-    this.#cancelled = true
-    this.#files.release()
-    if (this.#wavPath) void window.appApi?.discardExportedTemp(this.#wavPath).catch(() => {})
+    this.cancelled = true
+    this.files.release()
+    if (this.wavPath) void window.appApi?.discardExportedTemp(this.wavPath).catch(() => {})
   }
 }

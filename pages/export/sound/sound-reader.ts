@@ -22,14 +22,14 @@ const FILTER_REACH = 16
  */
 export class SoundReader {
   readonly durationSec: number
-  readonly #track: InputAudioTrack
-  readonly #rate: number
-  readonly #dispose: () => void
-  #samples: AsyncGenerator<AudioSample, void, unknown> | null = null
-  #held: Stereo = silence(0)
+  private readonly track: InputAudioTrack
+  private readonly rate: number
+  private readonly dispose: () => void
+  private samples: AsyncGenerator<AudioSample, void, unknown> | null = null
+  private held: Stereo = silence(0)
   /** First held frame, in the file's own rate. */
-  #from = 0
-  #ended = false
+  private from = 0
+  private ended = false
 
   /** Null when the file has no sound that can be decoded here. */
   static async open(mediaValue: string): Promise<SoundReader | null> {
@@ -42,75 +42,75 @@ export class SoundReader {
   }
 
   private constructor(track: InputAudioTrack, rate: number, durationSec: number, dispose: () => void) {
-    this.#track = track
-    this.#rate = rate
+    this.track = track
+    this.rate = rate
     this.durationSec = durationSec
-    this.#dispose = dispose
+    this.dispose = dispose
   }
 
   close(): void {
-    void this.#samples?.return()
-    this.#dispose()
+    void this.samples?.return()
+    this.dispose()
   }
 
   /** Frames at the mixing rate. The first one may lie before the file's beginning. */
   async read(fromFrame: number, frames: number): Promise<Stereo> {
-    if (this.#rate === MIX_RATE) return this.#readNative(fromFrame, frames)
-    const ratio = this.#rate / MIX_RATE
+    if (this.rate === MIX_RATE) return this.readNative(fromFrame, frames)
+    const ratio = this.rate / MIX_RATE
     const nativeFrom = Math.floor(fromFrame * ratio) - FILTER_REACH
     const nativeFrames = Math.ceil(frames * ratio) + 2 * FILTER_REACH + 2
-    const native = await this.#readNative(nativeFrom, nativeFrames)
+    const native = await this.readNative(nativeFrom, nativeFrames)
     return resample(native, { ratio, firstPosition: fromFrame * ratio - nativeFrom, frames })
   }
 
-  async #readNative(from: number, frames: number): Promise<Stereo> {
+  private async readNative(from: number, frames: number): Promise<Stereo> {
     const end = from + frames
-    const heldEnd = this.#from + this.#held[0].length
-    if (!this.#samples || from < this.#from || from > heldEnd + SKIP_AHEAD_SEC * this.#rate) this.#seek(Math.max(0, from))
-    while (!this.#ended && this.#from + this.#held[0].length < end) await this.#decodeMore()
+    const heldEnd = this.from + this.held[0].length
+    if (!this.samples || from < this.from || from > heldEnd + SKIP_AHEAD_SEC * this.rate) this.seek(Math.max(0, from))
+    while (!this.ended && this.from + this.held[0].length < end) await this.decodeMore()
     const part = silence(frames)
-    const start = Math.max(from, this.#from)
-    const stop = Math.min(end, this.#from + this.#held[0].length)
+    const start = Math.max(from, this.from)
+    const stop = Math.min(end, this.from + this.held[0].length)
     if (stop > start) {
       for (const channel of [0, 1] as const) {
-        part[channel].set(this.#held[channel].subarray(start - this.#from, stop - this.#from), start - from)
+        part[channel].set(this.held[channel].subarray(start - this.from, stop - this.from), start - from)
       }
     }
-    this.#forgetBefore(from - Math.round(KEPT_BEHIND_SEC * this.#rate))
+    this.forgetBefore(from - Math.round(KEPT_BEHIND_SEC * this.rate))
     return part
   }
 
-  #seek(frame: number): void {
-    void this.#samples?.return()
-    this.#samples = new AudioSampleSink(this.#track).samples(frame / this.#rate)
-    this.#held = silence(0)
-    this.#from = frame
-    this.#ended = false
+  private seek(frame: number): void {
+    void this.samples?.return()
+    this.samples = new AudioSampleSink(this.track).samples(frame / this.rate)
+    this.held = silence(0)
+    this.from = frame
+    this.ended = false
   }
 
-  async #decodeMore(): Promise<void> {
-    const { value: sample, done } = await this.#samples!.next()
+  private async decodeMore(): Promise<void> {
+    const { value: sample, done } = await this.samples!.next()
     if (done || !sample) {
-      this.#ended = true
+      this.ended = true
       return
     }
     const stereo = toStereo(sample)
-    const heldEnd = this.#from + this.#held[0].length
-    const stamped = Math.round(sample.timestamp * this.#rate)
+    const heldEnd = this.from + this.held[0].length
+    const stamped = Math.round(sample.timestamp * this.rate)
     sample.close()
-    const first = this.#held[0].length === 0
-    const continues = !first && Math.abs(stamped - heldEnd) <= CONTINUOUS_SEC * this.#rate
-    this.#append(stereo, continues ? heldEnd : stamped)
+    const first = this.held[0].length === 0
+    const continues = !first && Math.abs(stamped - heldEnd) <= CONTINUOUS_SEC * this.rate
+    this.append(stereo, continues ? heldEnd : stamped)
   }
 
   /** Puts samples at their place; what lies before the held part or under it is left out. */
-  #append(stereo: Stereo, at: number): void {
-    const heldFrames = this.#held[0].length
-    const skip = Math.max(0, this.#from + heldFrames - at)
+  private append(stereo: Stereo, at: number): void {
+    const heldFrames = this.held[0].length
+    const skip = Math.max(0, this.from + heldFrames - at)
     const added = stereo[0].length - skip
     if (added <= 0) return
-    const offset = at + skip - this.#from
-    this.#held = this.#held.map((channel, index) => {
+    const offset = at + skip - this.from
+    this.held = this.held.map((channel, index) => {
       const longer = new Float32Array(offset + added)
       longer.set(channel)
       longer.set(stereo[index]!.subarray(skip), offset)
@@ -118,12 +118,12 @@ export class SoundReader {
     }) as Stereo
   }
 
-  #forgetBefore(frame: number): void {
-    const excess = frame - this.#from
+  private forgetBefore(frame: number): void {
+    const excess = frame - this.from
     // Moving the samples costs more than holding a second of them.
-    if (excess < this.#rate || excess > this.#held[0].length) return
-    this.#held = this.#held.map((channel) => channel.slice(excess)) as Stereo
-    this.#from = frame
+    if (excess < this.rate || excess > this.held[0].length) return
+    this.held = this.held.map((channel) => channel.slice(excess)) as Stereo
+    this.from = frame
   }
 }
 

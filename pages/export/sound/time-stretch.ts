@@ -19,57 +19,57 @@ export type ReadFrames = (fromFrame: number, frames: number) => Promise<Stereo>
  * the mix is cut into blocks.
  */
 export class TimeStretcher {
-  readonly #read: ReadFrames
-  readonly #startFrame: number
-  readonly #speed: number
+  private readonly read: ReadFrames
+  private readonly startFrame: number
+  private readonly speed: number
   /** Output that later windows still add to. */
-  #tail: Stereo = silence(HOP)
+  private tail: Stereo = silence(HOP)
   /** Next window's place in the output; the first one lies half before the beginning. */
-  #outputFrame = -HOP
+  private outputFrame = -HOP
   /** Where the last window's wave would go on in the source. */
-  #continuation: number | null = null
-  #ready: Stereo = silence(0)
+  private continuation: number | null = null
+  private ready: Stereo = silence(0)
 
   constructor(read: ReadFrames, startFrame: number, speed: number) {
-    this.#read = read
-    this.#startFrame = startFrame
-    this.#speed = speed
+    this.read = read
+    this.startFrame = startFrame
+    this.speed = speed
   }
 
   async next(frames: number): Promise<Stereo> {
     const result = silence(frames)
     let filled = 0
     while (filled < frames) {
-      if (this.#ready[0].length === 0) this.#ready = await this.#nextHop()
-      const part = Math.min(frames - filled, this.#ready[0].length)
-      for (const channel of [0, 1] as const) result[channel].set(this.#ready[channel].subarray(0, part), filled)
-      this.#ready = [this.#ready[0].subarray(part), this.#ready[1].subarray(part)]
+      if (this.ready[0].length === 0) this.ready = await this.nextHop()
+      const part = Math.min(frames - filled, this.ready[0].length)
+      for (const channel of [0, 1] as const) result[channel].set(this.ready[channel].subarray(0, part), filled)
+      this.ready = [this.ready[0].subarray(part), this.ready[1].subarray(part)]
       filled += part
     }
     return result
   }
 
   /** Adds one window and returns what is finished by it. */
-  async #nextHop(): Promise<Stereo> {
-    const centre = this.#startFrame + (this.#outputFrame + HOP) * this.#speed
+  private async nextHop(): Promise<Stereo> {
+    const centre = this.startFrame + (this.outputFrame + HOP) * this.speed
     const nominal = Math.round(centre - HOP)
     // In this order a file is read forwards.
-    const wave = this.#continuation === null ? null : await this.#read(this.#continuation, HOP)
-    const near = await this.#read(nominal - SEARCH, 2 * SEARCH + WINDOW)
+    const wave = this.continuation === null ? null : await this.read(this.continuation, HOP)
+    const near = await this.read(nominal - SEARCH, 2 * SEARCH + WINDOW)
     const shift = wave ? bestShift(near, wave) : SEARCH
 
     const finished = silence(HOP)
     for (const channel of [0, 1] as const) {
       const source = near[channel]
-      const tail = this.#tail[channel]
+      const tail = this.tail[channel]
       for (let index = 0; index < HOP; index += 1) {
         finished[channel][index] = tail[index]! + source[shift + index]! * hann[index]!
         tail[index] = source[shift + HOP + index]! * hann[HOP + index]!
       }
     }
-    this.#continuation = nominal - SEARCH + shift + HOP
-    const isLeadIn = this.#outputFrame < 0
-    this.#outputFrame += HOP
+    this.continuation = nominal - SEARCH + shift + HOP
+    const isLeadIn = this.outputFrame < 0
+    this.outputFrame += HOP
     return isLeadIn ? silence(0) : finished
   }
 }

@@ -20,44 +20,44 @@ interface OpenPauseInterval { startElapsedMs: number; endElapsedMs?: number; dur
 
 export class MicrophoneTrack {
   /** The host's file; null when it could not be opened, and the sound waits here for the end. */
-  readonly #file: Promise<string | null>
-  #openFile: (file: Promise<string | null> | null) => void = () => {}
-  readonly #pieces: Blob[] = []
-  #writing = Promise.resolve()
+  private readonly file: Promise<string | null>
+  private openFile: (file: Promise<string | null> | null) => void = () => {}
+  private readonly pieces: Blob[] = []
+  private writing = Promise.resolve()
   /** Nothing more is written. */
-  #isCut = false
-  readonly #events: MicrophoneChunkEvent[] = []
-  readonly #pauses: OpenPauseInterval[] = []
-  #startMark = 0
-  #startedAtMs = 0
-  #meta: MicrophoneSidecarMeta
-  readonly #recorder: MediaRecorder
-  #isAskedToEnd = false
+  private isCut = false
+  private readonly events: MicrophoneChunkEvent[] = []
+  private readonly pauses: OpenPauseInterval[] = []
+  private startMark = 0
+  private startedAtMs = 0
+  private meta: MicrophoneSidecarMeta
+  private readonly recorder: MediaRecorder
+  private isAskedToEnd = false
   /** After its last piece; also when the microphone was pulled out. */
-  readonly #ended: Promise<void>
+  private readonly ended: Promise<void>
 
   private constructor(
     private readonly host: AppApi, private readonly stream: MediaStream, meta: MicrophoneSidecarMeta, onTrouble: (message: string) => void,
   ) {
-    this.#recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: microphoneBitRate })
-    this.#recorder.ondataavailable = ({ data }) => {
+    this.recorder = new MediaRecorder(stream, { mimeType, audioBitsPerSecond: microphoneBitRate })
+    this.recorder.ondataavailable = ({ data }) => {
       if (!data.size) return
-      this.#note(data)
-      this.#writing = this.#writing.then(() => this.#write(data)).catch((error: unknown) => {
-        if (this.#isCut) return
+      this.note(data)
+      this.writing = this.writing.then(() => this.write(data)).catch((error: unknown) => {
+        if (this.isCut) return
         // Sound after a hole would be heard too early.
-        this.#isCut = true
+        this.isCut = true
         onTrouble(describeError(error))
       })
     }
-    this.#ended = new Promise((resolve) => {
-      this.#recorder.onstop = () => {
-        if (!this.#isAskedToEnd) onTrouble('The connection to the microphone was lost.')
+    this.ended = new Promise((resolve) => {
+      this.recorder.onstop = () => {
+        if (!this.isAskedToEnd) onTrouble('The connection to the microphone was lost.')
         resolve()
       }
     })
-    this.#meta = meta
-    this.#file = new Promise((resolve) => { this.#openFile = resolve })
+    this.meta = meta
+    this.file = new Promise((resolve) => { this.openFile = resolve })
   }
 
   /** Opens the microphone; `start` then begins at once. */
@@ -82,110 +82,110 @@ export class MicrophoneTrack {
   /** May begin before the video. False when the microphone was pulled out since. */
   start(): boolean {
     try {
-      this.#recorder.start(recorderSliceMs)
+      this.recorder.start(recorderSliceMs)
     } catch {
       release(this.stream)
       return false
     }
-    this.#startMark = performance.now()
-    this.#startedAtMs = Date.now()
+    this.startMark = performance.now()
+    this.startedAtMs = Date.now()
     return true
   }
 
   /** `videoStartedAtMs`: wall clock of the video's first picture. What was heard before it is left out in the end. */
   placeBeside(videoStartedAtMs: number): void {
-    this.#meta = {
-      ...this.#meta,
-      startDelayMs: Math.max(0, this.#startedAtMs - videoStartedAtMs),
-      leadMs: Math.max(0, videoStartedAtMs - this.#startedAtMs),
-      mediaRecorder: { mimeType: this.#recorder.mimeType, audioBitsPerSecond: microphoneBitRate, timesliceMs: recorderSliceMs },
+    this.meta = {
+      ...this.meta,
+      startDelayMs: Math.max(0, this.startedAtMs - videoStartedAtMs),
+      leadMs: Math.max(0, videoStartedAtMs - this.startedAtMs),
+      mediaRecorder: { mimeType: this.recorder.mimeType, audioBitsPerSecond: microphoneBitRate, timesliceMs: recorderSliceMs },
     }
-    this.#openFile(this.host.openMicrophoneRecording(this.#meta).then((answer) => answer.recordingId ?? null, () => null))
+    this.openFile(this.host.openMicrophoneRecording(this.meta).then((answer) => answer.recordingId ?? null, () => null))
   }
 
   pause(): void {
-    if (this.#recorder.state !== 'recording') return
-    this.#recorder.requestData()
-    this.#recorder.pause()
-    this.#pauses.push({ startElapsedMs: this.#elapsedMs() })
+    if (this.recorder.state !== 'recording') return
+    this.recorder.requestData()
+    this.recorder.pause()
+    this.pauses.push({ startElapsedMs: this.elapsedMs() })
   }
 
   resume(): void {
-    if (this.#recorder.state !== 'paused') return
-    this.#closePause()
-    this.#recorder.resume()
+    if (this.recorder.state !== 'paused') return
+    this.closePause()
+    this.recorder.resume()
   }
 
   /** Ends the track and waits until all of it is written. */
   async stop(): Promise<void> {
-    this.#isAskedToEnd = true
-    if (this.#recorder.state !== 'inactive') {
-      this.#closePause()
-      this.#recorder.stop()
+    this.isAskedToEnd = true
+    if (this.recorder.state !== 'inactive') {
+      this.closePause()
+      this.recorder.stop()
     }
-    await this.#ended
+    await this.ended
     release(this.stream)
-    await this.#writing
+    await this.writing
   }
 
   async discard(): Promise<void> {
-    this.#isAskedToEnd = true
-    this.#isCut = true
-    this.#recorder.ondataavailable = null
-    if (this.#recorder.state !== 'inactive') this.#recorder.stop()
+    this.isAskedToEnd = true
+    this.isCut = true
+    this.recorder.ondataavailable = null
+    if (this.recorder.state !== 'inactive') this.recorder.stop()
     release(this.stream)
     // Without a video there never was one.
-    this.#openFile(null)
-    const recordingId = await this.#file
+    this.openFile(null)
+    const recordingId = await this.file
     if (recordingId) await this.host.discardPageRecording(recordingId).catch(() => {})
   }
 
   /** Stores the ended track beside the video, or beside what is left of a take whose video could not be stored. */
   async store(videoPath: string | null): Promise<void> {
     await this.stop()
-    if (!this.#events.length) return this.discard()
+    if (!this.events.length) return this.discard()
     const meta = {
-      ...this.#meta,
-      chunkEvents: this.#events,
-      ...(this.#pauses.length && { pauseIntervals: this.#pauses }),
+      ...this.meta,
+      chunkEvents: this.events,
+      ...(this.pauses.length && { pauseIntervals: this.pauses }),
     }
-    const recordingId = await this.#file
+    const recordingId = await this.file
     if (!recordingId && !videoPath) return
     const answer = recordingId
       ? await this.host.finishMicrophoneRecording(recordingId, videoPath, meta)
-      : await this.host.storeMicrophoneSidecar(await new Blob(this.#pieces, { type: mimeType }).arrayBuffer(), videoPath!, meta)
+      : await this.host.storeMicrophoneSidecar(await new Blob(this.pieces, { type: mimeType }).arrayBuffer(), videoPath!, meta)
     if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'Failed to save the fallback microphone audio track')
   }
 
-  async #write(piece: Blob): Promise<void> {
-    if (this.#isCut) return
-    const recordingId = await this.#file
-    if (!recordingId) return void this.#pieces.push(piece)
+  private async write(piece: Blob): Promise<void> {
+    if (this.isCut) return
+    const recordingId = await this.file
+    if (!recordingId) return void this.pieces.push(piece)
     const answer = await this.host.appendPageRecording(recordingId, await piece.arrayBuffer())
     if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'The narration could not be written.')
   }
 
-  #elapsedMs(): number {
-    return Math.max(0, Math.round(performance.now() - this.#startMark))
+  private elapsedMs(): number {
+    return Math.max(0, Math.round(performance.now() - this.startMark))
   }
 
-  #pausedMs(elapsedMs: number): number {
-    return this.#pauses.reduce((total, pause) => total + (pause.durationMs ?? elapsedMs - pause.startElapsedMs), 0)
+  private pausedMs(elapsedMs: number): number {
+    return this.pauses.reduce((total, pause) => total + (pause.durationMs ?? elapsedMs - pause.startElapsedMs), 0)
   }
 
-  #closePause(): void {
-    const open = this.#pauses.at(-1)
+  private closePause(): void {
+    const open = this.pauses.at(-1)
     if (!open || open.endElapsedMs !== undefined) return
-    open.endElapsedMs = Math.max(open.startElapsedMs, this.#elapsedMs())
+    open.endElapsedMs = Math.max(open.startElapsedMs, this.elapsedMs())
     open.durationMs = open.endElapsedMs - open.startElapsedMs
   }
 
-  #note(piece: Blob): void {
-    const elapsedMs = this.#elapsedMs()
-    const recordedElapsedMs = Math.max(0, elapsedMs - this.#pausedMs(elapsedMs))
-    const previous = this.#events.at(-1)
-    this.#events.push({
-      index: this.#events.length,
+  private note(piece: Blob): void {
+    const elapsedMs = this.elapsedMs()
+    const recordedElapsedMs = Math.max(0, elapsedMs - this.pausedMs(elapsedMs))
+    const previous = this.events.at(-1)
+    this.events.push({
+      index: this.events.length,
       size: piece.size,
       elapsedMs,
       deltaMs: previous ? Math.max(0, elapsedMs - previous.elapsedMs) : null,

@@ -290,8 +290,8 @@ class TestMediaRecorder extends EventTarget {
   mimeType = 'video/webm'
   ondataavailable: ((event: { data: Blob }) => void) | null = null
   onstop: (() => void) | null = null
-  #timer?: ReturnType<typeof setInterval>
-  #give = () => this.ondataavailable?.({ data: new Blob(['picture']) })
+  private timer?: ReturnType<typeof setInterval>
+  private give = () => this.ondataavailable?.({ data: new Blob(['picture']) })
 
   constructor(private readonly stream: TestStream) {
     super()
@@ -301,16 +301,16 @@ class TestMediaRecorder extends EventTarget {
   start(sliceMs: number) {
     if (this.stream.getTracks()[0].readyState === 'ended') throw new Error('The tracks are not live')
     this.state = 'recording'
-    this.#timer = setInterval(this.#give, sliceMs)
+    this.timer = setInterval(this.give, sliceMs)
   }
   pause = () => void (this.state = 'paused')
   resume = () => void (this.state = 'recording')
   requestData = () => {}
   stop() {
     this.state = 'inactive'
-    clearInterval(this.#timer)
+    clearInterval(this.timer)
     setTimeout(() => {
-      this.#give()
+      this.give()
       this.onstop?.()
     })
   }

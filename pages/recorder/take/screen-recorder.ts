@@ -70,38 +70,38 @@ export class ScreenRecorder {
   }))
 
   /** What a phase does on its own; its outcome is the next event. */
-  readonly #work: Partial<Record<TakePhase, () => Promise<TakeEvent>>> = {
-    counting: () => this.#count(),
-    'calling-off': () => this.#callOff(),
-    starting: () => this.#start(),
-    pausing: () => this.#pause(),
-    resuming: () => this.#resume(),
-    storing: () => this.#store((capture) => capture.store()),
-    recovering: () => this.#store((capture) => capture.recover()),
-    discarding: () => this.#discard(),
+  private readonly work: Partial<Record<TakePhase, () => Promise<TakeEvent>>> = {
+    counting: () => this.count(),
+    'calling-off': () => this.endCountdown(),
+    starting: () => this.start(),
+    pausing: () => this.pause(),
+    resuming: () => this.resume(),
+    storing: () => this.store((capture) => capture.store()),
+    recovering: () => this.store((capture) => capture.recover()),
+    discarding: () => this.discard(),
   }
-  #run = 0
+  private run = 0
   /** Loads during the countdown. */
-  #prepared: Promise<PreparedTake | null> = Promise.resolve(null)
-  #take: Take | null = null
-  #interruption: RecordingInterruption | null = null
-  #trouble: string | null = null
-  #microphoneProfile: MicrophoneProfile = 'processed'
-  #requestedProfile: string | null = null
-  #fallbackTold = false
+  private prepared: Promise<PreparedTake | null> = Promise.resolve(null)
+  private take: Take | null = null
+  private interruption: RecordingInterruption | null = null
+  private trouble: string | null = null
+  private microphoneProfile: MicrophoneProfile = 'processed'
+  private requestedProfile: string | null = null
+  private fallbackTold = false
 
   constructor(private readonly host: AppApi, private readonly messages: RecorderMessages) {}
 
   /** Loads what the user chose before and follows the host; answers the function that ends it. */
   connect(): () => void {
-    void this.#loadSettings()
+    void this.loadSettings()
     const releases = [
       this.host.onStopRecordingFromTray(() => this.send('stop')),
-      this.host.onRecordingInterrupted((interruption) => this.#interrupted(interruption)),
+      this.host.onRecordingInterrupted((interruption) => this.interrupted(interruption)),
     ]
     return () => {
       for (const release of releases) release()
-      this.#abandon()
+      this.abandon()
     }
   }
 
@@ -112,11 +112,11 @@ export class ScreenRecorder {
     this.state.setState({ phase: next, ...(next === 'idle' && { clock: null }) })
     if (phaseForHost[next] !== phaseForHost[phase]) this.host.hudOverlaySetRecorderPhase(phaseForHost[next])
 
-    const work = this.#work[next]
+    const work = this.work[next]
     if (!work) return
-    const run = ++this.#run
+    const run = ++this.run
     // A later phase's work makes this outcome meaningless.
-    void work().then((outcome) => run === this.#run && this.send(outcome))
+    void work().then((outcome) => run === this.run && this.send(outcome))
   }
 
   /** Starts when idle, stops what runs; in between it waits. */
@@ -155,7 +155,7 @@ export class ScreenRecorder {
     this.state.setState(settings)
   }
 
-  async #loadSettings(): Promise<void> {
+  private async loadSettings(): Promise<void> {
     const [delay, preferences, lab] = await Promise.allSettled([
       this.host.getCountdownDelay(), this.host.getRecordingPreferences(), this.host.getRecordingAudioLabConfig(),
     ])
@@ -167,78 +167,78 @@ export class ScreenRecorder {
       this.state.setState({ microphoneEnabled, microphoneDeviceId, systemAudioEnabled })
     }
     if (lab.status === 'fulfilled') {
-      this.#microphoneProfile = normalizeMicrophoneProfile(lab.value.browserMicrophoneProfile)
-      this.#requestedProfile = lab.value.requestedBrowserMicrophoneProfile
+      this.microphoneProfile = normalizeMicrophoneProfile(lab.value.browserMicrophoneProfile)
+      this.requestedProfile = lab.value.requestedBrowserMicrophoneProfile
     }
   }
 
-  async #count(): Promise<TakeEvent> {
+  private async count(): Promise<TakeEvent> {
     const { countdownDelay } = this.state.getState()
-    this.#prepared = this.#prepare().catch(() => null)
+    this.prepared = this.prepare().catch(() => null)
     if (countdownDelay <= 0) return 'done'
     const answer = await this.host.startCountdown(countdownDelay).catch(() => null)
     if (answer?.success && !answer.cancelled) return 'done'
-    await this.#letGoOfPrepared()
+    await this.letGoOfPrepared()
     return 'failed'
   }
 
-  async #callOff(): Promise<TakeEvent> {
-    await Promise.allSettled([this.host.cancelCountdown(), this.#letGoOfPrepared()])
+  private async endCountdown(): Promise<TakeEvent> {
+    await Promise.allSettled([this.host.cancelCountdown(), this.letGoOfPrepared()])
     return 'done'
   }
 
-  async #prepare(): Promise<PreparedTake | null> {
+  private async prepare(): Promise<PreparedTake | null> {
     const source = await this.host.getSelectedSource()
-    return source && prepareTake(this.host, this.#choiceOf(source), this.#microphoneChoice())
+    return source && prepareTake(this.host, this.choiceOf(source), this.microphoneChoice())
   }
 
-  async #letGoOfPrepared(): Promise<void> {
-    const prepared = this.#prepared
-    this.#prepared = Promise.resolve(null)
+  private async letGoOfPrepared(): Promise<void> {
+    const prepared = this.prepared
+    this.prepared = Promise.resolve(null)
     const loaded = await prepared
     if (loaded) await letGo(loaded, this.host)
   }
 
   /** What was loaded during the countdown, unless the user has chosen otherwise since. */
-  async #loadedFor(source: CaptureSource): Promise<PreparedTake> {
-    const choice = this.#choiceOf(source)
-    const loaded = await this.#prepared
+  private async loadedFor(source: CaptureSource): Promise<PreparedTake> {
+    const choice = this.choiceOf(source)
+    const loaded = await this.prepared
     if (!loaded || !deepEqual(loaded.choice, choice)) {
-      await this.#letGoOfPrepared()
-      return prepareTake(this.host, choice, this.#microphoneChoice())
+      await this.letGoOfPrepared()
+      return prepareTake(this.host, choice, this.microphoneChoice())
     }
-    this.#prepared = Promise.resolve(null)
+    this.prepared = Promise.resolve(null)
     return loaded
   }
 
-  #choiceOf(source: CaptureSource): TakeChoice {
+  private choiceOf(source: CaptureSource): TakeChoice {
     const { microphoneEnabled, microphoneDeviceId, systemAudioEnabled, webcamEnabled, webcamDeviceId } = this.state.getState()
     return { source, microphoneEnabled, microphoneDeviceId, systemAudioEnabled, webcamEnabled, webcamDeviceId }
   }
 
-  async #start(): Promise<TakeEvent> {
-    this.#interruption = null
-    this.#trouble = null
+  private async start(): Promise<TakeEvent> {
+    this.interruption = null
+    this.trouble = null
     let prepared: PreparedTake | null = null
     try {
       const platform = await this.host.getPlatform()
-      const source = await this.#chosenSource()
+      const source = await this.chosenSource()
       if (!source) {
         void this.messages.alert('Please select a source to record')
         return 'failed'
       }
       if (!(await preparePermissions(this.host, platform, (text) => void this.messages.alert(text)))) {
-        await this.#letGoOfPrepared()
+        await this.letGoOfPrepared()
         return 'failed'
       }
 
-      prepared = await this.#loadedFor(source)
+      prepared = await this.loadedFor(source)
       // The first word may fall on zero, and the video's program tells of its first picture only when that is encoded.
       const isHeard = prepared.microphone?.start() ?? false
-      const capture = await this.#startCapture(platform, prepared)
+      const capture = await this.startCapture(platform, prepared)
       // At once: the cursor's clock starts with this.
       void this.host.setRecordingState(true).catch(() => {})
-      const microphone = this.#startMicrophoneTrack(isHeard ? prepared.microphone : null, capture)
+      const microphone = this.startMicrophoneTrack(isHeard ? prepared.microphone : null, capture)
       // Only now: what keeps the camera's file from being written mostly keeps the whole take, which is told once.
       const webcam = prepared.webcam?.start() ? prepared.webcam : null
       if (prepared.choice.webcamEnabled && !webcam) {
@@ -246,7 +246,7 @@ export class ScreenRecorder {
       }
       const clock = new ActiveClock(capture.startedAtMs)
       const take: Take = { capture, clock, webcam, microphone: null, devicesAheadMs: 0 }
-      this.#take = take
+      this.take = take
       this.state.setState({ clock })
       if (capture.videoPath) void this.host.noteRunningTake(sessionOf(take, capture.videoPath)).catch(() => {})
       take.microphone = await microphone
@@ -261,7 +261,7 @@ export class ScreenRecorder {
     }
   }
 
-  async #chosenSource(): Promise<CaptureSource | null> {
+  private async chosenSource(): Promise<CaptureSource | null> {
     const selected = await this.host.getSelectedSource()
     if (selected) return selected
     if (!(await choiceIsTheSystems(this.host))) return null
@@ -269,14 +269,14 @@ export class ScreenRecorder {
     return linuxPortalSource
   }
 
-  async #startCapture(platform: string, { choice, name, options }: PreparedTake): Promise<ScreenCapture> {
+  private async startCapture(platform: string, { choice, name, options }: PreparedTake): Promise<ScreenCapture> {
     const { source } = choice
     const systemPicks = source.id === linuxPortalSource.id
     const onMissing = (what: 'system-audio' | 'microphone') => void this.messages.alert(what === 'microphone'
       ? 'Microphone access was denied. Recording will continue without microphone audio.'
       : 'System audio is not available for this source. Recording will continue without system audio.')
     let programFailed = false
-    if (!systemPicks && (await this.#hasCaptureProgram(platform, source))) {
+    if (!systemPicks && (await this.hasCaptureProgram(platform, source))) {
       try {
         return await startNativeCapture(this.host, platform, source, options, onMissing)
       } catch (error) {
@@ -284,7 +284,7 @@ export class ScreenRecorder {
         if (platform === 'darwin' || source.id.startsWith('window:') || error instanceof StartRefused) throw error
         programFailed = true
         const program = platform === 'win32' ? 'Native Windows capture' : 'Native capture'
-        this.#tellFallback('warning', `${program} failed to start. Falling back to browser capture.`)
+        this.tellFallback('warning', `${program} failed to start. Falling back to browser capture.`)
       }
     }
 
@@ -293,12 +293,12 @@ export class ScreenRecorder {
       return await startPageCapture(this.host, source, {
         ...choice,
         takeName: name,
-        microphoneProfile: this.#microphoneProfile,
+        microphoneProfile: this.microphoneProfile,
         drawCursor: programFailed && platform === 'win32',
         onMissing,
         onEnded: () => this.send('stop'),
         onTrouble: (message) => {
-          this.#trouble = message
+          this.trouble = message
           this.send('stop')
         },
       })
@@ -307,34 +307,34 @@ export class ScreenRecorder {
     }
   }
 
-  async #hasCaptureProgram(platform: string, source: CaptureSource): Promise<boolean> {
+  private async hasCaptureProgram(platform: string, source: CaptureSource): Promise<boolean> {
     if (platform !== 'win32') return /^(screen|window):/.test(source.id)
     if (!source.id.startsWith('screen:')) return false
     try {
       if ((await this.host.isNativeWindowsCaptureAvailable()).available) return true
-      this.#tellFallback('info', 'Native Windows capture is unavailable. Falling back to browser capture.')
+      this.tellFallback('info', 'Native Windows capture is unavailable. Falling back to browser capture.')
     } catch {
-      this.#tellFallback('info', 'Unable to check native Windows capture. Falling back to browser capture.')
+      this.tellFallback('info', 'Unable to check native Windows capture. Falling back to browser capture.')
     }
     return false
   }
 
   /** Once is enough for a user who records ten takes in a row. */
-  #tellFallback(kind: 'info' | 'warning', text: string): void {
-    if (!this.#fallbackTold) this.messages.toast(kind, text)
-    this.#fallbackTold = true
+  private tellFallback(kind: 'info' | 'warning', text: string): void {
+    if (!this.fallbackTold) this.messages.toast(kind, text)
+    this.fallbackTold = true
   }
 
-  #microphoneChoice(): MicrophoneChoice {
+  private microphoneChoice(): MicrophoneChoice {
     return {
       deviceId: this.state.getState().microphoneDeviceId,
-      profile: this.#microphoneProfile,
-      requestedProfile: this.#requestedProfile,
+      profile: this.microphoneProfile,
+      requestedProfile: this.requestedProfile,
       onTrouble: (message) => this.messages.toast('error', `${message} The microphone is no longer recorded.`, longToast),
     }
   }
 
-  async #startMicrophoneTrack(opened: MicrophoneTrack | null, capture: ScreenCapture): Promise<MicrophoneTrack | null> {
+  private async startMicrophoneTrack(opened: MicrophoneTrack | null, capture: ScreenCapture): Promise<MicrophoneTrack | null> {
     if (!capture.needsMicrophoneTrack) {
       await opened?.discard()
       return null
@@ -342,7 +342,7 @@ export class ScreenRecorder {
     let track = opened
     try {
       if (!track) {
-        track = await MicrophoneTrack.open(this.host, this.#microphoneChoice())
+        track = await MicrophoneTrack.open(this.host, this.microphoneChoice())
         if (!track.start()) throw new Error('The microphone has gone')
       }
       track.placeBeside(capture.startedAtMs)
@@ -362,8 +362,8 @@ export class ScreenRecorder {
    * Microphone and camera pause and go on with the request, as the screen does: its answer comes a few tenths of a second
    * later. What they are ahead of the picture after one pause is made up for at the end of the next.
    */
-  async #pause(): Promise<TakeEvent> {
-    const take = this.#take!
+  private async pause(): Promise<TakeEvent> {
+    const take = this.take!
     const answer = take.capture.pause()
     const askedAt = Date.now()
     pauseDevices(take)
@@ -379,8 +379,8 @@ export class ScreenRecorder {
     return 'done'
   }
 
-  async #resume(): Promise<TakeEvent> {
-    const take = this.#take!
+  private async resume(): Promise<TakeEvent> {
+    const take = this.take!
     const answer = take.capture.resume()
     if (take.devicesAheadMs > 0) await new Promise((resolve) => setTimeout(resolve, take.devicesAheadMs))
     const resumedAt = Date.now()
@@ -398,9 +398,9 @@ export class ScreenRecorder {
   }
 
   /** Opens the editor as soon as the video is stored; what belongs to it follows meanwhile. */
-  async #store(end: (capture: ScreenCapture) => Promise<string | null>): Promise<TakeEvent> {
-    const take = this.#take!
-    this.#take = null
+  private async store(end: (capture: ScreenCapture) => Promise<string | null>): Promise<TakeEvent> {
+    const take = this.take!
+    this.take = null
     const activeMs = take.clock.activeMs(Date.now())
     const webcamStored = take.webcam?.store() ?? Promise.resolve(null)
     void take.microphone?.stop()
@@ -408,16 +408,16 @@ export class ScreenRecorder {
     try {
       videoPath = await end(take.capture)
       if (videoPath) {
-        const notice = this.#noticeFor(take.capture)
+        const notice = this.noticeFor(take.capture)
         const session = { ...sessionOf(take, videoPath), ...(notice && { notice }) }
-        const opened = await this.#openInEditor(session)
-        await this.#addSideRecordings(take, session, webcamStored, activeMs)
+        const opened = await this.openInEditor(session)
+        await this.addSideRecordings(take, session, webcamStored, activeMs)
         if (opened) this.host.hudOverlayClose()
         else this.messages.toast('error', 'The recording was saved, but the editor could not be opened. You will find it on Home.', longToast)
-      } else if (this.#trouble) {
-        this.messages.toast('error', this.#trouble, longToast)
-      } else if (this.#interruption) {
-        void this.#explain(this.#interruption)
+      } else if (this.trouble) {
+        this.messages.toast('error', this.trouble, longToast)
+      } else if (this.interruption) {
+        void this.explain(this.interruption)
       }
     } catch (error) {
       this.messages.toast('error', describeError(error), longToast)
@@ -426,13 +426,13 @@ export class ScreenRecorder {
     return 'done'
   }
 
-  #noticeFor({ lack }: ScreenCapture): string | null {
-    if (this.#interruption) return endings[this.#interruption.reason] ?? this.#interruption.message
-    return this.#trouble ? `${this.#trouble} The recording was stopped; what was recorded until then is kept.` : (lack ?? null)
+  private noticeFor({ lack }: ScreenCapture): string | null {
+    if (this.interruption) return endings[this.interruption.reason] ?? this.interruption.message
+    return this.trouble ? `${this.trouble} The recording was stopped; what was recorded until then is kept.` : (lack ?? null)
   }
 
   /** The camera is part of the take from the beginning, though it may be stored a little later. */
-  async #openInEditor(session: RecordingSession): Promise<boolean> {
+  private async openInEditor(session: RecordingSession): Promise<boolean> {
     const { videoPath, hideOverlayCursorByDefault, nativeCaptureUnavailable, notice } = session
     const announce = () => (session.webcamPath
       ? this.host.setCurrentRecordingSession(session)
@@ -443,7 +443,7 @@ export class ScreenRecorder {
     return announced && this.host.switchToEditor().then((answer) => answer?.ok !== false, () => false)
   }
 
-  async #addSideRecordings(take: Take, session: RecordingSession, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
+  private async addSideRecordings(take: Take, session: RecordingSession, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
     const camera = webcamStored.then(async (webcamPath) => {
       // Announced already.
       if (webcamPath || !(take.webcam || take.capture.native)) return
@@ -459,32 +459,32 @@ export class ScreenRecorder {
     await camera
   }
 
-  async #discard(): Promise<TakeEvent> {
-    const take = this.#take!
-    this.#take = null
+  private async discard(): Promise<TakeEvent> {
+    const take = this.take!
+    this.take = null
     await Promise.allSettled([take.microphone?.discard(), take.webcam?.discard(), take.capture.discard()])
     return 'done'
   }
 
-  #interrupted(interruption: RecordingInterruption): void {
+  private interrupted(interruption: RecordingInterruption): void {
     const { phase } = this.state.getState()
     if (phase === 'idle') this.messages.toast('error', interruption.message)
     if (!nextPhase(phase, 'interrupted')) return
-    this.#interruption = interruption
+    this.interruption = interruption
     this.send('interrupted')
   }
 
-  async #explain({ reason, message }: RecordingInterruption): Promise<void> {
+  private async explain({ reason, message }: RecordingInterruption): Promise<void> {
     if (reason !== 'window-unavailable') return this.messages.toast('error', message)
     await this.messages.alert(message)
     await this.host.openSourceSelector()
   }
 
   /** The window goes away: the take ends and stays in the recordings folder. */
-  #abandon(): void {
-    void this.#letGoOfPrepared()
-    const take = this.#take
-    this.#take = null
+  private abandon(): void {
+    void this.letGoOfPrepared()
+    const take = this.take
+    this.take = null
     if (!take) return
     void take.microphone?.stop()
     void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath)).catch(() => {})

@@ -17,13 +17,13 @@ export interface StreamedRecorderOptions extends MediaRecorderOptions {
 }
 
 export class StreamedRecorder {
-  #waiting: Blob[] = []
-  #writing: Promise<void> | null = null
-  #bytes = 0
-  #clock: ActiveClock | null = null
-  #endedAtMs: number | null = null
+  private waiting: Blob[] = []
+  private writing: Promise<void> | null = null
+  private bytes = 0
+  private clock: ActiveClock | null = null
+  private endedAtMs: number | null = null
   /** After its last piece. */
-  readonly #ended: Promise<void>
+  private readonly ended: Promise<void>
 
   private constructor(
     private readonly host: AppApi,
@@ -35,20 +35,20 @@ export class StreamedRecorder {
   ) {
     recorder.ondataavailable = ({ data }) => {
       if (!data.size) return
-      this.#waiting.push(data)
-      this.#writing ??= this.#write().catch((error: unknown) => {
+      this.waiting.push(data)
+      this.writing ??= this.write().catch((error: unknown) => {
         // A film with a hole in it would not play.
         recorder.ondataavailable = null
         onTrouble(describeError(error))
       }).finally(() => {
-        this.#writing = null
+        this.writing = null
       })
     }
     recorder.onerror = (event) => onTrouble(describeError((event as ErrorEvent).error))
-    this.#ended = new Promise((resolve) => {
+    this.ended = new Promise((resolve) => {
       // Also when the device was pulled out: the file is then only as long as the device was there.
       recorder.onstop = () => {
-        this.#endedAtMs ??= Date.now()
+        this.endedAtMs ??= Date.now()
         resolve()
       }
     })
@@ -67,40 +67,40 @@ export class StreamedRecorder {
   start(): number {
     const startedAtMs = Date.now()
     this.recorder.start(recorderSliceMs)
-    this.#clock = new ActiveClock(startedAtMs)
+    this.clock = new ActiveClock(startedAtMs)
     return startedAtMs
   }
 
   pause(): void {
     if (this.recorder.state !== 'recording') return
     this.recorder.pause()
-    this.#clock?.pause(Date.now())
+    this.clock?.pause(Date.now())
   }
 
   resume(): void {
     if (this.recorder.state !== 'paused') return
     this.recorder.resume()
-    this.#clock?.resume(Date.now())
+    this.clock?.resume(Date.now())
   }
 
   /** Ends the recorder, unless it has ended with its device, and waits until everything that it gave is written. */
   async stop(): Promise<void> {
     if (this.recorder.state !== 'inactive') {
-      this.#endedAtMs = Date.now()
+      this.endedAtMs = Date.now()
       this.recorder.stop()
     }
-    if (this.#clock) await this.#ended
-    await this.#writing
+    if (this.clock) await this.ended
+    await this.writing
   }
 
   /** The stored file; null when nothing was recorded. */
   async store(): Promise<string | null> {
     await this.stop()
-    if (!this.#bytes) {
+    if (!this.bytes) {
       await this.discard()
       return null
     }
-    const durationMs = this.#clock?.activeMs(this.#endedAtMs ?? Date.now())
+    const durationMs = this.clock?.activeMs(this.endedAtMs ?? Date.now())
     const answer = await this.host.finishPageRecording(this.recordingId, { durationMs })
     if (!answer.success) throw new Error(answer.message ?? 'Failed to store the recording.')
     if (!answer.path) throw new Error('Failed to save the recording.')
@@ -108,19 +108,19 @@ export class StreamedRecorder {
   }
 
   /** On a busy machine several pieces have come before one is written; they go together. */
-  async #write(): Promise<void> {
-    while (this.#waiting.length) {
-      const next = new Blob(this.#waiting.splice(0, piecesAtOnce))
+  private async write(): Promise<void> {
+    while (this.waiting.length) {
+      const next = new Blob(this.waiting.splice(0, piecesAtOnce))
       const answer = await this.host.appendPageRecording(this.recordingId, await next.arrayBuffer())
       if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'The recording could not be written.')
-      this.#bytes += next.size
+      this.bytes += next.size
     }
   }
 
   async discard(): Promise<void> {
     this.recorder.ondataavailable = null
     if (this.recorder.state !== 'inactive') this.recorder.stop()
-    await this.#writing
+    await this.writing
     await this.host.discardPageRecording(this.recordingId)
   }
 }

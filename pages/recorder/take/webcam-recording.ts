@@ -5,7 +5,7 @@ import { pickRecorderMimeType, webcamMimeTypes } from './media-choices'
 import { StreamedRecorder } from './streamed-recorder'
 
 export class WebcamRecording {
-  #startedAtMs: number | null = null
+  private startedAtMs: number | null = null
 
   private constructor(private readonly stream: MediaStream, private readonly recorder: StreamedRecorder) {}
 
@@ -34,7 +34,7 @@ export class WebcamRecording {
   /** False when the camera was pulled out since. */
   start(): boolean {
     try {
-      this.#startedAtMs = this.recorder.start()
+      this.startedAtMs = this.recorder.start()
       return true
     } catch {
       void this.discard()
@@ -48,7 +48,7 @@ export class WebcamRecording {
 
   /** How much later than the screen the camera began. */
   offsetFrom(screenStartedAtMs: number): number {
-    return (this.#startedAtMs ?? screenStartedAtMs) - screenStartedAtMs
+    return (this.startedAtMs ?? screenStartedAtMs) - screenStartedAtMs
   }
 
   pause(): void {

@@ -26,26 +26,26 @@ const painters: { readonly [Type in StillContent['type']]: StillPainter<Extract<
 
 /** The canvas of one still layer: painted when its look or the size of its pixels has changed, and kept otherwise. */
 export class StillCanvas<Canvas extends HTMLCanvasElement | OffscreenCanvas> {
-  readonly #context: StillContext
-  #paintedFor = ''
+  private readonly context: StillContext
+  private paintedFor = ''
 
   constructor(readonly canvas: Canvas) {
     const context = canvas.getContext('2d') as StillContext | null
     if (!context) throw new Error('No canvas could be made for what lies over the picture')
-    this.#context = context
+    this.context = context
   }
 
   /** @param detail canvas pixels for one pixel of the reference canvas. True when something new was painted. */
   async show(layer: StillLayer, detail: number): Promise<boolean> {
     const wanted = `${detail} ${layer.key}`
-    if (this.#paintedFor === wanted) return false
-    this.#paintedFor = wanted
+    if (this.paintedFor === wanted) return false
+    this.paintedFor = wanted
     const painter = painters[layer.content.type] as StillPainter
     const prepared = await painter.prepare?.(layer.content)
-    if (this.#paintedFor !== wanted) return false
+    if (this.paintedFor !== wanted) return false
 
     const { canvas } = this
-    const context = this.#context
+    const context = this.context
     // A new size also clears the canvas and its transform.
     canvas.width = wholePixels(layer.size.width * detail)
     canvas.height = wholePixels(layer.size.height * detail)

@@ -4,15 +4,15 @@ import type { Size } from '../scene/layout'
 /** Blurs what lies beneath it on the page, as exports blur it in the film. */
 export class BlurBox {
   readonly root = document.createElement('div')
-  #paintedFor: BlurLayer | null = null
+  private paintedFor: BlurLayer | null = null
 
   constructor() {
     this.root.className = 'absolute'
   }
 
   paint(layer: BlurLayer, canvas: Size): void {
-    if (this.#paintedFor === layer) return
-    this.#paintedFor = layer
+    if (this.paintedFor === layer) return
+    this.paintedFor = layer
     const { outline: { x, y, width, height, radius }, blurPx } = layer
     // The page blurs only what lies beneath the element itself. With room around the box its surroundings count, too.
     const room = 3 * blurPx

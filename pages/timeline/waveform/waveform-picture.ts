@@ -18,80 +18,80 @@ const MIN_REDRAW_MS = 33
 
 /** Keeps a canvas over a block of the timeline showing the part of a sound that is in view. */
 export class WaveformPicture {
-  readonly #canvas: HTMLCanvasElement
-  readonly #block: HTMLElement
+  private readonly canvas: HTMLCanvasElement
+  private readonly block: HTMLElement
   /** Tells the block's size: asking for it would hold up each frame. */
-  readonly #resizes = new ResizeObserver(([entry]) => {
-    this.#size = entry!.contentRect
-    this.#update()
+  private readonly resizes = new ResizeObserver(([entry]) => {
+    this.size = entry!.contentRect
+    this.update()
   })
   /** A drag moves the block without drawing anything anew. */
-  readonly #moves = new MutationObserver(() => this.#update())
-  #size = { width: 0, height: 0 }
-  #shown: WaveformView | null = null
+  private readonly moves = new MutationObserver(() => this.update())
+  private size = { width: 0, height: 0 }
+  private shown: WaveformView | null = null
   /** The part of the sound that the canvas holds now. */
-  #drawn: Span<number> | null = null
-  #drawnAtMs = -Infinity
-  #frame = 0
+  private drawn: Span<number> | null = null
+  private drawnAtMs = -Infinity
+  private frame = 0
 
   constructor(canvas: HTMLCanvasElement) {
-    this.#canvas = canvas
-    this.#block = canvas.parentElement!
-    this.#resizes.observe(this.#block)
-    this.#moves.observe(this.#block, { attributeFilter: ['style'] })
+    this.canvas = canvas
+    this.block = canvas.parentElement!
+    this.resizes.observe(this.block)
+    this.moves.observe(this.block, { attributeFilter: ['style'] })
   }
 
   show(view: WaveformView): void {
-    this.#shown = view
-    this.#update()
+    this.shown = view
+    this.update()
   }
 
   end(): void {
-    this.#resizes.disconnect()
-    this.#moves.disconnect()
-    cancelAnimationFrame(this.#frame)
+    this.resizes.disconnect()
+    this.moves.disconnect()
+    cancelAnimationFrame(this.frame)
   }
 
   /** The part of the sound that the block shows, which is cut off where it leaves the view. */
-  #soundInView(): Span<number> {
-    const { segmentStartMs, segmentEndMs, view } = this.#shown!
-    const [startMs, endMs] = ['--at', '--end'].map((name) => Number(this.#block.style.getPropertyValue(name))) as [number, number]
+  private soundInView(): Span<number> {
+    const { segmentStartMs, segmentEndMs, view } = this.shown!
+    const [startMs, endMs] = ['--at', '--end'].map((name) => Number(this.block.style.getPropertyValue(name))) as [number, number]
     const pace = segmentEndMs === undefined ? 1 : (segmentEndMs - segmentStartMs) / (endMs - startMs)
     const cut = cutToView<number>({ startMs, endMs }, view)
     return { startMs: segmentStartMs + (cut.startMs - startMs) * pace, endMs: segmentStartMs + (cut.endMs - startMs) * pace }
   }
 
-  #update(): void {
-    this.#place()
-    this.#schedule()
+  private update(): void {
+    this.place()
+    this.schedule()
   }
 
-  #schedule(): void {
-    cancelAnimationFrame(this.#frame)
-    this.#frame = requestAnimationFrame((now) => {
-      if (now - this.#drawnAtMs < MIN_REDRAW_MS) this.#schedule()
-      else this.#draw(now)
+  private schedule(): void {
+    cancelAnimationFrame(this.frame)
+    this.frame = requestAnimationFrame((now) => {
+      if (now - this.drawnAtMs < MIN_REDRAW_MS) this.schedule()
+      else this.draw(now)
     })
   }
 
-  #draw(now: number): void {
-    const { peaks, gain, normalize } = this.#shown!
+  private draw(now: number): void {
+    const { peaks, gain, normalize } = this.shown!
     const scale = window.devicePixelRatio || 1
-    const columns = Math.round(this.#size.width * scale)
-    const height = Math.round(this.#size.height * scale)
+    const columns = Math.round(this.size.width * scale)
+    const height = Math.round(this.size.height * scale)
     if (columns === 0 || height === 0) return
-    this.#drawnAtMs = now
-    this.#drawn = this.#soundInView()
-    this.#place()
-    drawWaveform(this.#canvas, peaks ? waveformHeights(peaks, this.#drawn, columns, { gain, normalize }) : new Float32Array(columns), height)
+    this.drawnAtMs = now
+    this.drawn = this.soundInView()
+    this.place()
+    drawWaveform(this.canvas, peaks ? waveformHeights(peaks, this.drawn, columns, { gain, normalize }) : new Float32Array(columns), height)
   }
 
   /** Until the next picture the last one stays with the sound that it shows, however the block moves and grows. */
-  #place(): void {
-    if (!this.#drawn) return
-    const inView = this.#soundInView()
+  private place(): void {
+    if (!this.drawn) return
+    const inView = this.soundInView()
     const lengthMs = inView.endMs - inView.startMs
-    this.#canvas.style.left = `${((this.#drawn.startMs - inView.startMs) / lengthMs) * 100}%`
-    this.#canvas.style.width = `${((this.#drawn.endMs - this.#drawn.startMs) / lengthMs) * 100}%`
+    this.canvas.style.left = `${((this.drawn.startMs - inView.startMs) / lengthMs) * 100}%`
+    this.canvas.style.width = `${((this.drawn.endMs - this.drawn.startMs) / lengthMs) * 100}%`
   }
 }
