@@ -46,16 +46,27 @@ export const ValueSlider = memo(function ValueSlider({ label, value, min, max, s
   useLayoutEffect(() => show(value))
   useEffect(() => () => cancelAnimationFrame(frame.current), [])
 
-  const pointTo = (x: number) => {
+  const showPointed = (x: number) => {
     const pointed = drag.current && valueAtPointer(x, drag.current.box, { min, max, step })
-    if (pointed === null) return
-    show(pointed)
-    onChange(pointed)
+    if (pointed !== null) show(pointed)
+    return pointed
+  }
+  const pointTo = (x: number) => {
+    const pointed = showPointed(x)
+    if (pointed !== null) onChange(pointed)
+  }
+  /** The slider is drawn before its owner hears of the press: a picture may take many frames, and would hold it up. */
+  const pressAt = (x: number) => {
+    showPointed(x)
+    frame.current = requestAnimationFrame(() => {
+      frame.current = requestAnimationFrame(() => pointTo(x))
+    })
   }
   const end = (event: PointerEvent, isDone: boolean) => {
     if (drag.current?.pointerId !== event.pointerId) return
     cancelAnimationFrame(frame.current)
     if (isDone) pointTo(event.clientX)
+    else show(value)
     drag.current = null
   }
   const moveByKey = (event: KeyboardEvent) => {
@@ -80,7 +91,7 @@ export const ValueSlider = memo(function ValueSlider({ label, value, min, max, s
         event.currentTarget.focus({ preventScroll: true })
         event.currentTarget.setPointerCapture(event.pointerId)
         drag.current = { pointerId: event.pointerId, box: event.currentTarget.getBoundingClientRect() }
-        pointTo(event.clientX)
+        pressAt(event.clientX)
       }}
       onPointerMove={({ pointerId, clientX }) => {
         if (drag.current?.pointerId !== pointerId) return
