@@ -107,6 +107,16 @@ test('pressing stacked boxes leads from one to the next, and the arrow keys move
   await waitFor('two steps and a larger box', () => Math.abs(stored(1).position.x - 22) < 1e-6 && Math.abs(stored(1).size.height - 21) < 1e-6)
 })
 
+test('a typed text is one step to take back', async () => {
+  await select(2)
+  await application.click(page, 'textarea')
+  await screen.press('ctrl+End')
+  await screen.type(' to self')
+  await waitFor('the typed text', () => stored(2).content === 'Note to self')
+  await application.click(page, '[aria-label=Undo]')
+  await waitFor('the text before', () => stored(2).content === 'Note')
+})
+
 test('every control changes the picture at once', async () => {
   const box = page.locator(boxOf(2))
   await select(2)

@@ -14,6 +14,7 @@ import { PreviewSound } from './sound/preview-sound'
 import { TimelineView } from '../timeline/timeline-view'
 import { wholeRange } from '../timeline/visible-range'
 import { forgetFailedWaveforms } from '../timeline/waveform/use-waveform-peaks'
+import { isTextField } from './text-field'
 import { Transport, type TransportState } from './transport/transport'
 
 /** Everything that lives as long as the editor's window. */
@@ -85,9 +86,14 @@ export class Editor {
 
   private followActions(): () => void {
     const heard = new AbortController()
-    for (const event of ['pointerdown', 'click', 'keydown']) {
-      window.addEventListener(event, () => this.session.startAction(), { capture: true, signal: heard.signal })
+    let typedInto: EventTarget | null = null
+    const follow = ({ type, target }: Event) => {
+      const field = type === 'keydown' && target instanceof Element && isTextField(target) ? target : null
+      // What is typed in one go is one step: letter by letter it would push everything before it out of the history.
+      if (!field || field !== typedInto) this.session.startAction()
+      typedInto = field
     }
+    for (const event of ['pointerdown', 'click', 'keydown']) window.addEventListener(event, follow, { capture: true, signal: heard.signal })
     return () => heard.abort()
   }
 }

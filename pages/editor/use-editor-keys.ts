@@ -3,14 +3,12 @@ import { selectAllZooms, selectNextAnnotation } from '../model/selection-edits'
 import { matchesShortcut } from '../shell/shortcuts'
 import { useShortcuts } from '../shell/shortcuts-provider'
 import { useEditor } from './editor'
+import { isTextField } from './text-field'
 import { commandKeys, editCommands } from './toolbar/edit-commands'
 
 const reporterLayer = '[data-wrenlow-layer],.wl-inline-report-backdrop'
 /** What lies over the editor has keys of its own. */
 const overlays = '[role=dialog],[role=alertdialog],[role=menu],[role=listbox]'
-const textFields = 'input:not([type=checkbox],[type=radio],[type=range],[type=button],[type=submit]),textarea,select'
-
-const isTyping = (target: Element) => target.matches(textFields) || (target as HTMLElement).isContentEditable
 
 /** The keys that work wherever the focus is. They come before any control, so that Space never presses a button. */
 export function useEditorKeys(): void {
@@ -56,7 +54,7 @@ export function useEditorKeys(): void {
       const panel = target.closest('[data-editor-region=walked]')
       if (event.key === 'Tab' && panel) {
         if (!wrapFocus(panel, event.shiftKey)) return
-      } else if (isTyping(target)) return
+      } else if (isTextField(target)) return
       else if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
       else if (event.key === 'Tab') session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
