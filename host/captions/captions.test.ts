@@ -87,6 +87,12 @@ test('pieces of words become words, and the signs of the model do not', () => {
     { text: 'Hello', startMs: 0, endMs: 300 },
     { text: 'you.', startMs: 400, endMs: 500, leadingSpace: true },
   ])
+  // Where no blanks are written, words would never end, and no line could hold them.
+  expect(parseWhisperTokens([token('今天', 0, 200), token('我们', 200, 400), token('。', 400, 500), token(' OK', 500, 600)])).toEqual([
+    { text: '今天', startMs: 0, endMs: 200 },
+    { text: '我们。', startMs: 200, endMs: 500 },
+    { text: 'OK', startMs: 500, endMs: 600, leadingSpace: true },
+  ])
   const segment = (text: string, from: number, to: number, tokens: unknown[]) => ({ text, offsets: { from, to }, tokens })
   const json = { transcription: [segment(' Hi', 5, 5, []), segment(' Hi there ', 0, 900, [token(' Hi')]), null, segment('  ', 0, 10, [])] }
   expect(parseWhisperJson(JSON.stringify(json))).toEqual([{ id: 'caption-2', startMs: 0, endMs: 900, text: 'Hi there' }])

@@ -1,6 +1,7 @@
 // Reads what whisper.cpp's command-line tool writes.
 
 import type { HeardCue, HeardWord } from '../../bridge/caption-records'
+import { unspacedLetter } from '../../pages/model/captions'
 import { isJsonObject, parseJsonText } from '../json-file'
 
 interface Offsets {
@@ -33,11 +34,12 @@ export function parseWhisperTokens(tokens: unknown): HeardWord[] {
       }
       // Words that cannot be timed are shown by their sentence.
       if (!offsets) return []
-      if (last && !isSpacePending) {
+      const isApart = isSpacePending || run.search(unspacedLetter) === 0
+      if (last && !isApart) {
         last.text += run
         last.endMs = Math.max(last.endMs, offsets.endMs)
       } else {
-        words.push({ text: run, startMs: offsets.startMs, endMs: Math.max(offsets.endMs, offsets.startMs + 1), ...(last && { leadingSpace: true }) })
+        words.push({ text: run, startMs: offsets.startMs, endMs: Math.max(offsets.endMs, offsets.startMs + 1), ...(isSpacePending && { leadingSpace: true }) })
       }
       isSpacePending = false
     }

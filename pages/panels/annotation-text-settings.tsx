@@ -40,6 +40,7 @@ export function AnnotationTextSettings({ annotation, onEdit }: AnnotationSetting
         <Textarea
           id={textId}
           rows={5}
+          dir="auto"
           value={textContent || content}
           placeholder={t('annotations.textPlaceholder')}
           onChange={({ target: { value } }) => onEdit((document) => setAnnotationContent(document, id, value))}

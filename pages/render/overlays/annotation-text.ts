@@ -1,6 +1,7 @@
 import type { AnnotationStyle } from '../../model/annotation'
 import { storedFontsSettled } from '../../shell/custom-fonts'
 import type { StillLayer, TextContent } from '../scene/layers'
+import { writingDirection } from '../scene/writing-direction'
 import type { StillContext, StillPainter } from './still-painter'
 
 /** Between the box and its text. */
@@ -36,6 +37,7 @@ export function drawAnnotationText(context: StillContext, { size, content: { tex
   context.clip()
   context.font = fontOf(style)
   context.textBaseline = 'middle'
+  context.direction = writingDirection(text) ?? 'ltr'
   context.textAlign = textAlign === 'center' || textAlign === 'right' ? textAlign : 'left'
   const anchor = { left: inset, center: width / 2, right: width - inset }[context.textAlign as 'left' | 'center' | 'right']
   const shareBeforeAnchor = { left: 0, center: 0.5, right: 1 }[context.textAlign as 'left' | 'center' | 'right']

@@ -1,7 +1,7 @@
 // Which words of the captions stand where, and how the box that holds them comes and goes.
 
 import type { AutoCaptionSettings, CaptionCue } from '../../model/captions'
-import { defaultAutoCaptionSettings } from '../../model/captions'
+import { defaultAutoCaptionSettings, unspacedLetter } from '../../model/captions'
 import { clampRange, clampUnit } from '../../model/values'
 import { spanIndex } from './span-index'
 
@@ -84,6 +84,8 @@ export function captionWordLook(hasWordTimings: boolean, state: CaptionLayoutWor
   return state === 'upcoming' ? { isInactive: true, opacity: 0.82 } : { isInactive: false, opacity: 0.72 }
 }
 
+const beforeUnspacedLetter = new RegExp(`(?=${unspacedLetter.source})`, 'u')
+
 export function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'text'>): CueWord[] {
   if (words?.length) {
     return words
@@ -95,8 +97,11 @@ export function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'tex
   }
   const lines = text.split(/\r?\n/).map((line) => line.trim()).filter(Boolean)
   return lines
-    .flatMap((line, lineIndex) => line.split(/\s+/).map((word, index) => ({ text: word, forcedBreakBefore: lineIndex > 0 && index === 0 })))
-    .map((word, cueWordIndex) => ({ ...word, cueWordIndex, leadingSpace: !word.forcedBreakBefore }))
+    .flatMap((line, lineIndex) => line.split(/\s+/).flatMap((run, runIndex) => run.split(beforeUnspacedLetter).map((word, index) => {
+      const forcedBreakBefore = lineIndex > 0 && runIndex === 0 && index === 0
+      return { text: word, forcedBreakBefore, leadingSpace: index === 0 && !forcedBreakBefore }
+    })))
+    .map((word, cueWordIndex) => ({ ...word, cueWordIndex }))
 }
 
 function timedWords(cues: readonly CaptionCue[]): TimedCaptionWord[] {

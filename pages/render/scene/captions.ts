@@ -6,6 +6,7 @@ import {
 } from './caption-layout'
 import type { CaptionContent, StillLayer } from './layers'
 import type { Size } from './layout'
+import { wordsFromLeft } from './writing-direction'
 
 /** Lines are broken for a frame of this width, so that they break alike on every canvas. */
 const LAYOUT_WIDTH = 1920
@@ -57,7 +58,7 @@ function captionBox(block: CaptionBlockLayout, settings: AutoCaptionSettings, fo
     background: { width, height, radius: captionBoxRadiusPx(settings.boxRadius, fontPx), opacity: settings.backgroundOpacity },
     words: block.visibleLines.flatMap((line, row) => {
       let x = (width - line.width) / 2
-      return line.words.map(({ text, leadingSpace, state }) => {
+      return wordsFromLeft(line.words).map(({ text, leadingSpace, state }) => {
         const { isInactive, opacity } = captionWordLook(block.hasWordTimings, state)
         const piece = leadingSpace ? ` ${text}` : text
         const word = { text: piece, x, y: padding.y + (row + 0.5) * lineHeight, color: isInactive ? settings.inactiveTextColor : settings.textColor, opacity }
