@@ -34,6 +34,9 @@ export interface SettingsPanelProps {
   recognition: CaptionsSectionProps['recognition']
 }
 
+/** However far the section before was scrolled. */
+const beginAtTop = (section: HTMLElement | null) => section?.parentElement?.scrollTo({ top: 0 })
+
 /** The settings beside the preview, one section at a time. */
 export function SettingsPanel(props: SettingsPanelProps) {
   return (
@@ -41,6 +44,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
       <AnimatePresence mode="wait" initial={false}>
         <motion.div
           key={props.section}
+          ref={beginAtTop}
           initial={{ opacity: 0, y: 8 }}
           animate={{ opacity: 1, y: 0 }}
           exit={{ opacity: 0, y: -8 }}
