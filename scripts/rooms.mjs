@@ -29,7 +29,7 @@ export const rooms = {
   'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'host', 'bridge', 'desktop', 'desktop/x11'],
   'host/capture/x11': ['host/capture', 'host', 'desktop', 'desktop/x11', 'pages/model'],
   'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop'],
+  'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/service': ['host', 'bridge', 'desktop'],
 
   'pages/model': [],
