@@ -18,7 +18,7 @@ export function TrackHeader({ track, isMuted, isCollapsed, isAllSelected, onSele
   const collapse = isCollapsed ? 'Expand this track' : 'Collapse this track'
   const mute = isMuted ? `Unmute the ${label} track` : `Mute the ${label} track`
   return (
-    <div data-track-header={rowId} className="group/header flex w-29 shrink-0 items-center gap-0.5 pr-2 pl-1.5 text-muted-foreground">
+    <div data-track-header={rowId} className="group/header flex w-29 shrink-0 items-center gap-0.5 px-1 text-muted-foreground">
       <span className="flex w-4.5 shrink-0">
         {track.canCollapse && (
           <button type="button" title={collapse} aria-label={collapse} className={button} onClick={() => onToggleCollapse(rowId)}>

@@ -21,7 +21,10 @@ function storedHeight(): number | null {
 export function usePanelHeight() {
   const panelRef = useRef<HTMLElement>(null)
   const [height, setHeight] = useState(storedHeight)
+  const openings = useSession((state) => state.openings)
 
+  // What had grown for the rows of one project would leave the next one's picture small above empty room.
+  useEffect(() => setHeight(storedHeight()), [openings])
   useEffect(() => {
     const clamp = () => setHeight((held) => held && clampTimelineHeight(held, innerHeight))
     window.addEventListener('resize', clamp)
@@ -42,21 +45,23 @@ export function usePanelHeight() {
 /** Room above the rows that come newly, so that the last one doesn't touch the edge. */
 const spareHeight = 16
 
-/** Shows the rows that come newly, as far as there is room for them. Only the user's own height is kept for the next time. */
+/** Shows the rows that come newly, or that the music covers, as far as there is room. Only the user's own height is kept for the next time. */
 function useGrowth(panelRef: RefObject<HTMLElement | null>, height: number | null, setHeight: (height: number) => void): void {
   const durationSec = useSession((state) => state.durationSec)
   const added = useSession(({ document, sourceAudioTracks }) => {
     const ownTracks = document.clipRegions.some(({ showSourceAudio }) => showSourceAudio) ? sourceAudioTracks.length : 0
-    return document.audioRegions.length + document.annotationRegions.length + ownTracks
+    const strip = document.backgroundMusic ? 1 : 0
+    return document.audioRegions.length + document.annotationRegions.length + ownTracks + strip
   })
   const openings = useSession((state) => state.openings)
   const before = useRef({ added: 0, openings: -1 })
 
   useEffect(() => {
     if (!(durationSec > 0)) return
-    const hasGrown = added > before.current.added
+    const isOpen = openings === before.current.openings
+    const hasGrown = added > (isOpen ? before.current.added : 0)
     // What opens begins with its first row.
-    const isNew = hasGrown && openings === before.current.openings
+    const isNew = hasGrown && isOpen
     before.current = { added, openings }
     if (!hasGrown && height !== null) return
     // The rows are drawn one frame later.
