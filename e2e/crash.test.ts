@@ -62,14 +62,16 @@ test('the editor comes back on its recording; a second crash within a minute end
 
 test('a recording is stored and named, and Home opens', async () => {
   const home = await application.page('home')
-  await home.evaluate(async () => {
+  const source = await home.evaluate(async () => {
     await window.appApi!.setCountdownDelay(0)
     const [display] = await window.appApi!.getSources({ types: ['screen'] })
     await window.appApi!.selectSource(display)
     void window.appApi!.openRecorder()
+    return display.name
   })
   const bar = await application.page('hud-overlay')
-  await bar.waitForSelector('button:text-is("Record")')
+  // Before the bar knows its source, Record asks for one.
+  await bar.waitForSelector(`button[title="${source}"]`)
   await application.click(bar, 'button:text-is("Record")')
   await bar.waitForSelector('button[title="Pause"]')
   await pause(2000)
