@@ -1,6 +1,6 @@
 import type { ArrowDirection } from '../../model/annotation'
 import type { ArrowContent } from '../scene/layers'
-import type { StillPainter } from './still-painter'
+import type { StillPainter } from './still-content-painter'
 
 /** The side of the square in which arrows are described. */
 export const arrowBoxSide = 100

@@ -1,5 +1,5 @@
 import type { CoverContent } from '../scene/layers'
-import type { StillPainter } from './still-painter'
+import type { StillPainter } from './still-content-painter'
 
 export const coverPainter: StillPainter<CoverContent> = {
   paint(context, { size, content: { color, radius } }) {

@@ -1,6 +1,6 @@
 import { withHighQualitySmoothing } from '../paint/renderer-start'
 import type { ImageContent } from '../scene/layers'
-import type { StillPainter } from './still-painter'
+import type { StillPainter } from './still-content-painter'
 
 /** Nothing when it can't be decoded. */
 export async function loadAnnotationImage(source: string): Promise<HTMLImageElement | null> {

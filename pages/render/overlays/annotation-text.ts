@@ -2,7 +2,7 @@ import type { AnnotationStyle } from '../../model/annotation'
 import { storedFontsSettled } from '../../shell/custom-fonts'
 import type { StillLayer, TextContent } from '../scene/layers'
 import { writingDirection } from '../scene/writing-direction'
-import type { StillContext, StillPainter } from './still-painter'
+import type { StillContext, StillPainter } from './still-content-painter'
 
 /** Between the box and its text. */
 const inset = 8

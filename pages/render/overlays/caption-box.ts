@@ -1,6 +1,6 @@
 import type { CaptionContent, StillLayer } from '../scene/layers'
 import { traceRoundedRectOnCanvas } from '../scene/rounded-rect'
-import type { StillContext, StillPainter } from './still-painter'
+import type { StillContext, StillPainter } from './still-content-painter'
 
 function paint(context: StillContext, { content: { scale, font, background, words } }: StillLayer<CaptionContent>): void {
   context.scale(scale, scale)
