@@ -146,3 +146,16 @@ test('keys work beside the panels; in them only Delete does', async () => {
   await screen.press('ctrl+a', 'Delete')
   await waitFor('no zooms', async () => (await zooms()) === 0)
 })
+
+test('the rows of one project leave the next one its picture', async () => {
+  const height = () => page.getByTestId('timeline').evaluate((panel) => panel.clientHeight)
+  await screen.press('a')
+  await waitFor('a row more', async () => (await height()) > 160)
+  const before = await height()
+  const { videoPath } = JSON.parse(readFileSync(project, 'utf8')) as { videoPath: string }
+  writeFileSync(join(project, '..', 'Plain.tavrix'), JSON.stringify({ version: 1, videoPath, editor: {} }))
+  await application.click(page, '[aria-label="Open projects"]')
+  await page.getByText('Plain').first().waitFor()
+  await application.click(page, 'text=/^Plain/')
+  await waitFor('the other project', async () => (await height()) < before && (await count('[data-region]')) === 1)
+})
