@@ -103,13 +103,16 @@ test('what a pointer does on the timeline is what the project holds', async () =
 
 test('Escape takes a drag back; free places move the playhead', async () => {
   const before = spans(saved().zoomRegions)
+  const notes = spans(saved().annotationRegions)
   const from = await place('row-zoom', 7)
-  await screen.tell('xdotool', 'mousemove', `${from.x}`, `${from.y}`, 'mousedown', '1', 'mousemove_relative', '20', '0', 'mousemove_relative', '20', '0', 'sleep', '0.2', 'key', 'Escape', 'mousemove_relative', '20', '0', 'mouseup', '1')
+  await screen.tell('xdotool', 'mousemove', `${from.x}`, `${from.y}`, 'mousedown', '1', 'mousemove_relative', '20', '0', 'mousemove_relative', '20', '0', 'sleep', '0.2', ...Array.from({ length: 8 }, () => ['key', 'ctrl+z']).flat(), 'key', 'Escape', 'mousemove_relative', '20', '0', 'mouseup', '1')
   await drag('row-annotation-1', 6, 9)
   await waitFor('the playhead', async () => (await shownTime()) === '0:09')
   expect(await selected()).toEqual([])
   await pause(1500)
   expect(spans(saved().zoomRegions)).toBe(before)
+  // What was undone while the hand held the block.
+  expect(spans(saved().annotationRegions)).toBe(notes)
 })
 
 test('the wheel zooms with Control and pans with Shift; only what is in view is in the page', async () => {

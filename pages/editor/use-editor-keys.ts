@@ -49,6 +49,8 @@ export function useEditorKeys(): void {
     }
 
     const listener = (event: KeyboardEvent) => {
+      // A hand that holds a block does nothing else: an undo would change what it holds.
+      if (editor.timeline.state.isDragging) return event.preventDefault()
       const target = event.target instanceof Element ? event.target : document.body
       if (target.closest(reporterLayer) || target.closest(overlays)) return
       const panel = target.closest('[data-editor-region=walked]')

@@ -1,4 +1,4 @@
-import { useRef, type PointerEvent } from 'react'
+import { useEffect, useRef, type PointerEvent } from 'react'
 import { clampRange } from '../model/values'
 import { beginGesture, clickPx, type Gesture, type Point } from './gestures'
 import { totalMsOf, useTimeline } from './timeline-context'
@@ -22,6 +22,7 @@ interface Held {
 /** Lets the pointer work on the timeline: one press, one gesture, at most one step of it a frame. */
 export function useGestures() {
   const timeline = useTimeline()
+  const { view } = timeline
   const held = useRef<Held | null>(null)
 
   const step = () => {
@@ -50,6 +51,15 @@ export function useGestures() {
     finish(current)
   }
   const cancel = () => release(({ gesture }) => gesture.cancel?.())
+
+  // The timeline may go away under the hand, with its recording. What the gesture would take back is another one's then.
+  useEffect(() => () => {
+    const { current } = held
+    held.current = null
+    if (current) cancelAnimationFrame(current.frame)
+    current?.ends.abort()
+    view.store.setState({ isDragging: false })
+  }, [view])
 
   return {
     onPointerDown(event: PointerEvent<HTMLElement>) {

@@ -67,8 +67,9 @@ export class WaveformPicture {
   }
 
   private schedule(): void {
-    cancelAnimationFrame(this.frame)
-    this.frame = requestAnimationFrame((now) => {
+    // One that waits already draws what is newest then. A timeline that moves with each frame would put a new one off for ever.
+    this.frame ||= requestAnimationFrame((now) => {
+      this.frame = 0
       if (now - this.drawnAtMs < MIN_REDRAW_MS) this.schedule()
       else this.draw(now)
     })
