@@ -37,6 +37,7 @@ class LoopingFilm implements Film {
   private readonly url: string
   private frames: ForwardFrameSource
   private startSec = 0
+  private isDestroyed = false
 
   static async open(url: string): Promise<LoopingFilm> {
     const frames = new ForwardFrameSource()
@@ -58,7 +59,16 @@ class LoopingFilm implements Film {
     const lengthSec = this.frames.getResolvedDurationSec() ?? 0
     if (lengthSec > 0 && timeSec - this.startSec >= lengthSec) {
       const next = new ForwardFrameSource()
-      await next.initialize(this.url)
+      try {
+        await next.initialize(this.url)
+      } catch (error) {
+        void next.destroy()
+        throw error
+      }
+      if (this.isDestroyed) {
+        void next.destroy()
+        return null
+      }
       void this.frames.destroy()
       this.frames = next
       this.startSec += lengthSec
@@ -67,6 +77,7 @@ class LoopingFilm implements Film {
   }
 
   destroy(): void {
+    this.isDestroyed = true
     void this.frames.destroy()
   }
 }

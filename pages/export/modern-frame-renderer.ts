@@ -70,7 +70,12 @@ export class ModernFrameRenderer implements ExportRenderer {
     this.overlays = new ExportOverlays(started)
     for (const id of filmIds) {
       const path = filmPathsOf(project)[id]
-      const film = path && (await this.orMissing(openFilm(id, path), fileNameOf(path)))
+      const film = path ? await this.orMissing(openFilm(id, path), fileNameOf(path)) : null
+      // Cancelled while the film opened: nobody else knows of it.
+      if (this.destroyed) {
+        film?.destroy()
+        return this.letGo()
+      }
       if (film) this.overlays.addFilm(id, film)
     }
     if (this.destroyed) return this.letGo()

@@ -3,6 +3,8 @@ import { createStore } from 'zustand/vanilla'
 import type { WhisperModelProgress } from '../../../bridge/caption-records'
 import { errorText } from '../../../bridge/error-text'
 import { normalizeCaptionCues } from '../../model/captions'
+import { edit } from '../../model/editor-document'
+import type { EditorState } from '../../model/editor-state'
 import { loadEditorPreferences, saveEditorPreferencesSoon } from '../../shell/editor-preferences'
 import type { EditorSession } from '../session/editor-session'
 import { announceRecording } from '../session/open-content'
@@ -119,7 +121,7 @@ export class CaptionMaker {
       // What another recording says is no use to the one that is open now.
       if (this.session.state.work?.sourcePath !== work.sourcePath) return
       const { autoCaptionSettings } = this.session.state.document
-      this.session.change({ autoCaptions: normalizeCaptionCues(answer.cues), autoCaptionSettings: { ...autoCaptionSettings, enabled: true } })
+      this.replace({ autoCaptions: normalizeCaptionCues(answer.cues), autoCaptionSettings: { ...autoCaptionSettings, enabled: true } })
       toast.success(answer.message ?? `Generated ${answer.cues.length} captions`)
     } catch (error) {
       toast.error(errorText(error))
@@ -134,6 +136,13 @@ export class CaptionMaker {
 
   clear(): void {
     const { autoCaptionSettings } = this.session.state.document
-    this.session.change({ autoCaptions: [], autoCaptionSettings: { ...autoCaptionSettings, enabled: false } })
+    this.replace({ autoCaptions: [], autoCaptionSettings: { ...autoCaptionSettings, enabled: false } })
+  }
+
+  /** A step of its own, however the hand is just dragging: undoing what came before must not take the captions along. */
+  private replace(captions: Pick<EditorState, 'autoCaptions' | 'autoCaptionSettings'>): void {
+    this.session.startAction()
+    this.session.commit((document) => edit(document, captions))
+    this.session.startAction()
   }
 }

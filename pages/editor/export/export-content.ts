@@ -16,6 +16,7 @@ async function gather(session: EditorSession, { work, ...opened }: Opened): Prom
   const { state } = session
   const { document, voices } = state
   await whenWhole(session)
+  if (session.state.openings !== state.openings) throw new Error('Another recording was opened before this one was stored. Open it again to export it.')
   const [companions, samples] = await Promise.all([
     window.appApi?.getVideoAudioFallbackPaths(work.sourcePath).catch(() => null),
     readSamples(work),

@@ -12,9 +12,16 @@ export interface HeardFile {
 export class HeardFiles {
   private readonly copies = new Set<string>()
   private isReleased = false
+  private readonly opened = new Map<string, Promise<HeardFile | null>>()
 
-  /** Null when nobody here can read the file's sound. */
-  async open(path: string): Promise<HeardFile | null> {
+  /** Null when nobody here can read the file's sound. One that is heard several times is opened once. */
+  open(path: string): Promise<HeardFile | null> {
+    const known = this.opened.get(path) ?? this.find(path)
+    this.opened.set(path, known)
+    return known
+  }
+
+  private async find(path: string): Promise<HeardFile | null> {
     const own = await readableFile(path)
     if (own) return own
     const copy = await this.copyByHost(path)
