@@ -7,6 +7,7 @@ import { appApiOperations as operations } from '../../bridge/operations'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { handle, send } from '../bridge'
 import { pickFile } from '../library/media-pickers'
+import { whenPageIsGone } from '../page-gone'
 import { onQuit } from '../quit'
 import { generateCaptionCues } from './auto-captions'
 import { downloadSmallModel, hasSmallModel, WHISPER_SMALL_MODEL_PATH as modelPath } from './whisper-model'
@@ -88,7 +89,7 @@ function registerCaptions(): void {
   handle(operations.generateAutoCaptions, async (page, request) => {
     const run = new AbortController()
     running.add(run)
-    const stopListening = page.on('closed', () => run.abort())
+    const stopListening = whenPageIsGone(page, () => run.abort())
     try {
       const { cues, sourceLabel } = await generateCaptionCues(request, {
         signal: run.signal,

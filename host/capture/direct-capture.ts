@@ -167,6 +167,9 @@ function noticeEnd(ended: Take): void {
 }
 
 export async function stopDirectCapture(system: DirectSystem): Promise<StoredRecordingResult> {
+  // Whoever stops now, as when the bar has crashed, is not there to stop a take that comes up later.
+  starting?.program.kill()
+  starting = null
   if (!take) return await recoverDirectCapture(system) ?? { success: false, message: 'No native screen recording is active.' }
   const { order, program } = take
   const { outputPath, systemAudioPath, microphonePath } = order

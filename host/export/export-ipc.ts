@@ -113,14 +113,15 @@ export function registerExportIpc(): void {
       : { success: false, error: 'Video path is not an app-managed export temp' })
   handle(operations.muxExportedVideoAudio, (_page, video, options) => answering(() => muxInMemoryVideo(video, options ?? { audioMode: 'none' })))
 
-  handle(operations.decodeExportSound, async (_page, mediaPath, tempPath) => {
+  handle(operations.decodeExportSound, async (page, mediaPath, tempPath) => {
     const path = await approveMediaFile(mediaPath)
     if (!path) return { success: false, error: 'This is no media file that may be read' }
     if (!isAppManagedExportTemp(tempPath)) return { success: false, error: 'Temp path is not an app-managed export temp' }
+    const release = whenPageIsGone(page, () => void discardExportTemp(tempPath))
     return answering(async () => {
       await decodeSound(path, tempPath)
       return {}
-    })
+    }).finally(release)
   })
 
   handle(operations.openExportStream, (page, options) => answering(async () => {

@@ -13,10 +13,10 @@ const LEVELS_PER_PIECE = 32_768
 
 /**
  * The first sound track as a plain WAV that begins with the file: where the track starts later or has holes, it is silent.
- * The "fifo" lets FFmpeg decode on while the host is busy with something else.
+ * Titles stay out: one with the word "data" in it would pass for the sound's beginning. The "fifo" lets FFmpeg decode on while the host is busy with something else.
  */
 const soundArguments = (path: string) => [
-  '-v', 'error', '-i', path, '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0,asetnsamples=n=32768:p=0',
+  '-v', 'error', '-i', path, '-map', '0:a:0', '-map_metadata', '-1', '-af', 'aresample=async=1:first_pts=0,asetnsamples=n=32768:p=0',
   '-c:a', 'pcm_s16le', '-f', 'fifo', '-fifo_format', 'wav', '-queue_size', '200', 'pipe:1',
 ]
 

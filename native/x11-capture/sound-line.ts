@@ -5,6 +5,7 @@ export const SAMPLE_RATE = 48_000
 /** Two channels of 16 bits. */
 export const BYTES_PER_SAMPLE = 4
 const SAMPLES_PER_MS = SAMPLE_RATE / 1000
+const secondOfSilence = Buffer.alloc(SAMPLE_RATE * BYTES_PER_SAMPLE)
 
 /** The server delivers late, often for a moment and always at the start, but never early. After this long all is clear. */
 const HELD_MS = 1000
@@ -70,7 +71,8 @@ export class SoundLine {
   }
 
   private writeSilence(samples: number): void {
-    if (samples > 0) this.append(Buffer.alloc(samples * BYTES_PER_SAMPLE))
+    // By the second: a sound server may have been away for an hour.
+    for (let left = samples; left > 0; left -= SAMPLE_RATE) this.append(secondOfSilence.subarray(0, Math.min(left, SAMPLE_RATE) * BYTES_PER_SAMPLE))
   }
 
   private append(sound: Buffer): void {

@@ -65,10 +65,13 @@ async function request(
   }
   signal.addEventListener('abort', stop)
   try {
+    if (signal.aborted) return null
     await bus.call(PORTAL, member, {
       signature: 'ssa{sv}',
       body: [parent ? `x11:${parent.toString(16)}` : '', title, { handle_token: new Variant('s', token), modal: new Variant('b', true), ...options }],
     })
+    // A cancel that came before there was a dialog has closed none.
+    if (signal.aborted) stop()
     return await answer
   } finally {
     signal.removeEventListener('abort', stop)
