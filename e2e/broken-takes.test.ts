@@ -61,15 +61,15 @@ async function fillTheDisk(page: Page): Promise<void> {
   await application.stop()
 }
 
-test.each([
+test.for([
   ['whose programs were all killed at once', killEverythingAtOnce],
   ['that met a full disk', fillTheDisk],
-])('a take %s becomes a film with sound and pointer', async (_what, breakOff) => {
+] as const)('a take %s becomes a film with sound and pointer', async ([, breakOff], { skip }) => {
   userDataDir = makeUserDataDir()
   recordings = join(userDataDir, 'recordings')
   mkdirSync(recordings)
   // Only root may do this; without it the other case is tried all the same.
-  if (breakOff === fillTheDisk && spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', recordings]).status !== 0) return
+  if (breakOff === fillTheDisk && spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', recordings]).status !== 0) return skip()
   application = await TestApplication.start({ screen, root, userDataDir, environment: sound.environment })
   const page = await application.page('home')
   const started = await page.evaluate(async () => {

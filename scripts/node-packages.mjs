@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { projectDir } from './project.mjs'
 
@@ -41,9 +41,12 @@ export async function installNodePackages() {
   const isWhole = readPackages(installedLock) !== null
   console.log(isWhole ? 'Updating npm packages (node_modules, as in package-lock.json)' : 'Installing npm packages (node_modules): about 120 MB, a minute or two')
   // From here on the tree counts as unfinished, until npm says otherwise.
+  const before = isWhole ? readFileSync(installedLock) : null
   rmSync(installedLock, { force: true })
   // "ci" empties the folder first: right for half a tree, but it takes the packages away from an application that is running.
   const succeeded = await runNpm([isWhole ? 'install' : 'ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error'])
+  // An update that npm itself gives up, as without a network, leaves the tree as it was.
+  if (!succeeded && before && !existsSync(installedLock)) writeFileSync(installedLock, before)
   if (!succeeded) throw new Error('The npm packages could not be installed; npm says why above. The next start tries again.')
   const missing = missingPackages()
   if (missing.length === 0) return

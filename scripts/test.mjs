@@ -11,7 +11,14 @@ const TIME_LIMIT_MS = 25 * 60_000
 const isQuick = process.argv.includes('--quick')
 // Reports, and all that the tests, their browsers and the engine write for the moment.
 const temporary = mkdtempSync(join(tmpdir(), 'tavrix-test-'))
-process.on('exit', () => rmSync(temporary, { recursive: true, force: true }))
+process.on('exit', () => {
+  try {
+    rmSync(temporary, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  } catch (error) {
+    // An engine that is still ending writes on for a moment. That says nothing about the tests.
+    console.warn(`Temporary files are left: ${error.message}`)
+  }
+})
 
 function run(name, args, { shown = false } = {}) {
   const started = Date.now()

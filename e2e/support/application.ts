@@ -226,6 +226,7 @@ export class TestApplication {
     }
     // The page engine may still write for a moment, on a busy machine for many seconds.
     if (this.removesUserData) await rm(this.userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
-    if (this.blocked.length > 0) throw new Error(`The content policy blocked:\n${this.blocked.join('\n')}`)
+    const blocked = this.blocked.splice(0)
+    if (blocked.length > 0) throw new Error(`The content policy blocked:\n${blocked.join('\n')}`)
   }
 }
