@@ -2,6 +2,7 @@
 // program stands behind these interfaces; another desktop is another folder that meets them.
 
 import type { Server } from 'node:http'
+import type { Socket } from 'node:net'
 
 export interface Point { x: number; y: number }
 export interface Size { width: number; height: number }
@@ -207,6 +208,8 @@ export interface DesktopSystem {
   createTray(icon: string): Promise<Tray>
   /** Whether the user sees an icon of ours in a tray; many desktops have none. */
   hasTray(): boolean
+  /** Whether a loopback connection comes from a program of this user or of the system; true where nobody can tell. */
+  isOwnConnection(socket: Socket): Promise<boolean>
 }
 
 export interface DesktopAbilities {

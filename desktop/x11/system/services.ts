@@ -3,6 +3,7 @@ import { dirname, isAbsolute } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { DesktopSystem } from '../../desktop'
 import { keepAwake } from './awake'
+import { isOwnConnection } from './connection-user'
 import { programEnvironment, type SystemOptions } from './system-options'
 import { registerLinkScheme } from './link-scheme'
 import { Notices } from './notices'
@@ -68,6 +69,7 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
       return tray
     },
     hasTray: () => [...trays].some((tray) => tray.isShown()),
+    isOwnConnection,
   }
 
   return {
