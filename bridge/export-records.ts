@@ -53,6 +53,19 @@ export const finalizeExportRequest = z.object({
 })
 export type FinalizeExportRequest = z.infer<typeof finalizeExportRequest>
 
+/** One card, saved as a clip of its own. */
+export const introOutroCardClipRequest = z.object({
+  /** An `IntroOutroSide`. */
+  side: z.unknown(),
+  /** Of its staged frames. */
+  framesDir: z.optional(z.string()),
+  width: z.number(),
+  height: z.number(),
+  fps: z.number(),
+  defaultFileName: z.optional(z.string()),
+})
+export type IntroOutroCardClipRequest = z.infer<typeof introOutroCardClipRequest>
+
 /** What FFmpeg says of a video; times in seconds. */
 export interface NativeVideoMetadata {
   width: number

@@ -4,7 +4,7 @@
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
 import type { CaptionsRequest, HeardCue, WhisperModelProgress } from './caption-records'
 import type {
-  ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, NativeExportStartOptions, NativeVideoMetadata,
+  ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, IntroOutroCardClipRequest, NativeExportStartOptions, NativeVideoMetadata,
 } from './export-records'
 import type {
   ArrivingPart, AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
@@ -166,8 +166,11 @@ export const appApiOperations = {
   writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
   closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult<{ tempPath?: string | null; bytesWritten?: number }>>('export-stream-close'),
   finalizeExportedVideo: request<[finalizeRequest: FinalizeExportRequest], SuccessResult<{ path?: string }>>('finalize-exported-video'),
-  stageIntroOutroFrames: request<[listOfFrameImages: string], SuccessResult>('stage-intro-outro-frames'),
-  exportIntroOutroCard: request<[cardClipRequest: JsonRecord], SuccessResult>('export-intro-outro-card'),
+  /** A batch of a card's frames, in order: PNGs as bytes or data URLs. The first answer names the folder for the batches after it. */
+  stageIntroOutroFrames: request<[frames: (Bytes | string)[], dir?: string], SuccessResult<{ dir?: string }>>('stage-intro-outro-frames'),
+  /** Lets go of staged frames. A clip that is being made of them is given up. */
+  discardIntroOutroFrames: request<[dir: string], SuccessResult>('discard-intro-outro-frames'),
+  exportIntroOutroCard: request<[cardClipRequest: IntroOutroCardClipRequest], SuccessResult<{ path?: string }>>('export-intro-outro-card'),
   discardExportedTemp: request<[exportTempPath: string], SuccessResult>('discard-exported-temp'),
   saveExportedVideo: request<[file: Bytes, fileName: string], SuccessResult<{ path?: string }>>('save-exported-video'),
   writeExportedVideoToPath: request<[file: Bytes, path: string], SuccessResult<{ path?: string }>>('write-exported-video-to-path'),

@@ -13,6 +13,8 @@ import { plainFailure } from '../plain-failure'
 import { onQuit } from '../quit'
 import { approveMediaFile } from '../media/approved-media'
 import { decodeSound, muxExportTemp } from './audio-mux'
+import { removeLeftoverCardFolders } from './card-folders'
+import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFrames } from './card-frames'
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
 import {
@@ -136,15 +138,23 @@ export function registerExportIpc(): void {
   handle(operations.closeExportStream, (_page, streamId, options) => answering(() => closeExportTempStream(streamId, options)))
   handle(operations.discardExportedTemp, (_page, tempPath) => discardExportTemp(tempPath))
 
+  handle(operations.stageIntroOutroFrames, stageIntroOutroFrames)
+  handle(operations.discardIntroOutroFrames, async (_page, dir) => {
+    await discardIntroOutroFrames(dir)
+    return { success: true }
+  })
+
   handle(operations.finalizeExportedVideo, finalizeExportedVideo)
   handle(operations.saveExportedVideo, saveExportedVideo)
   handle(operations.writeExportedVideoToPath, (_page, file, path) => writeExportedVideoToPath(file, path))
 
   void removeLeftoverExports()
+  void removeLeftoverCardFolders()
   onQuit('the exports', async () => {
     await whenArrived()
     await killAllNativeExports()
     await closeAllExportStreams()
     await deleteAllExportTemps()
+    await discardAllIntroOutroFrames()
   })
 }
