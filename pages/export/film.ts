@@ -35,29 +35,32 @@ async function openOnce(path: string): Promise<Film> {
 class LoopingFilm implements Film {
   readonly size: FilmSize
   private readonly url: string
+  private readonly lengthSec: number
   private frames: ForwardFrameSource
-  private startSec = 0
+  private loop = 0
   private isDestroyed = false
 
   static async open(url: string): Promise<LoopingFilm> {
     const frames = new ForwardFrameSource()
     try {
-      return new LoopingFilm(url, frames, await frames.initialize(url))
+      const { width, height } = await frames.initialize(url)
+      return new LoopingFilm(url, frames, { width, height }, await frames.pictureLengthSec())
     } catch (error) {
       void frames.destroy()
       throw error
     }
   }
 
-  private constructor(url: string, frames: ForwardFrameSource, size: FilmSize) {
+  private constructor(url: string, frames: ForwardFrameSource, size: FilmSize, lengthSec: number) {
     this.url = url
     this.frames = frames
-    this.size = { width: size.width, height: size.height }
+    this.size = size
+    this.lengthSec = lengthSec
   }
 
   async pictureAt(timeSec: number): Promise<VideoFrame | null> {
-    const lengthSec = this.frames.getResolvedDurationSec() ?? 0
-    if (lengthSec > 0 && timeSec - this.startSec >= lengthSec) {
+    const loop = this.lengthSec > 0 ? Math.floor(timeSec / this.lengthSec) : 0
+    if (loop !== this.loop) {
       const next = new ForwardFrameSource()
       try {
         await next.initialize(this.url)
@@ -71,9 +74,9 @@ class LoopingFilm implements Film {
       }
       void this.frames.destroy()
       this.frames = next
-      this.startSec += lengthSec
+      this.loop = loop
     }
-    return this.frames.getFrameAtTime(timeSec - this.startSec)
+    return this.frames.getFrameAtTime(timeSec - loop * this.lengthSec)
   }
 
   destroy(): void {

@@ -1,4 +1,5 @@
-import { FrameFeed, type DecodedFrame } from './frame-feed'
+import { EncodedPacketSink } from 'mediabunny'
+import { FrameFeed, type DecodedFrame, type FeedLimits } from './frame-feed'
 import { openMediaInput, type MediaInput } from './media-input'
 import { clampMediaTime, resolveEffectiveDurationSec } from './media-time'
 
@@ -15,22 +16,28 @@ export interface FrameSourceMetadata {
 
 /** Callers ask on a grid of their own; a hair backwards is the same moment. */
 const SAME_MOMENT_SEC = 0.001
+/** Further ahead than this, what lies between is not decoded where a key frame allows it. */
+const FAR_AHEAD_SEC = 2
 
 /**
  * The pictures of a second video (webcam, moving wallpaper, avatar) for a renderer that draws frame by frame. It decodes
- * once, from the start, and only moves forward; to go back, make a new one.
+ * once, from the first moment that is asked for, and only moves forward; to go back, make a new one.
  */
 export class ForwardFrameSource {
+  private readonly limits: FeedLimits
   private media: MediaInput | null = null
   private metadata: FrameSourceMetadata | null = null
   private feed: FrameFeed | null = null
   private held: DecodedFrame | null = null
   private next: DecodedFrame | null = null
   private lastAskedSec = 0
-  private lastIntervalSec = 0
-  private resolvedDurationSec: number | null = null
+  private hasEnded = false
   private asking = false
   private cancelled = false
+
+  constructor(limits: FeedLimits = { maxDecodeQueue: 12, maxPendingFrames: 32 }) {
+    this.limits = limits
+  }
 
   async initialize(mediaValue: string): Promise<FrameSourceMetadata> {
     const media = await openMediaInput(mediaValue)
@@ -49,15 +56,14 @@ export class ForwardFrameSource {
       ...(streamDuration === null ? {} : { streamDuration }),
       codec: (await video.getCodecParameterString()) ?? 'unknown',
     }
+    if (!(await video.getDecoderConfig())) throw new Error('This video has no format that can be decoded here')
     this.metadata = metadata
-    this.feed = new FrameFeed(video, { maxDecodeQueue: 12, maxPendingFrames: 32 })
-    await this.feed.start()
     return metadata
   }
 
   /** A copy of the frame nearest to this time, owned by the caller; null when there is none. */
   async getFrameAtTime(seconds: number): Promise<VideoFrame | null> {
-    if (!this.metadata || !this.feed) throw new Error('Frame source not initialized')
+    if (!this.metadata) throw new Error('Frame source not initialized')
     if (this.asking) throw new Error('Concurrent getFrameAtTime() calls are not supported')
     const durationSec = resolveEffectiveDurationSec(this.metadata)
     const target = clampMediaTime(seconds, durationSec || undefined)
@@ -65,22 +71,39 @@ export class ForwardFrameSource {
     this.lastAskedSec = target
     this.asking = true
     try {
-      return await this.nearest(this.feed, target)
+      return await this.nearest(await this.feedFor(target), target)
     } finally {
       this.asking = false
     }
   }
 
+  /** The one that runs, or a new one from the key frame before a moment far ahead. */
+  private async feedFor(target: number): Promise<FrameFeed> {
+    const reachedSec = (this.next ?? this.held)?.timeSec ?? 0
+    const isFarAhead = !this.hasEnded && target - reachedSec > FAR_AHEAD_SEC
+    const { video } = this.media!
+    if (this.feed) {
+      const key = isFarAhead ? await new EncodedPacketSink(video!).getKeyPacket(target, { metadataOnly: true }) : null
+      if (!key || key.timestamp <= reachedSec || this.cancelled) return this.feed
+      this.feed.stop()
+      this.letGo()
+    }
+    const feed = new FrameFeed(video!, this.limits, [{ startSec: target, endSec: Infinity }])
+    this.feed = feed
+    if (this.cancelled) feed.stop()
+    else await feed.start()
+    return feed
+  }
+
   private async nearest(feed: FrameFeed, target: number): Promise<VideoFrame | null> {
     this.held ??= await feed.take()
-    while (this.held && !this.cancelled && this.resolvedDurationSec === null) {
+    while (this.held && !this.cancelled && !this.hasEnded) {
       this.next ??= await feed.take()
       if (!this.next) {
-        if (!this.cancelled) this.resolvedDurationSec = this.held.timeSec + this.lastIntervalSec
+        this.hasEnded = !this.cancelled
         break
       }
       if (target <= (this.held.timeSec + this.next.timeSec) / 2) break
-      this.lastIntervalSec = Math.max(0, this.next.timeSec - this.held.timeSec)
       this.held.frame.close()
       this.held = this.next
       this.next = null
@@ -88,13 +111,10 @@ export class ForwardFrameSource {
     return this.held?.frame.clone() ?? null
   }
 
-  /** How long the video really is; known once its end has been decoded. */
-  getResolvedDurationSec(): number | null {
-    return this.resolvedDurationSec
-  }
-
-  hasReachedEndOfStream(): boolean {
-    return this.feed !== null && this.feed.finished && this.next === null
+  /** How long the pictures really go on, whatever the file promises. */
+  async pictureLengthSec(): Promise<number> {
+    if (!this.media?.video) throw new Error('Frame source not initialized')
+    return this.media.video.computeDuration({ metadataOnly: true })
   }
 
   cancel(): void {
@@ -104,12 +124,16 @@ export class ForwardFrameSource {
 
   async destroy(): Promise<void> {
     this.cancel()
+    this.letGo()
+    this.media?.input.dispose()
+    this.media = null
+    this.metadata = null
+  }
+
+  private letGo(): void {
     this.held?.frame.close()
     this.next?.frame.close()
     this.held = null
     this.next = null
-    this.media?.input.dispose()
-    this.media = null
-    this.metadata = null
   }
 }

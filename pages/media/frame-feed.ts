@@ -1,7 +1,7 @@
 // A video decoded once from front to back, a bounded number of frames ahead of whoever takes them.
 
 import { EncodedPacketSink, type EncodedPacket, type InputVideoTrack } from 'mediabunny'
-import { WorkerVideoDecoder } from './worker-video-decoder'
+import { openFrameDecoder, type FrameDecoder } from './frame-decoder'
 
 export interface DecodedFrame {
   /** Owned by whoever took it. */
@@ -28,6 +28,8 @@ const LONG_CUT_SEC = 2
 /** Packets lie in the order in which they are decoded, so a span's last picture may come after one behind its end. */
 const REORDERED_SEC = 0.5
 
+const everything: readonly WantedSpan[] = [{ startSec: 0, endSec: Infinity }]
+
 /** The packets that the wanted spans need, from key frame to key frame over long cuts. */
 async function* wantedPackets(track: InputVideoTrack, spans: readonly WantedSpan[]): AsyncGenerator<EncodedPacket, void, void> {
   const sink = new EncodedPacketSink(track)
@@ -37,12 +39,13 @@ async function* wantedPackets(track: InputVideoTrack, spans: readonly WantedSpan
     const key = startSec - timeSec > LONG_CUT_SEC ? await sink.getKeyPacket(startSec) : null
     return key && key.timestamp > timeSec ? key : null
   }
-  let from = spans.length > 0 ? await keyPacketAfter(0) : null
+  let from = await keyPacketAfter(0)
   do {
     const packets = sink.packets(from ?? undefined)
     from = null
     for await (const packet of packets) {
-      while (!from && place < spans.length - 1 && packet.timestamp > spans[place]!.endSec + REORDERED_SEC) {
+      while (!from && packet.timestamp > spans[place]!.endSec + REORDERED_SEC) {
+        if (place === spans.length - 1) return
         place += 1
         from = await keyPacketAfter(packet.timestamp)
       }
@@ -59,15 +62,15 @@ export class FrameFeed {
   private readonly limits: FeedLimits
   private readonly spans: readonly WantedSpan[]
   private readonly waiting: VideoFrame[] = []
-  private decoder: WorkerVideoDecoder | null = null
+  private decoder: FrameDecoder | null = null
   private error: Error | null = null
   private done = false
   private stopped = false
   private wake: (() => void)[] = []
   private readSec = 0
 
-  /** `spans` in order; without any, everything is decoded. */
-  constructor(track: InputVideoTrack, limits: FeedLimits, spans: readonly WantedSpan[] = []) {
+  /** `spans` in order, one at least. */
+  constructor(track: InputVideoTrack, limits: FeedLimits, spans: readonly WantedSpan[] = everything) {
     this.track = track
     this.spans = spans
     this.limits = limits
@@ -78,8 +81,8 @@ export class FrameFeed {
     return this.readSec
   }
 
-  get finished(): boolean {
-    return this.done && this.waiting.length === 0
+  get isStopped(): boolean {
+    return this.stopped
   }
 
   async start(): Promise<void> {
@@ -87,7 +90,7 @@ export class FrameFeed {
     if (!stored) throw new Error('This video has no format that can be decoded here')
     const config = { ...stored, rotation: await this.track.getRotation() }
     if (this.stopped) return
-    this.decoder = new WorkerVideoDecoder({
+    this.decoder = openFrameDecoder({
       output: (frame) => {
         if (this.stopped) frame.close()
         else this.waiting.push(frame)
@@ -103,7 +106,7 @@ export class FrameFeed {
     void this.feed(this.decoder)
   }
 
-  private async feed(decoder: WorkerVideoDecoder): Promise<void> {
+  private async feed(decoder: FrameDecoder): Promise<void> {
     try {
       for await (const packet of wantedPackets(this.track, this.spans)) {
         while (!this.stopped && !this.error && this.isFull(decoder)) await this.change()
@@ -120,7 +123,7 @@ export class FrameFeed {
     }
   }
 
-  private isFull(decoder: WorkerVideoDecoder): boolean {
+  private isFull(decoder: FrameDecoder): boolean {
     return decoder.decodeQueueSize > this.limits.maxDecodeQueue || this.waiting.length > this.limits.maxPendingFrames
   }
 
