@@ -37,11 +37,12 @@ export const rooms = {
   'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
   'pages/render': ['pages/media', 'pages/shell', 'pages/model', 'bridge'],
   'pages/library': belowPanels,
+  'pages/cards': belowPanels,
   'pages/panels': belowPanels,
   'pages/timeline': ['workers', ...belowPanels],
   'pages/export': belowPanels,
   'pages/recorder': ['pages/library', ...belowPanels],
-  'pages/editor': ['pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
+  'pages/editor': ['pages/cards', 'pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
   pages: ['pages/editor', 'pages/recorder', 'pages/shell'],
 }
 

@@ -117,7 +117,7 @@ export const defaultIntroOutroConfig: IntroOutroConfig = frozen({
   outro: defaultIntroOutroSide,
 })
 
-const cardSettingRanges = frozen({
+export const cardSettingRanges = frozen({
   durationMs: { min: 500, max: cardMaxDurationMs },
   size: { min: 0.1, max: 0.8 },
   logoPadding: { min: 0.05, max: 0.5 },
@@ -126,6 +126,14 @@ const cardSettingRanges = frozen({
   vignette: { min: 0, max: 1 },
   volume: { min: 0, max: 1 },
 })
+
+/** How long the card is, for whoever plays, draws or encodes it. */
+export const clampCardDuration = ({ durationMs }: Pick<IntroOutroSide, 'durationMs'>) =>
+  clampOrDefault(durationMs, cardSettingRanges.durationMs, defaultIntroOutroSide.durationMs)
+
+/** The part of a frame that rounding may add to a whole number of them is none. */
+export const cardFrameCount = (side: Pick<IntroOutroSide, 'durationMs'>, frameRate: number) =>
+  Math.max(1, Math.ceil((clampCardDuration(side) * frameRate) / 1000 - 1e-6))
 
 export function normalizeCardColor(value: unknown, fallback: string): string {
   const [, digits] = /^#?([0-9a-f]{6})$/i.exec(textOr(value, '').trim()) ?? []
