@@ -7,10 +7,11 @@ import type {
   ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, IntroOutroCardClipRequest, NativeExportStartOptions, NativeVideoMetadata,
 } from './export-records'
 import type {
-  ArrivingPart, AuthStatus, Bytes, CaptureSource, CaptureSourceQuery, CurrentVideoOptions, CursorTelemetrySample, HudShape, JsonRecord,
-  MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult,
-  ProjectSaveResult, RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry,
-  RecordingPreferences, RecordingSession, RecordingStateChange, StoredRecordingResult, SuccessResult,
+  ArrivingPart, AuthStatus, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
+  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, JsonRecord, McpServerStatus,
+  MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
+  RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry, RecordingPreferences, RecordingSession,
+  RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
 } from './records'
 
 export const appApiOperations = {
@@ -213,12 +214,14 @@ export const appApiOperations = {
   onUpdateToastStateChanged: event<JsonRecord>('update-toast-state', { kept: true }),
 
   // Companion connection status.
-  testerSetupInfo: request<[], SuccessResult>('tester-setup-info'),
-  mcpStatus: request<[], OkResult>('tavrix:mcp-status'),
-  connectedExtensions: request<[], JsonRecord[]>('corvane:connected-extensions'),
-  onExtensionsChanged: event<JsonRecord[]>('corvane:extensions-changed'),
-  testerExtensionState: request<[], SuccessResult>('tester-extension-state'),
-  testerDownloadExtension: request<[], SuccessResult>('tester-download-extension'),
+  testerSetupInfo: request<[], TesterSetupInfo>('tester-setup-info'),
+  mcpStatus: request<[], McpServerStatus>('tavrix:mcp-status'),
+  bridgeStatus: request<[], BridgeStatus>('corvane:bridge-status'),
+  connectedExtensions: request<[], ConnectedBrowserExtension[]>('corvane:connected-extensions'),
+  /** Also sent when the bridge itself begins or fails to listen. */
+  onExtensionsChanged: event<ConnectedBrowserExtension[]>('corvane:extensions-changed'),
+  testerExtensionState: request<[], BrowserExtensionState>('tester-extension-state'),
+  testerDownloadExtension: request<[], ExtensionDownload>('tester-download-extension'),
   testerRevealExtension: request<[], SuccessResult>('tester-reveal-extension'),
 
   // Narration and avatars.
@@ -279,12 +282,12 @@ export const wrenlowOperations = {
 
   // Bridge capture sessions and the debug log.
   recordingStart: request<[], string>('corvane:recording-start'),
-  recordingStop: request<[captureSessionId: string, meta: JsonRecord], void>('corvane:recording-stop'),
+  recordingStop: request<[captureSessionId: string, meta: CaptureSessionMeta], void>('corvane:recording-stop'),
   logEditorAction: message<[action: string, detail?: unknown]>('corvane:log-editor-action'),
   logRecording: message<[text: string]>('corvane:log-recording'),
-  onLiveEvent: event<JsonRecord>('corvane:live-event'),
-  getEvents: request<[], OkResult>('corvane:get-events'),
-  onEventsReady: event<JsonRecord>('corvane:events-ready'),
+  onLiveEvent: event<CapturedEvent>('corvane:live-event'),
+  getEvents: request<[], CapturedEventsResult>('corvane:get-events'),
+  onEventsReady: event<{ sessionId: string; count: number }>('corvane:events-ready'),
   onSessionReset: signal('corvane:session-reset'),
 
   // AI script writer and issues.

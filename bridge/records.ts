@@ -187,3 +187,83 @@ export interface AuthStatus {
   selectedRepoName: string | null
   tester: { name: string; email: string } | null
 }
+
+const optionalText = z.catch(z.optional(z.string()), undefined)
+const optionalMs = z.catch(z.optional(z.number()), undefined)
+
+/** One step in the browser as the companion extension tells it; fields that only others read stay as they came. */
+export const capturedEvent = z.looseObject({
+  /** First from the start of the capture session, in the end from the start of the film; ms. */
+  t: z.number(),
+  /** Such as "click", "navigate" or "input". */
+  type: z.string(),
+  /** What was acted on: a control's name, a page's title, a key. */
+  label: optionalText,
+  url: optionalText,
+  /** Typed text. */
+  preview: optionalText,
+  tag: optionalText,
+  note: optionalText,
+  durationMs: optionalMs,
+  restMs: optionalMs,
+  /** The browser profile in which it happened. */
+  client: optionalText,
+})
+export type CapturedEvent = z.infer<typeof capturedEvent>
+
+/** What is known of a recording when it stops; the extensions get it too. Lengths count for the film. */
+export interface CaptureSessionMeta {
+  /** The recording never began or was cancelled: nothing that was captured beside it is kept. */
+  discarded?: true
+  cutRanges?: { startMs: number; endMs: number }[]
+  originalDurationMs?: number
+  finalDurationMs?: number
+}
+
+export interface CapturedEventsResult {
+  events: CapturedEvent[]
+  sessionId: string | null
+  /** Wall clock. */
+  videoStartedAt: number | null
+}
+
+/** A browser profile whose extension is connected now. */
+export interface ConnectedBrowserExtension {
+  extensionId: string
+  buildId: string
+  /** Empty when nobody is signed in to the browser, null when the extension has not said. */
+  profileEmail: string | null
+  /** Where the browser has the extension from. */
+  kind: 'store' | 'downloads' | 'dev' | 'unpacked'
+  tester: string | null
+}
+
+/** Where extensions connect. `failure` says why they cannot. */
+export interface BridgeStatus {
+  listening: boolean
+  failure: string | null
+}
+
+export interface McpServerStatus {
+  listening: boolean
+  url: string
+}
+
+export interface TesterSetupInfo {
+  appVersion: string
+  platform: string
+  arch: string
+  installerUrl: string
+}
+
+/** The copy of the companion extension that lies in the Downloads folder. */
+export interface BrowserExtensionState {
+  installedPath: string | null
+  installedVersion: string | null
+  /** Null when the download server does not say. */
+  availableVersion: string | null
+}
+
+export type ExtensionDownload =
+  | { ok: true; path: string; version: string; movedFromLegacy: boolean }
+  | { ok: false; error: string }

@@ -6,24 +6,13 @@ import {
 } from '@phosphor-icons/react'
 import { useEffect, useRef, useState } from 'react'
 import { minutesAndSeconds } from '../../model/wording'
-import type { JsonRecord } from '../../../bridge/records'
+import type { CapturedEvent } from '../../../bridge/records'
 import { classes } from '../../shell/ui/classes'
 import { useHudPlace } from './hud-place'
 
-export interface LiveEvent {
-  /** Milliseconds from the start of the recording. */
-  t: number
-  type: string
-  label?: string
-  url?: string
-  preview?: string
-  tag?: string
-  durationMs?: number
-}
-
 const keptEvents = 40
 
-interface Kind { label: string; icon: Icon; detail: (event: LiveEvent) => string }
+interface Kind { label: string; icon: Icon; detail: (event: CapturedEvent) => string }
 
 const quoted = (text: string | undefined) => `"${(text ?? '').slice(0, 50)}"`
 const click: Kind = { label: 'Click', icon: CursorClickIcon, detail: ({ label }) => label || 'element' }
@@ -42,7 +31,7 @@ const kinds: Record<string, Kind> = {
   page: { label: 'Page read', icon: BookOpenTextIcon, detail: ({ label }) => label || 'this screen' },
 }
 
-const describeLiveEvent = (event: LiveEvent) => {
+const describeLiveEvent = (event: CapturedEvent) => {
   const { label, icon, detail } = Object.hasOwn(kinds, event.type) ? kinds[event.type] : click
   return { label, icon, detail: detail(event) }
 }
@@ -52,12 +41,12 @@ export const formatElapsedClock = (elapsedMs: number) => minutesAndSeconds(elaps
 /** Only with the extension: else the bar stays a bar. */
 export function LiveEventsPanel() {
   const { cut } = useHudPlace()
-  const [events, setEvents] = useState<LiveEvent[]>([])
+  const [events, setEvents] = useState<CapturedEvent[]>([])
   const [connected, setConnected] = useState(false)
   const list = useRef<HTMLOListElement>(null)
 
-  useEffect(() => window.wrenlow?.onLiveEvent((event: JsonRecord) => {
-    setEvents((earlier) => [...earlier, event as unknown as LiveEvent].slice(-keptEvents))
+  useEffect(() => window.wrenlow?.onLiveEvent((event) => {
+    setEvents((earlier) => [...earlier, event].slice(-keptEvents))
   }), [])
   useEffect(() => {
     window.appApi?.connectedExtensions().then((extensions) => setConnected(extensions.length > 0), () => {})
