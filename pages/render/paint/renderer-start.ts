@@ -2,6 +2,7 @@
 import 'pixi.js/unsafe-eval'
 import type { Renderer } from 'pixi.js'
 import { Container, Graphics, RendererType, WebGLRenderer, WebGPURenderer } from 'pixi.js'
+import { isSoftwareContext, isSoftwareName } from './graphics-card'
 
 export type RenderBackend = 'webgl' | 'webgpu'
 
@@ -151,12 +152,9 @@ function isSoftwareRenderer(renderer: Renderer): boolean {
   if (renderer.type === RendererType.WEBGPU) {
     const { adapter } = (renderer as WebGPURenderer).gpu
     const { vendor, architecture, description } = adapter.info
-    return /swiftshader|llvmpipe|lavapipe/i.test(`${vendor} ${architecture} ${description}`)
+    return isSoftwareName(`${vendor} ${architecture} ${description}`)
   }
-  const { gl } = renderer as WebGLRenderer
-  const names = gl.getExtension('WEBGL_debug_renderer_info')
-  const name = gl.getParameter(names ? names.UNMASKED_RENDERER_WEBGL : gl.RENDERER)
-  return /swiftshader|llvmpipe|softpipe|software/i.test(String(name))
+  return isSoftwareContext((renderer as WebGLRenderer).gl)
 }
 
 /** A back end may start and yet show nothing. What is read back here goes the way that every picture goes. */
