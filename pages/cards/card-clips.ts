@@ -1,0 +1,70 @@
+// Brings drawn cards to the host: for the film that they open and close, or as a clip of their own.
+
+import { errorText, failureText } from '../../bridge/error-text'
+import type { IntroOutroCardClipRequest } from '../../bridge/export-records'
+import type { SuccessResult } from '../../bridge/records'
+import { cardHasContent, type IntroOutroConfig } from '../model/cards'
+import { renderCardFrames, type CardFilm, type CardRun } from './card-frames'
+
+export type CardEnd = 'intro' | 'outro'
+
+/** Of the film that the cards belong to. */
+export type FilmFormat = Pick<CardFilm, 'width' | 'height' | 'frameRate'>
+
+/** Has a card drawn into a folder of the host. Leaves none behind when it fails or is called off. */
+async function stageCard(film: CardFilm, run: CardRun): Promise<string> {
+  const host = window.appApi!
+  let dir: string | undefined
+  try {
+    for await (const frames of renderCardFrames(film, run)) {
+      const answer = await host.stageIntroOutroFrames(frames, dir)
+      if (!answer.success || !answer.dir) throw new Error(failureText(answer, 'Failed to stage frames'))
+      dir = answer.dir
+    }
+    run.signal?.throwIfAborted()
+    return dir!
+  } catch (error) {
+    if (dir) void host.discardIntroOutroFrames(dir).catch(() => {})
+    throw error
+  }
+}
+
+/**
+ * Draws the cards that are to be joined to a film. One that cannot be drawn is left out. Called off, it throws the signal's
+ * reason and leaves nothing behind.
+ */
+export async function stageCardFrames(config: IntroOutroConfig, format: FilmFormat, run: CardRun = {}): Promise<{ intro?: string; outro?: string }> {
+  const { logoDataUrl } = config
+  const ends = (['intro', 'outro'] as const).filter((end) => config[end].mode === 'card' && cardHasContent(config[end], logoDataUrl))
+  const dirs: { intro?: string; outro?: string } = {}
+  for (const [index, end] of ends.entries()) {
+    const onProgress = (done: number) => run.onProgress?.((index + done) / ends.length)
+    try {
+      dirs[end] = await stageCard({ side: config[end], logoDataUrl, ...format }, { signal: run.signal, onProgress })
+    } catch (error) {
+      if (run.signal?.aborted) {
+        for (const dir of Object.values(dirs)) void window.appApi!.discardIntroOutroFrames(dir).catch(() => {})
+        throw error
+      }
+      console.warn(`[introOutro] The ${end} could not be drawn:`, error)
+    }
+  }
+  return dirs
+}
+
+/** Saves one card as a clip of its own. Never throws. */
+export async function downloadCardClip(config: IntroOutroConfig | null, end: CardEnd, format: FilmFormat, run: CardRun = {}): Promise<SuccessResult<{ path?: string }>> {
+  if (!config) return { success: false, error: 'No intro/outro config' }
+  const { logoDataUrl, [end]: side } = config
+  if (side.mode !== 'card') return { success: false, error: 'Download supports Logo card mode only' }
+  if (!logoDataUrl && !side.text.brandName && !side.text.tagline) return { success: false, error: 'Add a logo or brand text first' }
+  try {
+    const framesDir = await stageCard({ side, logoDataUrl, ...format }, run)
+    const request: IntroOutroCardClipRequest = {
+      side, framesDir, width: format.width, height: format.height, fps: format.frameRate, defaultFileName: `${end}-clip.mp4`,
+    }
+    return await window.appApi!.exportIntroOutroCard(request)
+  } catch (error) {
+    return run.signal?.aborted ? { success: false, canceled: true } : { success: false, error: errorText(error) }
+  }
+}
