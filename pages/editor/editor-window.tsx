@@ -4,6 +4,7 @@ import { ShortcutsProvider } from '../shell/shortcuts-provider'
 import { TipProvider } from '../shell/ui/tip'
 import { Toaster } from '../shell/ui/toaster'
 import { CrashGuard } from '../shell/crash-guard'
+import { CardStudio } from './cards/card-studio'
 import { Editor, EditorContext, useEditor, useSession } from './editor'
 import { runAutomatedExport } from './export/automated-export'
 import { parseSmokeExportConfig } from './export/smoke-export'
@@ -101,6 +102,7 @@ function Workspace() {
         </main>
       </div>
       <TimelinePanel />
+      <CardStudio />
     </div>
   )
 }

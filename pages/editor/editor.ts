@@ -1,8 +1,11 @@
 import { createContext, use } from 'react'
 import { useStore } from 'zustand'
+import { createStore } from 'zustand/vanilla'
+import { timelineEndMs } from '../model/clip-map'
 import { CaptionMaker } from './captions/caption-maker'
 import { PresetShelf } from './presets/preset-shelf'
 import { followArrivingParts } from './session/arriving-parts'
+import { cardLengthsOf, followCardClips } from './session/card-lengths'
 import { followAvatar } from './session/avatar-memory'
 import { CursorTracking } from './session/cursor-tracking'
 import { EditorSession, type SessionState } from './session/editor-session'
@@ -12,9 +15,10 @@ import { ProjectSaver } from './session/project-saver'
 import { takeProjectPicture } from './session/picture-under-playhead'
 import { PreviewSound } from './sound/preview-sound'
 import { TimelineView } from '../timeline/timeline-view'
-import { wholeRange } from '../timeline/visible-range'
+import { rangeBesideCards, wholeRange } from '../timeline/visible-range'
 import { forgetFailedWaveforms } from '../timeline/waveform/use-waveform-peaks'
 import { isTextField } from './text-field'
+import type { CardBand } from './transport/film-steps'
 import { Transport, type TransportState } from './transport/transport'
 
 /** Everything that lives as long as the editor's window. */
@@ -28,6 +32,8 @@ export class Editor {
   readonly sound: PreviewSound
   readonly presets: PresetShelf
   readonly captions: CaptionMaker
+  /** Where the cards are designed: at which tab it is open, and for which opened recording. */
+  readonly cardStudio = createStore<{ tab: CardBand; openings: number | null }>(() => ({ tab: 'intro', openings: null }))
   private readonly request: OpeningRequest
   private isLoaded = false
 
@@ -50,6 +56,11 @@ export class Editor {
     return this.request.automated || this.request.videoPath !== null
   }
 
+  openCardStudio(tab: CardBand): void {
+    this.transport.pause()
+    this.cardStudio.setState({ tab, openings: this.session.state.openings })
+  }
+
   /** Loads the window's content the first time. Answers how to end everything that it has started. */
   start(): () => void {
     const host = window.appApi
@@ -62,6 +73,8 @@ export class Editor {
       this.isUnattended ? () => {} : this.saver.start(),
       followArrivingParts(this.session),
       followAvatar(this.session),
+      followCardClips(this.session),
+      this.transport.start(),
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
     ]
     void this.library.refresh()
@@ -75,12 +88,19 @@ export class Editor {
    * selected last is what goes when Delete is pressed.
    */
   private guideTimeline(): () => void {
+    const lengthsOf = (state: SessionState) => {
+      const { introMs, outroMs } = cardLengthsOf(state)
+      return { leadInMs: introMs, totalMs: introMs + timelineEndMs(state.document.clipRegions, state.durationSec * 1000) + outroMs }
+    }
     return this.session.store.subscribe((state, before) => {
       if (state.document.selection && state.document.selection !== before.document.selection) this.timeline.selectKeyframe(null)
       if (state.openings !== before.openings) {
         this.timeline.reset()
         forgetFailedWaveforms()
-      } else if (state.durationSec !== before.durationSec) this.timeline.show(wholeRange(this.transport.endMs))
+      } else if (state.durationSec !== before.durationSec) this.timeline.show(wholeRange(lengthsOf(state).totalMs))
+      else if (state.document.introOutro !== before.document.introOutro || state.cardClipLengthsMs !== before.cardClipLengthsMs) {
+        this.timeline.show(rangeBesideCards(this.timeline.state.range, lengthsOf(before), lengthsOf(state)))
+      }
     })
   }
 

@@ -1,19 +1,20 @@
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useCallback, useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { timelineMs } from '../model/time'
 import { clockLabel } from '../model/wording'
 import { GlowingText } from '../shell/ui/skeleton'
 import { formatTimelineTime } from './ruler-ticks'
-import { useTimeline } from './timeline-context'
+import { totalMsOf, useTimeline } from './timeline-context'
 
 const FRAME_MS = 1000 / 30
 const SECOND_MS = 1000
 
 /** Where the preview stands. It moves without drawing anything anew. */
 export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
-  const { playhead, leadInMs } = useTimeline()
+  const { playhead, leadInMs, tailMs } = useTimeline()
   const lineRef = useRef<HTMLDivElement>(null)
   const timeRef = useRef<HTMLSpanElement>(null)
-  const second = () => Math.floor(playhead.timelineMs / SECOND_MS)
+  const totalSeconds = totalMsOf({ playhead, leadInMs, tailMs }) / SECOND_MS
+  const second = useCallback(() => Math.floor((playhead.timelineMs + leadInMs) / SECOND_MS), [playhead, leadInMs])
   const [seconds, setSeconds] = useState(second)
 
   useEffect(() => {
@@ -21,15 +22,15 @@ export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
       lineRef.current!.style.setProperty('--at', String(playhead.timelineMs))
       // Nobody sees it otherwise, and a changed text is painted also unseen.
       if (lineRef.current!.closest('[data-hand=playhead]')) timeRef.current!.textContent = formatTimelineTime(playhead.timelineMs + leadInMs)
-      setSeconds(Math.floor(playhead.timelineMs / SECOND_MS))
+      setSeconds(second())
     }
     place()
     return playhead.onMove(place)
-  }, [playhead, leadInMs])
+  }, [playhead, leadInMs, second])
 
   const moveByKey = (event: KeyboardEvent) => {
     const step = event.shiftKey ? SECOND_MS : FRAME_MS
-    const targets: Record<string, number> = { ArrowLeft: playhead.timelineMs - step, ArrowRight: playhead.timelineMs + step, Home: 0, End: playhead.endMs }
+    const targets: Record<string, number> = { ArrowLeft: playhead.timelineMs - step, ArrowRight: playhead.timelineMs + step, Home: -leadInMs, End: playhead.endMs + tailMs }
     const target = targets[event.key]
     if (target === undefined) return
     event.preventDefault()
@@ -46,9 +47,9 @@ export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
         tabIndex={0}
         aria-label="Playhead"
         aria-valuemin={0}
-        aria-valuemax={Math.round(playhead.endMs / SECOND_MS)}
+        aria-valuemax={Math.round(totalSeconds)}
         aria-valuenow={seconds}
-        aria-valuetext={`${clockLabel(seconds)} of ${clockLabel(playhead.endMs / SECOND_MS)}`}
+        aria-valuetext={`${clockLabel(seconds)} of ${clockLabel(totalSeconds)}`}
         className="pointer-events-auto sticky top-0 -mb-4 -ml-2 grid size-4 cursor-ew-resize place-items-center rounded-full transition-transform hover:scale-110"
         onKeyDown={moveByKey}
       >
@@ -56,7 +57,7 @@ export function TimelinePlayhead({ isLoading }: { isLoading: boolean }) {
       </div>
       <div className="sticky top-0 ml-3 w-fit rounded-md bg-record px-1.5 py-1 text-[11px] leading-none font-medium whitespace-nowrap text-white tabular opacity-0 transition-opacity duration-100 group-data-[hand=playhead]/canvas:opacity-100 data-[loading=true]:opacity-100" data-loading={isLoading}>
         <span ref={timeRef} hidden={isLoading} />
-        {isLoading && <GlowingText text={formatTimelineTime(seconds * SECOND_MS + leadInMs)} />}
+        {isLoading && <GlowingText text={formatTimelineTime(seconds * SECOND_MS)} />}
       </div>
     </div>
   )

@@ -48,8 +48,9 @@ export class TimelineView {
     this.store.setState({ collapsedRowIds: rows.includes(rowId) ? rows.filter((id) => id !== rowId) : [...rows, rowId] })
   }
 
-  addKeyframe(time: TimelineMs): void {
+  addKeyframe(at: TimelineMs, endMs: TimelineMs): void {
     const { keyframes } = this.state
+    const time = timelineMs(clampRange(at, 0, endMs))
     if (keyframes.some((keyframe) => Math.abs(keyframe.time - time) < 1)) return
     this.store.setState({ keyframes: [...keyframes, { id: crypto.randomUUID(), time }] })
   }

@@ -35,6 +35,17 @@ export function panRange(range: VisibleRange, byMs: number, totalMs: number): Vi
   return rangeFrom(clampRange(range.startMs + byMs, 0, Math.max(0, totalMs - length)), length)
 }
 
+interface TimelineLength {
+  readonly leadInMs: number
+  readonly totalMs: number
+}
+
+/** The intro or the outro has become longer or shorter: what was in view stays there, and so does the whole. */
+export function rangeBesideCards(range: VisibleRange, before: TimelineLength, after: TimelineLength): VisibleRange {
+  const wasWhole = range.startMs <= 0 && range.endMs >= before.totalMs - 1
+  return wasWhole ? wholeRange(after.totalMs) : panRange(range, after.leadInMs - before.leadInMs, after.totalMs)
+}
+
 /** Makes the range longer or shorter; what lies under the pointer, at a share of the width, stays there. */
 export function zoomRangeAround(range: VisibleRange, share: number, byMs: number, totalMs: number): VisibleRange {
   const length = clampRange(lengthOf(range) + byMs, Math.min(minVisibleRangeMs, totalMs), totalMs)

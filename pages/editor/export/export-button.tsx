@@ -61,10 +61,10 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
     const content = takeExportContent(session)
     if (!content) return void toast.error(t('editor.export.notReady'))
     const { exportQuality: quality, exportEncodingMode: encodingMode, mp4FrameRate: frameRate } = document
-    const { isPlaying } = transport.store.getState()
+    const { plays } = transport
     transport.pause()
     await run.start(content, { quality, encodingMode, frameRate })
-    if (isPlaying) transport.play()
+    if (plays) transport.play()
   }
 
   return (

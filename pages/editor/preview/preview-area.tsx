@@ -4,7 +4,8 @@ import { setZoomFocus } from '../../model/zoom-edits'
 import { hasOnlySound, VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
 import { useI18n } from '../../shell/i18n'
-import { useEditor, useSession } from '../editor'
+import { ShownCard } from '../cards/shown-card'
+import { useEditor, useSession, useTransport } from '../editor'
 import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
 import { playedTimelineOf } from '../session/editor-session'
@@ -43,6 +44,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const avatarRegions = useSession((state) => state.avatarRegions)
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
+  const isCardShown = useTransport((state) => state.card !== null)
 
   // Its file is closed and indexed in its place: what begins to play before that breaks off.
   const isCameraStored = useSession((state) => !state.arriving.includes('webcam'))
@@ -79,13 +81,14 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         onPreviewReadyChange={(isPreviewReady) => session.setPreviewReady(isPreviewReady, transport.preview?.video)}
         onTimeUpdate={transport.report}
         onWebcamFilm={(webcamFilm) => transport.store.setState({ webcamFilm })}
-        onPlayStateChange={(isPlaying) => transport.store.setState({ isPlaying })}
+        onPlayStateChange={transport.reportPlaying}
         onError={(message) => {
           // Without a renderer the recording still plays, and the preview says so itself.
           const video = transport.preview?.video
           if (video && (video.error || hasOnlySound(video))) session.store.setState({ loadError: message })
         }}
       >
+        <ShownCard />
         <div
           aria-hidden
           data-ready={isReady}
@@ -101,7 +104,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         )}
       </VideoPlayback>
       {/* Outside the picture's box, which would cut off the handles at its border. */}
-      {isReady && !isSuspended && transport.preview?.canvas && (
+      {isReady && !isSuspended && !isCardShown && transport.preview?.canvas && (
         <>
           {avatar.enabled && (avatarUrl || avatar.previewUrl) && <AvatarHandle avatar={avatar} regions={scene.avatarRegions} />}
           <AnnotationBoxes annotations={scene.annotationRegions} />

@@ -16,6 +16,7 @@ import { deepEqual } from '../../model/deep-equal'
 import { sectionForSelection, type SettingsSection } from '../../panels/settings-section'
 import { recordEditorAction } from '../../shell/action-log'
 import { loadEditorPreferences, saveEditorPreferencesSoon, type EditorPreferences } from '../../shell/editor-preferences'
+import { cardLengthsOf } from './card-lengths'
 
 /**
  * One opened recording or project. Saves keep hold of it, so that each writes its own document to its own file, also
@@ -71,6 +72,8 @@ export interface SessionState {
   voices: Voices
   /** Where the avatar fills the frame. */
   avatarRegions: readonly AvatarSpotlightRegion[]
+  /** How long the films are that stand for a card, by their paths, as far as that is known. */
+  cardClipLengthsMs: Readonly<Record<string, number>>
   /** What of the recording is still being stored. */
   arriving: readonly ArrivingPart[]
   /** The recording's own tracks; none until they are known. */
@@ -130,6 +133,7 @@ export class EditorSession {
       isPreviewReady: false,
       voices: usualVoices,
       avatarRegions: [],
+      cardClipLengthsMs: {},
       arriving: [],
       sourceAudioTracks: [],
       areZoomsMuted: false,
@@ -153,6 +157,10 @@ export class EditorSession {
     return playedTimelineOf(this.state)
   }
 
+  private fit(document: EditorDocument, tracking = this.state.tracking, durationSec = this.state.durationSec) {
+    return fitToRecording(document, tracking, durationSec * 1000, cardLengthsOf(this.state).outroMs)
+  }
+
   /** The user presses a key or the pointer. However often a drag changes the document, it is one step to take back. */
   startAction(): void {
     this.action = { history: null }
@@ -160,12 +168,12 @@ export class EditorSession {
 
   /** Runs one user action: the operation, the repairs it makes necessary, one step of the history. */
   commit(operation: Operation): void {
-    const { document, history, tracking, durationSec, isSwitching, awaitsAutoZooms, activeSection } = this.state
+    const { document, history, isSwitching, awaitsAutoZooms, activeSection } = this.state
     if (isSwitching) return
     const result = operation(document)
     const changed = isEdit(result) ? result.document : result
     if (changed === document) return
-    const fitted = fitToRecording(changed, tracking, durationSec * 1000)
+    const fitted = this.fit(changed)
     const goesOn = this.action?.history === history
     const recorded = (goesOn ? extendEdit : recordEdit)(history, document, fitted.document)
     if (this.action && recorded !== history) this.action.history = recorded
@@ -246,12 +254,12 @@ export class EditorSession {
   }
 
   private step(move: typeof undoEdit): void {
-    const { history, document, tracking, durationSec, isSwitching, activeSection } = this.state
+    const { history, document, isSwitching, activeSection } = this.state
     if (isSwitching) return
     const moved = move(history, document)
     if (moved.history === history) return
     // The trims follow the clips; nothing of this is a step of its own.
-    const fitted = fitToRecording(moved.document, tracking, durationSec * 1000)
+    const fitted = this.fit(moved.document)
     this.store.setState({ history: moved.history, ...fitted, activeSection: sectionAfter(activeSection, document, fitted.document) })
   }
 
@@ -276,6 +284,7 @@ export class EditorSession {
       isPreviewReady: false,
       voices: usualVoices,
       avatarRegions: [],
+      cardClipLengthsMs: {},
       arriving,
       sourceAudioTracks: [],
       areZoomsMuted: false,
@@ -291,7 +300,7 @@ export class EditorSession {
   setDuration(durationSec: number): void {
     if (!(durationSec > 0 && durationSec < Infinity) || durationSec === this.state.durationSec) return
     const { document, tracking } = this.state
-    const fit = (before: EditorDocument) => fitToRecording(before, tracking, durationSec * 1000)
+    const fit = (before: EditorDocument) => this.fit(before, tracking, durationSec)
     const fitted = fit(document)
     this.store.setState({ durationSec, tracking: fitted.tracking, ...this.completed(fitted.document, (before) => fit(before).document) })
   }

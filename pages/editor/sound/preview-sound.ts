@@ -6,11 +6,13 @@ import { heardSounds } from '../../model/heard-sounds'
 import { playedClipAt, sourceToPlayedMs } from '../../model/played-timeline'
 import { selectedId } from '../../model/selection'
 import { sourceMs, type PlayedMs } from '../../model/time'
+import { clampUnit } from '../../model/values'
 import { hasSoundTrack } from '../../media/media-input'
 import { resolveCompanionStartDelaySec } from '../../media/media-time'
 import { listSourceTracks, planSourceAudio } from '../../media/source-audio'
 import { recordEditorAction } from '../../shell/action-log'
 import { pathBaseName } from '../../model/wording'
+import { cardLengthsOf } from '../session/card-lengths'
 import type { EditorSession } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
 import { FollowingSound } from './following-sound'
@@ -95,7 +97,7 @@ export class PreviewSound {
 
   private follow(): void {
     const { document, work, durationSec, voices } = this.session.state
-    const { isPlaying, volume, ...transport } = this.transport.store.getState()
+    const { isPlaying, volume, card, cardProgress, ...transport } = this.transport.store.getState()
     const recordingPath = work?.sourcePath ?? null
     void this.findSideFiles(recordingPath)
 
@@ -126,6 +128,19 @@ export class PreviewSound {
       const id = `added:${added.id}`
       heard.add(id)
       followAdded(this.sound(id, added.audioPath, () => this.newAdded(added)), added, playedMs, isPlaying)
+    }
+    for (const band of ['intro', 'outro'] as const) {
+      const { mode, dataUrl, volume: cardVolume } = document.introOutro[band].audio
+      const lengthMs = cardLengthsOf(this.session.state)[`${band}Ms`]
+      if (lengthMs === 0 || mode !== 'upload' || !dataUrl) continue
+      heard.add(band)
+      this.sound(band, dataUrl, () => new FollowingSound(dataUrl, { onMissing() {} })).follow({
+        atSec: card?.band === band ? (cardProgress * lengthMs) / 1000 : null,
+        rate: 1,
+        volume: clampUnit(cardVolume) * volume,
+        isPlaying: card?.isPlaying === true,
+        toleranceSec: ADDED_TOLERANCE_SEC,
+      })
     }
     for (const [id, sound] of this.sounds) {
       if (heard.has(id)) continue

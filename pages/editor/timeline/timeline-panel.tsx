@@ -8,6 +8,7 @@ import type { TrackRailActions } from '../../timeline/track-rail'
 import { useEditor, useSession } from '../editor'
 import { AddMusicButton, BackgroundMusicStrip } from './background-music'
 import { TimelineResizer, usePanelHeight } from './panel-height'
+import { useBookends } from './use-bookends'
 import { useSourceAudioTracks } from './source-audio-tracks'
 
 /** Under the preview: everything that lies on the edited video, and the music under all of it. */
@@ -20,6 +21,7 @@ export function TimelinePanel() {
   const narrationSilenced = useSession((state) => isNarrationSilenced(state.voices))
   const rail = useRail()
   const sourceAudio = useSourceAudioTracks()
+  const bookends = useBookends()
   const { panelRef, setHeight, style } = usePanelHeight()
 
   return (
@@ -43,6 +45,7 @@ export function TimelinePanel() {
           isLoading={isLoading || sourceAudio.isLoading}
           rail={rail}
           sourceAudioTracks={sourceAudio.tracks}
+          bookends={bookends}
           headerStart={document.backgroundMusic === null && <AddMusicButton />}
         />
       ) : (

@@ -61,7 +61,7 @@ export const editCommands = {
   addAnnotation: (editor: Editor) => addAnnotationAtPlayhead(editor, 0),
   addAnnotationLayer: (editor: Editor) => addAnnotationAtPlayhead(editor),
   addSoundLayer: (editor: Editor) => void addSound(editor),
-  addKeyframe: ({ timeline, transport }: Editor) => timeline.addKeyframe(transport.timelineMs),
+  addKeyframe: ({ timeline, transport }: Editor) => timeline.addKeyframe(transport.timelineMs, transport.endMs),
   suggestZooms: (editor: Editor) => void suggestZooms(editor),
   splitClip: ({ session, transport }: Editor) => session.commit((document) => splitClip(document, transport.timelineMs)),
   trimToEnd: ({ session, transport }: Editor) => session.commit((document) => trimToEnd(document, transport.timelineMs)),

@@ -9,8 +9,10 @@ import { useI18n } from '../../shell/i18n'
 import { formatShortcut, type ShortcutAction } from '../../shell/shortcuts'
 import { useShortcuts } from '../../shell/shortcuts-provider'
 import { useEditor, useSession, useTransport } from '../editor'
+import { cardLengthsOf } from '../session/card-lengths'
 import { playedTimelineOf } from '../session/editor-session'
 import { timeLabel } from '../transport/time-label'
+import { isFilmPlaying } from '../transport/transport'
 import { AddLayerMenu } from './add-layer-menu'
 import { editCommands } from './edit-commands'
 import { ToolButton } from './tool-button'
@@ -103,7 +105,7 @@ function EditTools() {
 function PlaybackTools() {
   const { transport } = useEditor()
   const { t } = useI18n()
-  const isPlaying = useTransport((state) => state.isPlaying)
+  const isPlaying = useTransport(isFilmPlaying)
   const isReady = useSession((state) => state.isPreviewReady)
   return (
     <div className="flex items-center gap-1">
@@ -124,13 +126,16 @@ function PlaybackTools() {
 
 function TimeDisplay() {
   const { transport } = useEditor()
-  const { endMs } = useSession(playedTimelineOf)
+  const total = useSession((state) => {
+    const { introMs, outroMs } = cardLengthsOf(state)
+    return timeLabel(introMs + playedTimelineOf(state).endMs + outroMs)
+  })
   // Only whole seconds are shown, so most presented frames leave it alone.
-  const now = useTransport(() => timeLabel(transport.playedMs))
+  const now = useTransport(() => timeLabel(transport.filmMs))
   return (
     <span data-testid="editor-playback-time" className="ml-2 min-w-24 text-[13px] tabular @max-[480px]/main:min-w-0">
       <span className="font-medium">{now}</span>
-      <span className="text-faint-foreground @max-[480px]/main:hidden"> / {timeLabel(endMs)}</span>
+      <span className="text-faint-foreground @max-[480px]/main:hidden"> / {total}</span>
     </span>
   )
 }

@@ -1,0 +1,69 @@
+import { ToggleGroup } from 'radix-ui'
+import { useRef, type ReactNode } from 'react'
+import { TextChoice } from '../../panels/choice-grid'
+
+/** A group of the studio's settings. */
+export const StudioField = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section aria-label={title} className="grid gap-2">
+    <h3 className="text-[11px] font-semibold tracking-wide text-muted-foreground uppercase">{title}</h3>
+    {children}
+  </section>
+)
+
+export interface OptionChipsProps<Value extends string> {
+  label: string
+  options: readonly { readonly value: Value; readonly label: string }[]
+  /** Null when it is none of these. */
+  value: Value | null
+  /** Also for the chosen one. */
+  onSelect: (value: Value) => void
+}
+
+export const OptionChips = <Value extends string>({ label, options, value, onSelect }: OptionChipsProps<Value>) => (
+  <ToggleGroup.Root type="single" role="radiogroup" aria-label={label} value={value ?? ''} className="flex flex-wrap gap-1.5">
+    {options.map((option) => (
+      <TextChoice key={option.value} value={option.value} className="px-3" onClick={() => onSelect(option.value)}>{option.label}</TextChoice>
+    ))}
+  </ToggleGroup.Root>
+)
+
+export const ColorField = ({ label, value, onChange }: { label: string; value: string; onChange: (color: string) => void }) => (
+  <label className="flex h-10 items-center justify-between rounded-[10px] bg-muted px-3.5 transition-colors hover:bg-border">
+    {label}
+    <span className="flex items-center gap-2 text-muted-foreground uppercase tabular">
+      {value}
+      <input
+        type="color"
+        aria-label={label}
+        value={value}
+        className="size-5 cursor-pointer appearance-none overflow-hidden rounded-md border-0 p-0 ring-1 ring-foreground/15 [&::-webkit-color-swatch]:border-0 [&::-webkit-color-swatch-wrapper]:p-0"
+        onChange={(event) => onChange(event.target.value)}
+      />
+    </span>
+  </label>
+)
+
+export interface FileChooserOptions {
+  accept: string
+  /** Others are left alone. */
+  isWanted: (file: File) => boolean
+  onRead: (dataUrl: string) => void
+}
+
+/** Lets the user choose a small file of which the project keeps the content. Show `field` somewhere. */
+export function useFileChooser({ accept, isWanted, onRead }: FileChooserOptions) {
+  const fieldRef = useRef<HTMLInputElement>(null)
+  const take = (field: HTMLInputElement) => {
+    const file = field.files?.[0]
+    // The same file can be chosen again.
+    field.value = ''
+    if (!file || !isWanted(file)) return
+    const reader = new FileReader()
+    reader.onload = () => onRead(reader.result as string)
+    reader.readAsDataURL(file)
+  }
+  return {
+    field: <input ref={fieldRef} type="file" hidden accept={accept} onChange={(event) => take(event.target)} />,
+    open: () => fieldRef.current!.click(),
+  }
+}

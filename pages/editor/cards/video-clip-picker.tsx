@@ -1,0 +1,40 @@
+import { FilmStripIcon } from '@phosphor-icons/react'
+import { useMediaUrl } from '../../media/use-media-url'
+import type { IntroOutroSide } from '../../model/cards'
+import { pathBaseName } from '../../model/wording'
+import { Button } from '../../shell/ui/button'
+
+export interface VideoClipPickerProps {
+  side: IntroOutroSide
+  onChange: (videoPath: string) => void
+}
+
+/** A film of the user's in place of the card. */
+export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPickerProps) {
+  const url = useMediaUrl(videoPath)
+  const choose = async () => {
+    const picked = await window.appApi?.openVideoFilePicker().catch(() => null)
+    if (picked?.success && picked.path) onChange(picked.path)
+  }
+  if (!videoPath) {
+    return (
+      <button
+        type="button"
+        className="grid aspect-video w-full place-content-center justify-items-center gap-2 rounded-xl border border-dashed border-border-strong bg-muted/50 font-medium text-muted-foreground transition-colors hover:bg-muted hover:text-foreground"
+        onClick={() => void choose()}
+      >
+        <FilmStripIcon size={26} />
+        Upload a video clip
+      </button>
+    )
+  }
+  return (
+    <div className="grid gap-2">
+      <video key={url} src={url ?? undefined} controls className="aspect-video w-full rounded-xl bg-black" />
+      <div className="flex items-center justify-between gap-2">
+        <span className="truncate text-xs text-muted-foreground" title={videoPath}>{pathBaseName(videoPath)}</span>
+        <Button variant="outline" size="sm" onClick={() => void choose()}>Replace</Button>
+      </div>
+    </div>
+  )
+}
