@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
+import { pictureKernels } from './workers/kernels/build-kernels'
 
 /** Holds the first paint back until the page's script has run, or a dark window would open light. */
 const paintOnlyTheFinishedPage: Plugin = {
@@ -14,8 +15,8 @@ export default defineConfig({
   root: 'pages',
   base: './',
   publicDir: resolve(import.meta.dirname, 'public'),
-  plugins: [react(), tailwindcss(), paintOnlyTheFinishedPage],
-  worker: { format: 'es' },
+  plugins: [react(), tailwindcss(), paintOnlyTheFinishedPage, pictureKernels()],
+  worker: { format: 'es', plugins: () => [pictureKernels()] },
   build: {
     outDir: resolve(import.meta.dirname, 'dist'),
     emptyOutDir: true,

@@ -1,6 +1,7 @@
 import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { pictureKernels } from './workers/kernels/build-kernels'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/dist-host/**']
 
@@ -21,7 +22,8 @@ export default defineConfig({
       {
         // Parts of the pages that need a real page: codecs, canvases, media elements.
         publicDir: 'public',
-        plugins: [tailwindcss()],
+        plugins: [tailwindcss(), pictureKernels()],
+        worker: { format: 'es', plugins: () => [pictureKernels()] },
         optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder', 'pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur'] },
         test: {
           name: 'browser',

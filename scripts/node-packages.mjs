@@ -39,7 +39,7 @@ function missingPackages() {
 export async function installNodePackages() {
   if (missingPackages().length === 0) return
   const isWhole = readPackages(installedLock) !== null
-  console.log(isWhole ? 'Updating npm packages (node_modules, as in package-lock.json)' : 'Installing npm packages (node_modules): about 120 MB, a minute or two')
+  console.log(isWhole ? 'Updating npm packages (node_modules, as in package-lock.json)' : 'Installing npm packages (node_modules): about 130 MB, a minute or two')
   // From here on the tree counts as unfinished, until npm says otherwise.
   const before = isWhole ? readFileSync(installedLock) : null
   rmSync(installedLock, { force: true })

@@ -11,6 +11,7 @@ export const rooms = {
   bridge: [],
   locales: ['pages/model'],
   workers: ['bridge'],
+  'workers/kernels': [],
 
   desktop: ['desktop/x11'],
   'desktop/x11': ['desktop', 'bridge'],
@@ -35,7 +36,7 @@ export const rooms = {
   'pages/model': [],
   'pages/shell': ['pages/model', 'bridge', 'locales'],
   'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
-  'pages/render': ['pages/media', 'pages/shell', 'pages/model', 'bridge'],
+  'pages/render': ['pages/media', 'pages/shell', 'pages/model', 'bridge', 'workers/kernels'],
   'pages/library': belowPanels,
   'pages/cards': belowPanels,
   'pages/panels': belowPanels,

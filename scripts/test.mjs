@@ -27,7 +27,7 @@ function run(name, args, { shown = false } = {}) {
     const child = spawn(process.execPath, args, {
       cwd: projectDir,
       stdio: ['ignore', shown ? 'inherit' : 'pipe', shown ? 'inherit' : 'pipe'],
-      env: { ...process.env, NODE_ENV: 'test', TMPDIR: temporary },
+      env: { ...process.env, NODE_ENV: 'test', TMPDIR: temporary, VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true' },
       timeout: TIME_LIMIT_MS,
       killSignal: 'SIGKILL',
     })

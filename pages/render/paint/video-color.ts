@@ -9,9 +9,12 @@ const lumaShares: Record<string, [red: number, blue: number]> = {
   'bt2020-ncl': [0.2627, 0.0593],
 }
 
+const lumaSharesOf = ({ matrix }: { matrix?: string | null }, height: number) =>
+  lumaShares[matrix ?? ''] ?? lumaShares[height >= 720 ? 'bt709' : 'smpte170m']!
+
 /** Turns brightness and the two colour differences, each 0 to 1, into red, green and blue. */
 export function yuvToRgbMatrix(colorSpace: { matrix?: string | null; fullRange?: boolean | null }, height: number): ColorMatrix {
-  const [red, blue] = lumaShares[colorSpace.matrix ?? ''] ?? lumaShares[height >= 720 ? 'bt709' : 'smpte170m']!
+  const [red, blue] = lumaSharesOf(colorSpace, height)
   const green = 1 - red - blue
   const full = colorSpace.fullRange ?? false
   const luma = full ? 1 : 255 / 219
@@ -26,6 +29,22 @@ export function yuvToRgbMatrix(colorSpace: { matrix?: string | null; fullRange?:
   ] as const
   const middle = 128 / 255
   return [...rows.flatMap(([u, v]) => [luma, u, v, 0, -luma * black - (u + v) * middle]), 0, 0, 0, 1, 0]
+}
+
+/** The way back: red, green and blue, each 0 to 1, as brightness and the two colour differences. */
+export function rgbToYuvMatrix(colorSpace: { matrix?: string | null; fullRange?: boolean | null }, height: number): ColorMatrix {
+  const [red, blue] = lumaSharesOf(colorSpace, height)
+  const luma = [red, 1 - red - blue, blue]
+  const full = colorSpace.fullRange ?? false
+  const difference = (own: number, share: number) =>
+    luma.map((weight, index) => (((index === own ? 1 : 0) - weight) / (2 * (1 - share))) * (full ? 1 : 224 / 255))
+  const middle = 128 / 255
+  return [
+    ...luma.map((weight) => weight * (full ? 1 : 219 / 255)), 0, full ? 0 : 16 / 255,
+    ...difference(2, blue), 0, middle,
+    ...difference(0, red), 0, middle,
+    0, 0, 0, 1, 0,
+  ]
 }
 
 /** One matrix for both steps, as the rows and the offset that the shader takes. */

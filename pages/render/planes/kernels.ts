@@ -1,0 +1,45 @@
+import { kernelBytes } from '../../../workers/kernels/compiled'
+
+/** A place in the kernels' memory; 0 stands for nothing. */
+export type Place = number
+
+/** What the WebAssembly in workers/kernels/picture exports. */
+export interface PictureKernels {
+  memory: WebAssembly.Memory
+  allocate(bytes: number): Place
+  release(place: Place): void
+  place(
+    x: number, endX: number, startX: number, stepX: number, lowX: number, highX: number,
+    startY: number, stepY: number, lowY: number, highY: number,
+  ): void
+  layPicture(
+    source: Place, sourceStride: number, target: Place, targetStride: number, fromY: number, toY: number,
+    left: number, top: number, width: number, height: number, radius: number,
+  ): void
+  layOver(
+    source: Place, alpha: Place, sourceStride: number, target: Place, targetStride: number, fromY: number, toY: number, opacity: number,
+  ): void
+  layColor(
+    color: number, alpha: Place, sourceStride: number, target: Place, targetStride: number, fromY: number, toY: number, opacity: number,
+  ): void
+  halve(source: Place, sourceStride: number, target: Place, targetStride: number, width: number, height: number): void
+  convertPixels(
+    pixels: Place, width: number, height: number, stride: number,
+    luma: Place, u: Place, v: Place, alpha: Place, halfAlpha: Place, toPlanes: Place,
+  ): void
+}
+
+/** Sixteen samples make eight pixels: in one go a picture can be shown at a bit more than half its size. */
+export const LARGEST_STEP = 1.85
+
+let compiled: Promise<WebAssembly.Module> | null = null
+
+/** Each painter has its own, and with it all its pictures: they go together. */
+export async function startKernels(): Promise<PictureKernels> {
+  compiled ??= WebAssembly.compile(kernelBytes)
+  const abort = () => {
+    throw new Error('The picture kernels ran out of memory.')
+  }
+  const { exports } = await WebAssembly.instantiate(await compiled, { env: { abort } })
+  return exports as unknown as PictureKernels
+}

@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { rgbToYuvMatrix } from '../paint/video-color'
+import type { Size } from '../scene/layout'
+import { sceneProjectOf } from '../scene/project'
+import { composeScene, createSceneState, layoutScene } from '../scene/scene'
+import { completeColorSpace, PlanesPainter } from './planes-painter'
+import { ScenePictures } from './scene-pictures'
+
+const canvas = { width: 480, height: 272 }
+const square = 16
+
+interface Recording extends Size {
+  matrix?: VideoMatrixCoefficients
+  fullRange?: boolean
+}
+
+const path = Array.from({ length: 60 }, (_, index) => ({
+  timeMs: index * 34, cx: 0.2 + index / 100, cy: 0.3 + index / 150, interactionType: index === 20 ? 'click' : 'move', cursorType: 'arrow',
+}))
+
+/** Brightness and colours as a video has them, each sample of a colour the mean of four pixels. */
+function planesOf(pixels: Uint8ClampedArray, { width, height, matrix = 'bt709', fullRange = false }: Recording): Uint8Array<ArrayBuffer> {
+  const toPlanes = rgbToYuvMatrix({ matrix, fullRange }, height)
+  const luma = width * height
+  const planes = new Uint8ClampedArray(luma * 1.5)
+  const value = (row: number, [red, green, blue]: number[]) =>
+    toPlanes[row * 5]! * red! + toPlanes[row * 5 + 1]! * green! + toPlanes[row * 5 + 2]! * blue! + toPlanes[row * 5 + 4]! * 255
+  for (let y = 0; y < height; y += 2) {
+    for (let x = 0; x < width; x += 2) {
+      const mean = [0, 0, 0]
+      for (const at of [y * width + x, y * width + x + 1, (y + 1) * width + x, (y + 1) * width + x + 1]) {
+        const color = [pixels[at * 4]!, pixels[at * 4 + 1]!, pixels[at * 4 + 2]!]
+        planes[at] = value(0, color)
+        color.forEach((part, channel) => (mean[channel]! += part / 4))
+      }
+      const at = luma + (y / 2) * (width / 2) + x / 2
+      planes[at] = value(1, mean)
+      planes[at + luma / 4] = value(2, mean)
+    }
+  }
+  return new Uint8Array(planes.buffer)
+}
+
+/** A window with lines of text and strong colours, as a decoder hands it out. */
+function recordedFrame(recording: Recording, timeMs = 0): VideoFrame {
+  const { width, height, matrix = 'bt709', fullRange = false } = recording
+  const context = new OffscreenCanvas(width, height).getContext('2d')!
+  context.fillStyle = '#f4f4f6'
+  context.fillRect(0, 0, width, height)
+  context.fillStyle = '#2b3a55'
+  context.fillRect(0, 0, width, height * 0.12)
+  for (const [index, color] of ['#d33', '#2a8f4e', '#3355cc', '#e8b022'].entries()) {
+    context.fillStyle = color
+    context.fillRect(width * (0.06 + index * 0.23), height * 0.2, width * 0.18, height * 0.22)
+  }
+  context.fillStyle = '#111'
+  for (let line = 0; line < 6; line += 1) context.fillRect(width * 0.06, height * (0.5 + line * 0.07), width * (0.8 - (line % 3) * 0.2), height * 0.025)
+  const planes = planesOf(context.getImageData(0, 0, width, height).data, recording)
+  return new VideoFrame(planes, { format: 'I420', codedWidth: width, codedHeight: height, timestamp: timeMs * 1000, colorSpace: { primaries: 'bt709', transfer: 'bt709', matrix, fullRange } })
+}
+
+async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[]) {
+  const state = createSceneState()
+  const sizes = { canvas, video: recording }
+  const layout = layoutScene(project, sizes)!
+  const pictures = new ScenePictures()
+  let painter: PlanesPainter | null = null
+  const painted: Uint8Array<ArrayBuffer>[] = []
+  for (const timeMs of timesMs) {
+    const picture = recordedFrame(recording, timeMs)
+    painter ??= await PlanesPainter.create(canvas, completeColorSpace(picture))
+    const prepared = await pictures.prepare(composeScene(project, sizes, layout, state, { timeMs, playedMs: timeMs, takenMs: timeMs }))
+    painter.take(prepared)
+    expect(await painter.paint(prepared.frame, { recording: picture })).toEqual([])
+    picture.close()
+    const result = painter.capture(0, 0)
+    const planes = new Uint8Array(canvas.width * canvas.height * 1.5)
+    await result.copyTo(planes)
+    result.close()
+    painted.push(planes)
+  }
+  painter!.destroy()
+  return painted
+}
+
+async function theirs(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[]) {
+  const renderer = new ModernFrameRenderer({ ...canvas, project, isPicture: true })
+  const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d', { willReadFrequently: true })!
+  const painted: Uint8Array<ArrayBuffer>[] = []
+  try {
+    await renderer.initialize(recording)
+    for (const timeMs of timesMs) {
+      const picture = recordedFrame(recording, timeMs)
+      await renderer.renderFrame(picture, { sourceMs: timeMs, outputMs: timeMs })
+      picture.close()
+      const result = renderer.capture(0, 0)
+      context.drawImage(result, 0, 0)
+      result.close()
+      painted.push(planesOf(context.getImageData(0, 0, canvas.width, canvas.height).data, { ...recording, ...canvas }))
+    }
+    return painted
+  } finally {
+    renderer.destroy()
+  }
+}
+
+/** The largest difference that any square of a plane has on average, and where on the canvas. */
+function worstSquare(one: Uint8Array, other: Uint8Array) {
+  const luma = canvas.width * canvas.height
+  let worst = { difference: 0, x: 0, y: 0, plane: 0 }
+  for (const [plane, offset] of [0, luma, luma * 1.25].entries()) {
+    const unit = plane === 0 ? 1 : 2
+    const [width, height, side] = [canvas.width / unit, canvas.height / unit, square / unit]
+    for (let top = 0; top < height; top += side) {
+      for (let left = 0; left < width; left += side) {
+        let sum = 0
+        for (let y = top; y < top + side; y += 1) {
+          for (let x = left; x < left + side; x += 1) sum += Math.abs(one[offset + y * width + x]! - other[offset + y * width + x]!)
+        }
+        const difference = sum / (side * side)
+        if (difference > worst.difference) worst = { difference, x: left * unit, y: top * unit, plane }
+      }
+    }
+  }
+  return worst
+}
+
+const large = { width: 640, height: 360 }
+
+test.each([
+  ['a new recording', large, {}],
+])('%s', async (_name, recording, state) => {
+  const project = sceneProjectOf(normalizeEditorState({ showCursor: false, shadowIntensity: 0, ...state }), { cursorTelemetry: path as never })
+  const times = Array.from({ length: 16 }, (_, index) => (index * 1000) / 15)
+  const [a, b] = [await ours(project, recording, times), await theirs(project, recording, times)]
+  const worst = a.map((picture, index) => worstSquare(picture, b[index]!))
+  expect(Math.max(...worst.map(({ difference }) => difference))).toBeLessThan(3)
+})

@@ -1,0 +1,5 @@
+export { allocate, release } from './memory'
+export { place } from './placement'
+export { layColor, layOver, layPicture } from './lay'
+export { convertPixels } from './color'
+export { halve } from './halve'
