@@ -2,7 +2,7 @@ import { BufferImageSource, Rectangle, RenderTexture, Sprite, Texture, type Cont
 import { errorText } from '../../bridge/error-text'
 import type { BlurLayer } from '../render/scene/layers'
 import type { Rect, Size } from '../render/scene/layout'
-import { blurArea, blurReach } from './area-blur'
+import { blurArea, blurReach } from '../render/paint/area-blur'
 
 /** A picture in the making: what is painted on it can be blurred before more is painted over it. */
 export class PaintedPicture {

@@ -4,20 +4,18 @@ import { clampUnit } from '../../model/values'
 import type { ContributedCursorStyle } from '../extension-port'
 import { renderExtensions } from '../extension-port'
 import { withHighQualitySmoothing } from '../paint/renderer-start'
+import { cursorShadowReach, type CursorPicture } from '../scene/cursor-box'
 import type { GeneratedCursorStyle, SystemCursorPack } from '../scene/cursor-styles'
 import { isGeneratedCursorStyle, isSystemCursorPack } from '../scene/cursor-styles'
 import { CURSOR_TYPES } from '../scene/cursor-samples'
 import { resolveAssetUrl, resolveImageSource } from './asset-sources'
 
-export interface CursorAsset {
+export interface CursorAsset extends CursorPicture {
   image: HTMLCanvasElement
   texture: Texture
-  /** The same outline in soft black, `shadowReach` times as large on every side of the cursor's height. */
+  /** The same outline in soft black, with room around it. */
+  shadowImage: HTMLCanvasElement
   shadow: Texture
-  aspectRatio: number
-  /** The hotspot as fractions of the image. */
-  anchorX: number
-  anchorY: number
 }
 
 /** Trimming, the shadow and the textures take a few milliseconds for each picture, and few of them are ever shown. */
@@ -33,8 +31,6 @@ interface Point {
   y: number
 }
 
-/** Room for the shadow's soft edge, as a share of the cursor's height. */
-export const shadowReach = 0.2
 const shadowSoftness = 0.045
 
 /** The hotspots as fractions of the drawings in public/cursors. */
@@ -255,10 +251,12 @@ function trimTransparentBorder(canvas: HTMLCanvasElement): { canvas: HTMLCanvasE
 }
 
 function makeAsset(image: HTMLCanvasElement, hotspot: Point): CursorAsset {
+  const shadowImage = softShadow(image)
   return {
     image,
     texture: textureOf(image),
-    shadow: textureOf(softShadow(image)),
+    shadowImage,
+    shadow: textureOf(shadowImage),
     aspectRatio: image.height > 0 ? image.width / image.height : 1,
     anchorX: clampUnit(hotspot.x / image.width),
     anchorY: clampUnit(hotspot.y / image.height),
@@ -271,7 +269,7 @@ const textureOf = (image: HTMLCanvasElement) =>
 
 // Blurred once here instead of by a filter on every frame.
 function softShadow(image: HTMLCanvasElement): HTMLCanvasElement {
-  const room = shadowReach * image.height
+  const room = cursorShadowReach * image.height
   const shadow = makeCanvas(image.width + 2 * room, image.height + 2 * room)!
   shadow.context.filter = `brightness(0) blur(${shadowSoftness * image.height}px)`
   shadow.context.drawImage(image, room, room)

@@ -1,15 +1,14 @@
 import { Container, Graphics, Sprite } from 'pixi.js'
 import { MotionBlurFilter } from 'pixi-filters/motion-blur'
-import { cursorAsset, shadowReach } from '../assets/cursor-assets'
+import { cursorAsset } from '../assets/cursor-assets'
+import { cursorShadowAlpha, cursorShadowReach } from '../scene/cursor-box'
 import type { CursorLayer } from '../scene/cursor-motion'
-
-const shadowAlpha = 0.35
 
 /** Draws the cursor layer: click rings under the shadow, the shadow under the cursor. */
 export class CursorPainter {
   readonly view = new Container({ label: 'cursor', visible: false })
   private readonly rings = new Graphics()
-  private readonly shadow = new Sprite({ alpha: shadowAlpha })
+  private readonly shadow = new Sprite({ alpha: cursorShadowAlpha })
   private readonly image = new Sprite()
   private readonly blur = new MotionBlurFilter({ kernelSize: 5 })
 
@@ -32,7 +31,7 @@ export class CursorPainter {
     this.image.alpha = layer.alpha
 
     this.shadow.visible = layer.style !== 'figma'
-    const room = shadowReach * layer.height
+    const room = cursorShadowReach * layer.height
     const shadowWidth = width + 2 * room
     const shadowHeight = layer.height + 2 * room
     this.shadow.texture = asset.shadow

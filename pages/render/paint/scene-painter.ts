@@ -2,17 +2,13 @@ import type { Filter } from 'pixi.js'
 import { BlurFilter, Container, Rectangle, Sprite, Texture } from 'pixi.js'
 import { MotionBlurFilter } from 'pixi-filters/motion-blur'
 import { ZoomBlurFilter } from 'pixi-filters/zoom-blur'
-import type { CameraBlur } from '../scene/camera-blur'
-import type { PlacedPicture, VideoLayer } from '../scene/layers'
 import { layerOf } from '../scene/layers'
 import type { SceneFrame } from '../scene/scene'
 import { CursorPainter } from './cursor-painter'
+import { overBorders, transitionBlurs, videoBlurs, type Blur } from './frame-blurs'
 import type { StartedRenderer } from './renderer-start'
 import { ShadowPainter } from './shadow-painter'
 import { VideoPicture } from './video-picture'
-
-/** Blur that no eye would miss. */
-const faintestBlurPx = 0.05
 
 /**
  * Paints what the camera shows of a scene frame: the video with its shadow, the device frame and the cursor. Layers keep
@@ -27,11 +23,8 @@ export class ScenePainter {
   private readonly shadow = new ShadowPainter()
   private readonly cursor: CursorPainter | null
   private readonly videoBlurs = new Container({ label: 'video' })
-  private readonly clipBlur = new BlurFilter({ strength: 0, quality: 3 })
-  private readonly motionBlur = new MotionBlurFilter({ kernelSize: 5 })
-  private readonly zoomBlur = new ZoomBlurFilter({ strength: 0, maxKernelSize: 13 })
-  private readonly transitionBlur = new BlurFilter({ strength: 0, quality: 4 })
-  private readonly transitionZoomBlur = new ZoomBlurFilter({ strength: 0, maxKernelSize: 13 })
+  private readonly videoFilters = new BlurFilters(3)
+  private readonly transitionFilters = new BlurFilters(4)
 
   /** @param withCursor false when the cursor's pictures could not be loaded */
   constructor(
@@ -60,9 +53,9 @@ export class ScenePainter {
 
     const video = layerOf(frame, 'video')!
     this.shadow.paint(layerOf(frame, 'video-shadow'))
-    const blurs = [...this.clipBlurs(video.blurPx), ...this.cameraBlurs(frame.cameraBlur)]
-    const transitionBlurs = this.transitionBlurs(frame)
-    const isBlurred = blurs.length + transitionBlurs.length > 0
+    const blurs = this.videoFilters.for(videoBlurs(frame, video))
+    const stageBlurs = this.transitionFilters.for(transitionBlurs(frame))
+    const isBlurred = blurs.length + stageBlurs.length > 0
     this.video.paint(isBlurred ? overBorders(video, frame) : video, camera.scale * this.started.renderer.resolution, video.colorMatrix)
     this.cursor?.paint(layerOf(frame, 'cursor'))
     const box = layerOf(frame, 'device-frame')?.place ?? null
@@ -76,7 +69,7 @@ export class ScenePainter {
     const { width, height } = canvas
     const seen = new Rectangle(-camera.x / camera.scale, -camera.y / camera.scale, width / camera.scale, height / camera.scale)
     setFilters(this.videoBlurs, blurs, seen)
-    setFilters(this.stage, transitionBlurs, new Rectangle(0, 0, width, height))
+    setFilters(this.stage, stageBlurs, new Rectangle(0, 0, width, height))
 
     this.stage.pivot.set(width / 2, height / 2)
     this.stage.position.set(width / 2 + transition.offsetX * width, height / 2)
@@ -90,57 +83,33 @@ export class ScenePainter {
     this.cursor?.destroy()
     this.shadow.destroy()
     this.video.destroy()
-    for (const filter of [this.clipBlur, this.motionBlur, this.zoomBlur, this.transitionBlur, this.transitionZoomBlur]) filter.destroy()
+    this.videoFilters.destroy()
+    this.transitionFilters.destroy()
     this.stage.destroy({ children: true })
-  }
-
-  private clipBlurs(blurPx: number): Filter[] {
-    if (blurPx <= faintestBlurPx) return []
-    this.clipBlur.strength = blurPx
-    return [this.clipBlur]
-  }
-
-  private cameraBlurs({ velocity, kernelSize, offset, zoomStrength, zoomCenter }: Readonly<CameraBlur>): Filter[] {
-    const filters: Filter[] = []
-    if (Math.hypot(velocity.x, velocity.y) > 0.5) {
-      this.motionBlur.velocity = velocity
-      this.motionBlur.kernelSize = kernelSize
-      this.motionBlur.offset = offset
-      filters.push(this.motionBlur)
-    }
-    if (zoomStrength > 0.001) {
-      this.zoomBlur.strength = zoomStrength
-      this.zoomBlur.center = zoomCenter
-      filters.push(this.zoomBlur)
-    }
-    return filters
-  }
-
-  private transitionBlurs({ transition, canvas }: SceneFrame): Filter[] {
-    const filters: Filter[] = []
-    if (transition.blurPx > faintestBlurPx) {
-      this.transitionBlur.strength = transition.blurPx
-      filters.push(this.transitionBlur)
-    }
-    if (transition.zoomBlurStrength > 0.001) {
-      this.transitionZoomBlur.strength = transition.zoomBlurStrength
-      this.transitionZoomBlur.center = { x: canvas.width / 2, y: canvas.height / 2 }
-      filters.push(this.transitionZoomBlur)
-    }
-    return filters
   }
 }
 
-/**
- * A blur mixes in what lies beyond the canvas. Where the video covers it whole, that is its own rim, which the picture
- * repeats outside its bounds; nothing there would let the background in at the borders.
- */
-function overBorders(video: VideoLayer, { canvas, transition }: SceneFrame): PlacedPicture {
-  const { x, y, width, height, radius } = video.outline
-  const covers = x < 0.5 && y < 0.5 && x + width > canvas.width - 0.5 && y + height > canvas.height - 0.5
-  if (!covers || radius > 0.5 || transition.scale < 1 || transition.offsetX !== 0) return video
-  const room = canvas.height / 4
-  return { ...video, outline: { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room, radius: 0 } }
+/** The scene library's filters for the blurs of a container, kept from frame to frame. */
+class BlurFilters {
+  private readonly soft: BlurFilter
+  private readonly move = new MotionBlurFilter({ kernelSize: 5 })
+  private readonly zoom = new ZoomBlurFilter({ strength: 0, maxKernelSize: 13 })
+
+  constructor(quality: number) {
+    this.soft = new BlurFilter({ strength: 0, quality })
+  }
+
+  for(blurs: readonly Blur[]): Filter[] {
+    return blurs.map((blur) => {
+      if (blur.kind === 'soft') return Object.assign(this.soft, { strength: blur.strength })
+      const { kind, ...settings } = blur
+      return Object.assign(kind === 'move' ? this.move : this.zoom, settings)
+    })
+  }
+
+  destroy(): void {
+    for (const filter of [this.soft, this.move, this.zoom]) filter.destroy()
+  }
 }
 
 /** Writes a container's filters only when the list has changed: each change costs the scene library a rebuild. */

@@ -22,11 +22,29 @@ export interface PictureKernels {
   layColor(
     color: number, alpha: Place, sourceStride: number, target: Place, targetStride: number, fromY: number, toY: number, opacity: number,
   ): void
+  layTurned(
+    source: Place, alpha: Place, sourceStride: number, width: number, height: number,
+    target: Place, targetStride: number, fromX: number, toX: number, fromY: number, toY: number,
+    startX: number, startY: number, stepX: number, stepY: number, opacity: number,
+  ): void
+  layRing(
+    target: Place, stride: number, fromX: number, toX: number, fromY: number, toY: number,
+    centreX: number, centreY: number, inner: number, outer: number, value: number, alpha: number,
+  ): void
   halve(source: Place, sourceStride: number, target: Place, targetStride: number, width: number, height: number): void
+  mixMoved(source: Place, target: Place, stride: number, width: number, height: number, taps: Place, count: number): void
+  mixShrunk(
+    source: Place, target: Place, stride: number, width: number, height: number,
+    centreX: number, centreY: number, taps: Place, count: number,
+  ): void
+  sink(plane: Place, bytes: number, value: number, amount: number): void
   convertPixels(
     pixels: Place, width: number, height: number, stride: number,
     luma: Place, u: Place, v: Place, alpha: Place, halfAlpha: Place, toPlanes: Place,
   ): void
+  recolor(luma: Place, u: Place, v: Place, stride: number, width: number, height: number, toColor: Place, toPlanes: Place): void
+  splitColors(source: Place, sourceStride: number, u: Place, v: Place, stride: number, width: number, height: number): void
+  turn(source: Place, sourceStride: number, target: Place, targetStride: number, width: number, height: number, quarters: number): void
 }
 
 /** Sixteen samples make eight pixels: in one go a picture can be shown at a bit more than half its size. */
@@ -38,7 +56,7 @@ let compiled: Promise<WebAssembly.Module> | null = null
 export async function startKernels(): Promise<PictureKernels> {
   compiled ??= WebAssembly.compile(kernelBytes)
   const abort = () => {
-    throw new Error('The picture kernels ran out of memory.')
+    throw new Error('There is not enough memory to paint the picture.')
   }
   const { exports } = await WebAssembly.instantiate(await compiled, { env: { abort } })
   return exports as unknown as PictureKernels

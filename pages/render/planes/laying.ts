@@ -1,78 +1,179 @@
 import type { PlacedPicture } from '../scene/layers'
 import type { Rect } from '../scene/layout'
-import type { RoundedRect } from '../scene/rounded-rect'
 import { LARGEST_STEP, type PictureKernels } from './kernels'
 import type { Plane, PlanePicture } from './plane-picture'
 
-/** What is drawn on. A picture with room around the canvas counts its pixels from the room's corner. */
+/** What is drawn on: a picture, and how far the canvas's corner lies inside it, in whole pairs of pixels. */
 export interface Target {
   picture: PlanePicture
-  room: number
+  x: number
+  y: number
 }
 
 const whole = { x: 0, y: 0, width: 1, height: 1 }
+const moved = <Box extends Rect>(box: Box, { x, y }: Target): Box => ({ ...box, x: box.x + x, y: box.y + y })
 
-/** The samples of a plane that a box touches. */
-function touched({ unit, width, height }: Plane, { x, y, width: across, height: down }: Rect) {
-  const from = (start: number) => Math.max(0, Math.floor(start / unit - 0.5))
-  const to = (end: number, limit: number) => Math.min(limit, Math.ceil(end / unit + 0.5))
-  return { x: from(x), y: from(y), endX: to(x + across, width), endY: to(y + down, height) }
+/** The samples of a plane whose middle lies in a box, or also those that it touches. */
+function samplesIn({ unit, width, height }: Plane, box: Rect, margin = 0) {
+  const side = (at: number, limit: number) => Math.min(limit, Math.max(0, Math.ceil(at / unit - 0.5)))
+  return {
+    x: side(box.x - margin, width),
+    y: side(box.y - margin, height),
+    endX: side(box.x + box.width + margin, width),
+    endY: side(box.y + box.height + margin, height),
+  }
 }
 
-/** Tells the kernels where a source lies on a plane. False where nothing of it does. */
-function place(kernels: PictureKernels, target: Plane, box: Rect, source: Plane, picture: Rect, shown: Rect, mirroredAbout: number | null) {
-  const on = touched(target, box)
+interface Placing {
+  /** Where the whole source lies on the plane's picture. */
+  picture: Rect
+  /** The part of it that may show, as fractions. */
+  shown?: Rect
+  /** The upright line about which it is turned left to right. */
+  mirrorX?: number | null
+  /** What is drawn of it, and how far beyond that. */
+  within: Rect
+  margin?: number
+}
+
+/** Tells the kernels where a source lies on a plane; null when none of it does. */
+function place(kernels: PictureKernels, target: Plane, source: Plane, { picture, shown = whole, mirrorX = null, within, margin }: Placing) {
+  const on = samplesIn(target, within, margin)
   if (on.endX <= on.x || on.endY <= on.y) return null
-  const { unit } = target
-  // From the middle of a pixel on the plane to the middle of one in the source.
   const axis = (start: number, length: number, samples: number, from: number, share: number, mirror: number | null) => {
-    const step = (samples * unit) / length
-    const at = mirror === null ? unit / 2 - start : 2 * mirror - unit / 2 - start
+    const step = (samples * target.unit) / length
+    // From the middle of the plane's first sample to the middle of one in the source.
+    const first = mirror === null ? target.unit / 2 - start : 2 * mirror - target.unit / 2 - start
     // Half a source pixel inside the crop, or its neighbours would shine in at the rim.
     const inset = 0.5 / source.unit
     const low = Math.max(0, from * samples + inset - 0.5)
     return {
-      start: (at / length) * samples - 0.5,
+      start: (first / length) * samples - 0.5,
       step: mirror === null ? step : -step,
       low,
       high: Math.max(low, Math.min(Math.floor(samples) - 1, (from + share) * samples - inset - 0.5)),
     }
   }
-  const across = axis(picture.x, picture.width, source.span.width, shown.x, shown.width, mirroredAbout)
+  const across = axis(picture.x, picture.width, source.span.width, shown.x, shown.width, mirrorX)
   const down = axis(picture.y, picture.height, source.span.height, shown.y, shown.height, null)
   kernels.place(on.x, on.endX, across.start, across.step, across.low, across.high, down.start, down.step, down.low, down.high)
   return on
 }
 
-const moved = <Box extends Rect>(box: Box, { room }: Target): Box => ({ ...box, x: box.x + room, y: box.y + room })
-
-/** Draws a picture that covers what it is laid on, within its outline. */
-export function layFilm(kernels: PictureKernels, on: Target, original: PlanePicture, placed: PlacedPicture, { isMirrored = false } = {}): void {
+/** Draws a film's picture within its outline. */
+export function layFilm(kernels: PictureKernels, on: Target, film: PlanePicture, placed: PlacedPicture, { isMirrored = false } = {}): void {
   const outline = moved(placed.outline, on)
   const picture = moved(placed.picture, on)
-  const film = original.reduced(picture.width, LARGEST_STEP)
   const radius = Math.min(outline.radius, outline.width / 2, outline.height / 2)
-  const mirror = isMirrored ? outline.x + outline.width / 2 : null
-  const lay = (target: Plane | null, source: Plane, isAlpha: boolean) => {
-    if (!target) return
-    const { unit } = target
-    const rows = place(kernels, target, outline, source, picture, placed.shown, mirror)
+  const mirrorX = isMirrored ? outline.x + outline.width / 2 : null
+  const source = film.reduced(picture.width, LARGEST_STEP)
+  const lay = (target: Plane | null, from: Plane, isAlpha = false) => {
+    const rows = target && place(kernels, target, from, { picture, shown: placed.shown, mirrorX, within: outline, margin: target.unit })
     if (!rows) return
+    const { unit } = target
     kernels.layPicture(
-      isAlpha ? 0 : source.place, source.stride, target.place, target.stride, rows.y, rows.endY,
+      isAlpha ? 0 : from.place, from.stride, target.place, target.stride, rows.y, rows.endY,
       outline.x / unit, outline.y / unit, outline.width / unit, outline.height / unit, radius / unit,
     )
   }
-  const { luma, u, v, alpha, halfAlpha } = on.picture
-  lay(luma, film.luma, false)
-  lay(u, film.u, false)
-  lay(v, film.v, false)
-  lay(alpha, film.luma, true)
-  lay(halfAlpha, film.u, true)
+  lay(on.picture.luma, source.luma)
+  lay(on.picture.u, source.u)
+  lay(on.picture.v, source.v)
+  lay(on.picture.alpha, source.luma, true)
+  lay(on.picture.halfAlpha, source.u, true)
 }
 
-/** Stretches a whole picture over a box, without soft edges. */
-export const layWhole = (kernels: PictureKernels, on: Target, picture: PlanePicture, box: Rect) =>
-  layFilm(kernels, on, picture, { outline: { ...grown(box), radius: 0 }, picture: box, shown: whole })
+/** Each plane that is drawn on, with what is drawn there and the alpha for it. */
+const overlaid = (on: PlanePicture, { luma, u, v, alpha, halfAlpha }: PlanePicture) =>
+  ([[on.luma, luma, alpha], [on.u, u, halfAlpha], [on.v, v, halfAlpha], [on.alpha, alpha, alpha], [on.halfAlpha, halfAlpha, halfAlpha]] as const).filter(
+    (entry): entry is [Plane, Plane, Plane] => entry[0] !== null,
+  )
 
-const grown = ({ x, y, width, height }: Rect): Omit<RoundedRect, 'radius'> => ({ x: x - 1, y: y - 1, width: width + 2, height: height + 2 })
+/** Lays a picture that can be seen through over others, stretched to its box. */
+export function layOver(kernels: PictureKernels, on: Target, original: PlanePicture, box: Rect, opacity = 1): void {
+  const picture = moved(box, on)
+  const source = original.reduced(picture.width, LARGEST_STEP)
+  for (const [target, from, alpha] of overlaid(on.picture, source)) {
+    const rows = place(kernels, target, from, { picture, within: picture })
+    if (rows) kernels.layOver(from.place, alpha.place, from.stride, target.place, target.stride, rows.y, rows.endY, Math.round(opacity * 255))
+  }
+}
+
+/** As `layOver`, turned about a point of the box. */
+export function layTurned(kernels: PictureKernels, on: Target, original: PlanePicture, box: Rect, about: { x: number; y: number }, angle: number, opacity: number): void {
+  if (angle === 0) return layOver(kernels, on, original, box, opacity)
+  const source = original.reduced(box.width, LARGEST_STEP)
+  const centre = { x: about.x + on.x, y: about.y + on.y }
+  const reach = Math.max(...[box.x, box.x + box.width].flatMap((x) => [box.y, box.y + box.height].map((y) => Math.hypot(x - about.x, y - about.y))))
+  const within = { x: centre.x - reach, y: centre.y - reach, width: 2 * reach, height: 2 * reach }
+  for (const [target, from, alpha] of overlaid(on.picture, source)) {
+    const rows = samplesIn(target, within)
+    const scale = from.span.width / box.width
+    const [stepX, stepY] = [Math.cos(angle) * scale * target.unit, -Math.sin(angle) * scale * target.unit]
+    // The place in the source of the plane's first sample.
+    const [dx, dy] = [0.5 - centre.x / target.unit, 0.5 - centre.y / target.unit]
+    const startX = (about.x - box.x) * scale - 0.5 + dx * stepX - dy * stepY
+    const startY = (about.y - box.y) * scale - 0.5 + dx * stepY + dy * stepX
+    kernels.layTurned(
+      from.place, alpha.place, from.stride, from.width, from.height, target.place, target.stride,
+      rows.x, rows.endX, rows.y, rows.endY, startX, startY, stepX, stepY, opacity,
+    )
+  }
+}
+
+/** The values of one colour in the planes of a picture; where it can be seen through, alpha counts as a plane. */
+const coloured = (on: PlanePicture, [luma, u, v]: readonly number[]) =>
+  ([[on.luma, luma], [on.u, u], [on.v, v], [on.alpha, 255], [on.halfAlpha, 255]] as const).filter((entry): entry is [Plane, number] => entry[0] !== null)
+
+/** Darkens what a shadow falls on, except where something covers it anyway. */
+export function layShadow(kernels: PictureKernels, on: Target, original: PlanePicture, box: Rect, black: readonly number[], covered: Rect | null): void {
+  const picture = moved(box, on)
+  const source = original.reduced(picture.width, LARGEST_STEP)
+  const parts = around(picture, covered && moved(covered, on))
+  for (const [target, value] of coloured(on.picture, black)) {
+    const alpha = (target.unit === 1 ? source.alpha : source.halfAlpha)!
+    for (const within of parts) {
+      const rows = place(kernels, target, alpha, { picture, within })
+      if (rows) kernels.layColor(Math.round(value), alpha.place, alpha.stride, target.place, target.stride, rows.y, rows.endY, 255)
+    }
+  }
+}
+
+/** A box without its middle, in up to four parts that meet between pairs of pixels. */
+function around(box: Rect, middle: Rect | null): Rect[] {
+  if (!middle) return [box]
+  const [right, bottom] = [box.x + box.width, box.y + box.height]
+  const left = Math.max(box.x, Math.ceil(middle.x / 2) * 2)
+  const top = Math.max(box.y, Math.ceil(middle.y / 2) * 2)
+  const endX = Math.min(right, Math.floor((middle.x + middle.width) / 2) * 2)
+  const endY = Math.min(bottom, Math.floor((middle.y + middle.height) / 2) * 2)
+  if (endX <= left || endY <= top) return [box]
+  return [
+    { ...box, height: top - box.y },
+    { ...box, y: endY, height: bottom - endY },
+    { x: box.x, y: top, width: left - box.x, height: endY - top },
+    { x: endX, y: top, width: right - endX, height: endY - top },
+  ]
+}
+
+export interface Ring {
+  x: number
+  y: number
+  radius: number
+  /** Null for a disc. */
+  strokeWidth: number | null
+}
+
+export function layRing(kernels: PictureKernels, on: Target, { x, y, radius, strokeWidth }: Ring, color: readonly number[], alpha: number): void {
+  const outer = radius + (strokeWidth ?? 0) / 2
+  const inner = strokeWidth === null ? -1 : Math.max(0, radius - strokeWidth / 2)
+  const box = moved({ x: x - outer, y: y - outer, width: 2 * outer, height: 2 * outer }, on)
+  for (const [target, value] of coloured(on.picture, color)) {
+    const { unit } = target
+    const rows = samplesIn(target, box, unit)
+    kernels.layRing(
+      target.place, target.stride, rows.x, rows.endX, rows.y, rows.endY,
+      (x + on.x) / unit, (y + on.y) / unit, inner < 0 ? inner : inner / unit, outer / unit, value, alpha,
+    )
+  }
+}

@@ -74,17 +74,25 @@ export class PlanePicture implements Size {
 
   /** The same picture, so small that it is shown at no less than `1 / step` of its size. */
   reduced(shownWidth: number, step: number): PlanePicture {
-    if (this.width / shownWidth <= step || this.width < 2 || this.height < 2) return this
-    this.halved ??= new PlanePicture(this.kernels, { width: this.width / 2, height: this.height / 2 }, { hasAlpha: this.alpha !== null })
-    if (!this.isHalvedNow) {
-      this.halved.planes.forEach((half, index) => {
-        const whole = this.planes[index]!
-        this.kernels.halve(whole.place, whole.stride, half.place, half.stride, Math.floor(half.span.width), Math.floor(half.span.height))
-      })
-      this.halved.touch()
-      this.isHalvedNow = true
-    }
-    return this.halved.reduced(shownWidth, step)
+    return this.width / shownWidth <= step || this.width < 2 || this.height < 2 ? this : this.half().reduced(shownWidth, step)
+  }
+
+  /** The same picture at half its size. */
+  half(): PlanePicture {
+    const half = this.halfRoom()
+    if (this.isHalvedNow) return half
+    half.planes.forEach((to, index) => {
+      const from = this.planes[index]!
+      this.kernels.halve(from.place, from.stride, to.place, to.stride, Math.floor(to.span.width), Math.floor(to.span.height))
+    })
+    half.touch()
+    this.isHalvedNow = true
+    return half
+  }
+
+  /** A picture of half the size, whatever is in it. */
+  halfRoom(): PlanePicture {
+    return (this.halved ??= new PlanePicture(this.kernels, { width: this.width / 2, height: this.height / 2 }, { hasAlpha: this.alpha !== null }))
   }
 
   destroy(): void {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { loadCursorAssets } from '../assets/cursor-assets'
 import { rgbToYuvMatrix } from '../paint/video-color'
 import type { Size } from '../scene/layout'
 import { sceneProjectOf } from '../scene/project'
@@ -65,6 +66,7 @@ async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recor
   const state = createSceneState()
   const sizes = { canvas, video: recording }
   const layout = layoutScene(project, sizes)!
+  await loadCursorAssets()
   const pictures = new ScenePictures()
   let painter: PlanesPainter | null = null
   const painted: Uint8Array<ArrayBuffer>[] = []
@@ -72,8 +74,7 @@ async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recor
     const picture = recordedFrame(recording, timeMs)
     painter ??= await PlanesPainter.create(canvas, completeColorSpace(picture))
     const prepared = await pictures.prepare(composeScene(project, sizes, layout, state, { timeMs, playedMs: timeMs, takenMs: timeMs }))
-    painter.take(prepared)
-    expect(await painter.paint(prepared.frame, { recording: picture })).toEqual([])
+    expect(await painter.paint(prepared, { recording: picture })).toEqual([])
     picture.close()
     const result = painter.capture(0, 0)
     const planes = new Uint8Array(canvas.width * canvas.height * 1.5)
@@ -81,7 +82,6 @@ async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recor
     result.close()
     painted.push(planes)
   }
-  painter!.destroy()
   return painted
 }
 
@@ -129,10 +129,24 @@ function worstSquare(one: Uint8Array, other: Uint8Array) {
 
 const large = { width: 640, height: 360 }
 
-test.each([
-  ['a new recording', large, {}],
-])('%s', async (_name, recording, state) => {
-  const project = sceneProjectOf(normalizeEditorState({ showCursor: false, shadowIntensity: 0, ...state }), { cursorTelemetry: path as never })
+const noCursor = { showCursor: false }
+const manualZoom = (startMs: number, depth = 3) => ({ id: `zoom-${startMs}`, startMs, endMs: startMs + 900, depth, focus: { cx: 0.3, cy: 0.6 }, mode: 'manual' })
+const clips = (look: object) => ({ clipRegions: [{ id: 'clip-1', startMs: 0, endMs: 500, speed: 1, ...look }, { id: 'clip-2', startMs: 500, endMs: 3000, speed: 1 }] })
+const effect = { preset: 'none', brightness: 0, contrast: 0, saturation: 0, blur: 0 }
+const transition = (kind: string) => ({ ...clips({}), clipTransitions: [{ id: 't-1', atClipId: 'clip-2', kind, durationMs: 700 }] })
+
+const scenes: [name: string, recording: Recording, state: object][] = [
+  ['corners without shadow', large, { ...noCursor, shadowIntensity: 0, borderRadius: 40 }],
+  ['shadow', large, { ...noCursor, shadowIntensity: 1, borderRadius: 40 }],
+  ['zoom', large, { ...noCursor, zoomRegions: [manualZoom(0)], zoomMotionBlur: 0 }],
+  ['crop 601', { ...large, matrix: 'smpte170m' }, { ...noCursor, cropRegion: { x: 0.1, y: 0, width: 0.7, height: 0.9 }, backgroundBlur: 2 }],
+  ['full range', { ...large, fullRange: true }, noCursor],
+  ['graded', large, { ...noCursor, ...clips({ effect: { ...effect, preset: 'vintage', contrast: 0.3 } }) }],
+  ...['fade-black', 'fade-white', 'slide'].map((kind) => [kind, large, { ...noCursor, ...transition(kind) }] as [string, Recording, object]),
+]
+
+test.each(scenes)('%s', async (_name, recording, state) => {
+  const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: path as never })
   const times = Array.from({ length: 16 }, (_, index) => (index * 1000) / 15)
   const [a, b] = [await ours(project, recording, times), await theirs(project, recording, times)]
   const worst = a.map((picture, index) => worstSquare(picture, b[index]!))

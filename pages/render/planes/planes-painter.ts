@@ -1,54 +1,78 @@
-import { rgbToYuvMatrix } from '../paint/video-color'
-import type { FilmId } from '../scene/layers'
-import { layerOf } from '../scene/layers'
-import type { RenderLayout, Size } from '../scene/layout'
+import { blurArea } from '../paint/area-blur'
+import { overBorders, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
+import { drawShadow, type CastShadow } from '../paint/shadow-canvas'
+import { covering } from '../scene/bubbles'
+import type { CameraTransform } from '../scene/camera-transform'
+import { cursorBox, cursorShadowAlpha, cursorShadowBox } from '../scene/cursor-box'
+import type { BackgroundLayer, BlurLayer, FilmId, FilmLayer, LayerOf, PlacedPicture, StillLayer } from '../scene/layers'
+import { isOverlay, layerOf } from '../scene/layers'
+import type { Rect, Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
-import { type PictureKernels, startKernels } from './kernels'
-import { layFilm } from './laying'
+import { BlurredLayer, SOFT_DEVIATION } from './blurring'
+import { PlaneColors } from './colors'
+import { FilmReader } from './film-reader'
+import { startKernels, type PictureKernels } from './kernels'
+import { layFilm, layOver, layRing, layShadow, layTurned, type Target } from './laying'
 import { PlanePicture } from './plane-picture'
-import { backgroundKey, type PreparedFrame, type ScenePicture } from './scene-picture'
+import {
+  backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type PreparedFrame, type ScenePicture,
+} from './scene-picture'
+
+export { completeColorSpace } from './colors'
 
 /*
  * Paints the scene on the processor, in the planes of the video itself. Needs no page: it runs in a worker, too.
  *
- * On the page, one ScenePictures for each painter:
+ * On the page, with one ScenePictures for each painter:
  *   const prepared = await pictures.prepare(composeScene(...))
  *   worker.postMessage({ prepared, ... }, transferOf(prepared))
  *
- * Where the painter is:
+ * Where the painter is, frame by frame in the order of prepare():
  *   const painter = await PlanesPainter.create(size, completeColorSpace(recording))
- *   painter.take(prepared)                          // in the order of prepare(), also for frames that are then skipped
- *   const missing = await painter.paint(prepared.frame, { recording, films })   // one at a time
+ *   const missing = await painter.paint(prepared, { recording, films })     // one after the other
  *   const picture = painter.capture(timestampUs, durationUs)
+ * or, for a frame that is left out:
+ *   painter.skip(prepared)
  *
  * `paint` answers what it could not draw. A frame for which that is anything is left to the scene library.
  */
 
-/** The films' pictures at the frame's moment. They stay the caller's. */
+/** The films' pictures at the frame's moment. They stay the caller's, who may close them once the frame is painted. */
 export interface FilmPictures {
   recording: VideoFrame
   /** A film without a picture is left out. */
   films?: { readonly [id in FilmId | 'wallpaper']?: VideoFrame | null }
 }
 
-/** A recording may leave open how its colours are meant; players then go by its height. */
-export function completeColorSpace({ colorSpace, displayHeight }: Pick<VideoFrame, 'colorSpace' | 'displayHeight'>): VideoColorSpaceInit {
-  const isLarge = displayHeight >= 720
-  return {
-    primaries: colorSpace.primaries ?? (isLarge ? 'bt709' : 'smpte170m'),
-    transfer: colorSpace.transfer ?? (isLarge ? 'bt709' : 'smpte170m'),
-    matrix: colorSpace.matrix ?? (isLarge ? 'bt709' : 'smpte170m'),
-    fullRange: colorSpace.fullRange ?? false,
-  }
+/** While a bubble only follows the zoom, its shadow is stretched along instead of drawn anew. */
+const STRETCHED_SHADOW = 1.25
+
+/** How far outside the canvas blurred pictures are painted. */
+const BORDER = 64
+
+interface KeptPicture {
+  picture: PlanePicture
+  anchor: { x: number; y: number }
+}
+
+interface KeptShadow {
+  key: string
+  picture: PlanePicture
+  place: Rect
+  width: number
 }
 
 export class PlanesPainter {
   private readonly kernels: PictureKernels
-  private readonly colorSpace: VideoColorSpaceInit
-  private readonly canvas: PlanePicture
-  private readonly toPlanes: number
-  private readonly pictures = new Map<string, PlanePicture>()
-  private film: PlanePicture | null = null
+  private readonly colors: PlaneColors
+  private readonly canvas: Target
+  private readonly black: readonly number[]
+  private readonly waiting: PreparedFrame[] = []
+  private readonly pictures = new Map<string, KeptPicture>()
+  private readonly shadows = new Map<string, KeptShadow>()
+  private readonly films = new Map<string, FilmReader>()
+  private readonly blurred = new Map<string, BlurredLayer>()
+  private missing: string[] = []
 
   /** @param colorSpace that of the finished pictures: best the recording's own, which then needs no conversion */
   static async create(size: Size, colorSpace: VideoColorSpaceInit): Promise<PlanesPainter> {
@@ -57,74 +81,255 @@ export class PlanesPainter {
 
   private constructor(kernels: PictureKernels, size: Size, colorSpace: VideoColorSpaceInit) {
     this.kernels = kernels
-    this.colorSpace = colorSpace
-    this.canvas = new PlanePicture(kernels, size)
-    this.toPlanes = kernels.allocate(48)
-    const matrix = rgbToYuvMatrix(colorSpace, size.height)
-    new Float32Array(kernels.memory.buffer, this.toPlanes, 12).set([0, 1, 2].flatMap((row) => [0, 1, 2, 4].map((column) => matrix[row * 5 + column]! * (column === 4 ? 255 : 1))))
+    this.colors = new PlaneColors(kernels, colorSpace)
+    this.canvas = { picture: new PlanePicture(kernels, size), x: 0, y: 0 }
+    this.black = this.colors.planesOf(0, 0, 0)
   }
 
-  /** Takes over what has been prepared for a frame. */
-  take({ fresh, gone }: PreparedFrame): void {
-    for (const key of gone) this.forget(key)
-    for (const picture of fresh) {
-      this.forget(picture.key)
-      this.pictures.set(picture.key, this.converted(picture))
-    }
+  /** Leaves a frame out. What came with it may be needed later. */
+  skip(prepared: PreparedFrame): void {
+    this.waiting.push(prepared)
   }
 
-  async paint(frame: SceneFrame, { recording }: FilmPictures): Promise<string[]> {
-    const missing: string[] = []
-    const film = await this.read(recording)
+  async paint(prepared: PreparedFrame, { recording, films = {} }: FilmPictures): Promise<string[]> {
+    this.skip(prepared)
+    for (const { fresh, gone } of this.waiting.splice(0)) this.takeOver(fresh, gone)
+    this.missing = []
+    const { frame } = prepared
     const background = layerOf(frame, 'background')!
-    const still = this.pictures.get(backgroundKey(background))
-    if (still) this.canvas.view.set(still.view.subarray(0, this.canvas.bytes))
-    else missing.push('background')
-    const on = { picture: this.canvas, room: 0 }
     const video = layerOf(frame, 'video')!
-    const { camera } = frame
-    const seen = <Box extends RenderLayout['outline'] | RenderLayout['maskRect'] | { x: number; y: number; width: number; height: number }>(box: Box): Box => ({
-      ...box, x: box.x * camera.scale + camera.x, y: box.y * camera.scale + camera.y, width: box.width * camera.scale, height: box.height * camera.scale,
-    })
-    layFilm(this.kernels, on, film, { outline: { ...seen(video.outline), radius: video.outline.radius * camera.scale }, picture: seen(video.picture), shown: video.shown })
-    return missing
+    const wallpaper = films.wallpaper ? await this.read('wallpaper', films.wallpaper) : null
+    const recorded = await this.read('recording', recording, video.colorMatrix)
+    const bubbles: { [id in FilmId]?: PlanePicture } = {}
+    for (const id of ['webcam', 'avatar'] as const) {
+      const isShown = frame.layers.some((layer) => layer.kind === 'film' && layer.id === id)
+      if (isShown && films[id]) bubbles[id] = await this.read(id, films[id])
+    }
+
+    this.paintBackground(background, wallpaper)
+    this.through('transition', this.canvas, transitionBlurs(frame), (on) => this.paintCamera(frame, recorded, on))
+    for (const layer of frame.layers.filter(isOverlay)) {
+      if (layer.kind === 'still') this.paintStill(layer, frame.lengthFactor)
+      else if (layer.kind === 'blur') this.blurArea(layer)
+      else if (bubbles[layer.id]) this.paintBubble(layer, bubbles[layer.id]!)
+    }
+    const { dip } = frame.transition
+    if (dip) this.sink(dip.color === 'white' ? this.colors.planesOf(1, 1, 1) : this.black, dip.amount)
+    return this.missing
   }
 
   /** The painted picture, copied: the next frame can be painted at once. */
   capture(timestamp: number, duration: number): VideoFrame {
-    const { view, layout, width: codedWidth, height: codedHeight } = this.canvas
-    return new VideoFrame(view, { format: 'I420', codedWidth, codedHeight, timestamp, duration, layout, colorSpace: this.colorSpace })
+    const { view, layout, width: codedWidth, height: codedHeight } = this.canvas.picture
+    return new VideoFrame(view, { format: 'I420', codedWidth, codedHeight, timestamp, duration, layout, colorSpace: this.colors.space })
   }
 
-  /** Its memory goes with it. */
-  destroy(): void {
-    this.pictures.clear()
+  private read(id: string, frame: VideoFrame, grading: LayerOf<'video'>['colorMatrix'] = null): Promise<PlanePicture> {
+    let film = this.films.get(id)
+    if (!film) this.films.set(id, (film = new FilmReader(this.kernels, this.colors)))
+    return film.read(frame, grading)
   }
 
-  private forget(key: string): void {
-    this.pictures.get(key)?.destroy()
-    this.pictures.delete(key)
+  private takeOver(fresh: readonly ScenePicture[], gone: readonly string[]): void {
+    for (const key of [...gone, ...fresh.map((picture) => picture.key)]) {
+      this.pictures.get(key)?.picture.destroy()
+      this.pictures.delete(key)
+    }
+    for (const { key, anchor = { x: 0, y: 0 }, isOpaque, ...image } of fresh) this.pictures.set(key, { picture: this.converted(image, isOpaque), anchor })
   }
 
-  private converted({ width, height, pixels, key }: ScenePicture): PlanePicture {
+  private converted({ width, height, pixels }: Size & { pixels: Uint8ClampedArray }, isOpaque = false): PlanePicture {
     const { kernels } = this
-    const picture = new PlanePicture(kernels, { width, height }, { hasAlpha: !key.startsWith('background') })
+    const picture = new PlanePicture(kernels, { width, height }, { hasAlpha: !isOpaque })
     const place = kernels.allocate(pixels.length)
     new Uint8Array(kernels.memory.buffer).set(pixels, place)
-    const { luma, u, v, alpha, halfAlpha } = picture
-    kernels.convertPixels(place, width, height, luma.stride, luma.place, u.place, v.place, alpha?.place ?? 0, halfAlpha?.place ?? 0, this.toPlanes)
+    this.colors.convert(place, picture)
     kernels.release(place)
     return picture
   }
 
-  private async read(frame: VideoFrame): Promise<PlanePicture> {
-    const { width, height } = frame.visibleRect!
-    if (this.film?.width !== width || this.film.height !== height) {
-      this.film?.destroy()
-      this.film = new PlanePicture(this.kernels, { width, height })
-    }
-    await frame.copyTo(this.film.view, { layout: this.film.layout })
-    this.film.touch()
-    return this.film
+  private pictureOf(key: string, name: string): KeptPicture | null {
+    const kept = this.pictures.get(key)
+    if (!kept) this.missing.push(name)
+    return kept ?? null
   }
+
+  private paintBackground(layer: BackgroundLayer, film: PlanePicture | null): void {
+    const { picture } = this.canvas
+    if (!film) {
+      const still = this.pictureOf(backgroundKey(layer), 'background')
+      if (still) picture.view.set(still.picture.view.subarray(0, picture.bytes))
+      return
+    }
+    const whole = { x: 0, y: 0, width: picture.width, height: picture.height, radius: 0 }
+    const covers = { outline: { ...whole, x: -2, y: -2, width: whole.width + 4, height: whole.height + 4 }, picture: covering(whole, { x: 0, y: 0, ...size(film) }, film, { x: 0.5, y: 0.5 }), shown: everything }
+    const blurs: Blur[] = layer.blurPx > 0 ? [{ kind: 'soft', strength: layer.blurPx / SOFT_DEVIATION }] : []
+    this.through('background', this.canvas, blurs, (on) => layFilm(this.kernels, on, film, on === this.canvas ? covers : beyondBorders(covers)))
+  }
+
+  /** Paints at once, or by way of a layer that is blurred first. */
+  private through(id: string, on: Target, blurs: readonly Blur[], paint: (on: Target) => void, area = this.beyondCanvas): void {
+    if (blurs.length === 0) return paint(on)
+    const corner = { x: Math.floor(area.x / 2) * 2, y: Math.floor(area.y / 2) * 2 }
+    const length = (pixels: number) => Math.ceil((pixels + 2) / 64) * 64
+    const wanted = { width: length(area.width), height: length(area.height) }
+    let layer = this.blurred.get(id)
+    if (layer?.size.width !== wanted.width || layer.size.height !== wanted.height) {
+      layer?.destroy()
+      this.blurred.set(id, (layer = new BlurredLayer(this.kernels, wanted)))
+    }
+    paint(layer.begin(corner))
+    layer.layOver(on, blurs)
+  }
+
+  /** The border of a blurred picture takes in what lies outside it. */
+  private get beyondCanvas(): Rect {
+    const { width, height } = this.canvas.picture
+    return { x: -BORDER, y: -BORDER, width: width + 2 * BORDER, height: height + 2 * BORDER }
+  }
+
+  private paintCamera(frame: SceneFrame, recorded: PlanePicture, on: Target): void {
+    const camera = cameraOf(frame)
+    const video = layerOf(frame, 'video')!
+    const blurs = videoBlurs(frame, video)
+    const isBlurred = blurs.length > 0 || on !== this.canvas
+    const shadow = layerOf(frame, 'video-shadow')
+    if (shadow) {
+      const { picture, place } = this.shadowFor('video', shadow)
+      layShadow(this.kernels, on, picture, seenBy(camera, place), this.black, isBlurred ? null : innerBox(seenBy(camera, video.outline), video.outline.radius * camera.scale))
+    }
+    const placed = isBlurred ? overBorders(video, frame) : video
+    this.through('video', on, blurs, (target) => layFilm(this.kernels, target, recorded, placedBy(camera, placed)))
+
+    const deviceFrame = layerOf(frame, 'device-frame')
+    const around = deviceFrame && this.pictureOf(deviceFrameKey, 'device-frame')
+    if (around) layOver(this.kernels, on, around.picture, seenBy(camera, deviceFrame.place))
+    const cursor = layerOf(frame, 'cursor')
+    if (cursor) this.paintCursor(cursor, camera, on)
+  }
+
+  private paintCursor(layer: LayerOf<'cursor'>, camera: CameraTransform, on: Target): void {
+    const image = this.pictureOf(cursorKey(layer), 'cursor')
+    const shadow = this.pictureOf(cursorShadowKey(layer), 'cursor')
+    if (!image || !shadow) return
+    const { kernels } = this
+    const { click, rotation, blur: { velocity, kernelSize, offset } } = layer
+    const seenPoint = (x: number, y: number) => seenBy(camera, { x, y, width: 0, height: 0 })
+    const asset = { aspectRatio: image.picture.width / image.picture.height, anchorX: image.anchor.x, anchorY: image.anchor.y }
+    const shadowBox = cursorShadowBox(layer, asset)
+    const rings = click?.circles.map(({ radius, strokeWidth, alpha }) => ({
+      ...seenPoint(click.x, click.y), radius: radius * camera.scale, strokeWidth: strokeWidth && strokeWidth * camera.scale, alpha,
+    })) ?? []
+
+    const speed = Math.hypot(velocity.x, velocity.y)
+    const reach = Math.max(shadowBox.width, shadowBox.height) * camera.scale + speed
+    const boxes = [{ ...seenPoint(layer.x, layer.y), reach }, ...rings.map(({ x, y, radius, strokeWidth }) => ({ x, y, reach: radius + (strokeWidth ?? 0) + speed }))]
+    const blurs: Blur[] = speed > 0.5 ? [{ kind: 'move', velocity, kernelSize, offset }] : []
+    this.through('cursor', on, blurs, (target) => {
+      const color = click && this.colors.planesOf(...rgbOf(click.color))
+      for (const ring of rings) layRing(kernels, target, ring, color!, ring.alpha)
+      if (layer.style !== 'figma') {
+        layTurned(kernels, target, shadow.picture, seenBy(camera, shadowBox), seenPoint(layer.x, layer.y + layer.shadowOffset), rotation, cursorShadowAlpha)
+      }
+      layTurned(kernels, target, image.picture, seenBy(camera, cursorBox(layer, asset)), seenPoint(layer.x, layer.y), rotation, layer.alpha)
+    }, boxAround(boxes))
+  }
+
+  private paintStill(layer: StillLayer, lengthFactor: number): void {
+    const still = this.pictureOf(stillKey(layer, lengthFactor), layer.id)
+    if (!still) return
+    const { x, y, width, height } = layer.place
+    // Its pixels are whole ones, and the last of them may reach beyond the place.
+    const box = { x, y, width: (still.picture.width / lengthFactor) * (width / layer.size.width), height: (still.picture.height / lengthFactor) * (height / layer.size.height) }
+    layOver(this.kernels, this.canvas, still.picture, box, layer.opacity ?? 1)
+  }
+
+  private paintBubble(layer: FilmLayer, film: PlanePicture): void {
+    const { outline, shadow, mirror } = layer
+    if (shadow.alpha > 0) {
+      const kept = this.shadowFor(layer.id, { outline: { ...outline, x: 0, y: 0 }, shadows: [shadow] }, STRETCHED_SHADOW)
+      const ratio = outline.width / kept.width
+      const { x, y, width, height } = kept.place
+      const box = { x: outline.x + x * ratio, y: outline.y + y * ratio, width: width * ratio, height: height * ratio }
+      layShadow(this.kernels, this.canvas, kept.picture, box, this.black, innerBox(outline, outline.radius))
+    }
+    layFilm(this.kernels, this.canvas, film, layer, { isMirrored: mirror })
+  }
+
+  /** @param stretch how much wider or narrower a shadow may become before it is drawn anew */
+  private shadowFor(id: string, cast: CastShadow, stretch = 1): KeptShadow {
+    const key = stretch === 1 ? JSON.stringify(cast) : ''
+    const { width } = cast.outline
+    const kept = this.shadows.get(id)
+    if (kept?.key === key && width / kept.width <= stretch && kept.width / width <= stretch) return kept
+    kept?.picture.destroy()
+    const { canvas, place } = drawShadow(cast)
+    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
+    const drawn = { key, place, width, picture: this.converted({ width: canvas.width, height: canvas.height, pixels: data }) }
+    this.shadows.set(id, drawn)
+    return drawn
+  }
+
+  /** Reads the composed picture: whatever lies beneath is hidden. */
+  private blurArea({ outline, blurPx }: BlurLayer): void {
+    const { view: bytes, luma, u, v } = this.canvas.picture
+    for (const { place, stride, width, height, unit } of [luma, u, v]) {
+      const part = (length: number) => length / unit
+      const area = { x: part(outline.x), y: part(outline.y), width: part(outline.width), height: part(outline.height), radius: part(outline.radius) }
+      blurArea({ bytes, offset: place - luma.place, step: 1, stride, width, height }, area, part(blurPx))
+    }
+  }
+
+  private sink(color: readonly number[], amount: number): void {
+    const { luma, u, v } = this.canvas.picture
+    for (const [index, { place, stride, height }] of [luma, u, v].entries()) {
+      this.kernels.sink(place, stride * height, Math.round(color[index]!), Math.round(amount * 255))
+    }
+  }
+}
+
+const everything = { x: 0, y: 0, width: 1, height: 1 }
+const size = ({ width, height }: Size): Size => ({ width, height })
+
+const seenBy = <Box extends Rect>({ scale, x, y }: CameraTransform, box: Box): Box => ({
+  ...box, x: box.x * scale + x, y: box.y * scale + y, width: box.width * scale, height: box.height * scale,
+})
+
+const placedBy = (camera: CameraTransform, { outline, picture, shown }: PlacedPicture): PlacedPicture => ({
+  outline: { ...seenBy(camera, outline), radius: outline.radius * camera.scale },
+  picture: seenBy(camera, picture),
+  shown,
+})
+
+function boxAround(points: readonly { x: number; y: number; reach: number }[]): Rect {
+  const left = Math.min(...points.map(({ x, reach }) => x - reach))
+  const top = Math.min(...points.map(({ y, reach }) => y - reach))
+  const right = Math.max(...points.map(({ x, reach }) => x + reach))
+  const bottom = Math.max(...points.map(({ y, reach }) => y + reach))
+  return { x: left, y: top, width: right - left, height: bottom - top }
+}
+
+/** A colour as projects store it: "#RRGGBB". */
+const rgbOf = (color: string) => [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16) / 255) as [number, number, number]
+
+/** The camera, with how a transition moves and enlarges what it shows. */
+function cameraOf({ camera, canvas, transition: { scale, offsetX } }: SceneFrame): CameraTransform {
+  const middle = canvas.width / 2
+  return {
+    scale: camera.scale * scale,
+    x: (camera.x - middle) * scale + middle + offsetX * canvas.width,
+    y: (camera.y - canvas.height / 2) * scale + canvas.height / 2,
+  }
+}
+
+/** Where a film covers whatever is behind it. */
+function innerBox({ x, y, width, height }: Rect, radius: number): Rect {
+  const rim = 2 + radius
+  return { x: x + rim, y: y + rim, width: width - 2 * rim, height: height - 2 * rim }
+}
+
+/** What covers the canvas goes on beyond it as its last pixels. */
+function beyondBorders({ outline, ...placed }: PlacedPicture): PlacedPicture {
+  const room = outline.width
+  return { ...placed, outline: { ...outline, x: outline.x - room, y: outline.y - room, width: outline.width + 2 * room, height: outline.height + 2 * room } }
 }

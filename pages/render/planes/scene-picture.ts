@@ -6,6 +6,10 @@ import type { SceneFrame } from '../scene/scene'
 /** Something of a scene that only a page can paint: it is painted there once and handed over. */
 export interface ScenePicture extends Size {
   key: string
+  /** Whether anything shines through. */
+  isOpaque?: boolean
+  /** The point by which a cursor is placed, as fractions. */
+  anchor?: { x: number; y: number }
   /** RGBA as `getImageData` has it. */
   pixels: Uint8ClampedArray<ArrayBuffer>
 }
@@ -23,5 +27,7 @@ export const transferOf = ({ fresh }: PreparedFrame): Transferable[] => fresh.ma
 
 export const backgroundKey = ({ wallpaper, blurPx }: BackgroundLayer) => `background ${blurPx} ${wallpaper}`
 export const stillKey = ({ key }: StillLayer, lengthFactor: number) => `still ${lengthFactor} ${key}`
+/** A cursor's picture, and its soft shadow by itself. */
 export const cursorKey = ({ style, shape }: Pick<CursorLayer, 'style' | 'shape'>) => `cursor ${style} ${shape}`
+export const cursorShadowKey = (cursor: Pick<CursorLayer, 'style' | 'shape'>) => `shadow of ${cursorKey(cursor)}`
 export const deviceFrameKey = 'device-frame'

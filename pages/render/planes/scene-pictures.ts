@@ -1,27 +1,95 @@
-import { loadBackground, paintBackground, type BackgroundPicture } from '../paint/background'
-import { layerOf } from '../scene/layers'
+import { cursorAsset } from '../assets/cursor-assets'
+import type { DeviceFrame } from '../assets/device-frame'
+import { StillCanvas } from '../overlays/still-painter'
+import { loadBackground, paintBackground } from '../paint/background'
+import type { BackgroundLayer, LayerOf, StillLayer } from '../scene/layers'
+import type { Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
-import { backgroundKey, type PreparedFrame, type ScenePicture } from './scene-picture'
+import {
+  backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type PreparedFrame, type ScenePicture,
+} from './scene-picture'
 
-/** Paints what only a page can paint, and knows which of it a painter in planes already has. One for each painter. */
+/** Pictures that come back soon, like the shapes of the cursor, are kept for so many frames. */
+const KEPT_FRAMES = 600
+
+/**
+ * Paints what only a page can paint, and knows which of it a painter in planes already has. One for each painter. Cursors
+ * need `loadCursorAssets` before.
+ */
 export class ScenePictures {
-  private readonly handedOver = new Set<string>()
+  private readonly deviceFrame: DeviceFrame['picture'] | null
+  /** The frame in which each was last needed. */
+  private readonly handedOver = new Map<string, number>()
+  private frames = 0
 
-  /** One frame after the other, in the order in which the painter takes them. */
-  async prepare(frame: SceneFrame): Promise<PreparedFrame> {
-    const wanted = new Map<string, () => Promise<ScenePicture>>()
-    const background = layerOf(frame, 'background')!
-    wanted.set(backgroundKey(background), async () => {
-      const { width, height } = frame.canvas
-      const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
-      paintBackground(context, frame.canvas, (await loadBackground(background.wallpaper)) as BackgroundPicture, background.blurPx)
-      return { key: backgroundKey(background), width, height, pixels: context.getImageData(0, 0, width, height).data as Uint8ClampedArray<ArrayBuffer> }
-    })
-
-    const fresh = await Promise.all([...wanted].filter(([key]) => !this.handedOver.has(key)).map(([, paint]) => paint()))
-    for (const { key } of fresh) this.handedOver.add(key)
-    const gone = [...this.handedOver].filter((key) => !wanted.has(key))
-    for (const key of gone) this.handedOver.delete(key)
-    return { frame, fresh, gone }
+  constructor(deviceFrame: DeviceFrame['picture'] | null = null) {
+    this.deviceFrame = deviceFrame
   }
+
+  /** One frame after the other, in the order in which the painter gets them. */
+  async prepare(frame: SceneFrame): Promise<PreparedFrame> {
+    this.frames += 1
+    const wanted = new Map(frame.layers.flatMap((layer) => this.picturesOf(layer, frame)))
+    const missing = [...wanted].filter(([key]) => !this.handedOver.has(key))
+    const painted = await Promise.all(missing.map(async ([key, paint]) => ({ key, ...(await paint()) })))
+    const fresh = painted.filter((picture): picture is ScenePicture => 'pixels' in picture)
+    for (const { key } of fresh) this.handedOver.set(key, this.frames)
+    for (const key of wanted.keys()) if (this.handedOver.has(key)) this.handedOver.set(key, this.frames)
+    const gone = [...this.handedOver].filter(([, last]) => this.frames - last > KEPT_FRAMES).map(([key]) => key)
+    for (const key of gone) this.handedOver.delete(key)
+    return { frame: withoutContents(frame), fresh, gone }
+  }
+
+  private picturesOf(layer: SceneFrame['layers'][number], { canvas, lengthFactor }: SceneFrame): [string, () => Promise<Painted | null>][] {
+    if (layer.kind === 'background') return [[backgroundKey(layer), () => backgroundPicture(layer, canvas)]]
+    if (layer.kind === 'still') return [[stillKey(layer, lengthFactor), () => stillPicture(layer, lengthFactor)]]
+    if (layer.kind === 'device-frame') return [[deviceFrameKey, async () => this.deviceFrame && pictureOf(this.deviceFrame)]]
+    return layer.kind === 'cursor' ? cursorPictures(layer) : []
+  }
+}
+
+type Painted = Omit<ScenePicture, 'key'>
+
+/** A moving wallpaper has none: its film's pictures go to the painter. */
+async function backgroundPicture({ wallpaper, blurPx }: BackgroundLayer, canvas: Size): Promise<Painted | null> {
+  const background = await loadBackground(wallpaper)
+  if (background.kind === 'video') return null
+  const context = newContext(canvas)
+  paintBackground(context, canvas, background, blurPx)
+  return { ...pixelsOf(context), isOpaque: true }
+}
+
+async function stillPicture(layer: StillLayer, lengthFactor: number): Promise<Painted> {
+  const still = new StillCanvas(new OffscreenCanvas(1, 1))
+  await still.show(layer, lengthFactor)
+  return pixelsOf(still.canvas.getContext('2d')!)
+}
+
+function cursorPictures(layer: LayerOf<'cursor'>): [string, () => Promise<Painted>][] {
+  const asset = () => cursorAsset(layer.style, layer.shape)
+  return [
+    [cursorKey(layer), async () => ({ ...pictureOf(asset().image), anchor: { x: asset().anchorX, y: asset().anchorY } })],
+    [cursorShadowKey(layer), async () => pictureOf(asset().shadowImage)],
+  ]
+}
+
+function pictureOf(image: HTMLImageElement | HTMLCanvasElement): Painted {
+  const size = image instanceof HTMLImageElement ? { width: image.naturalWidth, height: image.naturalHeight } : image
+  const context = newContext(size)
+  context.drawImage(image, 0, 0)
+  return pixelsOf(context)
+}
+
+const newContext = ({ width, height }: Size) => new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
+
+function pixelsOf(context: OffscreenCanvasRenderingContext2D): Painted {
+  const { width, height } = context.canvas
+  return { width, height, pixels: context.getImageData(0, 0, width, height).data as Uint8ClampedArray<ArrayBuffer> }
+}
+
+/** A picture's text is megabytes long, and nobody reads it once the picture is painted. */
+function withoutContents(frame: SceneFrame): SceneFrame {
+  const isLong = (layer: SceneFrame['layers'][number]) => layer.kind === 'still' && layer.content.type === 'image'
+  if (!frame.layers.some(isLong)) return frame
+  return { ...frame, layers: frame.layers.map((layer) => (isLong(layer) ? { ...(layer as StillLayer), content: { type: 'image', source: '' } } : layer)) }
 }

@@ -102,7 +102,7 @@ export function avatarLayer(
 }
 
 /** Where a whole picture lies when a part of it covers the box; `framing` says which side of the part may be cut off. */
-function covering(box: Rect, part: Rect, whole: Size, framing: { x: number; y: number }): Rect {
+export function covering(box: Rect, part: Rect, whole: Size, framing: { x: number; y: number }): Rect {
   const scale = Math.max(box.width / part.width, box.height / part.height)
   return {
     x: box.x + (box.width - part.width * scale) * framing.x - part.x * scale,

@@ -1,5 +1,5 @@
-import { clampRange } from '../model/values'
-import type { RoundedRect } from '../render/scene/rounded-rect'
+import { clampRange } from '../../model/values'
+import type { RoundedRect } from '../scene/rounded-rect'
 
 /** One channel of a picture in memory: the brightness of a video frame, or the red of pixels with four bytes each. */
 export interface Channel {

@@ -1,0 +1,85 @@
+import type { ColorMatrix } from '../scene/color-matrix'
+import type { Size } from '../scene/layout'
+import { completeColorSpace, type PlaneColors } from './colors'
+import type { PictureKernels } from './kernels'
+import { PlanePicture } from './plane-picture'
+
+/** Takes the pictures of one film over into planes, one after the other into the same memory. */
+export class FilmReader {
+  private readonly kernels: PictureKernels
+  private readonly colors: PlaneColors
+  private stored: PlanePicture | null = null
+  private turned: PlanePicture | null = null
+
+  constructor(kernels: PictureKernels, colors: PlaneColors) {
+    this.kernels = kernels
+    this.colors = colors
+  }
+
+  async read(frame: VideoFrame, grading: ColorMatrix | null = null): Promise<PlanePicture> {
+    const picture = this.sized(this.stored, frame.visibleRect ?? { width: frame.codedWidth, height: frame.codedHeight })
+    this.stored = picture
+    if (frame.format === 'I420' || frame.format === 'I420A') await this.readPlanes(frame, picture)
+    else if (frame.format === 'NV12') await this.readPairs(frame, picture)
+    else await this.readPixels(frame, picture)
+    // Pixels have been given the painter's own colours.
+    const hasPlanes = frame.format === 'I420' || frame.format === 'I420A' || frame.format === 'NV12'
+    this.colors.adopt(picture, hasPlanes ? completeColorSpace(frame) : this.colors.space, grading)
+    picture.touch()
+    return frame.rotation ? this.turn(picture, frame.rotation / 90) : picture
+  }
+
+  private async readPlanes(frame: VideoFrame, picture: PlanePicture): Promise<void> {
+    if (frame.format === 'I420') return void (await frame.copyTo(picture.view, { layout: picture.layout }))
+    // The alpha of a recording says nothing, but it wants a place.
+    const { width, height, bytes } = picture
+    await this.through(bytes + width * height, async (view, place) => {
+      await frame.copyTo(view, { layout: [...picture.layout, { offset: bytes, stride: width }] })
+      picture.view.set(new Uint8Array(this.kernels.memory.buffer, place, bytes))
+    })
+  }
+
+  private async readPairs(frame: VideoFrame, picture: PlanePicture): Promise<void> {
+    const { luma, u, v } = picture
+    const stride = luma.stride
+    await this.through(stride * (luma.height + u.height), async (view, place) => {
+      await frame.copyTo(view, { layout: [{ offset: 0, stride }, { offset: stride * luma.height, stride }] })
+      picture.view.set(new Uint8Array(this.kernels.memory.buffer, place, stride * luma.height))
+      this.kernels.splitColors(place + stride * luma.height, stride, u.place, v.place, u.stride, u.width, u.height)
+    })
+  }
+
+  /** Whatever else decoders hand out, the engine turns into pixels. */
+  private async readPixels(frame: VideoFrame, picture: PlanePicture): Promise<void> {
+    await this.through(picture.width * picture.height * 4, async (view, place) => {
+      await frame.copyTo(view, { format: 'RGBA' })
+      this.colors.convert(place, picture)
+    })
+  }
+
+  private async through(bytes: number, work: (view: Uint8Array<ArrayBuffer>, place: number) => Promise<void>): Promise<void> {
+    const place = this.kernels.allocate(bytes)
+    try {
+      await work(new Uint8Array(this.kernels.memory.buffer as ArrayBuffer, place, bytes), place)
+    } finally {
+      this.kernels.release(place)
+    }
+  }
+
+  private turn(picture: PlanePicture, quarters: number): PlanePicture {
+    const { width, height } = picture
+    this.turned = this.sized(this.turned, quarters === 2 ? picture : { width: height, height: width })
+    picture.planes.forEach((from, index) => {
+      const to = this.turned!.planes[index]!
+      this.kernels.turn(from.place, from.stride, to.place, to.stride, from.width, from.height, quarters)
+    })
+    this.turned.touch()
+    return this.turned
+  }
+
+  private sized(picture: PlanePicture | null, { width, height }: Size): PlanePicture {
+    if (picture?.width === width && picture.height === height) return picture
+    picture?.destroy()
+    return new PlanePicture(this.kernels, { width, height })
+  }
+}
