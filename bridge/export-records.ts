@@ -53,6 +53,12 @@ export const finalizeExportRequest = z.object({
 })
 export type FinalizeExportRequest = z.infer<typeof finalizeExportRequest>
 
+/** A card that its film had to be saved without. */
+export interface LeftOutCard {
+  card: 'intro' | 'outro'
+  reason: string
+}
+
 /** One card, saved as a clip of its own. */
 export const introOutroCardClipRequest = z.object({
   /** An `IntroOutroSide`. */

@@ -4,7 +4,8 @@
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
 import type { CaptionsRequest, HeardCue, WhisperModelProgress } from './caption-records'
 import type {
-  ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, IntroOutroCardClipRequest, NativeExportStartOptions, NativeVideoMetadata,
+  ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, IntroOutroCardClipRequest, LeftOutCard, NativeExportStartOptions,
+  NativeVideoMetadata,
 } from './export-records'
 import type {
   ArrivingPart, AuthStatus, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
@@ -166,7 +167,7 @@ export const appApiOperations = {
   openExportStream: request<[options?: { extension?: string }], SuccessResult<{ streamId?: string; tempPath?: string }>>('export-stream-open'),
   writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
   closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult<{ tempPath?: string | null; bytesWritten?: number }>>('export-stream-close'),
-  finalizeExportedVideo: request<[finalizeRequest: FinalizeExportRequest], SuccessResult<{ path?: string }>>('finalize-exported-video'),
+  finalizeExportedVideo: request<[finalizeRequest: FinalizeExportRequest], SuccessResult<{ path?: string; leftOutCards?: LeftOutCard[] }>>('finalize-exported-video'),
   /** A batch of a card's frames, in order: PNGs as bytes or data URLs. The first answer names the folder for the batches after it. */
   stageIntroOutroFrames: request<[frames: (Bytes | string)[], dir?: string], SuccessResult<{ dir?: string }>>('stage-intro-outro-frames'),
   /** Lets go of staged frames. A clip that is being made of them is given up. */

@@ -13,6 +13,8 @@ interface StagedFrames {
   writing: Promise<unknown>
   /** Aborted when the frames go: whatever reads them ends. */
   gone: AbortController
+  /** Until then they go with their page. */
+  keepWithoutPage: () => void
 }
 
 /** FFmpeg's pattern of the files. */
@@ -34,8 +36,8 @@ function pngOf(frame: Bytes | string): Uint8Array {
 
 async function openFolder(page: DesktopWindow): Promise<string> {
   const folder = await makeTempWorkDir('tavrix-ioframes')
-  folders.set(folder, { count: 0, writing: Promise.resolve(), gone: new AbortController() })
-  whenPageIsGone(page, () => void discardIntroOutroFrames(folder))
+  const keepWithoutPage = whenPageIsGone(page, () => void discardIntroOutroFrames(folder))
+  folders.set(folder, { count: 0, writing: Promise.resolve(), gone: new AbortController(), keepWithoutPage })
   return folder
 }
 
@@ -63,6 +65,7 @@ export async function discardIntroOutroFrames(folder: string): Promise<void> {
   const staged = folders.get(folder)
   if (!staged) return
   folders.delete(folder)
+  staged.keepWithoutPage()
   staged.gone.abort()
   await staged.writing
   await removeFolder(folder)

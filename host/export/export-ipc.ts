@@ -14,14 +14,16 @@ import { onQuit } from '../quit'
 import { approveMediaFile } from '../media/approved-media'
 import { decodeSound, muxExportTemp } from './audio-mux'
 import { removeLeftoverCardFolders } from './card-folders'
+import { exportIntroOutroCard } from './card-download'
 import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFrames } from './card-frames'
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
 import {
   createExportFolder, deleteAllExportTemps, discardExportTemp, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
 } from './export-temps'
+import { whenArrived } from './into-place'
 import { probeNativeVideoMetadata } from './media-probe'
-import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, whenArrived, writeExportedVideoToPath } from './save-export'
+import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, writeExportedVideoToPath } from './save-export'
 
 const UNKNOWN_SESSION = 'Invalid native export session'
 const sessions = new Map<string, EncodeSession>()
@@ -143,6 +145,7 @@ export function registerExportIpc(): void {
     await discardIntroOutroFrames(dir)
     return { success: true }
   })
+  handle(operations.exportIntroOutroCard, exportIntroOutroCard)
 
   handle(operations.finalizeExportedVideo, finalizeExportedVideo)
   handle(operations.saveExportedVideo, saveExportedVideo)

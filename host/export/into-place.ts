@@ -1,0 +1,87 @@
+// A finished file goes where the user wants it, whole or not at all.
+
+import { randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { isMissingFile } from '../json-file'
+
+let arriving: Promise<unknown> = Promise.resolve()
+/** Settles when the files on their way have arrived; the application does not end before. */
+export const whenArrived = () => arriving
+
+/** Notes a file whose place the user has chosen. */
+export function onItsWay<Result>(delivery: Promise<Result>): Promise<Result> {
+  arriving = Promise.allSettled([arriving, delivery])
+  return delivery
+}
+
+const COPY_PIECE_BYTES = 4 * 1024 * 1024
+
+const errorCode = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
+
+/** A hidden name beside the target, on the same volume. */
+const partialPath = (target: string) =>
+  join(dirname(target), `.tavrix-partial-${basename(target, extname(target))}-${Date.now()}-${randomUUID().slice(0, 6)}${extname(target)}`)
+
+/** For file systems that do not replace a file by a rename. */
+async function replaceThroughBackup(arrived: string, target: string): Promise<void> {
+  const backup = partialPath(target)
+  const hadTarget = await rename(target, backup).then(() => true, (error) => {
+    if (isMissingFile(error)) return false
+    throw error
+  })
+  try {
+    await rename(arrived, target)
+  } catch (error) {
+    if (hadTarget) await rename(backup, target).catch(() => {})
+    throw error
+  }
+  if (hadTarget) {
+    await rm(backup).catch((error) => console.warn(`[export] Failed to remove backup file after replace (${backup}):`, error))
+  }
+}
+
+async function putInPlace(arrived: string, target: string): Promise<void> {
+  try {
+    await rename(arrived, target)
+  } catch (error) {
+    if (!['EEXIST', 'EPERM'].includes(errorCode(error))) throw error
+    await replaceThroughBackup(arrived, target)
+  }
+}
+
+/** Afterwards the target is the new file or, if this fails, the file that was there before. */
+export async function moveIntoPlace(source: string, target: string, signal?: AbortSignal): Promise<void> {
+  await mkdir(dirname(target), { recursive: true })
+  // Temporary files are for this user alone, a saved film is as open as any other file.
+  await chmod(source, 0o666 & ~process.umask()).catch(() => {})
+  try {
+    await rename(source, target)
+    return
+  } catch (error) {
+    if (!['EXDEV', 'EPERM', 'ENOTEMPTY', 'EEXIST'].includes(errorCode(error))) throw error
+  }
+  const arrived = partialPath(target)
+  try {
+    await pipeline(createReadStream(source, { highWaterMark: COPY_PIECE_BYTES }), createWriteStream(arrived), { signal })
+    await putInPlace(arrived, target)
+  } catch (error) {
+    await rm(arrived, { force: true }).catch(() => {})
+    throw error
+  }
+  await rm(source).catch((error) => console.warn(`[export] Failed to remove temp file after cross-volume copy (${source}):`, error))
+}
+
+export async function writeIntoPlace(file: Uint8Array, target: string): Promise<void> {
+  await mkdir(dirname(target), { recursive: true })
+  const arrived = partialPath(target)
+  try {
+    await writeFile(arrived, file)
+    await putInPlace(arrived, target)
+  } catch (error) {
+    await rm(arrived, { force: true }).catch(() => {})
+    throw error
+  }
+}

@@ -1,0 +1,21 @@
+import { basename, join } from 'node:path'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { getDownloadsFolder, withExtension } from '../chosen-path'
+import { getDesktop } from '../running-desktop'
+
+interface SaveQuestion {
+  title: string
+  /** The name that is suggested. */
+  fileName: string
+  filter: { name: string; extensions: string[] }
+  signal?: AbortSignal
+}
+
+export const mp4Filter = { name: 'MP4 Video', extensions: ['mp4'] }
+
+/** Null when the user has dismissed the dialog. */
+export async function chooseSavePath(page: DesktopWindow | null, { title, fileName, filter, signal }: SaveQuestion): Promise<string | null> {
+  const path = join(await getDownloadsFolder(), basename(fileName))
+  const chosen = await getDesktop().dialogs.save({ parent: page, title, path, filters: [filter], signal })
+  return chosen && withExtension(chosen, filter.extensions)
+}
