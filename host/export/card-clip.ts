@@ -2,7 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { CardAudio, IntroOutroSide } from '../../pages/model/cards'
+import { cardFrameCount, type CardAudio, type IntroOutroSide } from '../../pages/model/cards'
 import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
@@ -62,18 +62,15 @@ const pictureCodec = ({ profile, pixFmt, level, fps, colors }: ClipEncodeParams,
   '-bf', '0', '-x264-params', `sps-id=${setId}`, ...colorTags(colors), '-r', String(fps),
 ]
 
-const clampedDurationMs = (durationMs: number) => Math.min(8000, Math.max(500, durationMs))
-
 async function encodeFrames({ side, framesDir, params, setId, signal }: CardJob, outPath: string): Promise<void> {
   const frames = findStagedFrames(framesDir)
   if (!frames?.count) throw new Error('Its pictures are missing')
   const { width, height, fps, pixFmt, colors } = params
-  const durationMs = clampedDurationMs(side.durationMs)
   await encode([
     '-framerate', String(fps), '-i', join(framesDir!, framePattern),
-    '-vf', `scale=${width}:${height}:${colorScaling(colors)},format=${pixFmt}`, '-t', (durationMs / 1000).toFixed(3), '-an',
+    '-vf', `scale=${width}:${height}:${colorScaling(colors)},format=${pixFmt}`, '-frames:v', String(cardFrameCount(side, fps)), '-an',
     ...pictureCodec(params, setId), outPath,
-  ], durationMs, signal)
+  ], side.durationMs, signal)
 }
 
 /** The whole clip, fitted into the film's frame. */

@@ -1,12 +1,14 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
 import { useChannels } from '../bridge'
+import { approveMediaPath } from '../media/approved-media'
 import { useDesktop } from '../running-desktop'
+import { removeLeftoverCardFolders } from './card-folders'
 import { registerExportIpc } from './export-ipc'
 
 // Many runs of FFmpeg, on a machine that may be busy.
@@ -34,11 +36,17 @@ beforeAll(() => {
   const keep = (channel: string, handler: never) => (handlers.set(channel, handler), () => {})
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
-  ffmpeg('-f', 'lavfi', '-i', 'sine=f=600:d=5', '-af', 'volume=4', join(userDataDir, 'card.wav'))
+  // The user has picked these.
+  for (const name of ['clip.webm', 'long.mp4']) approveMediaPath(join(userDataDir, name))
+  ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(600*2*PI*t):d=5:s=48000', join(userDataDir, 'card.wav'))
+})
+beforeEach(() => {
+  dialogAnswer = join(userDataDir, 'saved.mp4')
 })
 afterAll(() => void vi.restoreAllMocks())
 
-const card = (durationMs: number, sound: object = {}) => ({ enabled: true, durationMs, text: { brandName: 'Card' }, audio: { volume: 1, ...sound } })
+const wav = () => `data:audio/wav;base64,${readFileSync(join(userDataDir, 'card.wav')).toString('base64')}`
+const card = (durationMs: number, values: object = {}) => ({ enabled: true, durationMs, text: { brandName: 'Card' }, audio: { mode: 'upload', dataUrl: wav(), volume: 1 }, ...values })
 
 async function stage(color: string, frames: number): Promise<string> {
   const picture = ffmpeg('-f', 'lavfi', '-i', `color=${color}:size=${WIDTH}x${HEIGHT},format=rgb24`, '-frames:v', '1', '-f', 'image2pipe', '-c:v', 'png', '-')
@@ -49,6 +57,16 @@ async function stage(color: string, frames: number): Promise<string> {
   return dir
 }
 
+/** Blue for 1.5 s, with a short tone at 0.25, 0.75 and 1.25 s. */
+function makeFilm(codecs: string[], matrix = 'bt709', soundSec = 1.5): string {
+  const film = join(userDataDir, 'film.mp4')
+  const tags = matrix === 'bt709' ? ['-colorspace', matrix, '-color_primaries', matrix, '-color_trc', matrix, '-color_range', 'tv'] : []
+  ffmpeg('-f', 'lavfi', '-i', `color=blue:size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=1.5`,
+    '-f', 'lavfi', '-i', `aevalsrc='0.5*sin(1000*2*PI*t)*lt(mod(t+0.25,0.5),0.05)':d=${soundSec}:s=48000`,
+    '-vf', `scale=out_color_matrix=${matrix}:out_range=tv,format=yuv420p`, ...tags, '-c:v', 'libx264', ...codecs, film)
+  return film
+}
+
 async function exportTemp(film: string): Promise<string> {
   const { streamId, tempPath } = await ask(operations.openExportStream)
   await ask(operations.writeExportStreamChunk, streamId, 0, readFileSync(film))
@@ -56,57 +74,153 @@ async function exportTemp(film: string): Promise<string> {
   return tempPath
 }
 
-/** The colour in the middle of each frame, as players show it. */
-function colorsOf(path: string): string[] {
+/** How many frames of each colour follow each other, as players show them. */
+function colorsOf(path: string): string {
   const picture = ffmpeg('-i', path, '-fps_mode', 'passthrough', '-vf', 'scale=1:1:flags=area,format=rgb24', '-f', 'rawvideo', '-')
-  const nameOf = ([red, green, blue]: Uint8Array) => (red > 240 && green < 12 && blue < 12 ? 'red' : blue > 240 && green < 12 && red < 12 ? 'blue' : green > 240 && red < 12 && blue < 12 ? 'lime' : `${red},${green},${blue}`)
-  return Array.from({ length: picture.length / 3 }, (_, frame) => nameOf(picture.subarray(frame * 3, frame * 3 + 3)))
+  const nameOf = (pixel: Uint8Array) => ['red', 'lime', 'blue'].find((_name, channel) =>
+    pixel.every((value, index) => Math.abs(value - (index === channel ? 255 : 0)) < 10)) ?? `rgb(${pixel.join()})`
+  const runs: { name: string; frames: number }[] = []
+  for (let at = 0; at < picture.length; at += 3) {
+    const name = nameOf(picture.subarray(at, at + 3))
+    if (runs.at(-1)?.name === name) runs.at(-1)!.frames++
+    else runs.push({ name, frames: 1 })
+  }
+  return runs.map(({ name, frames }) => `${frames} ${name}`).join(', ')
 }
 
-/** Where there is something to hear, in seconds. */
+/** Where there is something to hear, in seconds, and the height of its wave. */
 function soundsIn(path: string): { fromSec: number; toSec: number; level: number }[] {
+  if (!execFileSync('ffprobe', ['-v', 'error', '-select_streams', 'a', '-show_streams', path]).length) return []
   const bytes = ffmpeg('-i', path, '-vn', '-af', 'aresample=async=1:first_pts=0,pan=mono|c0=c0', '-ar', '8000', '-f', 's16le', '-')
-  const found: { fromSec: number; toSec: number; level: number }[] = []
-  for (let index = 0; index < bytes.length / 2; index++) {
-    const height = Math.abs(bytes.readInt16LE(index * 2)) / 32768
-    if (height < 0.1) continue
-    const atSec = index / 8000
+  const heights = Array.from({ length: bytes.length / 2 }, (_, index) => bytes.readInt16LE(index * 2) / 32768)
+  const found: { from: number; to: number }[] = []
+  for (const [index, height] of heights.entries()) {
+    if (Math.abs(height) < 0.1) continue
     const last = found.at(-1)
-    if (last && atSec - last.toSec < 0.02) Object.assign(last, { toSec: atSec, level: Math.max(last.level, height) })
-    else found.push({ fromSec: atSec, toSec: atSec, level: height })
+    if (last && index - last.to < 160) last.to = index
+    else found.push({ from: index, to: index })
   }
-  return found
+  return found.map(({ from, to }) => {
+    const wave = heights.slice(from, to)
+    return { fromSec: from / 8000, toSec: to / 8000, level: Math.sqrt((2 * wave.reduce((sum, height) => sum + height ** 2, 0)) / wave.length) }
+  })
 }
 
 const films = [
-  { film: 'High with pictures out of order', video: ['-profile:v', 'high', '-bf', '2'], sound: ['-c:a', 'aac'] },
-  { film: 'Main', video: ['-profile:v', 'main'], sound: ['-c:a', 'aac', '-ar', '44100', '-ac', '2'] },
-  { film: 'Constrained Baseline with copied MP3', video: ['-profile:v', 'baseline'], sound: ['-c:a', 'libmp3lame', '-ar', '44100'] },
-  { film: 'a silent film', video: ['-profile:v', 'high'], sound: ['-an'] },
+  { film: 'High with pictures out of order', codecs: ['-profile:v', 'high', '-bf', '2', '-c:a', 'aac'] },
+  { film: 'Main in stereo', codecs: ['-profile:v', 'main', '-c:a', 'aac', '-ar', '44100', '-af', 'pan=stereo|c0=c0|c1=c0'] },
+  { film: 'Constrained Baseline with copied MP3', codecs: ['-profile:v', 'baseline', '-c:a', 'libmp3lame', '-ar', '44100'] },
+  { film: 'raw frames that the host has encoded', codecs: ['-preset', 'ultrafast', '-tune', 'zerolatency', '-c:a', 'alac'], matrix: 'bt601' },
+  { film: 'sound that ends early', codecs: ['-c:a', 'aac'], soundSec: 0.5 },
+  { film: 'no sound', codecs: ['-an'] },
 ]
 
-test.each(films)('$film', async ({ video, sound }) => {
-  const film = join(userDataDir, 'film.mp4')
-  ffmpeg('-f', 'lavfi', '-i', `color=blue:size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=1.5`, '-f', 'lavfi', '-i', "aevalsrc='0.5*sin(1000*2*PI*t)*lt(mod(t+0.25,0.5),0.05)':d=1.5:s=48000",
-    '-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p', '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
-    '-c:v', 'libx264', ...video, ...sound, film)
-  dialogAnswer = join(userDataDir, 'saved.mp4')
-  const wav = `data:audio/wav;base64,${readFileSync(join(userDataDir, 'card.wav')).toString('base64')}`
+test.each(films)('cards stand before and after a film with $film', async ({ codecs, matrix, soundSec }) => {
   const answer = await ask(operations.finalizeExportedVideo, {
-    tempPath: await exportTemp(film), fileName: 'film.mp4',
-    introOutro: { intro: card(1250, { mode: 'upload', dataUrl: wav }), outro: card(500, { mode: 'upload', dataUrl: wav }) },
+    tempPath: await exportTemp(makeFilm(codecs, matrix, soundSec)), fileName: 'film.mp4',
+    introOutro: { intro: card(1250), outro: card(500) },
     introOutroFrameDirs: { intro: await stage('red', 38), outro: await stage('lime', 15) },
   })
   expect(answer).toEqual({ success: true, path: dialogAnswer, canceled: false, message: 'Video exported successfully' })
-  const colors = colorsOf(dialogAnswer)
-  if (!sound.includes('-an')) console.info(JSON.stringify([soundsIn(film), soundsIn(dialogAnswer)]))
   expect(temporaryFiles()).toEqual([])
+
+  // Players may go by the sets of the header or by those in the stream.
   const stripped = join(userDataDir, 'stripped.mp4')
   ffmpeg('-i', dialogAnswer, '-c', 'copy', '-bsf:v', 'filter_units=remove_types=7-8', stripped)
   for (const path of [dialogAnswer, stripped]) {
-    const decoded = spawnSync('ffmpeg', ['-v', 'warning', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' })
-    expect(decoded.stderr).toBe('')
+    expect(spawnSync('ffmpeg', ['-v', 'warning', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' }).stderr).toBe('')
+    expect(colorsOf(path)).toBe('38 red, 45 blue, 15 lime')
   }
-  expect(colorsOf(stripped)).toEqual(colors)
-  execFileSync('cp', [dialogAnswer, `/tmp/cj/joined-${video[1]}-${sound[1] ?? 'none'}.mp4`])
+
+  const introSec = 38 / FPS
+  const tones = codecs.includes('-an') ? [] : [0.25, 0.75, 1.25].filter((second) => second < (soundSec ?? 1.5)).map((second) => [introSec + second, introSec + second + 0.05])
+  const expected = codecs.includes('-an') ? [] : [[0, introSec], ...tones, [introSec + 1.5, introSec + 2]]
+  const heard = soundsIn(dialogAnswer)
+  const isHeard = ([fromSec, toSec]: number[], index: number) => {
+    // The film's own sound stays with its picture; that of a card begins with the next packet.
+    const tolerance = index === 0 || index === expected.length - 1 ? 0.04 : 0.005
+    const { fromSec: from, toSec: to, level } = heard[index]
+    return Math.abs(from - fromSec) < tolerance && Math.abs(to - toSec) < tolerance && Math.abs(level - 0.5) < 0.05
+  }
+  expect(heard.length === expected.length && expected.every(isHeard), `heard ${JSON.stringify(heard)}, expected ${JSON.stringify(expected)}`).toBe(true)
+})
+
+test('a card that cannot be made is named, and the film is saved with the other one', async () => {
+  const save = async (introOutro: object, dirs: object) => {
+    const { success, leftOutCards } = await ask(operations.finalizeExportedVideo, {
+      tempPath: await exportTemp(makeFilm(['-an'])), fileName: 'film.mp4', introOutro, introOutroFrameDirs: dirs,
+    })
+    expect(temporaryFiles()).toEqual([])
+    return { success, leftOutCards, colors: colorsOf(dialogAnswer!) }
+  }
+  const gone = join(userDataDir, 'gone.mp4')
+  expect(await save({ intro: card(500, { mode: 'video', videoPath: gone }), outro: card(500) }, { outro: await stage('lime', 15) })).toEqual({
+    success: true, colors: '45 blue, 15 lime', leftOutCards: [{ card: 'intro', reason: `The video clip cannot be found: ${gone}` }],
+  })
+  // Frames are read only from folders that were staged, and nothing else is deleted.
+  const foreign = join(temporary, 'ioframes')
+  mkdirSync(foreign)
+  writeFileSync(join(foreign, 'f00000.png'), 'mine')
+  expect(await save({ intro: card(500) }, { intro: foreign })).toEqual({
+    success: true, colors: '45 blue', leftOutCards: [{ card: 'intro', reason: 'Its pictures are missing' }],
+  })
+  expect(readdirSync(foreign)).toEqual(['f00000.png'])
+  expect(await save({ intro: card(500, { text: {} }), outro: card(500, { enabled: false }) }, {})).toEqual({ success: true, colors: '45 blue', leftOutCards: undefined })
+})
+
+test("the user's own clip plays whole, fitted into the frame, and one card is saved alone", async () => {
+  const clip = join(userDataDir, 'clip.webm')
+  ffmpeg('-f', 'lavfi', '-i', 'color=red:size=64x64:rate=12:duration=1', '-c:v', 'libvpx', clip)
+  expect(await ask(operations.finalizeExportedVideo, {
+    tempPath: await exportTemp(makeFilm(['-c:a', 'aac'])), fileName: 'film.mp4', introOutro: { outro: card(500, { mode: 'video', videoPath: clip, audio: {} }) },
+  })).toEqual({ success: true, path: dialogAnswer, canceled: false, message: 'Video exported successfully' })
+  const at = (second: number, x: number) => [...ffmpeg('-ss', String(second), '-i', dialogAnswer!, '-frames:v', '1', '-vf', `crop=2:2:${x}:30,scale=1:1,format=rgb24`, '-f', 'rawvideo', '-')]
+  expect(at(2, 2).every((value) => value < 10)).toBe(true)
+  expect(at(2, 48)[0]).toBeGreaterThan(240)
+  expect(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', dialogAnswer!]))).toBeCloseTo(2.5, 1)
+
+  const stings = join(userDataDir, 'intro-stings')
+  mkdirSync(stings)
+  // What a killed run of an earlier version has left.
+  writeFileSync(join(stings, 'pop.m4a'), '')
+  const request = { width: WIDTH, height: HEIGHT, fps: 0, defaultFileName: 'intro-clip.mp4' }
+  const download = async () => ask(operations.exportIntroOutroCard, { ...request, framesDir: await stage('lime', 60), side: card(2000, { audio: { mode: 'builtin', trackId: 'pop', volume: 1 } }) })
+  dialogAnswer = join(userDataDir, 'clip.mp4')
+  expect(await download()).toEqual({ success: true, path: dialogAnswer })
+  expect(colorsOf(dialogAnswer)).toBe('60 lime')
+  expect(soundsIn(dialogAnswer)[0].fromSec).toBeLessThan(0.3)
+  const { mtimeMs } = statSync(join(stings, 'pop.m4a'))
+  expect(await download()).toMatchObject({ success: true })
+  expect(statSync(join(stings, 'pop.m4a')).mtimeMs).toBe(mtimeMs)
+  expect(readdirSync(stings)).toEqual(['pop.m4a'])
+  dialogAnswer = null
+  expect(await download()).toEqual({ success: false, canceled: true })
+  expect(temporaryFiles()).toEqual([])
+})
+
+test('a cancel ends the encoder within two seconds, and neither a target nor a folder stays', async () => {
+  const clip = join(userDataDir, 'long.mp4')
+  ffmpeg('-f', 'lavfi', '-i', 'color=red:size=32x32:rate=1:duration=3600', '-c:v', 'libx264', '-g', '1', clip)
+  dialogAnswer = join(userDataDir, 'cancelled.mp4')
+  const tempPath = await exportTemp(makeFilm(['-an']))
+  const saving = ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4', introOutro: { intro: card(500, { mode: 'video', videoPath: clip }) } })
+  const isEncoding = () => spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}/tavrix-introoutro`]).status === 0
+  await vi.waitFor(() => expect(isEncoding()).toBe(true), { timeout: 10_000 })
+  const startedAt = Date.now()
+  await ask(operations.discardExportedTemp, tempPath)
+  expect(await saving).toMatchObject({ success: false, canceled: true })
+  expect(Date.now() - startedAt).toBeLessThan(2000)
+  expect(isEncoding()).toBe(false)
+  expect([existsSync(dialogAnswer), temporaryFiles()]).toEqual([false, []])
+})
+
+test('what a killed application has left goes when the next one starts', async () => {
+  const names = { dead: 'tavrix-ioframes-00000000000a', living: 'tavrix-introoutro-00000000000b' }
+  const owner = spawnSync('true').pid
+  for (const [state, name] of Object.entries(names)) {
+    mkdirSync(join(temporary, name))
+    writeFileSync(join(temporary, name, 'owner'), String(state === 'dead' ? owner : process.ppid))
+  }
+  await removeLeftoverCardFolders()
+  expect(temporaryFiles()).toEqual([names.living])
 })
