@@ -3,7 +3,7 @@
 
 import * as z from 'zod/mini'
 import { captionsRequest } from './caption-records'
-import { exportAudioMuxOptions, finalizeExportRequest, nativeExportStartOptions } from './export-records'
+import { exportAudioMuxOptions, finalizeExportRequest, introOutroCardClipRequest, nativeExportStartOptions } from './export-records'
 import type { Operation } from './operation'
 import { appApiOperations, wrenlowOperations } from './operations'
 import {
@@ -57,6 +57,8 @@ const checks = {
   writeExportStreamChunk: [{ streamId: text }, { position: z.number() }, { bytes }],
   closeExportStream: [{ streamId: text }, { options: optional(z.object({ abort: optional(z.boolean()) })) }],
   finalizeExportedVideo: [{ finalizeRequest: finalizeExportRequest }],
+  exportIntroOutroCard: [{ cardClipRequest: introOutroCardClipRequest }],
+  discardIntroOutroFrames: [{ dir: text }],
   saveExportedVideo: [{ file: bytes }, { fileName: text }],
   writeExportedVideoToPath: [{ file: bytes }, { path: text }],
 } satisfies Checks<typeof operations>

@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { appApiOperations as operations } from '../../bridge/operations'
@@ -19,7 +19,8 @@ const HEIGHT = 64
 const FPS = 30
 const temporary = join(userDataDir, 'tmp')
 const handlers = new Map<string, (page: DesktopWindow, ...args: never[]) => unknown>()
-let dialogAnswer: string | null = null
+const saved = join(userDataDir, 'saved.mp4')
+let dialogAnswer: string | null
 
 const page = { isGone: () => false, on: () => () => {}, send: () => {} } as unknown as DesktopWindow
 
@@ -41,7 +42,7 @@ beforeAll(() => {
   ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(600*2*PI*t):d=5:s=48000', join(userDataDir, 'card.wav'))
 })
 beforeEach(() => {
-  dialogAnswer = join(userDataDir, 'saved.mp4')
+  dialogAnswer = saved
 })
 afterAll(() => void vi.restoreAllMocks())
 
@@ -121,13 +122,13 @@ test.each(films)('cards stand before and after a film with $film', async ({ code
     introOutro: { intro: card(1250), outro: card(500) },
     introOutroFrameDirs: { intro: await stage('red', 38), outro: await stage('lime', 15) },
   })
-  expect(answer).toEqual({ success: true, path: dialogAnswer, canceled: false, message: 'Video exported successfully' })
+  expect(answer).toEqual({ success: true, path: saved, canceled: false, message: 'Video exported successfully' })
   expect(temporaryFiles()).toEqual([])
 
   // Players may go by the sets of the header or by those in the stream.
   const stripped = join(userDataDir, 'stripped.mp4')
-  ffmpeg('-i', dialogAnswer, '-c', 'copy', '-bsf:v', 'filter_units=remove_types=7-8', stripped)
-  for (const path of [dialogAnswer, stripped]) {
+  ffmpeg('-i', saved, '-c', 'copy', '-bsf:v', 'filter_units=remove_types=7-8', stripped)
+  for (const path of [saved, stripped]) {
     expect(spawnSync('ffmpeg', ['-v', 'warning', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' }).stderr).toBe('')
     expect(colorsOf(path)).toBe('38 red, 45 blue, 15 lime')
   }
@@ -135,7 +136,7 @@ test.each(films)('cards stand before and after a film with $film', async ({ code
   const introSec = 38 / FPS
   const tones = codecs.includes('-an') ? [] : [0.25, 0.75, 1.25].filter((second) => second < (soundSec ?? 1.5)).map((second) => [introSec + second, introSec + second + 0.05])
   const expected = codecs.includes('-an') ? [] : [[0, introSec], ...tones, [introSec + 1.5, introSec + 2]]
-  const heard = soundsIn(dialogAnswer)
+  const heard = soundsIn(saved)
   const isHeard = ([fromSec, toSec]: number[], index: number) => {
     // The film's own sound stays with its picture; that of a card begins with the next packet.
     const tolerance = index === 0 || index === expected.length - 1 ? 0.04 : 0.005
@@ -151,7 +152,7 @@ test('a card that cannot be made is named, and the film is saved with the other 
       tempPath: await exportTemp(makeFilm(['-an'])), fileName: 'film.mp4', introOutro, introOutroFrameDirs: dirs,
     })
     expect(temporaryFiles()).toEqual([])
-    return { success, leftOutCards, colors: colorsOf(dialogAnswer!) }
+    return { success, leftOutCards, colors: colorsOf(saved) }
   }
   const gone = join(userDataDir, 'gone.mp4')
   expect(await save({ intro: card(500, { mode: 'video', videoPath: gone }), outro: card(500) }, { outro: await stage('lime', 15) })).toEqual({
@@ -173,11 +174,11 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
   ffmpeg('-f', 'lavfi', '-i', 'color=red:size=64x64:rate=12:duration=1', '-c:v', 'libvpx', clip)
   expect(await ask(operations.finalizeExportedVideo, {
     tempPath: await exportTemp(makeFilm(['-c:a', 'aac'])), fileName: 'film.mp4', introOutro: { outro: card(500, { mode: 'video', videoPath: clip, audio: {} }) },
-  })).toEqual({ success: true, path: dialogAnswer, canceled: false, message: 'Video exported successfully' })
-  const at = (second: number, x: number) => [...ffmpeg('-ss', String(second), '-i', dialogAnswer!, '-frames:v', '1', '-vf', `crop=2:2:${x}:30,scale=1:1,format=rgb24`, '-f', 'rawvideo', '-')]
+  })).toEqual({ success: true, path: saved, canceled: false, message: 'Video exported successfully' })
+  const at = (second: number, x: number) => [...ffmpeg('-ss', String(second), '-i', saved, '-frames:v', '1', '-vf', `crop=2:2:${x}:30,scale=1:1,format=rgb24`, '-f', 'rawvideo', '-')]
   expect(at(2, 2).every((value) => value < 10)).toBe(true)
   expect(at(2, 48)[0]).toBeGreaterThan(240)
-  expect(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', dialogAnswer!]))).toBeCloseTo(2.5, 1)
+  expect(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', saved]))).toBeCloseTo(2.5, 1)
 
   const stings = join(userDataDir, 'intro-stings')
   mkdirSync(stings)
@@ -185,10 +186,9 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
   writeFileSync(join(stings, 'pop.m4a'), '')
   const request = { width: WIDTH, height: HEIGHT, fps: 0, defaultFileName: 'intro-clip.mp4' }
   const download = async () => ask(operations.exportIntroOutroCard, { ...request, framesDir: await stage('lime', 60), side: card(2000, { audio: { mode: 'builtin', trackId: 'pop', volume: 1 } }) })
-  dialogAnswer = join(userDataDir, 'clip.mp4')
-  expect(await download()).toEqual({ success: true, path: dialogAnswer })
-  expect(colorsOf(dialogAnswer)).toBe('60 lime')
-  expect(soundsIn(dialogAnswer)[0].fromSec).toBeLessThan(0.3)
+  expect(await download()).toEqual({ success: true, path: saved })
+  expect(colorsOf(saved)).toBe('60 lime')
+  expect(soundsIn(saved)[0].fromSec).toBeLessThan(0.3)
   const { mtimeMs } = statSync(join(stings, 'pop.m4a'))
   expect(await download()).toMatchObject({ success: true })
   expect(statSync(join(stings, 'pop.m4a')).mtimeMs).toBe(mtimeMs)
@@ -201,7 +201,7 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
 test('a cancel ends the encoder within two seconds, and neither a target nor a folder stays', async () => {
   const clip = join(userDataDir, 'long.mp4')
   ffmpeg('-f', 'lavfi', '-i', 'color=red:size=32x32:rate=1:duration=3600', '-c:v', 'libx264', '-g', '1', clip)
-  dialogAnswer = join(userDataDir, 'cancelled.mp4')
+  rmSync(saved, { force: true })
   const tempPath = await exportTemp(makeFilm(['-an']))
   const saving = ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4', introOutro: { intro: card(500, { mode: 'video', videoPath: clip }) } })
   const isEncoding = () => spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}/tavrix-introoutro`]).status === 0
@@ -211,7 +211,7 @@ test('a cancel ends the encoder within two seconds, and neither a target nor a f
   expect(await saving).toMatchObject({ success: false, canceled: true })
   expect(Date.now() - startedAt).toBeLessThan(2000)
   expect(isEncoding()).toBe(false)
-  expect([existsSync(dialogAnswer), temporaryFiles()]).toEqual([false, []])
+  expect([existsSync(saved), temporaryFiles()]).toEqual([false, []])
 })
 
 test('what a killed application has left goes when the next one starts', async () => {
