@@ -52,6 +52,12 @@ function textUnits(text: string, mode: CardRevealSpec['mode']): readonly TextUni
   return Array.from(letters.segment(text), ({ segment }, index) => ({ text: segment, index, leadingSpace: false }))
 }
 
+/**
+ * Level text stands on whole pixels, and would tick its way along where the logo beside it glides. A line that falls by half a
+ * thousandth of its width does not.
+ */
+const unnoticedSlope = 5.2e-4
+
 export interface CardTextLine {
   text: string
   x: number
@@ -72,6 +78,7 @@ export function drawCardTextLine(ctx: CardContext, { text, x, y, style, color, r
   ctx.direction = writingDirection(text) ?? 'ltr'
   ctx.font = `${style.weight} ${size}px ${cardFontFamily}`
   ctx.letterSpacing = `${style.spacing}px`
+  ctx.transform(1, unnoticedSlope, 0, 1, 0, -unnoticedSlope * x)
 
   /** The whole line, or each unit as far as it has come in. */
   const parts = reveal ? placedUnits(ctx, text, x, reveal, progress) : [{ text, x, shown: 1 }]
