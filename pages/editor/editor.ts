@@ -3,7 +3,9 @@ import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { timelineEndMs } from '../model/clip-map'
 import { CaptionMaker } from './captions/caption-maker'
+import type { EditorExportState } from './export/editor-export'
 import { PresetShelf } from './presets/preset-shelf'
+import { reportEditor } from './report/editor-report'
 import { followArrivingParts } from './session/arriving-parts'
 import { cardLengthsOf, followCardClips } from './session/card-lengths'
 import { followAvatar } from './session/avatar-memory'
@@ -34,6 +36,8 @@ export class Editor {
   readonly captions: CaptionMaker
   /** Where the cards are designed: at which tab it is open, and for which opened recording. */
   readonly cardStudio = createStore<{ tab: CardBand; openings: number | null }>(() => ({ tab: 'intro', openings: null }))
+  /** Of the export behind the header's button. */
+  exportState: () => EditorExportState | null = () => null
   private readonly request: OpeningRequest
   private isLoaded = false
 
@@ -75,6 +79,7 @@ export class Editor {
       followAvatar(this.session),
       followCardClips(this.session),
       this.transport.start(),
+      reportEditor(this),
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
     ]
     void this.library.refresh()

@@ -39,7 +39,8 @@ export interface ExportButtonProps {
 }
 
 export function ExportButton({ onRunningChange }: ExportButtonProps) {
-  const { session, transport } = useEditor()
+  const editor = useEditor()
+  const { session, transport } = editor
   const { t } = useI18n()
   const [run] = useState(() => new EditorExport(notices))
   const document = useStore(session.store, (state) => state.document)
@@ -49,13 +50,14 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
 
   useEffect(() => onRunningChange?.(isExporting), [isExporting, onRunningChange])
   useEffect(() => {
+    editor.exportState = run.store.getState
     const end = () => run.end()
     window.addEventListener('pagehide', end)
     return () => {
       window.removeEventListener('pagehide', end)
       end()
     }
-  }, [run])
+  }, [editor, run])
 
   const start = async () => {
     const content = takeExportContent(session)

@@ -1,0 +1,33 @@
+// What a bug report asks the open views about. Each slot is filled while somebody can answer.
+
+import type { AudioRegion } from '../model/audio'
+import type { ClipRegion } from '../model/clip'
+import type { ProjectFile } from '../model/project-file'
+import type { ZoomRegion } from '../model/zoom'
+
+export interface ProjectContext {
+  /** Of the edited video, in whole ms. */
+  readonly videoLengthMs: number
+  readonly recordingLengthMs: number
+  readonly clips: readonly ClipRegion[]
+  readonly zooms: readonly ZoomRegion[]
+  readonly audio: readonly AudioRegion[]
+  readonly recordingPath: string | null
+  readonly project: ProjectFile | null
+}
+
+interface ReportSlots {
+  /** What the editor is doing, in lines to read. */
+  editorSummaryProvider: (() => string[]) | null
+  projectContextProvider: (() => ProjectContext | null) | null
+}
+
+export const reportSlots: ReportSlots = { editorSummaryProvider: null, projectContextProvider: null }
+
+/** Answers how to empty it again, which leaves alone whoever has filled it since. */
+export function fillReportSlot<Name extends keyof ReportSlots>(name: Name, provider: NonNullable<ReportSlots[Name]>): () => void {
+  reportSlots[name] = provider
+  return () => {
+    if (reportSlots[name] === provider) reportSlots[name] = null
+  }
+}
