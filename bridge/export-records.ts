@@ -48,6 +48,8 @@ export const finalizeExportRequest = z.object({
   fileName: z.string(),
   /** Saves there without a dialog. */
   outputPath: z.optional(z.nullable(z.string())),
+  /** Saves there without a dialog, under the suggested name and beside whatever has it already: an agent answers no dialog. */
+  toDownloads: z.optional(z.boolean()),
   introOutro: z.optional(z.unknown()),
   introOutroFrameDirs: z.optional(z.nullable(z.object({ intro: z.optional(z.string()), outro: z.optional(z.string()) }))),
 })

@@ -74,8 +74,21 @@ export interface WindowEvents {
   'full-screen': [full: boolean]
 }
 
+export type KeyModifier = 'shift' | 'control' | 'alt' | 'meta'
+
+/** A hand inside one window's page, in the page's own pixels. The user's pointer and keyboard are not touched. */
+export interface WindowInput {
+  movePointer(at: Point): Promise<void>
+  /** Quick clicks one after the other; the page is told which one each is. */
+  click(at: Point, options?: { button?: 'left' | 'right'; times?: number }): Promise<void>
+  /** A key as pages name it: "a", "Enter", "ArrowUp". Rejects for names that no keyboard has. */
+  pressKey(key: string, modifiers?: KeyModifier[]): Promise<void>
+  insertText(text: string): Promise<void>
+}
+
 export interface DesktopWindow {
   readonly id: number
+  readonly title: string
   /** The window's number in the window system, or null before the window exists there. Capture lists leave these out. */
   readonly systemId: number | null
   readonly url: string
@@ -121,8 +134,14 @@ export interface DesktopWindow {
   reload(): void
   /** Sends an event to the window's page. Kept until the page's script is there. */
   send(channel: string, ...values: unknown[]): void
-  /** The window's picture as PNG. */
-  capture(): Promise<Buffer>
+  /** The window's picture as PNG, made smaller when it is wider than asked for. */
+  capture(options?: { widest?: number }): Promise<Buffer>
+  /** Settles when the page has taken it, or when the window closes over it. */
+  readonly input: WindowInput
+  /** The message box that must be answered before this window takes clicks and keys. */
+  readonly heldBy: DesktopWindow | null
+  /** Runs code in the page as if the user had just acted. Rejects with the page's own error. */
+  evaluate(code: string): Promise<unknown>
   on<Name extends keyof WindowEvents>(event: Name, listener: (...values: WindowEvents[Name]) => void): Release
 }
 
@@ -260,6 +279,8 @@ export interface Desktop {
   openWindow(options: WindowOptions): Promise<DesktopWindow>
   /** Open windows, oldest first; hidden ones count. */
   windows(): DesktopWindow[]
+  /** Message boxes and menus that the desktop itself shows now. */
+  boxes(): DesktopWindow[]
   focusedWindow(): DesktopWindow | null
   /** Called after each window that closes when none is left. */
   onLastWindowClosed(listener: () => void): Release

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './application-life'
+import { registerAgentIpc, startAgentMcpServer, stopAgentMcpServer } from './agent/agent-server'
 import { handle, useChannels } from './bridge'
 import { approveMediaPathAndRealPath } from './media/approved-media'
 import { registerCaptionsIpc } from './captions/captions-ipc'
@@ -110,8 +111,12 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerExportIpc()
   registerCaptionsIpc()
   registerPermissionIpc()
+  registerAgentIpc()
   registerSettingsIpc()
   registerCountdownIpc((seconds) => void listenAhead(seconds))
+
+  startAgentMcpServer()
+  onQuit('the server for agents', stopAgentMcpServer)
 
   await mkdir(DEFAULT_RECORDINGS_DIR, { recursive: true })
     .catch((error) => console.error('Failed to create recordings directory:', error))

@@ -6,8 +6,14 @@ import { setHudRecordingMode, showHudWindow } from './hud-window'
 import { updateTray } from './tray'
 import { getHudWindow } from './window-registry'
 
+let recordingActive = false
+
+/** From the first recorded picture to the end of the take. */
+export const isRecordingActive = () => recordingActive
+
 /** Called whenever a recording starts or stops: the tray, the bar and the services follow. */
 export function handleRecordingStateChange(recording: boolean, sourceName: string): void {
+  recordingActive = recording
   setHudRecordingMode(recording)
   updateTray(recording ? sourceName : null)
   if (!recording && getHudWindow()) void showHudWindow()

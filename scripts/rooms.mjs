@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/render', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/captions', 'host/service']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/captions', 'host/service', 'host/agent']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -22,6 +22,7 @@ export const rooms = {
   'host/application.ts': ['host/window-recovery.ts', 'host/recording-controls.ts', 'host', 'bridge', 'desktop', ...allFeatures],
   'host/window-recovery.ts': ['host/recording-controls.ts', 'host', 'bridge', 'desktop'],
   'host/recording-controls.ts': ['host', 'host/capture'],
+  'host/agent': ['host/recording-controls.ts', 'host/capture', 'host', 'bridge', 'desktop'],
   'host/media': ['host', 'bridge', 'desktop'],
   'host/library': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/capture': [
@@ -34,6 +35,7 @@ export const rooms = {
   'host/service': ['host', 'bridge', 'desktop'],
 
   'pages/model': [],
+  'pages/agent': ['bridge'],
   'pages/shell': ['pages/model', 'bridge', 'locales'],
   'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
   'pages/render': ['pages/media', 'pages/shell', 'pages/model', 'bridge', 'workers/kernels'],

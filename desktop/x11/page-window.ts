@@ -1,12 +1,18 @@
 import type { Desktop, DesktopWindow, MenuEntry, OutlineShape, Point, Rectangle, Release, Size, WindowEvents, WindowOptions } from '../desktop'
 import type { EnginePipe } from './engine-pipe'
 import type { HostChannels, PageWishes } from './page-channels'
+import { PageInput } from './page-input'
 import type { XDisplay } from './x-display'
 import { toLogical } from './x-displays'
 import { windowIcon } from './window-icon'
 import { XWindow } from './x-window'
 
 type Fields = Record<string, unknown>
+interface LayoutMetrics { cssLayoutViewport: { clientWidth: number; clientHeight: number } }
+interface Evaluation {
+  result: { value: unknown }
+  exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
+}
 type Listeners = { [Name in keyof WindowEvents]?: Set<(...values: WindowEvents[Name]) => void> }
 
 export interface Surroundings {
@@ -29,6 +35,8 @@ let lastId = 0
 export class PageWindow implements DesktopWindow, PageWishes {
   readonly id = ++lastId
   readonly url: string
+  readonly title: string
+  readonly input = new PageInput((method, values) => this.callUntilGone(method, values))
   private readonly listeners: Listeners = {}
   private readonly releases: Release[] = []
   /** Events that came before the window was handed over. */
@@ -52,9 +60,11 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private reloading = false
   private answer: ((text: string) => void) | null = null
   private dragFrom: { x: number; y: number } | null = null
+  private readonly boxes: PageWindow[] = []
 
   constructor(private readonly options: WindowOptions, private readonly around: Surroundings) {
     this.url = options.url
+    this.title = options.title
   }
 
   // Birth: first the page, which starts to load at once, then the window.
@@ -291,10 +301,16 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (parent.window) this.window?.setParent(parent.window.id)
     const ignore = (on: boolean) => void parent.call('Input.setIgnoreInputEvents', { ignore: on }).catch(() => {})
     ignore(true)
+    parent.boxes.push(this)
     this.on('closed', () => {
+      parent.boxes.splice(parent.boxes.indexOf(this), 1)
       ignore(false)
       if (parent.isVisible()) parent.focus()
     })
+  }
+
+  get heldBy(): DesktopWindow | null {
+    return this.boxes.at(-1) ?? null
   }
 
   /** How much room the page's body takes. */
@@ -352,9 +368,24 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.around.channels.send(this, channel, values)
   }
 
-  async capture(): Promise<Buffer> {
-    const { data } = await this.call<{ data: string }>('Page.captureScreenshot', { format: 'png' })
+  async capture({ widest = Infinity } = {}): Promise<Buffer> {
+    const { cssLayoutViewport: { clientWidth: width, clientHeight: height } } = await this.call<LayoutMetrics>('Page.getLayoutMetrics')
+    const pictureWidth = width * this.around.scaleFactor
+    const { data } = await this.call<{ data: string }>('Page.captureScreenshot', {
+      format: 'png', ...(pictureWidth > widest && { clip: { x: 0, y: 0, width, height, scale: widest / pictureWidth } }),
+    })
     return Buffer.from(data, 'base64')
+  }
+
+  async evaluate(code: string): Promise<unknown> {
+    const answer = await this.callUntilGone<Evaluation>('Runtime.evaluate', {
+      expression: code, userGesture: true, awaitPromise: true, returnByValue: true,
+    })
+    if (!answer) throw new Error('The window was closed meanwhile')
+    const { result, exceptionDetails } = answer
+    if (!exceptionDetails) return result.value
+    const { text, exception } = exceptionDetails
+    throw new Error(exception?.description?.split('\n')[0] ?? String(exception?.value ?? text))
   }
 
   on<Name extends keyof WindowEvents>(event: Name, listener: (...values: WindowEvents[Name]) => void): Release {
@@ -401,6 +432,21 @@ export class PageWindow implements DesktopWindow, PageWishes {
     }
     if (this.early) this.early.push(tell)
     else tell()
+  }
+
+  /** Null when the window closes first: the engine then answers nothing more. */
+  private async callUntilGone<Answer = Fields>(method: string, values?: Fields): Promise<Answer | null> {
+    if (this.gone) return null
+    let release = () => {}
+    const gone = new Promise<null>((resolve) => { release = this.on('closed', () => resolve(null)) })
+    try {
+      return await Promise.race([this.call<Answer>(method, values), gone])
+    } catch (error) {
+      if (this.gone) return null
+      throw error
+    } finally {
+      release()
+    }
   }
 
   private call<Answer = Fields>(method: string, values?: Fields): Promise<Answer> {

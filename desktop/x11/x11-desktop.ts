@@ -178,6 +178,10 @@ class X11Desktop implements Desktop, DocumentWindows {
     return [...this.open]
   }
 
+  boxes(): DesktopWindow[] {
+    return [...this.documents]
+  }
+
   focusedWindow(): DesktopWindow | null {
     return this.open.find((window) => window.isFocused()) ?? null
   }

@@ -106,6 +106,21 @@ test('the page sends H.264, the host answers a film with its sound, and saving p
   expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: false, error: 'Temp path is not an app-managed export temp' })
 })
 
+test('a film that goes to the downloads without a dialog takes no other file\'s place', async () => {
+  const home = join(userDataDir, 'home')
+  mkdirSync(join(home, 'Downloads'), { recursive: true })
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('XDG_CONFIG_HOME', home)
+  writeFileSync(join(home, 'Downloads', 'film.mp4'), 'the user\'s own')
+  const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
+  await send(sessionId)
+  const { tempPath } = await ask(operations.nativeVideoExportFinish, sessionId)
+  expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: '../film.mp4', toDownloads: true }))
+    .toMatchObject({ success: true, path: join(home, 'Downloads', 'film (2).mp4') })
+  expect(readFileSync(join(home, 'Downloads', 'film.mp4'), 'utf8')).toBe('the user\'s own')
+  expect(probe(join(home, 'Downloads', 'film (2).mp4')).video.nb_read_frames).toBe('300')
+})
+
 test('raw frames of the right size are encoded, others refused', async () => {
   const raw = { ...settings, inputMode: undefined, frameRate: 10, encodingMode: 'fast' }
   expect(await ask(operations.nativeVideoExportStart, { ...raw, width: 97 })).toEqual({ success: false, error: 'Error: Native export requires even output dimensions' })

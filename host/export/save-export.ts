@@ -1,8 +1,11 @@
 // The last step of an export: the user says where the finished file goes.
 
+import { open, rm, stat } from 'node:fs/promises'
+import { basename, join, parse } from 'node:path'
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
+import { getDownloadsFolder } from '../chosen-path'
 import { approveMediaPathAndRealPath } from '../media/approved-media'
 import { isFile } from '../media/recording-files'
 import { whenPageIsGone } from '../page-gone'
@@ -38,6 +41,21 @@ function automatedTarget(path: string): string {
   throw new Error(`Neither a dialog nor an automated export has named this file: ${target}`)
 }
 
+/** An empty file of this name, or of the next that is free: until the film is there, nobody else takes the place. */
+async function reserveInDownloads(fileName: string): Promise<string> {
+  const folder = await getDownloadsFolder()
+  const { name, ext } = parse(basename(fileName))
+  for (let copy = 1; ; copy++) {
+    const path = join(folder, `${name}${copy > 1 ? ` (${copy})` : ''}${ext}`)
+    try {
+      await (await open(path, 'wx')).close()
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
 const canceled: ExportSaveResult = { success: false, canceled: true, message: 'Export canceled' }
 
 async function saved(path: string): Promise<ExportSaveResult> {
@@ -64,9 +82,20 @@ async function deliver(request: FinalizeExportRequest, target: string, signal: A
   return { ...(await saved(target)), ...(leftOutCards.length > 0 && { leftOutCards }) }
 }
 
+async function deliverToDownloads(request: FinalizeExportRequest, signal: AbortSignal): Promise<ExportSaveResult> {
+  const target = await reserveInDownloads(request.fileName)
+  try {
+    return await deliver(request, target, signal)
+  } catch (error) {
+    // Not a film that has arrived before something else failed.
+    if ((await stat(target)).size === 0) await rm(target)
+    throw error
+  }
+}
+
 /** Saves a finished export. After a dismissed dialog or a failure it can be saved again. Discarding it ends this, too. */
 export async function finalizeExportedVideo(page: DesktopWindow | null, request: FinalizeExportRequest): Promise<ExportSaveResult> {
-  const { tempPath, fileName, outputPath, introOutroFrameDirs } = request ?? {}
+  const { tempPath, fileName, outputPath, toDownloads, introOutroFrameDirs } = request ?? {}
   if (typeof tempPath !== 'string' || typeof fileName !== 'string') return { success: false, error: 'Invalid finalize-exported-video payload' }
   if (!isInsideTempFolder(tempPath) || !isAppManagedExportTemp(tempPath)) {
     return { success: false, error: 'Temp path is not an app-managed export temp' }
@@ -74,6 +103,7 @@ export async function finalizeExportedVideo(page: DesktopWindow | null, request:
   if (!(await isFile(tempPath))) return { success: false, error: `Exported video temp file is missing: ${tempPath}` }
   return readExportTemp(tempPath, async (signal) => {
     try {
+      if (toDownloads) return await onItsWay(deliverToDownloads(request, signal))
       const target = outputPath ? automatedTarget(outputPath) : await askForTarget(page, request, signal)
       return target ? await onItsWay(deliver(request, target, signal)) : canceled
     } catch (error) {

@@ -3,10 +3,12 @@
 
 import { createStore } from 'zustand/vanilla'
 import { errorText, failureText } from '../../../bridge/error-text'
+import type { FinalizeExportRequest } from '../../../bridge/export-records'
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
 import type { VideoExporter } from '../../export/video-exporter'
 import { recordEditorAction } from '../../shell/action-log'
+import { isAgentActing } from '../../shell/agent-acting'
 import { createMp4Export, type ExportChoice, type ExportContent } from './export-job'
 import { nextStage, type ExportEvent, type ExportStage } from './export-stage'
 
@@ -82,7 +84,7 @@ export class EditorExport {
     this.store.setState({ isOpen: false })
   }
 
-  /** Renders and saves. With `outputPath` the host doesn't ask where. */
+  /** Renders and saves. With `outputPath`, and for an agent, the host doesn't ask where. */
   async start(
     content: ExportContent | Promise<ExportContent>,
     choice: ExportChoice,
@@ -91,6 +93,7 @@ export class EditorExport {
     if (!this.send('start')) return null
     const run = ++this.run
     const isCurrent = () => this.run === run
+    const toDownloads = isAgentActing()
     const startedMs = performance.now()
     const elapsed = () => Math.round(performance.now() - startedMs)
     recordEditorAction('export-start')
@@ -121,7 +124,7 @@ export class EditorExport {
       this.send('done', {
         progress: progress && { ...progress, phase: 'saving', currentFrame: progress.totalFrames, percentage: 100, estimatedTimeRemaining: 0 },
       })
-      const { savedPath, error: saveError } = await this.save(options.outputPath ?? null)
+      const { savedPath, error: saveError } = await this.save({ outputPath: options.outputPath, toDownloads })
       if (!isCurrent()) return null
       return savedPath ? { phase: 'saved', outputPath: savedPath, metrics, elapsedMs } : { phase: 'save', error: saveError, metrics, elapsedMs }
     } catch (error) {
@@ -140,7 +143,7 @@ export class EditorExport {
   /** Saves the finished film without rendering it again. */
   async saveAgain(): Promise<void> {
     if (!this.send('save')) return
-    const { savedPath } = await this.save(null)
+    const { savedPath } = await this.save({ toDownloads: isAgentActing() })
     if (savedPath) this.store.setState({ isOpen: true })
   }
 
@@ -158,10 +161,10 @@ export class EditorExport {
     this.discardFilm()
   }
 
-  private async save(outputPath: string | null): Promise<{ savedPath?: string; error?: string }> {
+  private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
     const { tempPath, fileName, missingMedia } = film
-    const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, outputPath })
+    const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, ...place })
       .catch((error) => ({ success: false as const, canceled: false, message: undefined, error: errorText(error) }))
     // Cancelled or put away while the dialog was open.
     if (this.film !== film) return {}

@@ -39,7 +39,7 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
   const layout: BarLayout = isFinishing(state.phase) ? 'finalizing' : recording ? 'recording' : 'idle'
 
   useBrowserSession(state.phase)
-  useRemoteRecord(recording, () => recorder?.toggle())
+  useRemoteRecord(recorder)
   useEffect(() => onLayout(layout), [layout, onLayout])
   useEffect(() => {
     const host = window.appApi

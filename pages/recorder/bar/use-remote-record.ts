@@ -1,20 +1,21 @@
-import { useEffect, useRef } from 'react'
+import { useEffect } from 'react'
+import type { ScreenRecorder } from '../take/screen-recorder'
 
-/** Answers programs that start and stop recordings through the host, which repeats a request until it is answered. */
-export function useRemoteRecord(recording: boolean, toggle: () => void): void {
-  const current = useRef({ recording, toggle })
+/** Programs start and stop recordings through the host, which repeats a request until it is answered. */
+export function useRemoteRecord(recorder: ScreenRecorder | null): void {
   useEffect(() => {
-    current.current = { recording, toggle }
-  })
-
-  useEffect(() => {
-    const answered = new Set<string>()
+    if (!recorder) return
+    const answers = new Map<string, Promise<{ recording: boolean }>>()
+    const act = async (action: 'start' | 'stop') => {
+      await recorder.settingsLoaded
+      const answer = { recording: recorder.isRecording }
+      recorder.send(action === 'start' ? 'record' : 'stop')
+      return answer
+    }
     return window.wrenlow?.onRemoteRecord(({ id, action }) => {
-      if (answered.has(id)) return
-      answered.add(id)
-      const now = current.current
-      if ((action === 'start') !== now.recording) now.toggle()
-      window.wrenlow?.remoteRecordAck(id, { recording: now.recording })
+      const answer = answers.get(id) ?? act(action)
+      answers.set(id, answer)
+      void answer.then((result) => window.wrenlow?.remoteRecordAck(id, result))
     })
-  }, [])
+  }, [recorder])
 }

@@ -80,6 +80,8 @@ export class ScreenRecorder {
     recovering: () => this.store((capture) => capture.recover()),
     discarding: () => this.discard(),
   }
+  /** A take that is started before would be made with none of the user's choices. */
+  settingsLoaded = Promise.resolve()
   private run = 0
   /** Loads during the countdown. */
   private prepared: Promise<PreparedTake | null> = Promise.resolve(null)
@@ -94,7 +96,7 @@ export class ScreenRecorder {
 
   /** Loads what the user chose before and follows the host; answers the function that ends it. */
   connect(): () => void {
-    void this.loadSettings()
+    this.settingsLoaded = this.loadSettings()
     const releases = [
       this.host.onStopRecordingFromTray(() => this.send('stop')),
       this.host.onRecordingInterrupted((interruption) => this.interrupted(interruption)),
@@ -117,6 +119,10 @@ export class ScreenRecorder {
     const run = ++this.run
     // A later phase's work makes this outcome meaningless.
     void work().then((outcome) => run === this.run && this.send(outcome))
+  }
+
+  get isRecording(): boolean {
+    return isRunning(this.state.getState().phase)
   }
 
   /** Starts when idle, stops what runs; in between it waits. */

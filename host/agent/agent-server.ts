@@ -1,0 +1,79 @@
+// The local server through which agents drive the application, by the Model Context Protocol.
+
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { appApiOperations } from '../../bridge/operations'
+import type { McpServerStatus } from '../../bridge/records'
+import { handle } from '../bridge'
+import { appendDebugLog } from '../debug-log'
+import { getDesktop } from '../running-desktop'
+
+const MCP_PORT = Number(process.env.TAVRIX_MCP_PORT) || 7338
+const MCP_PATH = '/mcp'
+const MCP_URL = `http://127.0.0.1:${MCP_PORT}${MCP_PATH}`
+
+let server: Server | null = null
+
+const log = (text: string) => appendDebugLog('rec', text)
+
+export const getMcpServerStatus = (): McpServerStatus => ({ listening: server?.listening ?? false, url: MCP_URL })
+
+export function registerAgentIpc(): void {
+  handle(appApiOperations.mcpStatus, getMcpServerStatus)
+}
+
+/** A port that is taken leaves agents without the application, and the application as it is. */
+export function startAgentMcpServer(): void {
+  if (server) return
+  const starting = createServer((request, response) => void answer(request, response))
+  server = starting
+  starting.on('error', (error) => {
+    log(`MCP server error: ${error}`)
+    console.error('[agent] Agents cannot connect:', error)
+    if (server === starting) server = null
+  })
+  starting.listen(MCP_PORT, '127.0.0.1', () => log(`MCP server on ${MCP_URL}`))
+}
+
+export function stopAgentMcpServer(): void {
+  server?.close()
+  server?.closeAllConnections()
+  server = null
+}
+
+async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  try {
+    if (request.url?.split('?')[0] !== MCP_PATH) {
+      response.writeHead(404).end()
+      return
+    }
+    const { origin } = request.headers
+    if (origin) return refuse(response, `origin=${origin}`, 'browser requests are not allowed')
+    if (!(await getDesktop().system.isOwnConnection(request.socket))) {
+      return refuse(response, 'another user', 'only programs of the user who runs Tavrix are served')
+    }
+    await serve(request, response)
+  } catch (error) {
+    log(`MCP request failed: ${error}`)
+    if (!response.headersSent) response.writeHead(500).end()
+  }
+}
+
+function refuse(response: ServerResponse, who: string, error: string): void {
+  log(`MCP request refused (${who})`)
+  response.writeHead(403, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
+}
+
+/** No agent, no protocol: its many files are loaded with the first request. */
+async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  const [{ StreamableHTTPServerTransport }, { createAgentMcpServer }] = await Promise.all([
+    import('@modelcontextprotocol/sdk/server/streamableHttp.js'), import('./agent-tools'),
+  ])
+  const protocol = createAgentMcpServer()
+  const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined })
+  response.on('close', () => {
+    void transport.close()
+    void protocol.close()
+  })
+  await protocol.connect(transport)
+  await transport.handleRequest(request, response)
+}

@@ -1,0 +1,201 @@
+// An agent works the application's windows as a person would: it reads what is there and acts on what it can see and reach.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { AgentHands, CursorKind, LocatedTarget, TargetQuery, WindowSnapshot } from '../../bridge/agent-hands'
+import type { DesktopWindow, KeyModifier, Point } from '../../desktop/desktop'
+import { MAIN_DIST } from '../folders'
+import { getDesktop } from '../running-desktop'
+
+/** The cursor's glide and a moment more: the click lands when it has arrived. */
+const AGENT_CURSOR_MOVE_MS = 380
+const ARRIVED_MS = AGENT_CURSOR_MOVE_MS + 60
+const TEXT_POLL_MS = 250
+const WIDEST_PICTURE = 1400
+
+const KEY_NAMES: Record<string, string> = { Up: 'ArrowUp', Down: 'ArrowDown', Left: 'ArrowLeft', Right: 'ArrowRight', Space: ' ' }
+
+export interface WindowSummary {
+  id: number
+  title: string
+  /** The end of the page's address, which names the window's kind. */
+  url: string
+  visible: boolean
+  focused: boolean
+  width: number
+  height: number
+}
+
+export type PlaceQuery = TargetQuery & Partial<Point>
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+const inBrackets = ({ x, y }: Point) => `(${x}, ${y})`
+
+/** Message boxes are windows like the others: somebody has to answer them. */
+const allWindows = () => [...getDesktop().windows(), ...getDesktop().boxes()].filter((window) => !window.isGone())
+
+export function listAppWindows(): WindowSummary[] {
+  return allWindows().map((window) => {
+    const { width, height } = window.bounds()
+    return {
+      id: window.id, title: window.title, url: endOfAddress(window.url),
+      visible: window.isVisible(), focused: window.isFocused(), width, height,
+    }
+  })
+}
+
+function endOfAddress(address: string): string {
+  if (!URL.canParse(address)) return ''
+  const { pathname, search, hash } = new URL(address)
+  return pathname.slice(pathname.lastIndexOf('/') + 1) + search + hash
+}
+
+export function resolveTargetWindow(id?: number): DesktopWindow {
+  const windows = allWindows()
+  if (id !== undefined) {
+    const named = windows.find((window) => window.id === id)
+    if (!named) throw new Error(`No window ${id}. Call list_windows.`)
+    return named
+  }
+  const area = (window: DesktopWindow) => window.bounds().width * window.bounds().height
+  const chosen = windows.find((window) => window.isFocused())
+    ?? windows.filter((window) => window.isVisible()).sort((one, other) => area(other) - area(one))[0]
+  if (!chosen) throw new Error('No Tavrix window is open.')
+  return chosen
+}
+
+let handsScript: Promise<string> | null = null
+
+async function useHands<Name extends keyof AgentHands>(
+  window: DesktopWindow, name: Name, ...args: Parameters<AgentHands[Name]>
+): Promise<Awaited<ReturnType<AgentHands[Name]>>> {
+  const script = await (handsScript ??= readFile(join(MAIN_DIST, 'agent-hands.js'), 'utf8'))
+  return await window.evaluate(`(() => {${script}\nreturn agentHands.${name}(...${JSON.stringify(args)})})()`) as never
+}
+
+export const readWindowSnapshot = (window: DesktopWindow) => useHands(window, 'snapshot')
+
+export function formatWindowSnapshot(window: DesktopWindow, { title, headings, elements }: WindowSnapshot): string {
+  return [
+    `window ${window.id} "${title}"`,
+    ...(headings.length > 0 ? [`headings: ${headings.join(' | ')}`] : []),
+    ...elements.map(({ ref, role, label, value, on, disabled, offscreen }) => [
+      `[${ref}]`, role, label ? JSON.stringify(label) : '(no label)',
+      ...(value !== undefined ? [`value=${JSON.stringify(value)}`] : []),
+      ...(on ? ['(on)'] : []), ...(disabled ? ['(disabled)'] : []), ...(offscreen ? ['(offscreen)'] : []),
+    ].join(' ')),
+  ].join('\n')
+}
+
+function nothingMatches({ ref, text }: TargetQuery): Error {
+  return new Error(`Nothing matches ${ref ? `ref ${ref}` : `"${text}"`}. Call read_window again — refs change when the screen does.`)
+}
+
+/** Only what a click would reach: else the answer tells what is in the way. */
+export async function locateTarget(window: DesktopWindow, query: TargetQuery): Promise<LocatedTarget> {
+  const target = await useHands(window, 'locate', query)
+  if (!target) throw nothingMatches(query)
+  if (target.coveredBy && !target.disabled) {
+    throw new Error(`${nameOf(target)} is covered by ${target.coveredBy}. Close or move that first.`)
+  }
+  return target
+}
+
+const nameOf = ({ tag, label }: LocatedTarget) => `<${tag}> ${JSON.stringify(label)}`
+
+/** The page of a window that waits for a message box hears neither clicks nor keys. */
+function requireFree({ id, heldBy }: DesktopWindow): void {
+  if (heldBy) throw new Error(`Window ${id} waits for an answer to "${heldBy.title}". Answer it in window ${heldBy.id} first.`)
+}
+
+async function showAgentCursor(window: DesktopWindow, { x, y }: Point, kind: CursorKind): Promise<void> {
+  await useHands(window, 'showCursor', x, y, kind).catch(() => {})
+  await pause(ARRIVED_MS)
+}
+
+/** Leads the cursor to a target or a point. The page may have moved on meanwhile, so a target is looked for again. */
+async function approach(
+  window: DesktopWindow, query: PlaceQuery, kind: CursorKind,
+): Promise<{ at: Point; target: LocatedTarget | null }> {
+  requireFree(window)
+  const { ref, text, x, y } = query
+  if (!ref && !text) {
+    if (x === undefined || y === undefined) throw new Error('Give ref, text, or x and y.')
+    await showAgentCursor(window, { x, y }, kind)
+    return { at: { x, y }, target: null }
+  }
+  const seen = await locateTarget(window, { ref, text })
+  if (seen.disabled && kind !== 'move') throw new Error(`${nameOf(seen)} is disabled.`)
+  await showAgentCursor(window, seen, kind)
+  const target = await locateTarget(window, { ref, text })
+  return { at: { x: target.x, y: target.y }, target }
+}
+
+/** What follows from it in the page is known to be an agent's doing. */
+async function act(window: DesktopWindow, action: () => Promise<void>): Promise<void> {
+  await useHands(window, 'setActing', true)
+  try {
+    await action()
+  } finally {
+    // The window may have closed over it.
+    await useHands(window, 'setActing', false).catch(() => {})
+  }
+}
+
+export async function clickTarget(
+  window: DesktopWindow, { double, right, ...query }: PlaceQuery & { double?: boolean; right?: boolean },
+): Promise<string> {
+  const { at, target } = await approach(window, query, 'click')
+  await act(window, () => window.input.click(at, { button: right ? 'right' : 'left', times: double ? 2 : 1 }))
+  return `clicked ${target ? `${nameOf(target)} at ` : ''}${inBrackets(at)}`
+}
+
+export async function hoverTarget(window: DesktopWindow, query: PlaceQuery): Promise<string> {
+  const { at, target } = await approach(window, query, 'move')
+  await window.input.movePointer(at)
+  return `hovering ${target ? nameOf(target) : 'the point'} at ${inBrackets(at)}`
+}
+
+export async function typeIntoWindow(window: DesktopWindow, value: string, { ref, text }: TargetQuery): Promise<string> {
+  requireFree(window)
+  if (ref || text) {
+    await clickTarget(window, { ref, text })
+    const target = await useHands(window, 'locate', { ref, text })
+    if (target) await showAgentCursor(window, target, 'type')
+  }
+  if (!(await useHands(window, 'takesText'))) throw new Error('No text field has the keyboard. Name one by ref or text, or click it first.')
+  await act(window, () => window.input.insertText(value))
+  return `typed ${value.length} chars`
+}
+
+export async function pressKeyInWindow(window: DesktopWindow, key: string, modifiers: KeyModifier[] = []): Promise<string> {
+  requireFree(window)
+  await act(window, () => window.input.pressKey(KEY_NAMES[key] ?? key, modifiers))
+  return `pressed ${[...modifiers, key].join('+')}`
+}
+
+export async function scrollTarget(window: DesktopWindow, { dy, ...query }: PlaceQuery & { dy: number }): Promise<string> {
+  const moved = await useHands(window, 'scroll', query, dy)
+  if (moved === null) throw nothingMatches(query)
+  return `scrolled ${moved}px`
+}
+
+/** Without an id in whatever window is there by then: what is waited for often opens in another. */
+export async function waitForWindowText(windowId: number | undefined, text: string, timeoutMs: number): Promise<boolean> {
+  if (windowId !== undefined) resolveTargetWindow(windowId)
+  const end = performance.now() + timeoutMs
+  const isThere = async () => useHands(resolveTargetWindow(windowId), 'showsText', text)
+  for (;;) {
+    if (await isThere().catch(() => false)) return true
+    if (performance.now() >= end) return false
+    await pause(TEXT_POLL_MS)
+  }
+}
+
+export async function captureWindowPng(window: DesktopWindow): Promise<string> {
+  return (await window.capture({ widest: WIDEST_PICTURE })).toString('base64')
+}
+
+export async function evalInWindow(window: DesktopWindow, code: string): Promise<string> {
+  return JSON.stringify(await window.evaluate(code), null, 2) ?? 'undefined'
+}
