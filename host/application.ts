@@ -30,6 +30,8 @@ import { isQuitting, onQuit, quit, useFarewell } from './quit'
 import { handleRecordingStateChange } from './recording-controls'
 import { useDesktop } from './running-desktop'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
+import { resetCaptureSession } from './steps/capture-session'
+import { registerStepsIpc } from './steps/steps-ipc'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
 import { readTheme } from './theme'
 import { timed } from './timed'
@@ -96,7 +98,8 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerHudIpc()
   registerEditorWindowIpc()
   registerDebugLogIpc()
-  registerWindowSwitchIpc()
+  registerStepsIpc()
+  registerWindowSwitchIpc({ onNewRecording: resetCaptureSession })
   handle(appApiOperations.writeClipboard, async (_page, text) => {
     await desktop.system.writeClipboardText(String(text))
     return { ok: true }

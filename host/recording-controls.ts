@@ -1,8 +1,9 @@
-import { stopCursorTelemetry } from './capture/cursor-telemetry'
+import { filmClock, stopCursorTelemetry } from './capture/cursor-telemetry'
 import { stopNativeRecording } from './capture/native-recorder'
 import { runningCapture } from './capture/running-capture'
 import { cancelCountdown } from './countdown'
 import { setHudRecordingMode, showHudWindow } from './hud-window'
+import { markCaptureVideoStart, stopCapturedFilm } from './steps/capture-session'
 import { updateTray } from './tray'
 import { getHudWindow } from './window-registry'
 
@@ -16,6 +17,9 @@ export function handleRecordingStateChange(recording: boolean, sourceName: strin
   recordingActive = recording
   setHudRecordingMode(recording)
   updateTray(recording ? sourceName : null)
+  const film = recording ? filmClock() : null
+  if (film) markCaptureVideoStart(film)
+  else stopCapturedFilm()
   if (!recording && getHudWindow()) void showHudWindow()
 }
 

@@ -39,6 +39,8 @@ export function createEditorWindow(askedBy?: DesktopWindow): Promise<DesktopWind
 let destination: 'home' | 'recorder' | null = null
 let openingRecorder: Promise<boolean> | null = null
 
+let startAfresh = () => {}
+
 /** Closes Home and the editor and shows the recording bar. False when the user keeps the editor. */
 export function openRecorder(): Promise<boolean> {
   destination = 'recorder'
@@ -48,7 +50,11 @@ export function openRecorder(): Promise<boolean> {
     letFinishingHudGo()
     await showHudWindow()
     getHomeWindow()?.destroy()
-    broadcast(wrenlowOperations.onSessionReset)
+    // A recording that runs is only shown, and goes on.
+    if (getRecorderPhase(getHudWindow()) === 'idle') {
+      startAfresh()
+      broadcast(wrenlowOperations.onSessionReset)
+    }
     return true
   }).finally(() => {
     openingRecorder = null
@@ -82,7 +88,9 @@ export async function showApplication(): Promise<void> {
   else revealWindow(open)
 }
 
-export function registerWindowSwitchIpc(): void {
+/** `onNewRecording`: what was kept beside the last recording makes room. */
+export function registerWindowSwitchIpc({ onNewRecording }: { onNewRecording: () => void }): void {
+  startAfresh = onNewRecording
   handle(appApiOperations.openRecorder, async () => ({ ok: await openRecorder() }))
   handle(appApiOperations.openHome, (page) => ({ ok: openHome(page) }))
   handle(appApiOperations.switchToEditor, async (page) => {

@@ -13,6 +13,7 @@ const applicationPrograms = [
   { program: ['zenity', 'kdialog'], package: 'zenity', use: 'asks for files and folders' },
   { program: ['xclip'], package: 'xclip', use: 'copies text' },
   { program: ['xdg-open'], package: 'xdg-utils', use: 'opens links and folders' },
+  { program: ['unzip'], package: 'unzip', use: 'unpacks the browser extension' },
   { program: ['pactl'], package: 'pulseaudio-utils', use: 'finds the sound of the system' },
   { file: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', package: 'fonts-noto-color-emoji', use: 'emoji in texts' },
 ]

@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/render', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/captions', 'host/service', 'host/agent']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/captions', 'host/service', 'host/steps', 'host/agent']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -21,8 +21,8 @@ export const rooms = {
   'host/main.ts': ['host/application.ts', 'host', 'bridge', 'desktop'],
   'host/application.ts': ['host/window-recovery.ts', 'host/recording-controls.ts', 'host', 'bridge', 'desktop', ...allFeatures],
   'host/window-recovery.ts': ['host/recording-controls.ts', 'host', 'bridge', 'desktop'],
-  'host/recording-controls.ts': ['host', 'host/capture'],
-  'host/agent': ['host/recording-controls.ts', 'host/capture', 'host', 'bridge', 'desktop'],
+  'host/recording-controls.ts': ['host', 'host/capture', 'host/steps'],
+  'host/agent': ['host/recording-controls.ts', 'host/steps', 'host/capture', 'host', 'bridge', 'desktop'],
   'host/media': ['host', 'bridge', 'desktop'],
   'host/library': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/capture': [
@@ -33,6 +33,7 @@ export const rooms = {
   'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/service': ['host', 'bridge', 'desktop'],
+  'host/steps': ['host', 'bridge', 'desktop'],
 
   'pages/model': [],
   'pages/agent': ['bridge'],

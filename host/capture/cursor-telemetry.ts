@@ -91,6 +91,9 @@ export async function startCursorTelemetry(): Promise<void> {
   keepSampling(telemetry)
 }
 
+/** The clock of the recording that runs. It stays right for its time after the end. */
+export const filmClock = () => running?.time ?? null
+
 export function stopCursorTelemetry(): void {
   const telemetry = running
   endRunning()

@@ -63,8 +63,9 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
   handle(appApiOperations.stopFfmpegRecording, () => stopFfmpegRecording())
 
   handle(appApiOperations.setRecordingState, async (_page, recording) => {
-    if (recording) await startCursorTelemetry()
-    else {
+    // Who follows the recording does not wait until the pointer is found, or the end could overtake the beginning.
+    const pointerFound = recording && startCursorTelemetry()
+    if (!recording) {
       stopCursorTelemetry()
       showWindowsCursor()
     }
@@ -76,6 +77,7 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
       // Tray and bar only show the recording.
       console.error('Failed to show the recording state:', error)
     }
+    await pointerFound
   })
   handle(appApiOperations.pauseCursorCapture, (_page, at) => {
     pauseCursorCapture(at)

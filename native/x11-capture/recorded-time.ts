@@ -2,7 +2,7 @@
 export class RecordedTime {
   private readonly pauses: { from: number; until: number }[] = []
 
-  constructor(private readonly startedAt: number) {}
+  constructor(readonly startedAt: number) {}
 
   /** The moment at which the present pause began. */
   get pausedAt(): number | null {

@@ -38,7 +38,7 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
   const recording = isRunning(state.phase)
   const layout: BarLayout = isFinishing(state.phase) ? 'finalizing' : recording ? 'recording' : 'idle'
 
-  useBrowserSession(state.phase)
+  useBrowserSession(recorder)
   useRemoteRecord(recorder)
   useEffect(() => onLayout(layout), [layout, onLayout])
   useEffect(() => {

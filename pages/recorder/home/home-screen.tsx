@@ -8,10 +8,12 @@ import { classes } from '../../shell/ui/classes'
 import { Skeleton } from '../../shell/ui/skeleton'
 import { fileSizeLabel } from '../../library/labels'
 import { describeError } from '../take/describe-error'
+import { ConnectionStatus } from './connection-status'
 import { DeleteDialog, type PendingDeletion } from './delete-dialog'
 import { EmptyLibrary } from './empty-library'
 import { ProjectCard } from './project-card'
 import { RecordingCard } from './recording-card'
+import { TesterExtensionSetup } from './tester-extension-setup'
 import { useLibrary } from './use-library'
 import { useDurations, useThumbnails } from './use-recording-details'
 
@@ -42,6 +44,7 @@ export function HomeScreen() {
         <img src="./app-icons/tavrix-64.png" alt="" title="Tavrix" className="size-7" />
         <span className="text-[15px] font-semibold tracking-tight">Tavrix</span>
         <span className="flex-1" />
+        <ConnectionStatus />
         <Button variant="ghost" size="icon" title="Refresh recordings" aria-label="Refresh recordings" disabled={refreshing} onClick={() => void refresh()}>
           <ArrowsClockwiseIcon size={18} className={classes(refreshing && 'animate-spin')} />
         </Button>
@@ -58,6 +61,7 @@ export function HomeScreen() {
         {isEmpty && <EmptyLibrary onRecord={newRecording} />}
         {library && !isEmpty && (
           <div className="mx-auto flex max-w-[1400px] flex-col gap-9 px-7 py-7">
+            <TesterExtensionSetup variant="banner" />
             {library.projects.length > 0 && (
               <Section title="Projects" columns="grid-cols-[repeat(auto-fill,minmax(180px,1fr))]">
                 {library.projects.map((project) => (

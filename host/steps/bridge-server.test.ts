@@ -1,0 +1,94 @@
+import '../../testing/own-user-data'
+import { createServer, type AddressInfo, type Server } from 'node:net'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import type { Desktop } from '../../desktop/desktop'
+
+const occupy = (port = 0) => new Promise<Server>((done) => {
+  const server = createServer().listen(port, '127.0.0.1', () => done(server))
+})
+const free = (server: Server) => new Promise((done) => server.close(done))
+const portOf = (server: Server) => (server.address() as AddressInfo).port
+
+let port: number
+let isOwn: boolean
+let bridge: typeof import('./bridge-server')
+let sessions: typeof import('./capture-session')
+let connections: typeof import('./extension-connections')
+
+beforeEach(async () => {
+  const found = await occupy()
+  port = portOf(found)
+  await free(found)
+  vi.stubEnv('CORVANE_PORT', String(port))
+  vi.resetModules()
+  isOwn = true
+  const { useDesktop: use } = await import('../running-desktop')
+  use({ windows: () => [], system: { isOwnConnection: async () => isOwn } } as unknown as Desktop)
+  bridge = await import('./bridge-server')
+  sessions = await import('./capture-session')
+  connections = await import('./extension-connections')
+})
+afterEach(() => bridge.stopBridgeServer())
+
+const listening = () => vi.waitFor(() => expect(bridge.getBridgeStatus().listening).toBe(true))
+
+function connect(role: string, origin?: string): { socket: WebSocket; answer: Promise<number>; heard: unknown[] } {
+  const socket = new WebSocket(`ws://127.0.0.1:${port}/?role=${role}`, { origin })
+  const heard: unknown[] = []
+  socket.on('message', (text) => heard.push(JSON.parse(String(text))))
+  const answer = new Promise<number>((done) => {
+    socket.on('open', () => done(101))
+    socket.on('unexpected-response', (_request, { statusCode }) => done(statusCode!))
+  })
+  return { socket, answer, heard }
+}
+
+test('lets in this user’s programs and browser extensions, and no web page', async () => {
+  bridge.startBridgeServer()
+  await listening()
+  const origins = [undefined, 'chrome-extension://abcdefghijklmnop', 'moz-extension://1b2c', 'https://example.com', 'http://localhost:3000', 'null']
+  expect(await Promise.all(origins.map((origin) => connect('chrome', origin).answer))).toEqual([101, 101, 101, 403, 403, 403])
+  isOwn = false
+  expect(await connect('chrome').answer).toBe(403)
+})
+
+test('an extension that comes late learns of the recording first; it is listed with what it says of itself', async () => {
+  bridge.startBridgeServer()
+  await listening()
+  const id = sessions.startCaptureSession('', '')
+  const { socket, answer, heard } = connect('chrome')
+  const other = connect('unknown')
+  await Promise.all([answer, other.answer])
+  for (const frame of [
+    'not JSON', '{"type":"something else"}', '{"type":"event:live","event":{"t":"now"}}',
+    '{"type":"extension:hello","extensionId":"abc","buildId":"7","profileEmail":"ada@example.com"}', '{"type":"tester:identity","name":"Ada","email":"","sessionId":"1"}',
+    '{"type":"auth","token":"x"}',
+  ]) socket.send(frame)
+  await vi.waitFor(() => expect(heard).toHaveLength(2))
+  expect(heard).toEqual([
+    { type: 'recording:start', sessionId: id, repoId: '', repoName: '', startedAt: expect.any(Number) }, { type: 'auth:fail', reason: 'Invalid token' },
+  ])
+  expect(other.heard).toEqual([])
+  expect(await connections.listConnectedExtensions())
+    .toEqual([{ extensionId: 'abc', buildId: '7', profileEmail: 'ada@example.com', kind: 'unpacked', tester: 'Ada' }])
+  socket.terminate()
+  await vi.waitFor(async () => expect(await connections.listConnectedExtensions()).toEqual([]))
+})
+
+test('a port that stays busy is given up after five more tries, and the status says why', async () => {
+  const other = await occupy(port)
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  bridge.startBridgeServer()
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(1000)
+    expect(bridge.getBridgeStatus().failure).toContain(`Another program uses port ${port}`)
+  }, { timeout: 60_000, interval: 20 })
+  vi.useRealTimers()
+  expect(warn.mock.calls.map(([text]) => text)).toEqual([1, 2, 3, 4, 5].map((n) => `[Corvane] Port ${port} busy, retry ${n}/5 in 1s...`))
+  expect(error).toHaveBeenCalledTimes(1)
+  vi.restoreAllMocks()
+  await free(other)
+})

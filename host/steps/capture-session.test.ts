@@ -1,0 +1,110 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { WebSocket } from 'ws'
+import { RecordedTime } from '../../native/x11-capture/recorded-time'
+import type { Desktop } from '../../desktop/desktop'
+import { useDesktop } from '../running-desktop'
+import {
+  addLiveEvent, finalizeCaptureSessions, getCapturedEvents, markCaptureVideoStart, resetCaptureSession, startCaptureSession, stopCapturedFilm,
+  stopCaptureSession, takeUpload,
+} from './capture-session'
+import { addConnection, removeConnection } from './extension-connections'
+import { loadLastCaptureSession } from './last-capture-session'
+
+let told: { type: string; sessionId: string }[]
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000, toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  useDesktop({ windows: () => [] } as unknown as Desktop)
+  told = []
+  const socket = { readyState: 1, send: (text: string) => told.push(JSON.parse(text)) } as unknown as WebSocket
+  const connection = { socket, extensionId: null, buildId: null, profileEmail: null, tester: null }
+  resetCaptureSession()
+  addConnection(connection)
+  return async () => {
+    await loadLastCaptureSession()
+    removeConnection(connection)
+    vi.useRealTimers()
+  }
+})
+
+const upload = (sessionId: string, clientId: string, events: unknown[]) =>
+  takeUpload({ type: 'events:upload', sessionId, clientId, events: events as never })
+const typed = (t: number, preview: string, client?: string) => ({ t, type: 'input', preview, client })
+const kept = async () => (await loadLastCaptureSession()).events.map(({ t, preview }) => `${t} ${preview}`)
+
+/** Record at 0; the film from 3000 on, paused from 5000 to 8000. */
+function record(): string {
+  const id = startCaptureSession('', '')
+  const film = new RecordedTime(1_003_000)
+  markCaptureVideoStart(film)
+  film.pause(1_005_000)
+  film.resume(1_008_000)
+  return id
+}
+
+test('the steps of all profiles become one list in the time of the film', async () => {
+  const id = record()
+  for (const event of [typed(4000, 'live of A', 'A'), typed(9000, 'live of B', 'B')]) addLiveEvent(event)
+  stopCaptureSession(id)
+  stopCapturedFilm()
+  expect(told.map(({ type }) => type)).toEqual(['recording:start', 'recording:stop'])
+
+  vi.advanceTimersByTime(2900)
+  upload(id, 'A', [typed(9500, 'end'), null, typed(6500, 'pause'), typed(1000, 'countdown'), typed(4000, 'begin')])
+  upload(id, 'A', [typed(1, 'again')])
+  vi.advanceTimersByTime(1400)
+  expect((await getCapturedEvents()).events).toHaveLength(4)
+  vi.advanceTimersByTime(100)
+  expect(await kept()).toEqual(['0 countdown', '1000 begin', '2000 pause', '3000 live of B', '3500 end'])
+  expect(await loadLastCaptureSession()).toEqual({ ...await getCapturedEvents(), videoStartedAt: 1_003_000 })
+  upload(id, 'C', [typed(1, 'too late')])
+  expect(await kept()).toHaveLength(5)
+})
+
+test.each([
+  ['a countdown that is called off', () => stopCaptureSession(startCaptureSession('', ''), { discarded: true })],
+  ['a cancelled take', () => {
+    const id = record()
+    addLiveEvent(typed(4000, 'secret'))
+    // The capture ends before the bar can say why.
+    stopCapturedFilm()
+    upload(id, 'A', [typed(4000, 'secret')])
+    stopCaptureSession(id, { discarded: true })
+    upload(id, 'B', [typed(4000, 'secret')])
+  }],
+  ['a new recording before the first picture', () => {
+    const id = startCaptureSession('', '')
+    addLiveEvent(typed(100, 'secret'))
+    resetCaptureSession()
+    upload(id, 'A', [typed(100, 'secret')])
+  }],
+])('%s ends the session, and nothing of it is kept', async (_what, act) => {
+  act()
+  vi.advanceTimersByTime(10_000)
+  expect(told.map(({ type }) => type)).toEqual(['recording:start', 'recording:stop'])
+  expect(await getCapturedEvents()).toEqual({ events: [], sessionId: null, videoStartedAt: null })
+  expect(readFileSync(join(userDataDir, 'wrenlow-last-session.json'), 'utf8')).not.toContain('secret')
+})
+
+test('while one take is still being stored, the steps of the next are captured already', async () => {
+  const first = record()
+  stopCaptureSession(first)
+  const next = startCaptureSession('', '')
+  stopCapturedFilm()
+  expect(told.at(-1)).toMatchObject({ type: 'recording:start', sessionId: next })
+  upload(first, 'A', [typed(1, 'of the first')])
+  vi.advanceTimersByTime(1500)
+  markCaptureVideoStart(new RecordedTime(1_002_000))
+  addLiveEvent(typed(2100, 'of the next'))
+  stopCapturedFilm()
+  // The application ends at once.
+  finalizeCaptureSessions()
+  expect(await kept()).toEqual(['100 of the next'])
+})
+
+test('steps for nobody are refused', () => {
+  expect(upload('unknown', 'A', [])).toEqual({ type: 'error', message: 'Unknown session — events dropped' })
+})

@@ -1,0 +1,222 @@
+// One recording and what the user does in the browser meanwhile. Each browser profile tells its steps as they happen and
+// hands over its whole list after the stop; all of them become one list, timed by the film.
+
+import { randomUUID } from 'node:crypto'
+import type { CapturedEvent, CapturedEventsResult, CaptureSessionMeta } from '../../bridge/records'
+import { wrenlowOperations } from '../../bridge/operations'
+import { appendDebugLog, resetSessionLog } from '../debug-log'
+import { broadcast } from '../window-registry'
+import type { FromExtension, ToExtension } from './bridge-message'
+import { broadcastToExtensions, countConnections } from './extension-connections'
+import { loadLastCaptureSession, saveLastCaptureSession } from './last-capture-session'
+
+/** Profiles hand over their lists one after another. */
+const MERGE_DELAY_MS = Number(process.env.CORVANE_MERGE_MS) || 1500
+/** For the first list to come. */
+const STOP_FALLBACK_MS = Number(process.env.CORVANE_STOP_FALLBACK_MS) || 3000
+
+/** Stands still while the recording is paused. */
+export interface FilmClock {
+  /** Wall clock of the first picture. */
+  readonly startedAt: number
+  /** The time in the film, in ms, of a moment of the wall clock. */
+  at(moment: number): number
+}
+
+export interface CaptureSession {
+  readonly id: string
+  readonly repoId: string
+  readonly repoName: string
+  /** Wall clock; the extensions count from here. */
+  readonly createdAt: number
+  isRecording: boolean
+  /** Null until the recording has its first picture. */
+  film: FilmClock | null
+  meta: CaptureSessionMeta | null
+  /** What was handed over; once `finalized`, all steps in the film's time. */
+  events: CapturedEvent[]
+  finalized: boolean
+  readonly liveByClient: Map<string, CapturedEvent[]>
+  readonly uploadedClients: Set<string>
+  mergeTimer?: NodeJS.Timeout
+}
+
+const captureSessions = new Map<string, CaptureSession>()
+let activeCaptureSession: CaptureSession | null = null
+
+/** That of the recording that runs, or ran last. */
+export const getActiveCaptureSession = () => activeCaptureSession
+
+const log = (text: string) => appendDebugLog('rec', text)
+const clientOf = (client: string | null | undefined) => client || 'default'
+
+const startMessage = ({ id, repoId, repoName, createdAt }: CaptureSession): ToExtension =>
+  ({ type: 'recording:start', sessionId: id, repoId, repoName, startedAt: createdAt })
+
+/** Answers its id. */
+export function startCaptureSession(repoId: string, repoName: string): string {
+  if (activeCaptureSession) stopCaptureSession(activeCaptureSession.id)
+  const session: CaptureSession = {
+    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, film: null, meta: null, events: [], finalized: false,
+    liveByClient: new Map(), uploadedClients: new Set(),
+  }
+  captureSessions.set(session.id, session)
+  activeCaptureSession = session
+  resetSessionLog(session.id)
+  broadcastToExtensions(startMessage(session))
+  console.log(`[Corvane] Recording started: ${session.id} → ${repoName}`)
+  log(`Recording started: ${session.id} → ${repoName} (chromeClients=${countConnections()})`)
+  return session.id
+}
+
+/** What an extension must know that connects while a recording runs. */
+export function greetExtension(): ToExtension | null {
+  if (!activeCaptureSession?.isRecording) return null
+  log(`Resynced recording:start to reconnected chrome (${activeCaptureSession.id})`)
+  return startMessage(activeCaptureSession)
+}
+
+/** The recording has its first picture. */
+export function markCaptureVideoStart(film: FilmClock): void {
+  const session = activeCaptureSession
+  if (!session?.isRecording || session.film) return
+  session.film = film
+  log(`video started ${Math.round(film.startedAt - session.createdAt)}ms after Record — events will be re-timed to the video`)
+}
+
+export function addLiveEvent(event: CapturedEvent): void {
+  broadcast(wrenlowOperations.onLiveEvent, event)
+  if (!activeCaptureSession?.isRecording) return
+  const { liveByClient } = activeCaptureSession
+  const client = clientOf(event.client)
+  const live = liveByClient.get(client)
+  if (live) live.push(event)
+  else liveByClient.set(client, [event])
+}
+
+/** The first to call it wins: the bar and the capture both tell of the end. Only the bar knows of a cancelled take. */
+export function stopCaptureSession(id: string, meta: CaptureSessionMeta = {}): void {
+  const session = captureSessions.get(id)
+  if (!session) return
+  const wasRecording = session.isRecording
+  if (wasRecording) {
+    session.isRecording = false
+    if (Array.isArray(meta.cutRanges)) session.meta = meta
+    broadcastToExtensions({ type: 'recording:stop', sessionId: id, meta })
+    console.log(`[Corvane] Recording stopped: ${id}`)
+    log(`Recording stopped: ${id} (events=${session.events.length})`)
+  }
+  if (meta.discarded || !session.film) discardCaptureSession(session)
+  else if (wasRecording) finalizeAfter(session, STOP_FALLBACK_MS)
+}
+
+/**
+ * The capture has ended, whoever ended it. A session without a film belongs to the next recording: it may count down
+ * already while the last one is still being stored.
+ */
+export function stopCapturedFilm(): void {
+  if (activeCaptureSession?.film) stopCaptureSession(activeCaptureSession.id)
+}
+
+/** Steps, typed text among them, are only kept for a film. */
+function discardCaptureSession(session: CaptureSession): void {
+  cancelMerge(session)
+  // What still comes for it is ignored.
+  session.finalized = true
+  session.events = []
+  session.liveByClient.clear()
+  if (!isLatest(session)) return
+  activeCaptureSession = null
+  saveLastCaptureSession(null)
+}
+
+/** A late list of an earlier recording must not take the place of the present one's. */
+const isLatest = (session: CaptureSession) => activeCaptureSession === null || activeCaptureSession === session
+
+/** Takes the whole list of a profile. Answers what has to be told to its extension. */
+export function takeUpload({ sessionId, clientId, events }: Extract<FromExtension, { type: 'events:upload' }>): ToExtension | null {
+  const session = captureSessions.get(sessionId) ?? activeCaptureSession
+  if (!session) {
+    log(`events:upload DROPPED — no session for ${sessionId}`)
+    return { type: 'error', message: 'Unknown session — events dropped' }
+  }
+  const { id, uploadedClients } = session
+  if (id !== sessionId) log(`events:upload unknown id ${sessionId} → using current session ${id}`)
+  const client = clientOf(clientId)
+  if (session.finalized) {
+    log(`events:upload ignored — session ${id} already finalized`)
+    return null
+  }
+  if (uploadedClients.has(client)) {
+    log(`events:upload ignored — profile ${client} already uploaded to ${id}`)
+    return null
+  }
+  uploadedClients.add(client)
+  const whole = events.filter((event) => event !== null)
+  session.events = session.events.concat(whole)
+  keep(session)
+  log(`events:upload received ${whole.length} from profile ${client} (total ${session.events.length}) for ${id}`)
+  // A list that comes early waits for the stop.
+  if (!session.isRecording) finalizeAfter(session, MERGE_DELAY_MS)
+  return null
+}
+
+function keep(session: CaptureSession): void {
+  if (isLatest(session)) saveLastCaptureSession(session)
+  broadcast(wrenlowOperations.onEventsReady, { sessionId: session.id, count: session.events.length })
+}
+
+function cancelMerge(session: CaptureSession): void {
+  clearTimeout(session.mergeTimer)
+  session.mergeTimer = undefined
+}
+
+function finalizeAfter(session: CaptureSession, delayMs: number): void {
+  cancelMerge(session)
+  session.mergeTimer = setTimeout(() => finalizeCaptureSession(session), delayMs)
+}
+
+export function finalizeCaptureSession(session: CaptureSession): void {
+  cancelMerge(session)
+  if (session.finalized || !session.film) return
+  session.finalized = true
+  const { id, film, createdAt, liveByClient, uploadedClients } = session
+  for (const [client, live] of liveByClient) {
+    if (uploadedClients.has(client)) continue
+    session.events = session.events.concat(live)
+    log(`finalize: recovered ${live.length} live events from non-uploading profile ${client}`)
+  }
+  session.events = retimeEvents(session.events, createdAt, film).sort((one, other) => one.t - other.t)
+  keep(session)
+  const profiles = new Set([...uploadedClients, ...liveByClient.keys()]).size
+  log(`finalize ${id}: ${session.events.length} events from ${Math.max(1, profiles)} profile(s)`)
+  console.log(`[Corvane] ${session.events.length} events saved locally (not logged in)`)
+  log(`${session.events.length} events saved locally (not logged in)`)
+}
+
+/** Steps of the countdown land at the film's start, and those of a pause where it begins. */
+export function retimeEvents(events: CapturedEvent[], createdAt: number, film: FilmClock): CapturedEvent[] {
+  return events.map((event) => ({ ...event, t: Math.max(0, Math.round(film.at(createdAt + event.t))) }))
+}
+
+/** For a new recording. */
+export function resetCaptureSession(): void {
+  const session = activeCaptureSession
+  if (session) {
+    stopCaptureSession(session.id)
+    cancelMerge(session)
+  }
+  activeCaptureSession = null
+  saveLastCaptureSession(null)
+  log('Session reset (New Recording) — events cleared')
+}
+
+/** The application ends: what still waits for lists is put together from those that have come. */
+export function finalizeCaptureSessions(): void {
+  for (const session of captureSessions.values()) if (session.mergeTimer) finalizeCaptureSession(session)
+}
+
+export async function getCapturedEvents(): Promise<CapturedEventsResult> {
+  const session = activeCaptureSession
+  return session ? { events: session.events, sessionId: session.id, videoStartedAt: session.film?.startedAt ?? null } : loadLastCaptureSession()
+}

@@ -1,0 +1,37 @@
+// The steps of the last recording, for the editor of the next start.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import * as z from 'zod/mini'
+import { capturedEvent, type CapturedEventsResult } from '../../bridge/records'
+import { USER_DATA_DIR } from '../folders'
+import { parseJsonText, replaceFile } from '../json-file'
+import type { CaptureSession } from './capture-session'
+
+const path = join(USER_DATA_DIR, 'wrenlow-last-session.json')
+const stored = z.object({
+  events: z.catch(z.array(capturedEvent), []),
+  sessionId: z.catch(z.nullable(z.string()), null),
+  videoStartedAt: z.catch(z.nullable(z.number()), null),
+})
+
+let lastWrite: Promise<void> = Promise.resolve()
+
+/** Null empties it. A disk that takes nothing more loses the steps, not the recording. */
+export function saveLastCaptureSession(session: CaptureSession | null): void {
+  const content = JSON.stringify(session
+    ? { events: session.events, sessionId: session.id, videoStartedAt: session.film?.startedAt ?? null }
+    : { events: [], sessionId: null })
+  lastWrite = lastWrite.then(() => replaceFile(path, content)).catch((error) => console.warn('[Corvane] The steps could not be stored:', error))
+}
+
+export async function loadLastCaptureSession(): Promise<CapturedEventsResult> {
+  await lastWrite
+  try {
+    return z.parse(stored, parseJsonText(await readFile(path, 'utf8')))
+  } catch {
+    return { events: [], sessionId: null, videoStartedAt: null }
+  }
+}
+
+export const whenLastCaptureSessionIsSaved = () => lastWrite

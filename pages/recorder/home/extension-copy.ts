@@ -1,0 +1,48 @@
+// The copy of the companion extension that testers run from their Downloads folder, for everything on Home that shows it.
+
+import { useEffect, useState } from 'react'
+import { createStore, useStore } from 'zustand'
+import type { BrowserExtensionState, ExtensionDownload, TesterSetupInfo } from '../../../bridge/records'
+import { describeError } from '../take/describe-error'
+
+interface ExtensionCopy {
+  /** Null until the host has told. */
+  state: BrowserExtensionState | null
+  downloading: boolean
+  /** The last download lies elsewhere than the copy before it. */
+  moved: boolean
+}
+
+const copy = createStore<ExtensionCopy>(() => ({ state: null, downloading: false, moved: false }))
+
+async function refresh(): Promise<void> {
+  const state = await window.appApi?.testerExtensionState().catch(() => null)
+  if (state) copy.setState({ state })
+}
+
+export function useExtensionCopy(): ExtensionCopy {
+  useEffect(() => void refresh(), [])
+  return useStore(copy)
+}
+
+export async function downloadExtensionCopy(): Promise<ExtensionDownload> {
+  copy.setState({ downloading: true })
+  try {
+    const answer = await window.appApi!.testerDownloadExtension()
+    if (answer.ok) {
+      copy.setState({ moved: answer.movedFromLegacy })
+      await refresh()
+    }
+    return answer
+  } catch (error) {
+    return { ok: false, error: describeError(error) }
+  } finally {
+    copy.setState({ downloading: false })
+  }
+}
+
+export function useTesterSetupInfo(): TesterSetupInfo | null {
+  const [info, setInfo] = useState<TesterSetupInfo | null>(null)
+  useEffect(() => void window.appApi?.testerSetupInfo().then(setInfo, () => {}), [])
+  return info
+}
