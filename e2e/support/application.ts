@@ -28,7 +28,7 @@ export interface ApplicationOptions {
   args?: string[]
 }
 
-const freePort = () => new Promise<number>((done, fail) => {
+export const freePort = () => new Promise<number>((done, fail) => {
   const server = createServer().once('error', fail).listen(0, '127.0.0.1', () => {
     const { port } = server.address() as AddressInfo
     server.close(() => done(port))
@@ -88,9 +88,9 @@ export class TestApplication {
   /** Starts it without waiting for anything. */
   static async launch({ screen, root = BUILD_ROOT, userDataDir, environment, args = [] }: ApplicationOptions): Promise<TestApplication> {
     const folder = userDataDir ?? makeUserDataDir()
-    const debugPort = await freePort()
+    const [debugPort, bridgePort] = await Promise.all([freePort(), freePort()])
     const child = spawn(process.execPath, [join(root, 'dist-host', 'main.js'), ...args], {
-      env: { ...screen.environment, TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), ...environment },
+      env: { ...screen.environment, TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     return new TestApplication(child, screen, folder, debugPort, !userDataDir)

@@ -51,7 +51,10 @@ export function LiveEventsPanel() {
   useEffect(() => {
     window.appApi?.connectedExtensions().then((extensions) => setConnected(extensions.length > 0), () => {})
   }, [])
-  useEffect(() => list.current?.scrollTo({ top: list.current.scrollHeight }), [events])
+  useEffect(() => {
+    // Newer engines answer with a promise, which is no way to end an effect.
+    list.current?.scrollTo({ top: list.current.scrollHeight })
+  }, [events])
 
   if (!connected && !events.length) return null
   return (
