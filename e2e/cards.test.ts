@@ -8,6 +8,7 @@ import type { EditorState } from '../pages/model/editor-state'
 import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { TestScreen, waitFor } from './support/screen'
+import { placeOnTimeline } from './support/timeline-place'
 
 let screen: TestScreen
 let userDataDir: string
@@ -39,7 +40,12 @@ afterAll(async () => {
 const saved = () => (JSON.parse(readFileSync(project, 'utf8')) as { editor: EditorState }).editor
 const click = (selector: string) => application.click(page, selector)
 const chip = (name: string) => click(`[role=radio]:text-is("${name}")`)
-const isGone = (selector: string) => page.locator(selector).waitFor({ state: 'detached' })
+/** The studio stands still, and what is in it can be pointed at. */
+async function openStudio(button: string): Promise<void> {
+  await click(button)
+  await page.locator('[role=dialog]').evaluate((dialog) => Promise.all(dialog.getAnimations().map(({ finished }) => finished)))
+}
+const studioCloses = () => page.locator('[role=dialog]').waitFor({ state: 'detached' })
 
 /** A red square with clear corners, and a short tone. */
 const logo = 'iVBORw0KGgoAAAANSUhEUgAAAAQAAAAECAYAAACp8Z5+AAAAFUlEQVR4nGNgQAP/GRj+I/PRJQYBAKW0A/2xLO2GAAAAAElFTkSuQmCC'
@@ -62,7 +68,7 @@ function tone(): Buffer {
 }
 
 test('a card is designed with a pointer and keys, and saved with the project', async () => {
-  await click('[aria-label="Add intro"]')
+  await openStudio('[aria-label="Add intro"]')
   await click('[placeholder="Brand name"]')
   await screen.type('Acme')
   await chip('Slide in')
@@ -83,9 +89,102 @@ test('a card is designed with a pointer and keys, and saved with the project', a
   expect(await page.locator('[aria-label=Animation] [aria-checked=true]').count()).toBe(0)
 
   await screen.press('Escape')
-  await isGone('[role=dialog]')
+  await studioCloses()
   await waitFor('the saved card', () => saved().introOutro?.intro.customAnimation)
   const { logoDataUrl, intro } = saved().introOutro
   expect([logoDataUrl.slice(0, 22), intro.enabled, intro.durationMs, intro.text.brandName, intro.preset, intro.audio.mode, intro.audio.dataUrl.slice(0, 15)])
     .toEqual(['data:image/png;base64,', true, 1000, 'Acme Cloud', 'slide', 'upload', 'data:audio/wav;'])
+})
+
+interface WatchedPart {
+  part: 'still' | 'card' | 'recording'
+  atMs: number
+}
+
+/** Notes from now on when the film shows something else, until it stands still again. */
+const watchFilm = () => page.evaluate(() => {
+  const find = (id: string) => document.querySelector(`[data-testid=${id}]`)
+  const seen: WatchedPart[] = []
+  Object.assign(window, { watchedFilm: new Promise<WatchedPart[]>((done) => {
+    const look = () => {
+      const isPlaying = find('editor-play')!.getAttribute('aria-label') === 'Pause'
+      const part = !isPlaying ? 'still' : find('card-overlay') ? 'card' : 'recording'
+      if (part !== seen.at(-1)?.part) seen.push({ part, atMs: performance.now() })
+      if (part === 'still' && seen.length > 1) done(seen)
+      else requestAnimationFrame(look)
+    }
+    look()
+  }) })
+})
+const watchedFilm = () => page.evaluate(() => (window as unknown as { watchedFilm: Promise<WatchedPart[]> }).watchedFilm)
+
+test('the film plays as long as its bands, the last of them a film of the user', async () => {
+  await openStudio('[aria-label="Add outro"]')
+  await chip('Video clip')
+  await click('button:text("Upload a video clip")')
+  await waitFor('the file dialog', async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === 'Select Video File')
+  await screen.type(clip)
+  await screen.press('Return')
+  await page.locator('[role=dialog]').getByText('ours.mp4').waitFor()
+  await click('button:text("Done")')
+  await studioCloses()
+  await page.getByText('Outro 1.2s').waitFor()
+  expect(await page.getByTestId('editor-playback-time').textContent()).toBe('0:01 / 0:05')
+
+  await watchFilm()
+  await screen.press('space')
+  const film = await watchedFilm()
+  expect(film.map(({ part }) => part)).toEqual(['still', 'card', 'recording', 'card', 'still'])
+  const lengths = film.slice(1, -1).map(({ atMs }, index) => (film[index + 2]!.atMs - atMs) / 1000)
+  console.log('The film played for', lengths)
+  // A busy machine may take longer to begin each, but none is cut short.
+  ;[1, 3, 1.2].forEach((seconds, index) => expect(lengths[index]! > seconds - 0.15 && lengths[index]! < seconds + 2, lengths.join()).toBe(true))
+})
+
+/** To a quarter of a second: a pixel is a few milliseconds. */
+const spans = (regions: readonly { startMs: number; endMs: number }[]) =>
+  regions.map(({ startMs, endMs }) => [startMs, endMs].map((ms) => Math.round(ms / 250) / 4).join('-')).join(' ')
+
+test('what is done behind an intro lands at its time of the recording, and undo leaves the cards alone', async () => {
+  const place = (row: string, seconds: number) => placeOnTimeline(application, page, row, seconds)
+  const press = async (row: string, seconds: number) => {
+    const { x, y } = await place(row, seconds)
+    await screen.click(x, y)
+  }
+  const pressRuler = async (seconds: number) => {
+    const { y } = await application.placeOnScreen(page, '[data-canvas] > div')
+    await screen.click((await place('row-clip', seconds)).x, y)
+  }
+  const cards = saved().introOutro
+  const clips = () => spans(saved().clipRegions)
+  const zooms = () => spans(saved().zoomRegions)
+  const gestures: [name: string, act: () => Promise<unknown>, of: () => string, after: string][] = [
+    ['a zoom is added', () => press('row-zoom', 0.5), zooms, '0.5-1.5'],
+    ['the zoom is dragged', async () => screen.drag(await place('row-zoom', 1), await place('row-zoom', 1.5)), zooms, '1-2'],
+    ['a clip is carved out', async () => {
+      await screen.tell('xdotool', 'keydown', 'shift')
+      await press('row-clip', 1)
+      await page.locator('[data-marker]').waitFor()
+      await press('row-clip', 2)
+      await screen.tell('xdotool', 'keyup', 'shift')
+    }, clips, '0-1 1-2 2-3'],
+    ['a clip is split at the playhead', async () => {
+      await pressRuler(2.5)
+      await screen.press('c')
+    }, clips, '0-1 1-2 2-2.5 2.5-3'],
+    ['the rest is cut off at the playhead', () => screen.press('e'), clips, '0-1 1-2 2-2.5'],
+    ['a zoom is added within the intro', async () => {
+      await pressRuler(-0.5)
+      await page.getByTestId('card-overlay').waitFor()
+      await screen.press('e', 'c', 'z')
+    }, zooms, '1-2 0-1'],
+    ['all is undone', () => screen.press(...Array.from({ length: 12 }, () => 'ctrl+z')), () => `${clips()},${zooms()}`, '0-3,'],
+  ]
+  for (const [name, act, of, after] of gestures) {
+    await act()
+    await waitFor(name, () => of() === after).catch((error) => {
+      throw new Error(`${name}: ${of()} instead of ${after}`, { cause: error })
+    })
+  }
+  expect(saved().introOutro).toEqual(cards)
 })

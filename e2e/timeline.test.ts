@@ -8,6 +8,7 @@ import type { EditorState } from '../pages/model/editor-state'
 import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { pause, TestScreen, waitFor } from './support/screen'
+import { placeOnTimeline, shownRange } from './support/timeline-place'
 
 let screen: TestScreen
 let userDataDir: string
@@ -48,18 +49,7 @@ const rounded = (ms: number) => Math.round(ms / 500) * 500
 const spans = (regions: readonly { startMs: number; endMs: number }[]) =>
   regions.map(({ startMs, endMs }) => `${rounded(startMs) / 1000}-${rounded(endMs) / 1000}`).join(' ')
 
-/** The part of the timeline in view. */
-const shownRange = () =>
-  page.locator('[data-canvas]').evaluate((canvas) => ['--from', '--to'].map((name) => Number((canvas as HTMLElement).style.getPropertyValue(name))))
-
-/** A moment on a row, in pixels of the screen. */
-async function place(row: string, seconds: number): Promise<{ x: number; y: number }> {
-  const [from, to] = await shownRange()
-  const middle = await application.placeOnScreen(page, `[data-row="${row}"]`)
-  const lane = await application.placeOnScreen(page, '[data-lane]')
-  const width = await page.locator('[data-lane]').evaluate(({ clientWidth }) => clientWidth)
-  return { x: Math.round(lane.x + ((seconds * 1000 - from) / (to - from) - 0.5) * width), y: Math.round(middle.y) }
-}
+const place = (row: string, seconds: number) => placeOnTimeline(application, page, row, seconds)
 const click = async (row: string, seconds: number) => {
   const { x, y } = await place(row, seconds)
   await screen.click(x, y)
@@ -119,16 +109,16 @@ test('the wheel zooms with Control and pans with Shift; only what is in view is 
   const { x, y } = await place('row-clip', 2)
   const turn = (key: string, button: string) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'keydown', key, 'click', '--repeat', '12', '--delay', '30', button, 'keyup', key)
   await turn('ctrl', '4')
-  await waitFor('a closer look', async () => (await shownRange())[1] < 15_000)
-  expect((await shownRange())[0]).toBeLessThan(2000)
+  await waitFor('a closer look', async () => (await shownRange(page))[1] < 15_000)
+  expect((await shownRange(page))[0]).toBeLessThan(2000)
   expect(await count('[data-region=clip-3]')).toBe(0)
   await turn('shift', '5')
-  await waitFor('a later part', async () => (await shownRange())[0] > 3000)
+  await waitFor('a later part', async () => (await shownRange(page))[0] > 3000)
   const bar = await application.placeOnScreen(page, '[data-thumb]')
   await screen.drag({ x: Math.round(bar.x), y: Math.round(bar.y) }, { x: 60, y: Math.round(bar.y) })
-  await waitFor('the beginning', async () => (await shownRange())[0] === 0)
+  await waitFor('the beginning', async () => (await shownRange(page))[0] === 0)
   for (let turns = 0; turns < 3; turns += 1) await turn('ctrl', '5')
-  await waitFor('the whole timeline', async () => (await shownRange())[1] - (await shownRange())[0] > 17_900)
+  await waitFor('the whole timeline', async () => (await shownRange(page))[1] - (await shownRange(page))[0] > 17_900)
 })
 
 test('keys work beside the panels; in them only Delete does', async () => {

@@ -35,6 +35,7 @@ function BookendBlock({ kind, side, startMs, endMs }: { kind: 'intro' | 'outro';
   )
 }
 
+/** Stands clear of the clip's end, which can be dragged. */
 function AddBookendButton({ label, atMs, isAtEnd = false, onClick }: { label: string; atMs: number; isAtEnd?: boolean; onClick: () => void }) {
   return (
     <button
@@ -42,7 +43,7 @@ function AddBookendButton({ label, atMs, isAtEnd = false, onClick }: { label: st
       aria-label={`Add ${label.toLowerCase()}`}
       data-at-end={isAtEnd}
       style={{ '--at': atMs } as React.CSSProperties}
-      className="pointer-events-auto absolute top-8 left-[calc((var(--at)-var(--from))*var(--ms))] flex h-5 items-center gap-1 rounded border border-dashed border-border-strong bg-surface/90 px-1.5 text-[10px] text-muted-foreground hover:text-foreground data-[at-end=true]:-translate-x-full"
+      className="pointer-events-auto absolute top-8 left-[calc((var(--at)-var(--from))*var(--ms))] ml-4 flex h-5 items-center gap-1 rounded border border-dashed border-border-strong bg-surface/90 px-1.5 text-[10px] text-muted-foreground hover:text-foreground data-[at-end=true]:-ml-4 data-[at-end=true]:-translate-x-full"
       onClick={onClick}
     >
       <PlusIcon size={10} weight="bold" />

@@ -58,6 +58,7 @@ function CardFilm({ side, durationMs, frozenProgress, startProgress = 0, run, vo
       ref={videoRef}
       src={url ?? undefined}
       muted={!hasOwnSound(side.audio)}
+      crossOrigin="anonymous"
       playsInline
       preload="auto"
       className="size-full bg-black object-contain"

@@ -30,7 +30,7 @@ export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPick
   }
   return (
     <div className="grid gap-2">
-      <video key={url} src={url ?? undefined} controls className="aspect-video w-full rounded-xl bg-black" />
+      <video key={url} src={url ?? undefined} crossOrigin="anonymous" controls className="aspect-video w-full rounded-xl bg-black" />
       <div className="flex items-center justify-between gap-2">
         <span className="truncate text-xs text-muted-foreground" title={videoPath}>{pathBaseName(videoPath)}</span>
         <Button variant="outline" size="sm" onClick={() => void choose()}>Replace</Button>
