@@ -25,8 +25,8 @@ export interface CardFrameRequest {
 
 export type CardFrameReply = { png: ArrayBuffer } | { error: string }
 
-/** Each one holds a few pictures of the film's size, so there are only so many, on whatever machine. */
-const mostPainters = 4
+/** Each one holds a few pictures of the film's size. Two draw the largest card sooner than it plays. */
+const painterCount = 2
 
 class FramePainter {
   private readonly worker = new Worker(new URL('./card-frames.worker.ts', import.meta.url), { type: 'module', name: 'card-frames' })
@@ -64,7 +64,7 @@ class FramePainter {
 export async function* renderCardFrames(film: CardFilm, { signal, onProgress }: CardRun = {}): AsyncGenerator<Uint8Array[], void, void> {
   signal?.throwIfAborted()
   const count = cardFrameCount(film.side, film.frameRate)
-  const painters = Array.from({ length: Math.max(1, Math.min(mostPainters, navigator.hardwareConcurrency >> 1)) }, () => new FramePainter(film))
+  const painters = Array.from({ length: painterCount }, () => new FramePainter(film))
   const aborted = new Promise<never>((_resolve, reject) => signal?.addEventListener('abort', () => reject(signal.reason), { once: true }))
   const drawFrom = (first: number) => {
     const batch = Promise.all(painters.slice(0, count - first).map((painter, index) => painter.draw((first + index) / Math.max(1, count - 1))))
