@@ -95,7 +95,15 @@ async function deliverToDownloads(request: FinalizeExportRequest, signal: AbortS
 
 /** Saves a finished export. After a dismissed dialog or a failure it can be saved again. Discarding it ends this, too. */
 export async function finalizeExportedVideo(page: DesktopWindow | null, request: FinalizeExportRequest): Promise<ExportSaveResult> {
-  const { tempPath, fileName, outputPath, toDownloads, introOutroFrameDirs } = request ?? {}
+  try {
+    return await finalize(page, request)
+  } finally {
+    for (const folder of Object.values(request?.introOutroFrameDirs ?? {})) await discardIntroOutroFrames(folder)
+  }
+}
+
+async function finalize(page: DesktopWindow | null, request: FinalizeExportRequest): Promise<ExportSaveResult> {
+  const { tempPath, fileName, outputPath, toDownloads } = request ?? {}
   if (typeof tempPath !== 'string' || typeof fileName !== 'string') return { success: false, error: 'Invalid finalize-exported-video payload' }
   if (!isInsideTempFolder(tempPath) || !isAppManagedExportTemp(tempPath)) {
     return { success: false, error: 'Temp path is not an app-managed export temp' }
@@ -110,8 +118,6 @@ export async function finalizeExportedVideo(page: DesktopWindow | null, request:
       if (signal.aborted) return canceled
       console.error('Failed to finalize exported video:', error)
       return failed('Failed to save exported video', error)
-    } finally {
-      for (const folder of Object.values(introOutroFrameDirs ?? {})) await discardIntroOutroFrames(folder)
     }
   })
 }

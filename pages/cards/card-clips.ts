@@ -1,7 +1,7 @@
 // Brings drawn cards to the host: for the film that they open and close, or as a clip of their own.
 
 import { errorText, failureText } from '../../bridge/error-text'
-import type { IntroOutroCardClipRequest } from '../../bridge/export-records'
+import type { IntroOutroCardClipRequest, LeftOutCard } from '../../bridge/export-records'
 import type { SuccessResult } from '../../bridge/records'
 import { cardHasContent, type IntroOutroConfig } from '../model/cards'
 import { renderCardFrames, type CardFilm, type CardRun } from './card-frames'
@@ -29,14 +29,22 @@ async function stageCard(film: CardFilm, run: CardRun): Promise<string> {
   }
 }
 
+export interface StagedCards {
+  /** The folders of their frames. */
+  dirs: { intro?: string; outro?: string }
+  /** Those that could not be drawn. */
+  leftOut: LeftOutCard[]
+}
+
 /**
  * Draws the cards that are to be joined to a film. One that cannot be drawn is left out. Called off, it throws the signal's
  * reason and leaves nothing behind.
  */
-export async function stageCardFrames(config: IntroOutroConfig, format: FilmFormat, run: CardRun = {}): Promise<{ intro?: string; outro?: string }> {
+export async function stageCardFrames(config: IntroOutroConfig, format: FilmFormat, run: CardRun = {}): Promise<StagedCards> {
   const { logoDataUrl } = config
   const ends = (['intro', 'outro'] as const).filter((end) => config[end].mode === 'card' && cardHasContent(config[end], logoDataUrl))
-  const dirs: { intro?: string; outro?: string } = {}
+  const dirs: StagedCards['dirs'] = {}
+  const leftOut: LeftOutCard[] = []
   for (const [index, end] of ends.entries()) {
     const onProgress = (done: number) => run.onProgress?.((index + done) / ends.length)
     try {
@@ -47,9 +55,10 @@ export async function stageCardFrames(config: IntroOutroConfig, format: FilmForm
         throw error
       }
       console.warn(`[introOutro] The ${end} could not be drawn:`, error)
+      leftOut.push({ card: end, reason: errorText(error) })
     }
   }
-  return dirs
+  return { dirs, leftOut }
 }
 
 /** Saves one card as a clip of its own. Never throws. */
@@ -58,13 +67,19 @@ export async function downloadCardClip(config: IntroOutroConfig | null, end: Car
   const { logoDataUrl, [end]: side } = config
   if (side.mode !== 'card') return { success: false, error: 'Download supports Logo card mode only' }
   if (!logoDataUrl && !side.text.brandName && !side.text.tagline) return { success: false, error: 'Add a logo or brand text first' }
+  let framesDir = ''
+  // Letting go of the frames ends whatever the host makes of them.
+  const letGo = () => void window.appApi!.discardIntroOutroFrames(framesDir).catch(() => {})
   try {
-    const framesDir = await stageCard({ side, logoDataUrl, ...format }, run)
+    framesDir = await stageCard({ side, logoDataUrl, ...format }, run)
+    run.signal?.addEventListener('abort', letGo)
     const request: IntroOutroCardClipRequest = {
       side, framesDir, width: format.width, height: format.height, fps: format.frameRate, defaultFileName: `${end}-clip.mp4`,
     }
     return await window.appApi!.exportIntroOutroCard(request)
   } catch (error) {
     return run.signal?.aborted ? { success: false, canceled: true } : { success: false, error: errorText(error) }
+  } finally {
+    run.signal?.removeEventListener('abort', letGo)
   }
 }

@@ -1,6 +1,7 @@
 import { CircleNotchIcon, DownloadSimpleIcon } from '@phosphor-icons/react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { errorText } from '../../../bridge/error-text'
+import type { CardRun } from '../../cards/card-frames'
 import { Button } from '../../shell/ui/button'
 import type { CardBand } from '../transport/film-steps'
 
@@ -12,25 +13,30 @@ export interface CardDownloadAnswer {
 
 export interface CardDownloadRowProps {
   activeTab: CardBand
-  onDownloadSide: (band: CardBand) => Promise<CardDownloadAnswer>
+  onDownloadSide: (band: CardBand, run: CardRun) => Promise<CardDownloadAnswer>
 }
 
 /** Saves the card as a film of its own. */
 export function CardDownloadRow({ activeTab, onDownloadSide }: CardDownloadRowProps) {
-  const [isBusy, setIsBusy] = useState(false)
+  /** How much of the card is drawn, from 0 to 1, until the clip is saved. */
+  const [drawn, setDrawn] = useState<number | null>(null)
   const [outcome, setOutcome] = useState<{ text: string; isSaved: boolean } | null>(null)
+  const run = useRef<AbortController | null>(null)
   const download = async () => {
-    setIsBusy(true)
+    run.current = new AbortController()
+    setDrawn(0)
     setOutcome(null)
     try {
-      const { success, canceled, error } = await onDownloadSide(activeTab)
+      const { success, canceled, error } = await onDownloadSide(activeTab, { signal: run.current.signal, onProgress: setDrawn })
       if (success) setOutcome({ text: 'Saved', isSaved: true })
       else if (!canceled) setOutcome({ text: error || 'Export failed', isSaved: false })
     } catch (error) {
       setOutcome({ text: errorText(error), isSaved: false })
     }
-    setIsBusy(false)
+    setDrawn(null)
   }
+  const isBusy = drawn !== null
+  const progress = isBusy && (drawn < 1 ? `${Math.floor(drawn * 100)}%` : 'Saving…')
   return (
     <div className="flex items-center gap-3">
       <Button variant="outline" disabled={isBusy} onClick={() => void download()}>
@@ -38,8 +44,9 @@ export function CardDownloadRow({ activeTab, onDownloadSide }: CardDownloadRowPr
         {isBusy ? 'Exporting…' : 'Download clip'}
       </Button>
       <p role="status" data-saved={outcome?.isSaved} className="text-xs text-muted-foreground data-[saved=false]:text-destructive-text data-[saved=true]:text-success">
-        {outcome?.text ?? 'MP4 with music & animation, at export quality'}
+        {progress || (outcome?.text ?? 'MP4 with music & animation, at export quality')}
       </p>
+      {isBusy && <Button variant="ghost" onClick={() => run.current?.abort()}>Cancel</Button>}
     </div>
   )
 }

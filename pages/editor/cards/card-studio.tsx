@@ -1,5 +1,6 @@
 import { useStore } from 'zustand'
 import { useEditor, useSession } from '../editor'
+import { downloadCard } from '../export/card-download'
 import { IntroOutroStudioDialog } from './intro-outro-studio-dialog'
 
 /** The studio for the opened project's cards. */
@@ -16,6 +17,7 @@ export function CardStudio() {
       onChange={(introOutro) => session.change({ introOutro })}
       activeTab={tab}
       onTabChange={(next) => cardStudio.setState({ tab: next })}
+      onDownloadSide={(band, run) => downloadCard(session, band, run)}
     />
   )
 }

@@ -3,10 +3,12 @@
 
 import { createStore } from 'zustand/vanilla'
 import { errorText, failureText } from '../../../bridge/error-text'
-import type { FinalizeExportRequest } from '../../../bridge/export-records'
+import type { FinalizeExportRequest, LeftOutCard } from '../../../bridge/export-records'
+import { stageCardFrames, type FilmFormat, type StagedCards } from '../../cards/card-clips'
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
 import type { VideoExporter } from '../../export/video-exporter'
+import { introOutroHasContent, type IntroOutroConfig } from '../../model/cards'
 import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
 import { createMp4Export, type ExportChoice, type ExportContent } from './export-job'
@@ -17,6 +19,9 @@ interface FinishedFilm {
   tempPath: string
   fileName: string
   missingMedia: readonly string[]
+  /** Its cards are drawn anew for each attempt to save it, at its own size and rate. */
+  introOutro: IntroOutroConfig
+  format: FilmFormat
 }
 
 export interface EditorExportState {
@@ -29,13 +34,16 @@ export interface EditorExportState {
   savedPath: string
   /** What the film had to go without. */
   missingMedia: readonly string[]
+  leftOutCards: readonly LeftOutCard[]
+  /** While a film with cards is saved: how much of these is drawn, from 0 to 1. */
+  drawnCards: number | null
 }
 
 export interface ExportNotices {
   info(text: string): void
   /** Long texts: the first line is the title. */
   error(text: string): void
-  saved(path: string, missingMedia: readonly string[]): void
+  saved(path: string, lacks: Pick<EditorExportState, 'missingMedia' | 'leftOutCards'>): void
 }
 
 export interface ExportOutcome {
@@ -48,7 +56,7 @@ export interface ExportOutcome {
 
 const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
 
-const nothingYet = { progress: null, isOpen: false, error: '', savedPath: '', missingMedia: [] }
+const nothingYet = { progress: null, isOpen: false, error: '', savedPath: '', missingMedia: [], leftOutCards: [], drawnCards: null }
 
 const discardTemp = (tempPath: string) => void window.appApi?.discardExportedTemp(tempPath).catch(() => {})
 
@@ -57,6 +65,9 @@ export class EditorExport {
   private readonly notices: ExportNotices
   private exporter: VideoExporter | null = null
   private film: FinishedFilm | null = null
+  /** The film for which the host asks where it goes, or that is on its way there. */
+  private withHost: FinishedFilm | null = null
+  private drawing: AbortController | null = null
   /** What a run still delivers after its end means nothing to the next one. */
   private run = 0
 
@@ -100,7 +111,7 @@ export class EditorExport {
     try {
       const gathered = await Promise.race([content, new Promise<null>((resolve) => { this.stopWaiting = () => resolve(null) })])
       if (!gathered || !isCurrent()) return null
-      const exporter = await createMp4Export(gathered, choice, (progress) => {
+      const { exporter, size } = await createMp4Export(gathered, choice, (progress) => {
         if (!isCurrent()) return
         options.onProgress?.(progress)
         this.store.setState({ progress })
@@ -119,7 +130,9 @@ export class EditorExport {
         this.fail(error, error)
         return { phase: 'export', error, metrics, elapsedMs }
       }
-      this.film = { tempPath: tempFilePath, fileName: `export-${Date.now()}.mp4`, missingMedia }
+      const { introOutro } = gathered.document
+      const format = { ...size, frameRate: choice.frameRate }
+      this.film = { tempPath: tempFilePath, fileName: `export-${Date.now()}.mp4`, missingMedia, introOutro, format }
       const { progress } = this.store.getState()
       this.send('done', {
         progress: progress && { ...progress, phase: 'saving', currentFrame: progress.totalFrames, percentage: 100, estimatedTimeRemaining: 0 },
@@ -136,6 +149,7 @@ export class EditorExport {
 
   cancel(): void {
     if (!this.send('cancel')) return
+    this.discardFilm()
     this.end()
     this.notices.info('Export canceled')
   }
@@ -152,20 +166,28 @@ export class EditorExport {
     if (this.send('close')) this.discardFilm()
   }
 
-  /** Ends a run and lets go of a film that waits to be saved, as when the window closes. */
+  /** Ends a run and lets go of a film that waits to be saved, as when the window closes. One that has a place arrives there. */
   end(): void {
     this.run += 1
     this.stopWaiting()
     this.exporter?.cancel()
     this.exporter = null
+    if (this.withHost === this.film) this.film = null
     this.discardFilm()
   }
 
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
-    const { tempPath, fileName, missingMedia } = film
-    const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, ...place })
+    const { tempPath, fileName, missingMedia, introOutro } = film
+    const cards = introOutroHasContent(introOutro) ? await this.drawCards(film) : null
+    if (this.film !== film) {
+      for (const dir of Object.values(cards?.dirs ?? {})) void window.appApi!.discardIntroOutroFrames(dir).catch(() => {})
+      return {}
+    }
+    this.withHost = film
+    const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, ...place, ...(cards && { introOutro, introOutroFrameDirs: cards.dirs }) })
       .catch((error) => ({ success: false as const, canceled: false, message: undefined, error: errorText(error) }))
+    if (this.withHost === film) this.withHost = null
     // Cancelled or put away while the dialog was open.
     if (this.film !== film) return {}
     if (answer.canceled) {
@@ -180,18 +202,32 @@ export class EditorExport {
     }
     this.film = null
     recordEditorAction('export-done')
-    this.send('done', { savedPath: answer.path, missingMedia, isOpen: false })
-    this.notices.saved(answer.path, missingMedia)
+    // Why a card could not be drawn is known here, why it could not be joined the host knows.
+    const leftOutCards = (answer.leftOutCards ?? []).map((left) => cards?.leftOut.find(({ card }) => card === left.card) ?? left)
+    this.send('done', { savedPath: answer.path, missingMedia, leftOutCards, drawnCards: null, isOpen: false })
+    this.notices.saved(answer.path, { missingMedia, leftOutCards })
     return { savedPath: answer.path }
+  }
+
+  /** Null when the film was put away meanwhile. */
+  private async drawCards({ introOutro, format }: FinishedFilm): Promise<StagedCards | null> {
+    this.drawing = new AbortController()
+    const { signal } = this.drawing
+    const onProgress = (drawnCards: number) => {
+      if (!signal.aborted) this.store.setState({ drawnCards })
+    }
+    onProgress(0)
+    return stageCardFrames(introOutro, format, { signal, onProgress }).catch(() => null)
   }
 
   private fail(error: string, notice?: string): void {
     recordEditorAction('export-failed', { error })
-    this.send('failed', { error, isOpen: true })
+    this.send('failed', { error, isOpen: true, drawnCards: null })
     if (notice) this.notices.error(notice)
   }
 
   private discardFilm(): void {
+    this.drawing?.abort()
     if (this.film) discardTemp(this.film.tempPath)
     this.film = null
   }

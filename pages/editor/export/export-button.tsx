@@ -1,13 +1,14 @@
 import { useEffect, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
-import { useI18n } from '../../shell/i18n'
+import { useI18n, type Translator } from '../../shell/i18n'
 import { useEditor } from '../editor'
 import { takeExportContent } from './export-content'
 import { exportFrameSize } from './export-job'
 import { ExportPopover } from './export-popover'
 import { isRunning } from './export-stage'
 import { EditorExport, type ExportNotices } from './editor-export'
+import { whatFilmLacks } from './film-lacks'
 
 const ERROR_NOTICE_MS = 20_000
 
@@ -23,15 +24,15 @@ async function showInFolder(path: string): Promise<void> {
   if (!answer?.success) toast.error(answer?.error ?? answer?.message ?? 'Failed to reveal item in folder.')
 }
 
-const notices: ExportNotices = {
+const noticesIn = (t: Translator): ExportNotices => ({
   info: (text) => void toast.info(text),
   error: showErrorToast,
-  saved: (path, missingMedia) =>
+  saved: (path, lacks) =>
     void toast.success(`Exported successfully to ${path}`, {
       action: { label: 'Show in Folder', onClick: () => void showInFolder(path) },
-      ...(missingMedia.length > 0 ? { description: `Could not be loaded and is missing: ${missingMedia.join(', ')}` } : {}),
+      description: whatFilmLacks(lacks, t).join('\n') || undefined,
     }),
-}
+})
 
 export interface ExportButtonProps {
   /** The preview stands still while frames are drawn for the file. */
@@ -42,7 +43,7 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
   const editor = useEditor()
   const { session, transport } = editor
   const { t } = useI18n()
-  const [run] = useState(() => new EditorExport(notices))
+  const [run] = useState(() => new EditorExport(noticesIn(t)))
   const document = useStore(session.store, (state) => state.document)
   const videoSize = useStore(session.store, (state) => state.videoSize)
   const isWhole = useStore(session.store, (state) => state.arriving.length === 0)
@@ -77,6 +78,10 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
       onSettingsChange={(settings) => session.change(settings)}
       frameSize={videoSize && exportFrameSize(videoSize, document)}
       onStart={() => void start()}
+      onOpenStudio={(side) => {
+        run.close()
+        editor.openCardStudio(side)
+      }}
       onShowInFolder={(path) => void showInFolder(path)}
     />
   )

@@ -43,12 +43,12 @@ export function exportFrameSize({ width, height }: Size, { aspectRatio, cropRegi
   return computeAspectOutputSize(source, aspectRatio)
 }
 
-/** An MP4 export of the edited recording, ready to run. Fails when nothing here encodes H.264. */
+/** An MP4 export of the edited recording, ready to run, and the size of its pictures. Fails when nothing here encodes H.264. */
 export async function createMp4Export(
   content: ExportContent,
   choice: ExportChoice,
   onProgress: (progress: ExportProgress) => void,
-): Promise<VideoExporter> {
+): Promise<{ exporter: VideoExporter; size: Size }> {
   const { document, scene, videoUrl, durationSec } = content
   const { quality, encodingMode, frameRate } = choice
   const supported = await findSupportedExportSize(exportFrameSize(content.videoSize, document), frameRate)
@@ -57,7 +57,7 @@ export async function createMp4Export(
   const played = playedTimeline(document.clipRegions, durationSec * 1000)
   const { trimRegions, speedRegions } = played
 
-  return new VideoExporter({
+  const exporter = new VideoExporter({
     videoUrl,
     ...size,
     frameRate,
@@ -88,6 +88,7 @@ export async function createMp4Export(
       }),
     onProgress,
   })
+  return { exporter, size }
 }
 
 const addedSound = ({ audioPath, startMs, endMs, gain, loopCrossfadeMs }: HeardSound): AddedSound => ({

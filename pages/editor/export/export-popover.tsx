@@ -6,21 +6,26 @@ import { clockLabel, pathBaseName } from '../../model/wording'
 import type { ExportProgress } from '../../export/export-progress'
 import { qualityOutputSize, type Size } from '../../export/output-size'
 import { findSupportedExportSize } from '../../export/supported-size'
-import type { ExportEncodingMode, ExportQuality, ExportSettings, Mp4FrameRate } from '../../model/export-settings'
+import type { EditorState } from '../../model/editor-state'
+import type { ExportEncodingMode, ExportQuality, Mp4FrameRate } from '../../model/export-settings'
 import { useI18n } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
 import { PopoverContent } from '../../shell/ui/popover'
 import { Choice } from '../../shell/ui/choice'
+import type { CardBand } from '../transport/film-steps'
 import type { EditorExport, EditorExportState } from './editor-export'
 import { isRunning } from './export-stage'
 import { deriveExportStatus } from './export-status'
+import { whatFilmLacks } from './film-lacks'
+import { IntroOutroExportSummary } from './intro-outro-export-summary'
 
 export interface ExportPopoverProps {
   run: EditorExport
   /** A part of the recording is still being stored. */
   isWaiting: boolean
-  settings: Pick<ExportSettings, 'exportQuality' | 'exportEncodingMode' | 'mp4FrameRate'>
-  onSettingsChange: (settings: Partial<ExportSettings>) => void
+  settings: Pick<EditorState, 'exportQuality' | 'exportEncodingMode' | 'mp4FrameRate' | 'introOutro'>
+  onSettingsChange: (settings: Partial<EditorState>) => void
+  onOpenStudio: (side: CardBand) => void
   /** The finished picture at full size; null while it is unknown. */
   frameSize: Size | null
   onStart: () => void
@@ -44,7 +49,7 @@ export function ExportPopover({ run, isWaiting, onStart, onShowInFolder, ...pane
       </Popover.Trigger>
       <PopoverContent align="end" sideOffset={8} className="w-84">
         {stage === 'settings' && <SettingsPane {...panel} onStart={onStart} />}
-        {isRunning(stage) && <ProgressPane progress={progress} isWaiting={isWaiting && !progress} onCancel={() => run.cancel()} />}
+        {isRunning(stage) && <ProgressPane progress={progress} drawnCards={state.drawnCards} isWaiting={isWaiting && !progress} onCancel={() => run.cancel()} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
         {(stage === 'unsaved' || stage === 'saving-again') && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}
         {stage === 'saved' && <SavedPane state={state} onShowInFolder={onShowInFolder} onDone={close} />}
@@ -68,7 +73,7 @@ const qualities = [
 const encodingModes: readonly ExportEncodingMode[] = ['fast', 'balanced', 'quality']
 const frameRates = ['24', '30', '60'] as const
 
-function SettingsPane({ settings, onSettingsChange, frameSize, onStart }: Omit<ExportPopoverProps, 'run' | 'isWaiting' | 'onShowInFolder'>) {
+function SettingsPane({ settings, onSettingsChange, onOpenStudio, frameSize, onStart }: Omit<ExportPopoverProps, 'run' | 'isWaiting' | 'onShowInFolder'>) {
   const { t } = useI18n()
   const { exportQuality, exportEncodingMode, mp4FrameRate } = settings
   const fullSize = useSupportedSize(frameSize, mp4FrameRate)
@@ -96,6 +101,7 @@ function SettingsPane({ settings, onSettingsChange, frameSize, onStart }: Omit<E
         onChange={(rate) => onSettingsChange({ mp4FrameRate: Number(rate) as Mp4FrameRate })}
         options={frameRates.map((rate) => ({ value: rate, label: rate }))}
       />
+      <IntroOutroExportSummary config={settings.introOutro} onChange={(introOutro) => onSettingsChange({ introOutro })} onOpenStudio={onOpenStudio} />
       <Button size="lg" onClick={onStart}>
         <FilmSlateIcon size={18} weight="bold" />
         {t('settings.export.exportVideo', undefined, { format: 'Video' })}
@@ -123,7 +129,12 @@ function useSupportedSize(wanted: Size | null, frameRate: number): Size | null {
   return found?.key === key ? found.size : wanted
 }
 
-function ProgressPane({ progress, isWaiting, onCancel }: { progress: ExportProgress | null; isWaiting: boolean; onCancel: () => void }) {
+interface ProgressPaneProps extends Pick<EditorExportState, 'progress' | 'drawnCards'> {
+  isWaiting: boolean
+  onCancel: () => void
+}
+
+function ProgressPane({ progress, drawnCards, isWaiting, onCancel }: ProgressPaneProps) {
   const { t } = useI18n()
   const { percent, activity, remainingSec, renderFps, runtimeLabel, isMixing } = deriveExportStatus(progress)
   const speed = isMixing
@@ -133,11 +144,17 @@ function ProgressPane({ progress, isWaiting, onCancel }: { progress: ExportProgr
     <div className="grid gap-4">
       <Heading title={t('editor.exportStatus.exporting')} detail={t('editor.exportStatus.renderingFile')} />
       <div className="grid gap-2">
-        <ProgressBar percent={percent} />
-        <div className="tabular flex justify-between text-xs text-muted-foreground">
-          <span role="status">{t(`editor.exportStatus.${isWaiting ? 'waitingForRecording' : activity}`, undefined, { percent: percent ?? 100 })}</span>
-          {remainingSec !== null && <TimeLeft key={remainingSec} seconds={remainingSec} />}
-        </div>
+        {drawnCards !== null ? (
+          <CardProgress drawn={drawnCards} />
+        ) : (
+          <>
+            <ProgressBar percent={percent} />
+            <div className="tabular flex justify-between text-xs text-muted-foreground">
+              <span role="status">{t(`editor.exportStatus.${isWaiting ? 'waitingForRecording' : activity}`, undefined, { percent: percent ?? 100 })}</span>
+              {remainingSec !== null && <TimeLeft key={remainingSec} seconds={remainingSec} />}
+            </div>
+          </>
+        )}
       </div>
       <p className="tabular min-h-8 text-xs text-faint-foreground">
         {speed}
@@ -146,6 +163,20 @@ function ProgressPane({ progress, isWaiting, onCancel }: { progress: ExportProgr
       </p>
       <Button variant="secondary" onClick={onCancel}>{t('common.actions.cancel')}</Button>
     </div>
+  )
+}
+
+/** The cards are drawn while the film waits to be saved, and joined to it on its way. */
+function CardProgress({ drawn }: { drawn: number }) {
+  const { t } = useI18n()
+  const percent = Math.floor(drawn * 100)
+  return (
+    <>
+      <ProgressBar percent={drawn < 1 ? percent : null} />
+      <span role="status" className="tabular text-xs text-muted-foreground">
+        {drawn < 1 ? t('editor.exportStatus.drawingCards', undefined, { percent }) : t('editor.exportStatus.joiningCards')}
+      </span>
+    </>
   )
 }
 
@@ -191,6 +222,7 @@ function IssuePane({ state, onSaveAgain, onClose }: {
       <Heading icon={<WarningCircleIcon size={20} weight="fill" className="text-destructive" />} title={t('editor.exportStatus.issue')} />
       <p className="max-h-60 overflow-y-auto text-xs leading-relaxed break-words whitespace-pre-wrap text-muted-foreground select-text">{state.error}</p>
       <RoadLine progress={state.progress} />
+      {state.drawnCards !== null && <div className="grid gap-2"><CardProgress drawn={state.drawnCards} /></div>}
       <div className="flex justify-end gap-2">
         <Button variant="secondary" onClick={onClose}>{t('common.actions.close')}</Button>
         {/* Return, pressed on after the save dialog, must not let go of the film. */}
@@ -206,7 +238,7 @@ function SavedPane({ state, onShowInFolder, onDone }: {
   onDone: () => void
 }) {
   const { t } = useI18n()
-  const { savedPath, missingMedia } = state
+  const { savedPath } = state
   return (
     <div className="grid gap-4">
       <Heading
@@ -216,11 +248,7 @@ function SavedPane({ state, onShowInFolder, onDone }: {
       />
       <p className="rounded-lg bg-muted px-3 py-2 text-xs break-all select-text">{pathBaseName(savedPath)}</p>
       <RoadLine progress={state.progress} />
-      {missingMedia.length > 0 && (
-        <p className="text-xs text-warning">
-          {t('editor.exportStatus.missingMedia', undefined, { names: missingMedia.join(', ') })}
-        </p>
-      )}
+      {whatFilmLacks(state, t).map((text) => <p key={text} className="text-xs text-warning">{text}</p>)}
       <div className="flex justify-end gap-2">
         <Button variant="secondary" onClick={() => onShowInFolder(savedPath)}>{t('editor.actions.showInFolder')}</Button>
         <Button onClick={onDone}>{t('common.actions.done')}</Button>
