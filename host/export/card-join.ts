@@ -1,6 +1,7 @@
 // Puts clips before and after a film. Every packet is copied as it is: only times and the one header are new.
 
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import {
   EncodedAudioPacketSource, EncodedPacketSink, EncodedVideoPacketSource, FilePathSource, FilePathTarget, Input, MP4, Mp4OutputFormat, Output,
   type EncodedPacket, type InputAudioTrack, type InputVideoTrack,
@@ -31,6 +32,8 @@ interface Stretch<Track> {
 
 /** Samples in a packet of AAC-LC. As many come out of the decoder before the first that was put in. */
 const PACKET_SAMPLES = 1024
+
+const PACKETS_AT_ONCE = 100
 
 /** Space for the index at the front is kept by count, before the packets are counted. */
 const roomFor = (packets: number) => Math.ceil(packets * 1.33) + 100
@@ -159,7 +162,9 @@ async function writeFilm(
     const heads = await Promise.all(lines.map(({ packets }) => packets.next()))
     // Side by side, as they play.
     const timeOf = (index: number) => (heads[index].done ? Infinity : heads[index].value.timestamp)
-    while (heads.some(({ done }) => !done)) {
+    for (let count = 1; heads.some(({ done }) => !done); count++) {
+      // Packets of a short film are all in memory: without a break nothing else would be answered, a cancel neither.
+      if (count % PACKETS_AT_ONCE === 0) await setImmediate()
       signal.throwIfAborted()
       const index = heads.length > 1 && timeOf(1) < timeOf(0) ? 1 : 0
       await lines[index].add(heads[index].value as EncodedPacket)

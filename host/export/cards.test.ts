@@ -198,20 +198,25 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
   expect(temporaryFiles()).toEqual([])
 })
 
-test('a cancel ends the encoder within two seconds, and neither a target nor a folder stays', async () => {
-  const clip = join(userDataDir, 'long.mp4')
-  ffmpeg('-f', 'lavfi', '-i', 'color=red:size=32x32:rate=1:duration=3600', '-c:v', 'libx264', '-g', '1', clip)
-  rmSync(saved, { force: true })
-  const tempPath = await exportTemp(makeFilm(['-an']))
-  const saving = ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4', introOutro: { intro: card(500, { mode: 'video', videoPath: clip }) } })
-  const isEncoding = () => spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}/tavrix-introoutro`]).status === 0
-  await vi.waitFor(() => expect(isEncoding()).toBe(true), { timeout: 10_000 })
-  const startedAt = Date.now()
-  await ask(operations.discardExportedTemp, tempPath)
-  expect(await saving).toMatchObject({ success: false, canceled: true })
-  expect(Date.now() - startedAt).toBeLessThan(2000)
-  expect(isEncoding()).toBe(false)
-  expect([existsSync(saved), temporaryFiles()]).toEqual([false, []])
+test('a cancel while the host encodes or joins ends it within two seconds, and neither a target nor a folder stays', async () => {
+  const long = join(userDataDir, 'long.mp4')
+  ffmpeg('-f', 'lavfi', '-i', `color=red:size=32x32:rate=${FPS}:duration=900`, '-c:v', 'libx264', '-preset', 'ultrafast', long)
+  const inWork = () => temporaryFiles().filter((name) => name.startsWith('tavrix-introoutro')).flatMap((name) => readdirSync(join(temporary, name)))
+  const moments = [
+    { file: 'intro.mp4', film: makeFilm(['-an']), introOutro: { intro: card(500, { mode: 'video', videoPath: long }) } },
+    { file: 'joined.mp4', film: long, introOutro: { outro: card(500) } },
+  ]
+  for (const { file, film, introOutro } of moments) {
+    const tempPath = await exportTemp(film)
+    rmSync(saved, { force: true })
+    const saving = ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4', introOutro, introOutroFrameDirs: { outro: await stage('lime', 15) } })
+    await vi.waitFor(() => expect(inWork()).toContain(file), { timeout: 10_000, interval: 5 })
+    const startedAt = Date.now()
+    await ask(operations.discardExportedTemp, tempPath)
+    expect(await saving, file).toMatchObject({ success: false, canceled: true })
+    expect(Date.now() - startedAt).toBeLessThan(2000)
+    expect([existsSync(saved), temporaryFiles(), spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}`]).status]).toEqual([false, [], 1])
+  }
 })
 
 test('what a killed application has left goes when the next one starts', async () => {
