@@ -113,7 +113,7 @@ function addWindowTools(server: McpServer): void {
     description: 'Everything you can interact with in a window — buttons, inputs, tabs, links — one per line with a ref (e12), its label, value and state. Refs change when the screen changes: read again after navigating.',
     inputSchema: WINDOW,
   }, atWindow(async ({ windowId }) => {
-    const window = resolveTargetWindow(windowId)
+    const window = await resolveTargetWindow(windowId)
     return formatWindowSnapshot(window, await readWindowSnapshot(window))
   }))
   server.registerTool('screenshot_window', {
@@ -121,7 +121,7 @@ function addWindowTools(server: McpServer): void {
     inputSchema: WINDOW,
   }, async ({ windowId }) => {
     try {
-      return { content: [{ type: 'image', data: await captureWindowPng(resolveTargetWindow(windowId)), mimeType: 'image/png' }] }
+      return { content: [{ type: 'image', data: await captureWindowPng(await resolveTargetWindow(windowId)), mimeType: 'image/png' }] }
     } catch (error) {
       return toolError(String(error))
     }
@@ -129,23 +129,23 @@ function addWindowTools(server: McpServer): void {
   server.registerTool('click', {
     description: 'Click like a mouse: by ref (from read_window), by visible label, or at x,y (CSS px in the window). Scrolls the target into view first.',
     inputSchema: { ...PLACE, double: optional(boolean()), right: optional(boolean()) },
-  }, atWindow(({ windowId, ...query }) => clickTarget(resolveTargetWindow(windowId), query)))
+  }, atWindow(async ({ windowId, ...query }) => clickTarget(await resolveTargetWindow(windowId), query)))
   server.registerTool('hover', {
     description: 'Move the pointer onto something without clicking — opens hover cards and tooltips.',
     inputSchema: PLACE,
-  }, atWindow(({ windowId, ...query }) => hoverTarget(resolveTargetWindow(windowId), query)))
+  }, atWindow(async ({ windowId, ...query }) => hoverTarget(await resolveTargetWindow(windowId), query)))
   server.registerTool('type_text', {
     description: 'Type text into the focused field, or click a field (ref/label) first and type there.',
     inputSchema: { ...TARGET, value: string() },
-  }, atWindow(({ windowId, value, ...query }) => typeIntoWindow(resolveTargetWindow(windowId), value, query)))
+  }, atWindow(async ({ windowId, value, ...query }) => typeIntoWindow(await resolveTargetWindow(windowId), value, query)))
   server.registerTool('press_key', {
     description: 'Press a key: Enter, Escape, Tab, Backspace, Delete, Up, Down, Left, Right, Space, or a letter. Menu shortcuts (⌘⇧G) are not reachable this way.',
     inputSchema: { ...WINDOW, key: string(), modifiers: optional(z.array(z.enum(['shift', 'control', 'alt', 'meta']))) },
-  }, atWindow(({ windowId, key, modifiers }) => pressKeyInWindow(resolveTargetWindow(windowId), key, modifiers)))
+  }, atWindow(async ({ windowId, key, modifiers }) => pressKeyInWindow(await resolveTargetWindow(windowId), key, modifiers)))
   server.registerTool('scroll', {
     description: 'Scroll the panel under a ref/label/point (or the page) by dy px; positive = down.',
     inputSchema: { ...PLACE, dy: number() },
-  }, atWindow(({ windowId, ...query }) => scrollTarget(resolveTargetWindow(windowId), query)))
+  }, atWindow(async ({ windowId, ...query }) => scrollTarget(await resolveTargetWindow(windowId), query)))
   server.registerTool('wait_for_text', {
     description: 'Wait until some text appears in a window (e.g. after a click that loads).',
     inputSchema: { ...WINDOW, value: string(), timeoutMs: optional(number()) },
@@ -155,5 +155,5 @@ function addWindowTools(server: McpServer): void {
   server.registerTool('eval_in_window', {
     description: 'Development builds only: runs page code in a window and returns the result as JSON, to read state while debugging.',
     inputSchema: { ...WINDOW, code: string() },
-  }, atWindow(({ windowId, code }) => evalInWindow(resolveTargetWindow(windowId), code)))
+  }, atWindow(async ({ windowId, code }) => evalInWindow(await resolveTargetWindow(windowId), code)))
 }

@@ -11,6 +11,10 @@ import { getDesktop } from '../running-desktop'
 const AGENT_CURSOR_MOVE_MS = 380
 const ARRIVED_MS = AGENT_CURSOR_MOVE_MS + 60
 const TEXT_POLL_MS = 250
+/** What has words to be found by may just be coming up, after the click before. */
+const SOON_THERE_MS = 1500
+/** Between one window and the next there may be none for a moment. */
+const NEXT_WINDOW_MS = 3000
 const WIDEST_PICTURE = 1400
 
 const KEY_NAMES: Record<string, string> = { Up: 'ArrowUp', Down: 'ArrowDown', Left: 'ArrowLeft', Right: 'ArrowRight', Space: ' ' }
@@ -50,18 +54,25 @@ function endOfAddress(address: string): string {
   return pathname.slice(pathname.lastIndexOf('/') + 1) + search + hash
 }
 
-export function resolveTargetWindow(id?: number): DesktopWindow {
-  const windows = allWindows()
+export async function resolveTargetWindow(id?: number): Promise<DesktopWindow> {
   if (id !== undefined) {
-    const named = windows.find((window) => window.id === id)
+    const named = allWindows().find((window) => window.id === id)
     if (!named) throw new Error(`No window ${id}. Call list_windows.`)
     return named
   }
+  for (const end = performance.now() + NEXT_WINDOW_MS; ;) {
+    const shown = shownWindow()
+    if (shown) return shown
+    if (performance.now() > end) throw new Error('No Tavrix window is open.')
+    await pause(TEXT_POLL_MS)
+  }
+}
+
+function shownWindow(): DesktopWindow | undefined {
   const area = (window: DesktopWindow) => window.bounds().width * window.bounds().height
-  const chosen = windows.find((window) => window.isFocused())
+  const windows = allWindows()
+  return windows.find((window) => window.isFocused())
     ?? windows.filter((window) => window.isVisible()).sort((one, other) => area(other) - area(one))[0]
-  if (!chosen) throw new Error('No Tavrix window is open.')
-  return chosen
 }
 
 let handsScript: Promise<string> | null = null
@@ -93,8 +104,13 @@ function nothingMatches({ ref, text }: TargetQuery): Error {
 
 /** Only what a click would reach: else the answer tells what is in the way. */
 export async function locateTarget(window: DesktopWindow, query: TargetQuery): Promise<LocatedTarget> {
-  const target = await useHands(window, 'locate', query)
-  if (!target) throw nothingMatches(query)
+  const end = performance.now() + (query.ref ? 0 : SOON_THERE_MS)
+  let target = await useHands(window, 'locate', query)
+  while (!target) {
+    if (performance.now() >= end) throw nothingMatches(query)
+    await pause(TEXT_POLL_MS)
+    target = await useHands(window, 'locate', query)
+  }
   if (target.coveredBy && !target.disabled) {
     throw new Error(`${nameOf(target)} is covered by ${target.coveredBy}. Close or move that first.`)
   }
@@ -182,9 +198,9 @@ export async function scrollTarget(window: DesktopWindow, { dy, ...query }: Plac
 
 /** Without an id in whatever window is there by then: what is waited for often opens in another. */
 export async function waitForWindowText(windowId: number | undefined, text: string, timeoutMs: number): Promise<boolean> {
-  if (windowId !== undefined) resolveTargetWindow(windowId)
+  if (windowId !== undefined) await resolveTargetWindow(windowId)
   const end = performance.now() + timeoutMs
-  const isThere = async () => useHands(resolveTargetWindow(windowId), 'showsText', text)
+  const isThere = async () => useHands(await resolveTargetWindow(windowId), 'showsText', text)
   for (;;) {
     if (await isThere().catch(() => false)) return true
     if (performance.now() >= end) return false
