@@ -7,7 +7,7 @@ import { errorText } from '../../bridge/error-text'
 import { version } from '../../package.json'
 import { DEV_SERVER_MODE } from '../folders'
 import { isRecordingActive } from '../recording-controls'
-import { getCapturedEvents } from '../steps/capture-session'
+import { getActiveCaptureSession, getCapturedEvents } from '../steps/capture-session'
 import { listConnectedExtensions } from '../steps/extension-connections'
 import { formatEventLine } from './event-line'
 import { requestRemoteRecord } from './remote-record'
@@ -57,9 +57,9 @@ function addRecorderTools(server: McpServer): void {
   server.registerTool('recorder_status', {
     description: 'Is Tavrix recording, how many browser steps were captured, and is the user logged in (needed for AI script + voice).',
   }, async () => {
-    const { sessionId, events } = await getCapturedEvents()
+    const { events } = await getCapturedEvents()
     return toolText({
-      recording: isRecordingActive(), sessionId, capturedSteps: events.length,
+      recording: isRecordingActive(), sessionId: getActiveCaptureSession()?.id ?? null, capturedSteps: events.length,
       // Nobody can sign in yet.
       loggedIn: false, repo: null,
       extensionsConnected: await listConnectedExtensions(),
