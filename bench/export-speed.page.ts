@@ -1,46 +1,46 @@
 // The page's side of export-speed.ts.
 
-import type { ExportRenderer } from '../pages/export/export-renderer'
-import { ModernFrameRenderer } from '../pages/export/modern-frame-renderer'
+import { SegmentedPictures } from '../pages/export/segments/segmented-pictures'
 import { VideoExporter } from '../pages/export/video-exporter'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { sceneProjectOf } from '../pages/render/scene/project'
 import { silentFilm } from '../testing/silent-film'
 
-/** Hands each frame on as it was decoded. */
-class NothingDrawn implements ExportRenderer {
-  readonly backend = 'none'
-  readonly missingMedia = []
-  private frame: VideoFrame | null = null
-  async initialize() {}
-  async renderFrame(frame: VideoFrame) {
-    this.frame?.close()
-    this.frame = frame.clone()
-  }
-  capture(timestamp: number, duration: number) {
-    return new VideoFrame(this.frame!, { timestamp, duration })
-  }
-  destroy() {
-    this.frame?.close()
-  }
+const size = { width: 1920, height: 1080 }
+const frameRate = 30
+const bitrate = 16_000_000
+
+/** From start to finished film, in seconds. */
+export async function nothingDrawn(videoUrl: string): Promise<number> {
+  const worker = new Worker(new URL('./nothing-drawn.worker.ts', import.meta.url), { type: 'module' })
+  const config: VideoEncoderConfig = { ...size, codec: 'avc1.640033', bitrate, framerate: frameRate, bitrateMode: 'variable', latencyMode: 'realtime' }
+  const startedMs = performance.now()
+  await new Promise((resolve, reject) => {
+    worker.onmessage = resolve
+    worker.onerror = reject
+    worker.postMessage({ videoUrl, config, keyFrameInterval: 90 })
+  })
+  worker.terminate()
+  return (performance.now() - startedMs) / 1000
 }
 
-export interface SpeedJob {
-  videoUrl: string
-  width: number
-  height: number
-  /** An editor's state; null draws nothing. */
-  state: object | null
-  cursorTelemetry: object[]
+export interface DrawnFilm {
+  seconds: number
+  /** Milliseconds of a worker for each frame. */
+  renderMs: number
+  waitMs: number
+  sceneLibraryFrames: number
 }
 
-export async function measure({ videoUrl, width, height, state, cursorTelemetry }: SpeedJob): Promise<{ framesPerSecond: number; renderMs: number; waitMs: number }> {
-  const result = await new VideoExporter({
-    videoUrl, width, height, frameRate: 30, bitrate: 16_000_000, backendPreference: 'webcodecs',
-    createRenderer: () => state ? new ModernFrameRenderer({ width, height, project: sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: cursorTelemetry as never }) }) : new NothingDrawn(),
+export async function drawn(videoUrl: string, state: object, cursorTelemetry: object[], workers: number): Promise<DrawnFilm> {
+  const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: cursorTelemetry as never })
+  const startedMs = performance.now()
+  const { success, error, metrics } = await new VideoExporter({
+    videoUrl, ...size, frameRate, bitrate, backendPreference: 'webcodecs',
+    createPictures: () => new SegmentedPictures({ ...size, project, workers }),
     createAudio: () => silentFilm,
   }).export()
-  if (!result.success) throw new Error(result.error)
-  const { frameCount, decodeLoopMs, averageRenderFrameMs = 0, averageEncodeWaitMs = 0 } = result.metrics
-  return { framesPerSecond: (frameCount * 1000) / decodeLoopMs, renderMs: averageRenderFrameMs, waitMs: averageEncodeWaitMs }
+  if (!success) throw new Error(error)
+  const { averageRenderFrameMs: renderMs = 0, averageEncodeWaitMs: waitMs = 0, sceneLibraryFrames } = metrics
+  return { seconds: (performance.now() - startedMs) / 1000, renderMs, waitMs, sceneLibraryFrames }
 }

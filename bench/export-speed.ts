@@ -1,38 +1,62 @@
 /**
- * How fast exports are drawn: `npx tsx bench/export-speed.ts [rounds]`.
+ * How fast films are made without a graphics card: `npx tsx bench/export-speed.ts [rounds] [seconds]`.
  *
- * The same 1080p clip in one run, in turns: decoded and encoded with nothing drawn, exported with the usual look, and put
- * by FFmpeg onto the same background, scaled and laid over it. Read the shares: the figures themselves go up and down with
- * the machine.
+ * The same 1080p clip in one run, in turns, each from start to finished file: decoded and encoded in one worker with
+ * nothing drawn; exported with the default look, a cursor, and the camera moving in two frames of three, by one worker and
+ * by two; and put by FFmpeg onto the same background, as fast as it can. Read the ratios: the figures themselves go up and
+ * down with the machine.
  */
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { openScenePictures } from '../e2e/support/scene-pictures'
-import type { SpeedJob } from './export-speed.page'
 
 const rounds = Number(process.argv[2] ?? 3)
-const seconds = 6
+const seconds = Number(process.argv[3] ?? 60)
 const folder = mkdtempSync(join(tmpdir(), 'export-speed-'))
 const video = join(folder, 'recording.mp4')
-execFileSync('ffmpeg', [
-  '-loglevel', 'error', '-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=30:d=${seconds}`, '-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p', video,
-])
+const ffmpeg = (...args: string[]) => execFileSync('ffmpeg', ['-loglevel', 'error', '-y', ...args])
+ffmpeg('-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=30:d=${seconds}`, '-c:v', 'libx264', '-preset', 'veryfast', '-g', '30', '-pix_fmt', 'yuv420p', video)
 
-const zoom = { id: 'zoom-1', startMs: 2000, endMs: 4500, depth: 3, focus: { cx: 0.4, cy: 0.5 }, mode: 'manual' }
-const cursorTelemetry = Array.from({ length: 200 }, (_, index) => ({
+/** In and out again every six seconds. */
+const zoomRegions = Array.from({ length: seconds / 6 }, (_, index) => ({
+  id: `zoom-${index}`, startMs: index * 6000 + 1500, endMs: index * 6000 + 4500, depth: 3, focus: { cx: 0.4, cy: 0.5 }, mode: 'manual',
+}))
+const cursorTelemetry = Array.from({ length: seconds * 30 }, (_, index) => ({
   timeMs: index * 33, cx: 0.5 + 0.3 * Math.cos(index / 30), cy: 0.5 + 0.3 * Math.sin(index / 30), interactionType: 'move', cursorType: 'arrow',
 }))
 
+// What stands still is made beforehand: the background, its four corners over the video's, and a cursor.
+const still = (name: string) => join(folder, `${name}.png`)
+ffmpeg('-i', resolve(import.meta.dirname, '../public/wallpapers/cityscape.jpg'), '-vf', 'scale=1920:1080', still('background'))
+const corners = { x: 96, y: 54, width: 1728, height: 972, radius: 24 }
+const cornerPlaces = [
+  [corners.x, corners.y, 'W', 'H'], [corners.x + corners.width - corners.radius, corners.y, '0', 'H'],
+  [corners.x, corners.y + corners.height - corners.radius, 'W', '0'], [corners.x + corners.width - corners.radius, corners.y + corners.height - corners.radius, '0', '0'],
+] as const
+cornerPlaces.forEach(([x, y, middleX, middleY], index) => {
+  const alpha = `255*clip(hypot(X+0.5-${middleX},Y+0.5-${middleY})-${corners.radius}+0.5,0,1)`
+  ffmpeg('-i', still('background'), '-vf', `crop=${corners.radius}:${corners.radius}:${x}:${y},format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':a='${alpha}'`, still(`corner-${index}`))
+})
+ffmpeg('-f', 'lavfi', '-i', "color=white:s=40x64,format=rgba,geq=r=255:g=255:b=255:a='255*lt(X,Y*0.6)'", '-frames:v', '1', still('cursor'))
+
+/** FFmpeg's nearest job: crop, scale, overlay, corners and cursor, without any camera. */
 function measureFfmpeg(): number {
-  const started = performance.now()
-  execFileSync('ffmpeg', [
-    '-loglevel', 'error', '-y', '-loop', '1', '-framerate', '30', '-i', resolve(import.meta.dirname, '../public/wallpapers/cityscape.jpg'), '-i', video,
-    '-filter_complex', '[0]scale=1920:1080[b];[1]scale=1728:972[v];[b][v]overlay=96:54:shortest=1', '-t', String(seconds),
+  const startedMs = performance.now()
+  const pictures = ['background', 'corner-0', 'corner-1', 'corner-2', 'corner-3', 'cursor']
+  // Single pictures stay as they are over all that follows; only what lies beneath has to be repeated.
+  const held = pictures.map((_, index) => `[${index + 1}]${index === 0 ? 'format=yuv420p,loop=-1:1:0,fps=30' : 'format=yuva420p'}[p${index}]`)
+  const laid = cornerPlaces.map(([x, y], index) => `[v${index}][p${index + 1}]overlay=${x}:${y}[v${index + 1}]`)
+  ffmpeg(
+    '-i', video, ...pictures.flatMap((name) => ['-i', still(name)]),
+    '-filter_complex', [
+      ...held, `[0]crop=1920:1080,scale=${corners.width}:${corners.height}:flags=bilinear[film]`, `[p0][film]overlay=${corners.x}:${corners.y}:shortest=1[v0]`,
+      ...laid, "[v4][p5]overlay=x='960+500*cos(t)':y='540+300*sin(t)'",
+    ].join(';'),
     '-c:v', 'libx264', '-preset', 'veryfast', '-b:v', '16M', '-pix_fmt', 'yuv420p', join(folder, 'ffmpeg.mp4'),
-  ])
-  return (seconds * 30 * 1000) / (performance.now() - started)
+  )
+  return (performance.now() - startedMs) / 1000
 }
 
 const middle = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
@@ -40,27 +64,32 @@ const middle = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor
 const pictures = await openScenePictures()
 try {
   const module = `/@fs${resolve(import.meta.dirname, 'export-speed.page.ts')}`
-  const measure = (state: object | null) => pictures.page.evaluate(async ([path, job]) => {
-    const page = (await import(path as string)) as typeof import('./export-speed.page')
-    return page.measure(job as SpeedJob)
-  }, [module, { videoUrl: pictures.urlOf(video), width: 1920, height: 1080, state, cursorTelemetry }] as const)
+  const videoUrl = pictures.urlOf(video)
+  const nothingDrawn = () => pictures.page.evaluate(async ([path, url]) => {
+    const page = (await import(path!)) as typeof import('./export-speed.page')
+    return page.nothingDrawn(url!)
+  }, [module, videoUrl])
+  const drawn = (workers: number) => pictures.page.evaluate(async ([path, url, state, telemetry, count]) => {
+    const page = (await import(path)) as typeof import('./export-speed.page')
+    return page.drawn(url, state, telemetry, count)
+  }, [module, videoUrl, { showCursor: true, zoomRegions }, cursorTelemetry, workers] as const)
 
-  await measure({})
-  const rates: Record<string, number[]> = {}
-  const note = (name: string, rate: number) => (rates[name] ??= []).push(rate)
+  const times: Record<string, number[]> = {}
+  const note = (name: string, time: number) => void (times[name] ??= []).push(time)
   for (let round = 0; round < rounds; round += 1) {
-    note('nothing drawn', (await measure(null)).framesPerSecond)
-    const still = await measure({ showCursor: true })
-    note('export, camera at rest', still.framesPerSecond)
-    const moving = await measure({ showCursor: true, zoomRegions: [zoom] })
-    note('export, zooming in and out', moving.framesPerSecond)
-    note("FFmpeg's nearest job", measureFfmpeg())
-    console.log(`round ${round + 1}: drawing takes ${still.renderMs.toFixed(1)} ms a frame at rest, ${moving.renderMs.toFixed(1)} ms with a zoom`)
+    note('nothing drawn', await nothingDrawn())
+    const one = await drawn(1)
+    note('one worker', one.seconds)
+    const two = await drawn(2)
+    note('two workers', two.seconds)
+    note('FFmpeg', measureFfmpeg())
+    console.log(`round ${round + 1}:`, ...Object.entries(times).map(([name, all]) => `${name} ${all.at(-1)!.toFixed(1)} s,`), JSON.stringify({ one, two }))
   }
-  const whole = middle(rates['nothing drawn']!)
-  for (const [name, all] of Object.entries(rates)) {
-    console.log(`${name.padEnd(28)} ${middle(all).toFixed(1).padStart(7)} frames/s  ${(middle(all) / whole).toFixed(2)}`)
+  const whole = middle(times['nothing drawn']!)
+  for (const [name, all] of Object.entries(times)) {
+    console.log(`${name.padEnd(16)} ${middle(all).toFixed(1).padStart(6)} s ${((seconds * 30) / middle(all)).toFixed(0).padStart(5)} frames/s  ${(whole / middle(all)).toFixed(2)}`)
   }
+  console.log(`two workers are ${(middle(times.FFmpeg!) / middle(times['two workers']!)).toFixed(2)} times as fast as FFmpeg, one ${(middle(times.FFmpeg!) / middle(times['one worker']!)).toFixed(2)} times`)
 } finally {
   await pictures.close()
   rmSync(folder, { recursive: true, force: true })

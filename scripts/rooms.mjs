@@ -44,7 +44,7 @@ export const rooms = {
   'pages/cards': belowPanels,
   'pages/panels': belowPanels,
   'pages/timeline': ['workers', ...belowPanels],
-  'pages/export': belowPanels,
+  'pages/export': ['workers', ...belowPanels],
   'pages/recorder': ['pages/library', ...belowPanels],
   'pages/editor': ['pages/cards', 'pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
   pages: ['pages/editor', 'pages/recorder', 'pages/shell'],

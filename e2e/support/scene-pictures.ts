@@ -11,6 +11,7 @@ import react from '@vitejs/plugin-react'
 import type { Browser, Page } from 'playwright-core'
 import { chromium } from 'playwright-core'
 import { createServer as createViteServer } from 'vite'
+import { pictureKernels } from '../../workers/kernels/build-kernels'
 import type { StillRequest } from './scene/page'
 
 const root = resolve(import.meta.dirname, '../..')
@@ -97,7 +98,7 @@ export async function openScenePictures({
     publicDir: join(root, 'public'),
     cacheDir,
     logLevel: 'error',
-    plugins: [react(), tailwindcss()],
+    plugins: [react(), tailwindcss(), pictureKernels()],
     server: { port: 0, host: '127.0.0.1', hmr: false, watch: null, fs: { allow: [root] } },
     optimizeDeps: { include: ['pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur', 'mediabunny', 'react', 'react-dom/client'] },
   })

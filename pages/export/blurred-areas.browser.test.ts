@@ -3,7 +3,6 @@ import { normalizeEditorState } from '../model/normalize-editor-state'
 import { sceneProjectOf } from '../render/scene/project'
 import { ModernFrameRenderer } from './modern-frame-renderer'
 import { PaintedPicture } from './painted-picture'
-import { PlainScene } from './plain-scene'
 
 const canvas = { width: 480, height: 270 }
 const fps = 30
@@ -87,16 +86,13 @@ test.each([
   }
 })
 
-test('the picture of a project hides them, too, and frames without effects need no scene library', async () => {
-  const draw = vi.spyOn(PlainScene.prototype, 'draw')
+test('the picture of a project hides them, too', async () => {
   const film = await contrasts({ annotationRegions: [blur] })
-  expect(draw).toHaveBeenCalledTimes(film.length)
   const pictures = await contrasts({ annotationRegions: [blur] }, true)
   pictures.forEach(({ hidden }, index) => expect(Math.abs(hidden - film[index]!.hidden)).toBeLessThan(12))
 })
 
 test('a blur that cannot be drawn fails the export instead of showing what it hides', async () => {
-  vi.spyOn(PlainScene.prototype, 'takes').mockReturnValue(false)
   vi.spyOn(PaintedPicture.prototype, 'paint').mockImplementation(function (this: PaintedPicture, _scene, options) {
     if (options?.isOver) throw new Error('out of memory')
   })

@@ -1,9 +1,9 @@
 import { CanvasSource, Sprite, Texture } from 'pixi.js'
-import { pathBaseName } from '../model/wording'
 import { loadBackground, paintBackground, type BackgroundPicture } from '../render/paint/background'
 import type { BackgroundLayer } from '../render/scene/layers'
 import type { Size } from '../render/scene/layout'
 import type { Film, OpenFilm } from './film'
+import type { MissingMedia } from './missing-media'
 
 /** The picture behind the video: painted once, or again for each frame of a moving wallpaper. */
 export class ExportBackground {
@@ -14,14 +14,12 @@ export class ExportBackground {
   private readonly picture: BackgroundPicture | Film
   private paintedBlurPx: number | null = null
 
-  static async load(wallpaper: string, size: Size, openFilm: OpenFilm, onMissing: (name: string) => void): Promise<ExportBackground> {
-    try {
+  static async load(wallpaper: string, size: Size, openFilm: OpenFilm, missing: MissingMedia): Promise<ExportBackground> {
+    const open = async () => {
       const background = await loadBackground(wallpaper)
-      return new ExportBackground(size, background.kind === 'video' ? await openFilm('wallpaper', background.url) : background)
-    } catch {
-      onMissing(pathBaseName(wallpaper).slice(0, 80))
-      return new ExportBackground(size, { kind: 'style', value: '#000000' })
+      return background.kind === 'video' ? openFilm('wallpaper', background.url) : background
     }
+    return new ExportBackground(size, (await missing.orMissing(open(), wallpaper)) ?? { kind: 'style', value: '#000000' })
   }
 
   private constructor(size: Size, picture: BackgroundPicture | Film) {
@@ -30,11 +28,6 @@ export class ExportBackground {
     this.canvas = new OffscreenCanvas(size.width, size.height)
     this.source = new CanvasSource({ resource: this.canvas, ...size })
     this.view = new Sprite({ texture: new Texture({ source: this.source }), label: 'background' })
-  }
-
-  /** Painted once for the whole export. */
-  get isStill(): boolean {
-    return 'kind' in this.picture
   }
 
   async show({ blurPx, timeMs }: BackgroundLayer): Promise<void> {

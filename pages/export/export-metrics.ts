@@ -1,20 +1,14 @@
 import type { RoadTaken } from './export-progress'
+import type { PictureFigures } from './film-pictures'
 import type { StepTimes } from './run-steps'
 
 /** What an export took: for reports and comparisons. Times in milliseconds. */
-export interface ExportMetrics extends RoadTaken, StepTimes {
+export interface ExportMetrics extends RoadTaken, StepTimes, PictureFigures {
   totalElapsedMs: number
-  /** Sum over frames of drawing and handing over to the encoder. */
-  frameCallbackMs: number
-  renderFrameMs: number
-  encodeWaitMs: number
-  encodeWaitEvents: number
-  peakEncodeQueueSize: number
   peakNativeWriteInFlight: number
   /** Of pipelines that send raw frames to the host. */
   nativeCaptureMs: number
   nativeWriteMs: number
-  frameCount: number
   backpressureProfile?: string
   effectiveDurationSec?: number
   finalizationStageMs?: Record<string, unknown>

@@ -4,9 +4,8 @@ import type { ExportAudio } from './export-audio'
 import { buildModernExportError, getPlatformLabel } from './export-errors'
 import { completeMetrics, type ExportMetrics } from './export-metrics'
 import { ProgressReporter, type ExportProgress, type RoadTaken } from './export-progress'
-import type { ExportRenderer } from './export-renderer'
-import { PictureEncoder } from './picture-encoder'
 import type { ExportRoad, FinishedFile } from './export-road'
+import { nothingDrawn, type FilmPictures } from './film-pictures'
 import { outputFrameCount, type SpeedRange, type TimeRange } from './output-grid'
 import { resolveBackpressureProfile, type BackpressureProfile, type EncodingMode } from './pacing'
 import { openRoad } from './road-choice'
@@ -32,7 +31,7 @@ export interface VideoExportConfig {
   /** Both in source time. */
   trimRegions?: readonly TimeRange[]
   speedRegions?: readonly SpeedRange[]
-  createRenderer: () => ExportRenderer
+  createPictures: () => FilmPictures
   createAudio: () => ExportAudio
   onProgress?: (progress: ExportProgress) => void
 }
@@ -54,15 +53,11 @@ export class ExportRun {
   private readonly steps: RunSteps
   private readonly startedMs = performance.now()
   private decoder: StreamingVideoDecoder | null = null
-  private renderer: ExportRenderer | null = null
+  private pictures: FilmPictures | null = null
   private audio: ExportAudio | null = null
-  private encoder: PictureEncoder | null = null
   private road: ExportRoad | null = null
   private hostClosed: string | undefined
   private profile: BackpressureProfile | null = null
-  private frameCount = 0
-  private frameCallbackMs = 0
-  private renderFrameMs = 0
 
   constructor(config: VideoExportConfig, { fromBytes }: { fromBytes: boolean }) {
     this.config = config
@@ -75,7 +70,7 @@ export class ExportRun {
   async execute(): Promise<ExportResult> {
     try {
       const file = await this.produce()
-      const missingMedia = [...(this.renderer?.missingMedia ?? []), ...(this.audio?.missingMedia ?? [])]
+      const missingMedia = [...(this.pictures?.missingMedia ?? []), ...(this.audio?.missingMedia ?? [])]
       return { success: true, ...file, ...(missingMedia.length > 0 ? { missingMedia } : {}), metrics: this.metrics() }
     } catch (error) {
       const metrics = this.metrics()
@@ -99,10 +94,9 @@ export class ExportRun {
   private release(): void {
     this.audio?.cancel()
     this.decoder?.destroy()
-    this.encoder?.close()
+    this.pictures?.destroy()
     this.road?.cancel()
-    this.renderer?.destroy()
-    this.audio = this.decoder = this.renderer = null
+    this.audio = this.decoder = null
   }
 
   private async produce(): Promise<FinishedFile> {
@@ -114,10 +108,8 @@ export class ExportRun {
     const profile = resolveBackpressureProfile({ ...config, encodeBackend: road.encodeBackend })
     this.profile = profile
 
-    const decoder = new StreamingVideoDecoder({
-      maxDecodeQueue: config.maxDecodeQueue ?? profile.maxDecodeQueue,
-      maxPendingFrames: config.maxPendingFrames ?? profile.maxPendingFrames,
-    })
+    const limits = { maxDecodeQueue: config.maxDecodeQueue ?? profile.maxDecodeQueue, maxPendingFrames: config.maxPendingFrames ?? profile.maxPendingFrames }
+    const decoder = new StreamingVideoDecoder(limits)
     this.decoder = decoder
     const source = await steps.timed('metadataLoadMs', decoder.loadMetadata(config.videoUrl, { forceReadableFileSource: this.fromBytes }))
 
@@ -129,51 +121,29 @@ export class ExportRun {
     const durationSec = videoSec + audio.tailPastVideoSec(videoSec)
     steps.durationSec = durationSec
 
-    const renderer = config.createRenderer()
-    this.renderer = renderer
-    await steps.timed('rendererInitMs', renderer.initialize({ width: source.width, height: source.height }))
+    const pictures = config.createPictures()
+    this.pictures = pictures
+    const { frameRate, trimRegions, speedRegions } = config
+    const totalFrames = Math.ceil(durationSec * frameRate - 1e-6)
+    await steps.timed('rendererInitMs', pictures.prepare({ recording: decoder, source, frameRate, trimRegions, speedRegions, totalFrames, limits }))
 
     await road.start({ audio, plan, durationSec })
-    const encoder = new PictureEncoder(road)
-    this.encoder = encoder
-    await steps.timed('decodeLoopMs', this.drawFrames(decoder, renderer, encoder, Math.ceil(durationSec * config.frameRate - 1e-6)))
-    return steps.timed('finalizationMs', this.finish(encoder, road))
-  }
-
-  private async drawFrames(decoder: StreamingVideoDecoder, renderer: ExportRenderer, encoder: PictureEncoder, totalFrames: number): Promise<void> {
-    const { frameRate, trimRegions, speedRegions } = this.config
-    const frameUs = 1e6 / frameRate
-    const handOn = async () => {
-      const timestampUs = Math.round(this.frameCount * frameUs)
-      const picture = await renderer.capture(timestampUs, Math.round((this.frameCount + 1) * frameUs) - timestampUs)
-      await encoder.encode(picture, this.frameCount)
-      this.frameCount += 1
-      this.progress.report(this.frameCount, totalFrames)
-    }
     this.progress.restart()
-    await decoder.decodeAll(frameRate, trimRegions, speedRegions, async (frame, outputTimestampUs, sourceMs) => {
-      const startedMs = performance.now()
-      await renderer.renderFrame(frame, { sourceMs, outputMs: outputTimestampUs / 1000 })
-      this.renderFrameMs += performance.now() - startedMs
-      if (this.steps.isCancelled) return
-      await handOn()
-      this.frameCallbackMs += performance.now() - startedMs
-    })
-    // The picture holds still while the sound ends.
-    while (this.frameCount < totalFrames && !this.steps.isCancelled) await handOn()
+    await steps.timed('decodeLoopMs', pictures.draw(road, (frames) => this.progress.report(frames, totalFrames)))
+    return steps.timed('finalizationMs', this.finish(pictures, road))
   }
 
-  private async finish(encoder: PictureEncoder, road: ExportRoad): Promise<FinishedFile> {
+  private async finish(pictures: FilmPictures, road: ExportRoad): Promise<FinishedFile> {
     this.progress.reportFinalizing(96)
     this.progress.reportFinalizing(97)
-    await this.steps.finish({ name: 'encoderFlushMs', stage: 'encoder flush', work: encoder.flush() })
+    await this.steps.finish({ name: 'encoderFlushMs', stage: 'encoder flush', work: pictures.flush() })
     this.progress.reportFinalizing(98)
     return road.finish()
   }
 
   private roadTaken(): RoadTaken {
     return {
-      ...(this.renderer?.backend ? { renderBackend: this.renderer.backend } : {}),
+      ...(this.pictures?.backend ? { renderBackend: this.pictures.backend } : {}),
       ...(this.road ? { encodeBackend: this.road.encodeBackend, encoderName: this.road.encoderName } : {}),
     }
   }
@@ -183,15 +153,10 @@ export class ExportRun {
     return completeMetrics({
       totalElapsedMs: performance.now() - this.startedMs,
       ...times,
-      frameCallbackMs: this.frameCallbackMs,
-      renderFrameMs: this.renderFrameMs,
-      encodeWaitMs: this.encoder?.waitMs ?? 0,
-      encodeWaitEvents: this.encoder?.waitEvents ?? 0,
-      peakEncodeQueueSize: this.encoder?.peakInside ?? 0,
+      ...(this.pictures?.figures ?? nothingDrawn),
       peakNativeWriteInFlight: this.road?.peakWritesInFlight ?? 0,
       nativeCaptureMs: 0,
       nativeWriteMs: 0,
-      frameCount: this.frameCount,
       ...this.roadTaken(),
       ...(this.profile ? { backpressureProfile: this.profile.name } : {}),
       ...(durationSec > 0 ? { effectiveDurationSec: durationSec } : {}),

@@ -8,7 +8,6 @@ import { PreviewStage } from '../render/preview/preview-stage'
 import { layerOf } from '../render/scene/layers'
 import { sceneProjectOf } from '../render/scene/project'
 import { ModernFrameRenderer } from './modern-frame-renderer'
-import { PlainScene } from './plain-scene'
 
 const canvas = { width: 480, height: 270 }
 const FPS = 30
@@ -131,7 +130,6 @@ test('the webcam shows its own moment in its bubble, mirrored where the user wan
 afterEach(() => void vi.restoreAllMocks())
 
 test('a graphics driver that stops in the middle ends the export in place of drawing black pictures', async () => {
-  vi.spyOn(PlainScene.prototype, 'takes').mockReturnValue(false)
   const contexts: WebGL2RenderingContext[] = []
   const { getContext } = HTMLCanvasElement.prototype
   vi.spyOn(HTMLCanvasElement.prototype, 'getContext').mockImplementation(function (this: HTMLCanvasElement, ...input: unknown[]) {
@@ -148,39 +146,4 @@ test('a graphics driver that stops in the middle ends the export in place of dra
   })
   await expect(exported(projectOf({}), [0, 100, 200, 300])).rejects.toThrow('graphics driver')
   expect(captured).toBe(2)
-})
-
-test.each([
-  ['at its usual place', {}],
-  ['cropped, with a webcam over the cursor', {
-    cropRegion: { x: 0.1, y: 0.05, width: 0.8, height: 0.7 }, borderRadius: 60,
-    webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: file, positionPreset: 'center' },
-  }],
-  ['on the way into a zoom and out again', { zoomRegions: [{ ...zoom, startMs: 400, endMs: 1500 }], zoomMotionBlur: 0 }],
-  ['with a text from the start, half of it over the background, and another that comes and goes', {
-    annotationRegions: [
-      { id: 'a', type: 'text', startMs: 0, endMs: 700, content: 'gone', position: { x: 0, y: 0 }, size: { width: 60, height: 30 }, style: { fontSize: 200, backgroundColor: '#aa0000' } },
-      { id: 'b', type: 'text', startMs: 1200, endMs: 1600, content: 'here', position: { x: 50, y: 60 }, size: { width: 50, height: 40 }, style: { fontSize: 200, backgroundColor: '#00aa00' } },
-    ],
-  }],
-  ['with captions of which one page goes and the next comes', {
-    autoCaptionSettings: { enabled: true, fontSize: 72, animationStyle: 'pop' },
-    autoCaptions: [{ id: 'a', startMs: 0, endMs: 950, text: 'going' }, { id: 'b', startMs: 1450, endMs: 2000, text: 'coming' }],
-  }],
-  ['much smaller than the recording', { padding: { top: 60, right: 60, bottom: 60, left: 60, linked: true } }],
-])('a plain frame drawn without the graphics library is the same: %s', async (_name, state) => {
-  const colours = new URL('/.cache/media/colours-2s.mp4', location.href).href
-  const project = projectOf({ showCursor: true, ...state })
-  const times = [900, 1500, 1800]
-  const draw = vi.spyOn(PlainScene.prototype, 'draw')
-  const quick = await exported(project, times, colours)
-  expect(draw.mock.calls.length).toBeGreaterThan(20)
-  vi.spyOn(PlainScene.prototype, 'takes').mockReturnValue(false)
-  const painted = await exported(project, times, colours)
-  const shares = quick.map((picture, index) => {
-    let differing = 0
-    picture.forEach((value, at) => (differing += Number(Math.abs(value - painted[index]![at]!) > 8)))
-    return differing / picture.length
-  })
-  expect(Math.max(...shares), `shares ${shares}`).toBeLessThan(0.002)
 })

@@ -1,5 +1,4 @@
 import { Container, Graphics, Sprite, type WebGLRenderer } from 'pixi.js'
-import { pathBaseName } from '../model/wording'
 import { loadCursorAssets } from '../render/assets/cursor-assets'
 import { loadDeviceFrame } from '../render/assets/device-frame'
 import { assertNotLost, startRenderer, type RenderBackend, type StartedRenderer } from '../render/paint/renderer-start'
@@ -12,9 +11,9 @@ import { ExportBackground } from './export-background'
 import { ExportOverlays } from './export-overlays'
 import type { ExportMoment, ExportRenderer } from './export-renderer'
 import { openFilmFile, type OpenFilm } from './film'
+import { MissingMedia } from './missing-media'
 import { PaintedPicture } from './painted-picture'
 import { paintingSteps } from './painting-steps'
-import { PlainScene } from './plain-scene'
 import { PlanesReadback } from './planes-readback'
 
 export interface ModernFrameRendererConfig extends Size {
@@ -23,13 +22,13 @@ export interface ModernFrameRendererConfig extends Size {
   openFilm?: OpenFilm
   /** A picture keeps the colour of every pixel; a video's frames share one among four. */
   isPicture?: boolean
+  /** What the video's frames are to be in, where it can be chosen. */
+  colorSpace?: VideoColorSpaceInit
 }
-
-const fileNameOf = (path: string) => pathBaseName(path).slice(0, 80)
 
 /** Draws whole frames of a project, with the painters that also draw the preview. */
 export class ModernFrameRenderer implements ExportRenderer {
-  readonly missingMedia: string[] = []
+  private readonly missing = new MissingMedia()
   private readonly config: ModernFrameRendererConfig
   private readonly state = createSceneState()
   private readonly root = new Container()
@@ -39,7 +38,6 @@ export class ModernFrameRenderer implements ExportRenderer {
   private readback: PlanesReadback | null = null
   /** For frames that are painted in steps, where nobody else needs the picture. */
   private picture: PaintedPicture | null = null
-  private plain: PlainScene | null = null
   private background: ExportBackground | null = null
   private overlays: ExportOverlays | null = null
   private sizes: SceneSizes | null = null
@@ -50,15 +48,20 @@ export class ModernFrameRenderer implements ExportRenderer {
     this.config = config
   }
 
+  get missingMedia(): readonly string[] {
+    return this.missing.names
+  }
+
   get backend(): string {
     return this.started?.backend ?? ''
   }
 
   async initialize(video: Size): Promise<void> {
-    const { project, width, height, preferredRenderBackend, openFilm = openFilmFile, isPicture = false } = this.config
+    const { project, width, height, preferredRenderBackend, openFilm = openFilmFile, isPicture = false, colorSpace } = this.config
     const canvas = { width, height }
-    const deviceFrame = await this.orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
-    const hasCursor = await this.orMissing(loadCursorAssets().then(() => true), 'cursor')
+    const { missing } = this
+    const deviceFrame = await missing.orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
+    const hasCursor = await missing.orMissing(loadCursorAssets().then(() => true), 'cursor')
     const order: RenderBackend[] = preferredRenderBackend === 'webgpu' ? ['webgpu', 'webgl'] : ['webgl', 'webgpu']
     const started = await startRenderer(order, canvas, 'No supported modern renderer was available.')
     this.started = started
@@ -66,11 +69,11 @@ export class ModernFrameRenderer implements ExportRenderer {
 
     this.painter = new ScenePainter(started, hasCursor === true)
     this.painter.setDeviceFrame(deviceFrame?.picture ?? null)
-    this.background = await ExportBackground.load(project.wallpaper, canvas, openFilm, (name) => this.missingMedia.push(name))
+    this.background = await ExportBackground.load(project.wallpaper, canvas, openFilm, missing)
     this.overlays = new ExportOverlays(started)
     for (const id of filmIds) {
       const path = filmPathsOf(project)[id]
-      const film = path ? await this.orMissing(openFilm(id, path), fileNameOf(path)) : null
+      const film = path ? await missing.orMissing(openFilm(id, path), path) : null
       // Cancelled while the film opened: nobody else knows of it.
       if (this.destroyed) {
         film?.destroy()
@@ -85,41 +88,25 @@ export class ModernFrameRenderer implements ExportRenderer {
     if (!this.layout) throw new Error('Renderer layout cache is unavailable')
     this.root.addChild(this.background.view, this.painter.stage, this.overlays.view, this.dip)
     if (isPicture || started.backend !== 'webgl' || !started.isSoftware) return
-    const renderer = started.renderer as WebGLRenderer
-    this.readback = new PlanesReadback(renderer, canvas)
-    if (this.background.isStill) this.plain = new PlainScene(renderer, this.readback, this.painter, this.overlays, this.root)
-  }
-
-  /** The export goes on without what cannot be loaded, and names it at the end. */
-  private async orMissing<Loaded>(loading: Promise<Loaded>, name: string): Promise<Loaded | null> {
-    try {
-      return await loading
-    } catch (error) {
-      console.warn(`[export] ${name} is missing:`, error)
-      this.missingMedia.push(name)
-      return null
-    }
+    this.readback = new PlanesReadback(started.renderer as WebGLRenderer, canvas, colorSpace)
   }
 
   /** @param snap for a single frame: nothing is on its way from where it stood before */
   async renderFrame(picture: VideoFrame, { sourceMs, outputMs }: ExportMoment, snap = false): Promise<void> {
-    const painter = this.painter
-    const background = this.background
-    if (!this.started || !this.layout || !painter || !background) throw new Error('Renderer not initialized')
+    if (!this.layout) throw new Error('Renderer not initialized')
     const moment = { timeMs: sourceMs, playedMs: outputMs, takenMs: picture.timestamp / 1000, snap }
-    const frame = composeScene(this.config.project, this.sizes!, this.layout, this.state, moment)
-    const isPlain = this.plain?.takes(frame, picture)
-    await Promise.all([!isPlain && painter.video.show(picture), background.show(layerOf(frame, 'background')!), this.overlays!.show(frame)])
+    await this.renderScene(composeScene(this.config.project, this.sizes!, this.layout, this.state, moment), picture)
+  }
+
+  /** Draws a frame that somebody else has worked out. */
+  async renderScene(frame: SceneFrame, picture: VideoFrame): Promise<void> {
+    const { started, painter, background, overlays } = this
+    if (!started || !painter || !background || !overlays) throw new Error('Renderer not initialized')
+    await Promise.all([painter.video.show(picture), background.show(layerOf(frame, 'background')!), overlays.show(frame)])
     if (this.destroyed) return
-    if (isPlain) {
-      painter.paint(frame)
-      this.paintDip(frame)
-      if ((await this.plain!.draw(frame, picture)) || this.destroyed) return
-      await painter.video.show(picture)
-    }
     painter.paint(frame)
     this.paintDip(frame)
-    this.paint(frame, this.started.renderer)
+    this.paint(frame, started.renderer)
   }
 
   private paint(frame: SceneFrame, renderer: StartedRenderer['renderer']): void {
@@ -162,12 +149,11 @@ export class ModernFrameRenderer implements ExportRenderer {
   private letGo(): void {
     this.background?.destroy()
     this.overlays?.destroy()
-    this.plain?.destroy()
     this.readback?.destroy()
     this.picture?.destroy()
     this.painter?.destroy()
     if (!this.root.destroyed) this.root.destroy({ children: true })
     this.started?.renderer.destroy({ removeView: true })
-    this.background = this.overlays = this.plain = this.readback = this.picture = this.painter = this.started = null
+    this.background = this.overlays = this.readback = this.picture = this.painter = this.started = null
   }
 }

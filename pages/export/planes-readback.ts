@@ -1,7 +1,7 @@
 import { Container, GlProgram, Mesh, MeshGeometry, RenderTexture, Shader, type WebGLRenderer } from 'pixi.js'
 import { assertNotLost } from '../render/paint/renderer-start'
+import { rgbToYuvMatrix } from '../render/paint/video-color'
 import { PaintedPicture } from './painted-picture'
-import type { Planes } from './video-resampler'
 
 const vertex = `#version 300 es
 in vec2 aPosition;
@@ -9,23 +9,20 @@ void main() { gl_Position = vec4(aPosition * 2.0 - 1.0, 0.0, 1.0); }`
 
 /**
  * Each texel of the target holds four neighbouring bytes of one plane: brightness above, below it the two colour planes
- * side by side. BT.709 in studio range, each colour sample the mean of four pixels.
+ * side by side, each colour sample the mean of four pixels.
  */
 const fragment = `#version 300 es
 precision highp float;
 uniform sampler2D uPicture;
 out vec4 packed;
-const vec3 LUMA = vec3(0.2126, 0.7152, 0.0722);
-vec3 pixel(ivec2 at) {
+vec4 pixel(ivec2 at) {
   ivec2 last = textureSize(uPicture, 0) - 1;
-  return texelFetch(uPicture, min(at, last), 0).rgb;
+  return vec4(texelFetch(uPicture, min(at, last), 0).rgb, 1.0);
 }
-float luma(ivec2 at) { return (16.0 + 219.0 * dot(pixel(at), LUMA)) / 255.0; }
+float luma(ivec2 at) { return dot(pixel(at), LUMA); }
 float chroma(ivec2 at, bool red) {
-  vec3 mean = 0.25 * (pixel(at) + pixel(at + ivec2(1, 0)) + pixel(at + ivec2(0, 1)) + pixel(at + ivec2(1, 1)));
-  float y = dot(mean, LUMA);
-  float difference = red ? (mean.r - y) / 1.5748 : (mean.b - y) / 1.8556;
-  return (128.0 + 224.0 * difference) / 255.0;
+  vec4 mean = 0.25 * (pixel(at) + pixel(at + ivec2(1, 0)) + pixel(at + ivec2(0, 1)) + pixel(at + ivec2(1, 1)));
+  return dot(mean, red ? RED : BLUE);
 }
 void main() {
   ivec2 at = ivec2(gl_FragCoord.xy);
@@ -41,14 +38,16 @@ void main() {
   }
 }`
 
+const ordinary: VideoColorSpaceInit = { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false }
+
 /**
  * A picture that is painted first and packed into the planes that an encoder wants when it is done. Without a graphics
  * card this is far quicker than a frame made of the canvas, which is copied and converted several times.
  */
 export class PlanesReadback {
-  /** The finished picture. Whoever draws into them by hand says so with `finish`. */
-  readonly planes: Planes
-  private isFinished = false
+  private readonly bytes: Uint8Array<ArrayBuffer>
+  private readonly colorSpace: VideoColorSpaceInit
+  private isPacked = false
   private readonly renderer: WebGLRenderer
   private readonly width: number
   private readonly height: number
@@ -59,20 +58,24 @@ export class PlanesReadback {
   private readonly packer = new Container()
   private readonly shader: Shader
 
-  constructor(renderer: WebGLRenderer, { width, height }: { width: number; height: number }) {
+  constructor(renderer: WebGLRenderer, { width, height }: { width: number; height: number }, colorSpace = ordinary) {
     this.renderer = renderer
+    this.colorSpace = colorSpace
     this.width = width
     this.height = height
     this.stride = Math.ceil(width / 8) * 8
     this.picture = new PaintedPicture(renderer, { width, height })
     this.packed = RenderTexture.create({ width: this.stride / 4, height: height * 1.5, antialias: false })
-    this.planes = { bytes: new Uint8Array(this.stride * height * 1.5), stride: this.stride, size: { width, height } }
+    this.bytes = new Uint8Array(this.stride * height * 1.5)
     const geometry = new MeshGeometry({
       positions: new Float32Array([0, 0, 1, 0, 1, 1, 0, 1]),
       uvs: new Float32Array(8),
       indices: new Uint32Array([0, 1, 2, 0, 2, 3]),
     })
-    const glProgram = GlProgram.from({ vertex, fragment: fragment.replace('TEXELS', String(this.stride / 4)) })
+    const matrix = rgbToYuvMatrix(colorSpace, height)
+    const row = (index: number) => `vec4(${[0, 1, 2, 4].map((column) => matrix[index * 5 + column]!.toFixed(6)).join(', ')})`
+    const program = { TEXELS: String(this.stride / 4), LUMA: row(0), BLUE: row(1), RED: row(2) }
+    const glProgram = GlProgram.from({ vertex, fragment: fragment.replace(/TEXELS|LUMA|BLUE|RED/g, (name) => program[name as keyof typeof program]) })
     this.shader = new Shader({ glProgram, resources: { uPicture: this.picture.texture.source } })
     const mesh = new Mesh({ geometry, shader: this.shader })
     // The planes are numbers, not colours with an alpha. Only children have a blend mode of their own.
@@ -82,18 +85,13 @@ export class PlanesReadback {
 
   /** The picture to paint anew. */
   begin(): PaintedPicture {
-    this.isFinished = false
+    this.isPacked = false
     return this.picture
   }
 
-  finish(): void {
-    this.isFinished = true
-  }
-
-  /** Takes the painted picture over into the planes. */
-  pack(): void {
-    if (this.isFinished) return
-    this.finish()
+  private pack(): void {
+    if (this.isPacked) return
+    this.isPacked = true
     this.renderer.render({ container: this.packer, target: this.packed, clear: false })
     this.renderer.renderTarget.bind({ target: this.packed, clear: false } as never)
     const { gl } = this.renderer
@@ -101,7 +99,7 @@ export class PlanesReadback {
     const luma = this.stride * this.height
     const chroma = luma / 4
     const read = (x: number, y: number, width: number, height: number, offset: number) =>
-      gl.readPixels(x, y, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.planes.bytes, offset)
+      gl.readPixels(x, y, width, height, gl.RGBA, gl.UNSIGNED_BYTE, this.bytes, offset)
     read(0, 0, texels, this.height, 0)
     read(0, this.height, texels / 2, this.height / 2, luma)
     read(texels / 2, this.height, texels / 2, this.height / 2, luma + chroma)
@@ -112,7 +110,7 @@ export class PlanesReadback {
   capture(timestamp: number, duration: number): VideoFrame {
     this.pack()
     const luma = this.stride * this.height
-    return new VideoFrame(this.planes.bytes, {
+    return new VideoFrame(this.bytes, {
       format: 'I420',
       codedWidth: this.width,
       codedHeight: this.height,
@@ -123,7 +121,7 @@ export class PlanesReadback {
         { offset: luma, stride: this.stride / 2 },
         { offset: luma * 1.25, stride: this.stride / 2 },
       ],
-      colorSpace: { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false },
+      colorSpace: this.colorSpace,
     })
   }
 

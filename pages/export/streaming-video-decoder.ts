@@ -1,4 +1,3 @@
-import type { Input } from 'mediabunny'
 import { openMediaInput, type MediaInput } from '../media/media-input'
 import { resolveEffectiveDurationSec } from '../media/media-time'
 import { computeSegments, outputDurationSec, outputFrameCount, outputSlots, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from './output-grid'
@@ -103,9 +102,10 @@ export class StreamingVideoDecoder {
     this.pictures?.cancel()
   }
 
-  /** The open file, for whoever reads its sound. */
-  getDemuxer(): Input | null {
-    return this.media?.input ?? null
+  /** The open file, for whoever else reads in it. */
+  getMedia(): MediaInput {
+    if (!this.media) throw new Error('Must call loadMetadata() first')
+    return this.media
   }
 
   destroy(): void {

@@ -2,8 +2,12 @@ import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink, typ
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
 import { silentFilm } from '../../testing/silent-film'
+import { normalizeEditorState } from '../model/normalize-editor-state'
+import { sceneProjectOf } from '../render/scene/project'
 import { ExportMuxer } from './export-muxer'
 import type { ExportRenderer } from './export-renderer'
+import { PagePictures } from './page-pictures'
+import { SegmentedPictures } from './segments/segmented-pictures'
 import { RecordingSound } from './sound/recording-sound'
 import { MIX_RATE, SoundReader } from './sound/sound-reader'
 import type { VideoExportConfig } from './export-run'
@@ -33,7 +37,7 @@ class PlainRenderer implements ExportRenderer {
 const config = (overrides: Partial<VideoExportConfig> = {}): VideoExportConfig => ({
   videoUrl: new URL('/.cache/media/numbered-6s.mp4', location.href).href,
   width: 320, height: 180, frameRate: 30, bitrate: 2_000_000,
-  createRenderer: () => new PlainRenderer(320, 180),
+  createPictures: () => new PagePictures(new PlainRenderer(320, 180)),
   createAudio: () => silentFilm,
   ...overrides,
 })
@@ -66,14 +70,24 @@ async function beepsIn(file: Blob, seconds: number): Promise<number[]> {
   return beeps
 }
 
-test('thirty cuts, a fast and a slow stretch: each frame of the file is the predicted one', async () => {
+/** The recording fills the frame, so that its numbers can be read. */
+const bare = sceneProjectOf(
+  normalizeEditorState({ padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false }),
+  { cursorTelemetry: [] },
+)
+const ways: [string, VideoExportConfig['createPictures']][] = [
+  ['on the page', config().createPictures],
+  ['in segments', () => new SegmentedPictures({ width: 320, height: 180, project: bare, workers: 2 })],
+]
+
+test.each(ways)('thirty cuts, a fast and a slow stretch: each frame of the file is the predicted one, drawn %s', async (_way, createPictures) => {
   const trimRegions = Array.from({ length: 30 }, (_, index) => ({ startMs: 100 + index * 100, endMs: 150 + index * 100 }))
   const speedRegions = [{ startMs: 4000, endMs: 5000, speed: 2 }, { startMs: 5000, endMs: 5500, speed: 0.5 }]
   const progress: string[] = []
   const { videoUrl } = config()
   const createAudio = () => new RecordingSound({ videoUrl, trimRegions, speedRegions })
   const result = await new VideoExporter(
-    config({ trimRegions, speedRegions, createAudio, backendPreference: 'webcodecs', onProgress: ({ phase }) => progress.push(phase) }),
+    config({ createPictures, trimRegions, speedRegions, createAudio, backendPreference: 'webcodecs', onProgress: ({ phase }) => progress.push(phase) }),
   ).export()
   expect(result.error).toBeUndefined()
   const numbers = await numbersIn(result.blob!)
@@ -125,19 +139,20 @@ test('sound lies beside its pictures in the file, so that neither had to wait in
   expect(await placeOf(picture, 1)).toBeLessThan(await placeOf(sound, 5.03))
 })
 
-test.each(['preparing', 'extracting', 'finalizing'] as const)('a cancel while %s ends soon, and the next run starts at once', async (phase) => {
-  const exporter = new VideoExporter(config({ onProgress: (progress) => progress.phase === phase && exporter.cancel() }))
+test.each(ways.flatMap(([way, createPictures]) => (['preparing', 'extracting', 'finalizing'] as const).map((phase) => ({ way, createPictures, phase }))))(
+'a cancel while $phase ends soon, and the next run starts at once, drawn $way', async ({ createPictures, phase }) => {
+  const exporter = new VideoExporter(config({ createPictures, onProgress: (progress) => progress.phase === phase && exporter.cancel() }))
   const cancelled = await exporter.export()
   expect(cancelled).toMatchObject({ success: false, cancelled: true, error: 'Export cancelled' })
-  const next = await new VideoExporter(config({ trimRegions: [{ startMs: 1000, endMs: 6000 }] })).export()
+  const next = await new VideoExporter(config({ createPictures, trimRegions: [{ startMs: 1000, endMs: 6000 }] })).export()
   expect(next.success).toBe(true)
 })
 
 test('a failure in the middle becomes an answer that names the reason', async () => {
-  const createRenderer = () => new PlainRenderer(320, 180, (sourceMs) => {
+  const createPictures = () => new PagePictures(new PlainRenderer(320, 180, (sourceMs) => {
     if (sourceMs > 500) throw new Error('The graphics card has gone')
-  })
-  const result = await new VideoExporter(config({ createRenderer })).export()
+  }))
+  const result = await new VideoExporter(config({ createPictures })).export()
   expect(result.success).toBe(false)
   expect(result.error).toContain('Reason: The graphics card has gone')
 })
@@ -158,10 +173,10 @@ describe('a failure between two frames', () => {
     } as Work
   }
 
-  test.each([1, 15, 30])('of the muxer at chunk %i ends the export with its reason', async (turn) => {
+  test.each(ways.flatMap(([way, createPictures]) => [1, 15, 30].map((turn) => ({ way, createPictures, turn }))))('of the muxer at chunk $turn ends the export with its reason, drawn $way', async ({ createPictures, turn }) => {
     const { addVideoChunk } = ExportMuxer.prototype
     vi.spyOn(ExportMuxer.prototype, 'addVideoChunk').mockImplementation(failingAt(turn, addVideoChunk, () => Promise.reject(new Error('No room in the film'))))
-    const result = await new VideoExporter(config(second)).export()
+    const result = await new VideoExporter(config({ ...second, createPictures })).export()
     expect(result).toMatchObject({ success: false })
     expect(result.error).toContain('Reason: No room in the film')
   })

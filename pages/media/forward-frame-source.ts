@@ -1,6 +1,6 @@
 import { EncodedPacketSink } from 'mediabunny'
 import { FrameFeed, type DecodedFrame, type FeedLimits } from './frame-feed'
-import { openMediaInput, type MediaInput } from './media-input'
+import { openMediaInput, preRollSec, type MediaInput } from './media-input'
 import { clampMediaTime, resolveEffectiveDurationSec } from './media-time'
 
 export interface FrameSourceMetadata {
@@ -115,6 +115,13 @@ export class ForwardFrameSource {
   async pictureLengthSec(): Promise<number> {
     if (!this.media?.video) throw new Error('Frame source not initialized')
     return this.media.video.computeDuration({ metadataOnly: true })
+  }
+
+  /** How far before a moment decoding has to begin to show it. */
+  async preRollSec(atSec: number): Promise<number> {
+    if (!this.media || !this.metadata) throw new Error('Frame source not initialized')
+    const durationSec = resolveEffectiveDurationSec(this.metadata)
+    return preRollSec(this.media, durationSec > 0 ? atSec % durationSec : atSec)
   }
 
   cancel(): void {

@@ -1,8 +1,10 @@
-import { ALL_FORMATS, BlobSource, Input, UrlSource, type InputAudioTrack, type InputVideoTrack } from 'mediabunny'
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, UrlSource, type InputAudioTrack, type InputVideoTrack } from 'mediabunny'
 import { readLocalMediaFile, resolveLocalMediaUrl } from './media-address'
 
 /** An open media file with its first picture and sound tracks. */
 export interface MediaInput {
+  /** What it was opened from, for a worker that opens it again. */
+  from: string | Blob
   input: Input
   video: InputVideoTrack | null
   audio: InputAudioTrack | null
@@ -11,11 +13,12 @@ export interface MediaInput {
 /** A local server that does not answer will not answer later: fail soon instead of waiting for it. */
 const retryDelaySec = (previousAttempts: number) => (previousAttempts < 3 ? 0.2 * previousAttempts : null)
 
-async function open(source: UrlSource | BlobSource): Promise<MediaInput> {
+async function open(from: string | Blob): Promise<MediaInput> {
+  const source = typeof from === 'string' ? new UrlSource(from, { getRetryDelay: retryDelaySec }) : new BlobSource(from)
   const input = new Input({ source, formats: ALL_FORMATS })
   try {
     const [video, audio] = await Promise.all([input.getPrimaryVideoTrack(), input.getPrimaryAudioTrack()])
-    return { input, video, audio }
+    return { from, input, video, audio }
   } catch (error) {
     input.dispose()
     throw error
@@ -29,14 +32,20 @@ export async function hasSoundTrack(value: string): Promise<boolean> {
 }
 
 /** Opens a media value by its address; when that fails, or when asked to, from its bytes. */
-export async function openMediaInput(value: string, options: { fromBytes?: boolean } = {}): Promise<MediaInput> {
+export async function openMediaInput(value: string | Blob, options: { fromBytes?: boolean } = {}): Promise<MediaInput> {
+  if (typeof value !== 'string') return open(value)
   if (!options.fromBytes) {
     try {
-      const address = await resolveLocalMediaUrl(value)
-      return await open(new UrlSource(address, { getRetryDelay: retryDelaySec }))
+      return await open(await resolveLocalMediaUrl(value))
     } catch (error) {
       console.warn('[media] Reading by address failed, reading the whole file instead:', error)
     }
   }
-  return open(new BlobSource(await readLocalMediaFile(value)))
+  return open(await readLocalMediaFile(value))
+}
+
+/** How far before a moment decoding has to begin to show it. */
+export async function preRollSec({ video }: MediaInput, atSec: number): Promise<number> {
+  const key = await new EncodedPacketSink(video!).getKeyPacket(atSec, { metadataOnly: true })
+  return key ? Math.max(0, atSec - key.timestamp) : 0
 }

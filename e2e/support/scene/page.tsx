@@ -10,6 +10,7 @@ import { VideoExporter } from '../../../pages/export/video-exporter'
 import { renderExtensions, setRenderExtensions } from '../../../pages/render/extension-port'
 import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from '../../../pages/render/preview/video-playback'
 import { ModernFrameRenderer } from '../../../pages/export/modern-frame-renderer'
+import { PagePictures } from '../../../pages/export/page-pictures'
 import type { RenderBackend } from '../../../pages/render/paint/renderer-start'
 import { destroyQuietly, startRenderer } from '../../../pages/render/paint/renderer-start'
 import type { Size } from '../../../pages/render/scene/layout'
@@ -75,7 +76,7 @@ async function renderFilm(request: StillRequest): Promise<string[]> {
   const { blob, error } = await new VideoExporter({
     videoUrl, width, height, frameRate: 30, bitrate: 20_000_000, backendPreference: 'webcodecs',
     trimRegions: [{ startMs: Math.max(...request.timesMs) + 100, endMs: Infinity }],
-    createRenderer: () => new ModernFrameRenderer({ width, height, project }),
+    createPictures: () => new PagePictures(new ModernFrameRenderer({ width, height, project })),
     createAudio: () => silentFilm,
   }).export()
   if (!blob) throw new Error(error)

@@ -4,12 +4,16 @@ import { heardSounds, type HeardSound, type Voices } from '../../model/heard-sou
 import { playedTimeline } from '../../model/played-timeline'
 import { sourceAudioOfClip } from '../../model/source-audio-edits'
 import type { ExportProgress } from '../../export/export-progress'
+import type { FilmPictures } from '../../export/film-pictures'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
 import { computeAspectOutputSize, computeExportBitrate, qualityOutputSize, type Size } from '../../export/output-size'
+import { PagePictures } from '../../export/page-pictures'
+import { SegmentedPictures } from '../../export/segments/segmented-pictures'
 import { RecordingSound } from '../../export/sound/recording-sound'
 import type { AddedSound } from '../../export/sound/mixdown'
 import { findSupportedExportSize } from '../../export/supported-size'
 import { VideoExporter } from '../../export/video-exporter'
+import { hasGraphicsCard } from '../../render/paint/graphics-card'
 import type { SceneProject } from '../../render/scene/scene'
 
 export interface ExportChoice {
@@ -70,7 +74,7 @@ export async function createMp4Export(
     maxPendingFrames: choice.maxPendingFrames,
     trimRegions,
     speedRegions,
-    createRenderer: () => new ModernFrameRenderer({ ...size, project: scene, preferredRenderBackend: choice.renderBackend }),
+    createPictures: () => picturesOf({ ...size, project: scene }, choice.renderBackend),
     createAudio: () =>
       new RecordingSound({
         videoUrl,
@@ -90,6 +94,10 @@ export async function createMp4Export(
   })
   return { exporter, size }
 }
+
+/** Without a graphics card the processor draws by itself, far faster than it can stand in for one. */
+const picturesOf = (film: Size & { project: SceneProject }, preferredRenderBackend: ExportChoice['renderBackend']): FilmPictures =>
+  preferredRenderBackend || hasGraphicsCard() ? new PagePictures(new ModernFrameRenderer({ ...film, preferredRenderBackend })) : new SegmentedPictures(film)
 
 const addedSound = ({ audioPath, startMs, endMs, gain, loopCrossfadeMs }: HeardSound): AddedSound => ({
   path: audioPath,

@@ -14,7 +14,7 @@ export interface ExportStatus {
   runtimeLabel: string | null
 }
 
-const rendererNames: Record<string, string> = { webgpu: 'WebGPU', webgl: 'WebGL' }
+const rendererNames: Record<string, string> = { webgpu: 'WebGPU', webgl: 'WebGL', cpu: 'CPU' }
 const encoderNames = { ffmpeg: 'Devido', webcodecs: 'WebCodecs' }
 
 function runtimeLabelOf({ renderBackend, encodeBackend, encoderName }: ExportProgress): string | null {

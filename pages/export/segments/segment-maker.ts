@@ -1,0 +1,178 @@
+import { encodedOutput } from '../../../workers/encoded-output'
+import { openMediaInput, type MediaInput } from '../../media/media-input'
+import { completeColorSpace, PlanesPainter } from '../../render/planes/planes-painter'
+import type { PreparedFrame } from '../../render/planes/scene-picture'
+import { isOverlay, layerOf } from '../../render/scene/layers'
+import type { SceneFrame } from '../../render/scene/scene'
+import { openFilmFile, type Film } from '../film'
+import { FirstFailure } from '../first-failure'
+import { outputFrameCount, outputSlots, type OutputSlot } from '../output-grid'
+import { ShownPictures } from '../shown-pictures'
+import { FRAMES_AHEAD, type FilmFrames, type FilmName, type SegmentedFilm, type SegmentFigures, type SegmentReply } from './segment-messages'
+import type { Segment } from './segment-plan'
+
+/** What only the page can do for its workers. */
+export interface PageSide {
+  prepare(frame: number, takenMs: number): Promise<PreparedFrame>
+  draw(request: Omit<Extract<SegmentReply, { kind: 'draw' }>, 'kind'>): Promise<VideoFrame>
+  take(output: ReturnType<typeof encodedOutput>): void
+}
+
+const ENCODE_QUEUE = 4
+
+interface Moment {
+  slot: OutputSlot
+  recording: VideoFrame
+  prepared: Promise<PreparedFrame>
+}
+
+/** Makes one segment of a film after the other: decodes, paints and encodes on its own thread. */
+export class SegmentMaker {
+  readonly figures: SegmentFigures = { frameCallbackMs: 0, renderFrameMs: 0, encodeWaitMs: 0, encodeWaitEvents: 0, peakEncodeQueueSize: 0 }
+  private readonly film: SegmentedFilm
+  private readonly page: PageSide
+  private readonly plannedFrames: number
+  private readonly encoder: VideoEncoder
+  private readonly failure = new FirstFailure()
+  private readonly films = new Map<FilmName, Promise<Film>>()
+  private media: MediaInput | null = null
+  private painter: PlanesPainter | null = null
+  /** The encoder's own clock runs on from segment to segment: its rate control knows nothing of the gaps. */
+  private encodedFrames = 0
+  /** What to add to it for the film's clock, in frames. */
+  private clockOffset = 0
+
+  constructor(film: SegmentedFilm, page: PageSide) {
+    this.film = film
+    this.page = page
+    this.plannedFrames = outputFrameCount(film.pieces, film.frameRate)
+    this.encoder = new VideoEncoder({
+      output: (chunk, meta) => this.handOn(chunk, meta),
+      error: (error) => this.failure.set(error),
+    })
+    this.encoder.ondequeue = () => this.failure.notify()
+    this.encoder.configure(film.encoding.config)
+  }
+
+  async make({ from, to }: Segment): Promise<void> {
+    this.clockOffset = from - this.encodedFrames
+    let frame = from
+    let last: VideoFrame | null = null
+    for await (const moment of ahead(this.moments(from, to), FRAMES_AHEAD)) {
+      const startedMs = performance.now()
+      last?.close()
+      last = await this.paint(moment)
+      this.figures.renderFrameMs += performance.now() - startedMs
+      await this.encode(last, frame++)
+      this.figures.frameCallbackMs += performance.now() - startedMs
+    }
+    // The picture holds still while the sound ends.
+    while (frame < to && last) await this.encode(last, frame++)
+    last?.close()
+    await this.encoder.flush()
+    this.failure.throwIfSet()
+  }
+
+  /** The segment's frames with what they are painted from. */
+  private async *moments(from: number, to: number): AsyncGenerator<Moment, void, void> {
+    const { recording, pieces, frameRate, limits } = this.film
+    const slots = [...outputSlots(pieces, frameRate)].slice(from, to)
+    this.media ??= await openMediaInput(recording)
+    const pictures = new ShownPictures(this.media.video!, limits, spansOf(slots), this.plannedFrames)
+    try {
+      for (const slot of slots) {
+        const picture = await pictures.at(slot)
+        if (!picture) return
+        yield { slot, recording: picture.clone(), prepared: this.page.prepare(slot.frame, picture.timestamp / 1000) }
+      }
+    } finally {
+      pictures.close()
+    }
+  }
+
+  private async paint({ slot, recording, prepared }: Moment): Promise<VideoFrame> {
+    const timestamp = Math.round((slot.frame * 1e6) / this.film.frameRate)
+    const ready = await prepared
+    const films = await this.filmsAt(ready.frame)
+    const colorSpace = completeColorSpace(recording)
+    this.painter ??= await PlanesPainter.create(this.film.size, colorSpace)
+    const missing = await this.painter.paint(ready, { recording, films })
+    if (missing.length > 0) return this.page.draw({ frame: slot.frame, recording, films, colorSpace })
+    recording.close()
+    for (const film of Object.values(films)) film?.close()
+    return this.painter.capture(timestamp, 0)
+  }
+
+  private async filmsAt(frame: SceneFrame): Promise<FilmFrames> {
+    const background = layerOf(frame, 'background')
+    const shown: [FilmName, number][] = frame.layers.filter(isOverlay).flatMap((layer) => (layer.kind === 'film' ? [[layer.id, layer.timeSec]] : []))
+    if (background) shown.push(['wallpaper', background.timeMs / 1000])
+    const frames: FilmFrames = {}
+    await Promise.all(shown.map(async ([name, timeSec]) => {
+      const path = this.film.films[name]
+      if (!path) return
+      const film = this.films.get(name) ?? openFilmFile(name, path)
+      this.films.set(name, film)
+      frames[name] = await (await film).pictureAt(timeSec)
+    }))
+    return frames
+  }
+
+  private async encode(picture: VideoFrame, frame: number): Promise<void> {
+    const { encoder, figures } = this
+    const frameUs = 1e6 / this.film.frameRate
+    const hasRoom = () => encoder.encodeQueueSize < ENCODE_QUEUE
+    if (!hasRoom()) {
+      const sinceMs = performance.now()
+      figures.encodeWaitEvents += 1
+      await this.failure.until(hasRoom)
+      figures.encodeWaitMs += performance.now() - sinceMs
+    }
+    this.failure.throwIfSet()
+    const timestamp = Math.round(this.encodedFrames * frameUs)
+    this.encodedFrames += 1
+    const timed = new VideoFrame(picture, { timestamp, duration: Math.round(this.encodedFrames * frameUs) - timestamp })
+    encoder.encode(timed, { keyFrame: frame % this.film.encoding.keyFrameInterval === 0 })
+    timed.close()
+    figures.peakEncodeQueueSize = Math.max(figures.peakEncodeQueueSize, encoder.encodeQueueSize)
+  }
+
+  private handOn(encoded: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
+    const frameUs = 1e6 / this.film.frameRate
+    const frame = Math.round(encoded.timestamp / frameUs) + this.clockOffset
+    const result = encodedOutput(encoded, meta)
+    const { chunk } = result.output
+    chunk.timestamp = Math.round(frame * frameUs)
+    chunk.duration = Math.round((frame + 1) * frameUs) - chunk.timestamp
+    this.page.take(result)
+  }
+}
+
+/** The source times that the frames show, piece by piece, and a little more: the nearest picture may come after its frame. */
+function spansOf(slots: readonly OutputSlot[]) {
+  const spans: { startSec: number; endSec: number; pieceEndSec: number }[] = []
+  for (const { sourceSec, stepSec, pieceEndSec } of slots) {
+    const endSec = Math.min(pieceEndSec, sourceSec + 2 * stepSec)
+    const last = spans.at(-1)
+    if (last?.pieceEndSec === pieceEndSec) last.endSec = endSec
+    else spans.push({ startSec: sourceSec, endSec, pieceEndSec })
+  }
+  return spans
+}
+
+/** Has some of what a source gives begun before it is asked for. */
+async function* ahead<Item>(source: AsyncGenerator<Item, void, void>, count: number): AsyncGenerator<Item, void, void> {
+  const coming: Promise<IteratorResult<Item, void>>[] = []
+  const begin = () => {
+    const next = source.next()
+    next.catch(() => {})
+    coming.push(next)
+  }
+  for (let index = 0; index < count; index += 1) begin()
+  for (;;) {
+    const next = await coming.shift()!
+    if (next.done) return
+    begin()
+    yield next.value
+  }
+}
