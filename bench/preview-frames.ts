@@ -15,8 +15,8 @@ import { openScenePictures } from '../e2e/support/scene-pictures'
 import { pause, TestScreen } from '../e2e/support/screen'
 
 const width = Number(process.argv[2] ?? 1160)
-const ROUND_MS = 6000
-const ROUNDS = 3
+const ROUND_MS = 5000
+const ROUNDS = 5
 /** Rests for six seconds, then moves in two frames of three. */
 const state = {
   ...JSON.parse(process.argv[3] ?? '{}'),

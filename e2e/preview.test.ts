@@ -146,6 +146,8 @@ const picture = (png: Buffer) => {
   }
 }
 const distance = (a: number[], b: number[]) => Math.max(...a.map((value, index) => Math.abs(value - b[index]!)))
+/** Films and the preview share one colour among four pixels, but keep the brightness of each. */
+const brightness = ([red, green, blue]: number[]) => 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
 const red = [254, 0, 0]
 const grey = [126, 126, 126]
 const sky = [0x80, 0xc0, 0xff]
@@ -275,8 +277,9 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
       async () => {
         const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
         let different = 0
-        for (let y = 14; y < 346; y++) for (let x = 14; x < 626; x++) if (distance(live.at(x, y), drawn.at(x, y)) > 6) different++
-        expect(different).toBeLessThan(20)
+        for (let y = 14; y < 346; y++) for (let x = 14; x < 626; x++) if (Math.abs(brightness(live.at(x, y)) - brightness(drawn.at(x, y))) > 12) different++
+        expect(different).toBeLessThan(200)
+        for (const [x, y] of [[30, 100], [320, 250], [14, 14], [320, 352]] as const) expect(distance(live.at(x, y), drawn.at(x, y))).toBeLessThan(8)
       },
       { timeout: 60_000, interval: 500 },
     )
@@ -337,8 +340,6 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
     avatar: { x: 538, y: 8, width: 94, height: 94 },
     captions: { x: 230, y: 270, width: 180, height: 80 },
   }
-  // Films share one colour among four pixels, but keep the brightness of each.
-  const brightness = ([red, green, blue]: number[]) => 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!
   const shareThatDiffers = (a: ReturnType<typeof picture>, b: ReturnType<typeof picture>, box: typeof boxes.text) => {
     let different = 0
     for (let y = box.y; y < box.y + box.height; y++) {
@@ -424,9 +425,25 @@ describe('without WebGL', { timeout: 300_000 }, () => {
     }
   })
 
-  it('says so plainly when WebGPU is missing too, and shows the recording itself', async () => {
-    const bare = await openScenePictures({ switches: ['--disable-gpu', '--disable-software-rasterizer', '--disable-3d-apis'] })
+  const nothingDraws = ['--disable-gpu', '--disable-software-rasterizer', '--disable-3d-apis']
+
+  it('previews all the same, even where there is no WebGPU either', async () => {
+    const bare = await openScenePictures({ switches: nothingDraws })
     try {
+      await bare.page.evaluate((preview) => window.scenePictures.mountPreview(preview), { videoUrl: bare.urlOf(video), cursorTelemetry: [], width: canvas.width, state: look } as never)
+      await bare.page.waitForFunction(() => window.scenePictures.log?.frames.length)
+      await vi.waitFor(async () => expect(distance(picture(await bare.page.screenshot()).at(mask.x + 3, 180), red)).toBeLessThan(20), { timeout: 60_000, interval: 500 })
+      expect(distance(picture(await bare.page.screenshot()).at(12, 6), sky)).toBeLessThan(12)
+      expect(await bare.page.evaluate(() => window.scenePictures.log!.errors)).toEqual([])
+    } finally {
+      await bare.close()
+    }
+  })
+
+  it('says so plainly when nothing else draws either, and shows the recording itself', async () => {
+    const bare = await openScenePictures({ switches: nothingDraws })
+    try {
+      await bare.page.route('**/*scene-track.worker*', (route) => route.abort())
       await bare.page.evaluate((preview) => window.scenePictures.mountPreview(preview), { videoUrl: bare.urlOf(video), cursorTelemetry: [], width: 640, state: {} } as PreviewRequest)
       await bare.page.getByText('Fallback to 2D native preview').waitFor()
       const errors = await bare.page.evaluate(() => window.scenePictures.log!.errors)

@@ -126,12 +126,12 @@ const reader = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: 
 
 /** The number in a drawn picture of a test video. */
 function readNumber({ layout, camera }: SceneFrame): number {
-  const canvas = window.scenePictures.preview!.canvas!
+  const picture = window.scenePictures.preview!.picture!
   const { maskRect, stageSize } = layout
-  const pixels = canvas.width / stageSize.width
+  const pixels = (picture instanceof HTMLVideoElement ? picture.videoWidth : picture.width) / stageSize.width
   return numberSquares().reduce((number, { x, y }, bit) => {
     const at = (place: number, start: number, length: number, shift: number) => ((start + place * length) * camera.scale + shift) * pixels
-    reader.drawImage(canvas, -at(x, maskRect.x, maskRect.width, camera.x), -at(y, maskRect.y, maskRect.height, camera.y))
+    reader.drawImage(picture, -at(x, maskRect.x, maskRect.width, camera.x), -at(y, maskRect.y, maskRect.height, camera.y))
     return number + (reader.getImageData(0, 0, 1, 1).data[0]! > 128 ? 2 ** bit : 0)
   }, 0)
 }

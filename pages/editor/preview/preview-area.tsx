@@ -104,7 +104,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         )}
       </VideoPlayback>
       {/* Outside the picture's box, which would cut off the handles at its border. */}
-      {isReady && !isSuspended && !isCardShown && transport.preview?.canvas && (
+      {isReady && !isSuspended && !isCardShown && transport.preview?.picture && (
         <>
           {avatar.enabled && (avatarUrl || avatar.previewUrl) && <AvatarHandle avatar={avatar} regions={scene.avatarRegions} />}
           <AnnotationBoxes annotations={scene.annotationRegions} />

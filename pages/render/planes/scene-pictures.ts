@@ -2,15 +2,18 @@ import { cursorAsset } from '../assets/cursor-assets'
 import type { DeviceFrame } from '../assets/device-frame'
 import { StillCanvas } from '../overlays/still-painter'
 import { loadBackground, paintBackground } from '../paint/background'
-import type { BackgroundLayer, LayerOf, StillLayer } from '../scene/layers'
+import type { BackgroundLayer, LayerOf, SceneLayer, StillLayer } from '../scene/layers'
 import type { Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
 import {
   backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type PreparedFrame, type ScenePicture,
 } from './scene-picture'
 
-/** Pictures that come back soon, like the shapes of the cursor, are kept for so many frames. */
+/** Pictures that come back soon, like the shapes of the cursor, are kept for so many frames. A background fills the canvas, and goes at once. */
 const KEPT_FRAMES = 600
+const keptFrames = (key: string) => (key.startsWith('background') ? 0 : KEPT_FRAMES)
+/** A picture that a project holds as text is megabytes long: comparing or copying it takes longer than painting a frame. */
+const LONGEST_NAME = 1000
 
 /**
  * Paints what only a page can paint, and knows which of it a painter in planes already has. One for each painter. Cursors
@@ -21,6 +24,7 @@ export class ScenePictures {
   /** The frame in which each was last needed. */
   private readonly handedOver = new Map<string, number>()
   private frames = 0
+  private readonly names = new Map<string, string>()
 
   constructor(deviceFrame: DeviceFrame['picture'] | null = null) {
     this.deviceFrame = deviceFrame
@@ -35,16 +39,30 @@ export class ScenePictures {
     const fresh = painted.filter((picture): picture is ScenePicture => 'pixels' in picture)
     for (const { key } of fresh) this.handedOver.set(key, this.frames)
     for (const key of wanted.keys()) if (this.handedOver.has(key)) this.handedOver.set(key, this.frames)
-    const gone = [...this.handedOver].filter(([, last]) => this.frames - last > KEPT_FRAMES).map(([key]) => key)
+    const gone = [...this.handedOver].filter(([key, last]) => this.frames - last > keptFrames(key)).map(([key]) => key)
     for (const key of gone) this.handedOver.delete(key)
-    return { frame: withoutContents(frame), fresh, gone }
+    return { frame: { ...frame, layers: frame.layers.map((layer) => this.withoutContents(layer)) }, fresh, gone }
   }
 
-  private picturesOf(layer: SceneFrame['layers'][number], { canvas, lengthFactor }: SceneFrame): [string, () => Promise<Painted | null>][] {
-    if (layer.kind === 'background') return [[backgroundKey(layer), () => backgroundPicture(layer, canvas)]]
+  private picturesOf(layer: SceneLayer, { canvas, lengthFactor }: SceneFrame): [string, () => Promise<Painted | null>][] {
+    if (layer.kind === 'background') return [[backgroundKey(this.named(layer)), () => backgroundPicture(layer, canvas)]]
     if (layer.kind === 'still') return [[stillKey(layer, lengthFactor), () => stillPicture(layer, lengthFactor)]]
     if (layer.kind === 'device-frame') return [[deviceFrameKey, async () => this.deviceFrame && pictureOf(this.deviceFrame)]]
     return layer.kind === 'cursor' ? cursorPictures(layer) : []
+  }
+
+  /** Nobody reads a picture's text once the picture is painted. */
+  private withoutContents(layer: SceneLayer): SceneLayer {
+    if (layer.kind === 'background') return this.named(layer)
+    return layer.kind === 'still' && layer.content.type === 'image' ? { ...layer, content: { type: 'image', source: '' } } : layer
+  }
+
+  private named(layer: BackgroundLayer): BackgroundLayer {
+    const { wallpaper } = layer
+    if (wallpaper.length <= LONGEST_NAME) return layer
+    const name = this.names.get(wallpaper) ?? `picture ${this.names.size}`
+    this.names.set(wallpaper, name)
+    return { ...layer, wallpaper: name }
   }
 }
 
@@ -85,11 +103,4 @@ const newContext = ({ width, height }: Size) => new OffscreenCanvas(width, heigh
 function pixelsOf(context: OffscreenCanvasRenderingContext2D): Painted {
   const { width, height } = context.canvas
   return { width, height, pixels: context.getImageData(0, 0, width, height).data as Uint8ClampedArray<ArrayBuffer> }
-}
-
-/** A picture's text is megabytes long, and nobody reads it once the picture is painted. */
-function withoutContents(frame: SceneFrame): SceneFrame {
-  const isLong = (layer: SceneFrame['layers'][number]) => layer.kind === 'still' && layer.content.type === 'image'
-  if (!frame.layers.some(isLong)) return frame
-  return { ...frame, layers: frame.layers.map((layer) => (isLong(layer) ? { ...(layer as StillLayer), content: { type: 'image', source: '' } } : layer)) }
 }

@@ -12,10 +12,12 @@ interface PreviewBackgroundProps {
   size: Size
   /** Receives the element of a moving wallpaper, which the player keeps in time. */
   onVideo: (video: HTMLVideoElement | null) => void
+  /** It has another picture without playing. */
+  onVideoPicture: () => void
 }
 
 /** What lies behind the video: painted once for each look and size, or a video that plays along. */
-export function PreviewBackground({ wallpaper, blurPx, size, onVideo }: PreviewBackgroundProps) {
+export function PreviewBackground({ wallpaper, blurPx, size, onVideo, onVideoPicture }: PreviewBackgroundProps) {
   const [background, setBackground] = useState<Background | null>(null)
   const canvasRef = useRef<HTMLCanvasElement>(null)
   const { width, height } = size
@@ -46,6 +48,8 @@ export function PreviewBackground({ wallpaper, blurPx, size, onVideo }: PreviewB
     <video
       key={background.url}
       ref={onVideo}
+      onLoadedData={onVideoPicture}
+      onSeeked={onVideoPicture}
       src={background.url}
       crossOrigin="anonymous"
       muted

@@ -1,16 +1,18 @@
 import { deepEqual } from '../../model/deep-equal'
 import { sourceToPlayedMs } from '../../model/played-timeline'
 import type { SourceMs } from '../../model/time'
+import { isVideoPath } from '../assets/asset-sources'
 import { loadCursorAssets } from '../assets/cursor-assets'
 import type { DeviceFrame } from '../assets/device-frame'
-import type { StartedRenderer } from '../paint/renderer-start'
-import { startRenderer } from '../paint/renderer-start'
-import { ScenePainter } from '../paint/scene-painter'
+import { hasGraphicsCard } from '../paint/graphics-card'
 import type { SourceZoom } from '../scene/active-zoom'
 import type { FilmSizes } from '../scene/bubbles'
-import type { FrameInsets, RenderLayout, Size } from '../scene/layout'
-import type { SceneFrame, SceneProject } from '../scene/scene'
+import type { RenderLayout, Size } from '../scene/layout'
+import type { SceneFrame, SceneMoment, SceneProject, SceneSizes } from '../scene/scene'
 import { composeScene, createSceneState, layoutScene, resetSceneState } from '../scene/scene'
+import type { PreviewSurface } from './preview-surface'
+import { SceneCanvas } from './scene-canvas'
+import { SceneTrack } from './scene-track'
 
 export interface PreviewMode {
   playing: boolean
@@ -36,58 +38,97 @@ const looksSame = (one: SceneFrame, other: SceneFrame) => {
   return deepEqual(look(one), look(other))
 }
 
-/** The drawn part of the preview: keeps the scene, and draws it whenever something about it has changed. */
+/** The scene on a canvas of one size, carried on from frame to frame. */
+class SteppedScene {
+  layout: RenderLayout | null = null
+  private readonly state = createSceneState()
+  private sizes: SceneSizes | null = null
+
+  arrange(project: SceneProject | null, sizes: SceneSizes): void {
+    this.sizes = sizes
+    this.layout = project && layoutScene(project, sizes)
+    // The carried positions are canvas pixels of the layout before.
+    this.reset()
+  }
+
+  reset(): void {
+    resetSceneState(this.state)
+  }
+
+  compose(project: SceneProject, films: FilmSizes, moment: SceneMoment): SceneFrame {
+    return composeScene(project, { ...this.sizes!, films }, this.layout!, this.state, moment)
+  }
+}
+
+/** What a surface draws, and the same in page pixels, for everybody else. */
+interface ComposedFrame {
+  frame: SceneFrame
+  /** In the screen's own pixels. */
+  fine: SceneFrame
+}
+
+/**
+ * The drawn part of the preview: keeps the scene, and has it drawn whenever something about it has changed. Without a
+ * graphics card that is done beside the page's thread, and the scene library draws only what is not possible there.
+ */
 export class PreviewStage {
   private project: SceneProject | null = null
   private heldProject: SceneProject | null = null
   private canvasSize: Size = { width: 0, height: 0 }
   private videoSize: Size = { width: 0, height: 0 }
-  private frameInsets: FrameInsets | null | undefined
-  private layout: RenderLayout | null = null
-  private readonly state = createSceneState()
+  private deviceFrame: DeviceFrame | null = null
+  private readonly scene = new SteppedScene()
+  private readonly fineScene = new SteppedScene()
   private mode: PreviewMode = { playing: false, holdCamera: false, suspended: false }
   private timeMs = 0
-  /** When the shown picture was taken. */
-  private takenMs = 0
+  private picture: VideoFrame | null = null
+  private waiting: { picture: VideoFrame; timeMs: number } | null = null
   private drawRequest: number | null = null
-  /** How long the last frame took to draw. */
-  private drawingMs = 0
+  private isDue = false
+  private isDrawing = false
   private drawnAt = 0
   private drawn: SceneFrame | null = null
-  private uploading = false
-  private waiting: { picture: VideoFrame; timeMs: number } | null = null
   private destroyed = false
-  /** Told of every drawn frame. */
+  private shownSurface: PreviewSurface | null = null
+  /** Told of every drawn frame as it shows. */
   onFrame: (frame: SceneFrame) => void = () => {}
   /** Asked for each frame, as films open when they can. */
   filmSizes: () => FilmSizes = () => ({})
+  /** The present picture of a moving wallpaper, which becomes the caller's. */
+  wallpaperPicture: () => VideoFrame | null = () => null
+  /** What was drawn has gone, as after a crash of the engine's drawing process. */
+  onLost: () => void = () => {}
+  onFailure: (error: unknown) => void = () => {}
+  /** Whether the page has to show the background. */
+  onSurface: (isSeeThrough: boolean) => void = () => {}
 
-  private constructor(
-    readonly started: StartedRenderer,
-    readonly painter: ScenePainter,
-  ) {}
-
-  static async start(): Promise<PreviewStage> {
-    const [hasCursor, started] = await Promise.all([
-      loadCursorAssets().then(
-        () => true,
-        () => false,
-      ),
-      startRenderer(
-        ['webgl', 'webgpu'],
-        { width: 16, height: 16, resolution: window.devicePixelRatio || 1 },
-        'No supported preview renderer was available.',
-      ),
-    ])
-    return new PreviewStage(started, new ScenePainter(started, hasCursor))
+  /** @param place the element that the drawn picture is put into */
+  static async start(place: HTMLElement): Promise<PreviewStage> {
+    const hasCursor = await loadCursorAssets().then(
+      () => true,
+      () => false,
+    )
+    if (!hasGraphicsCard()) return new PreviewStage(place, hasCursor, new SceneTrack(hasCursor))
+    return new PreviewStage(place, hasCursor, null, await SceneCanvas.start(hasCursor))
   }
 
-  get canvas(): HTMLCanvasElement {
-    return this.started.renderer.canvas
+  private constructor(
+    private readonly place: HTMLElement,
+    private readonly hasCursor: boolean,
+    private readonly track: SceneTrack | null,
+    private canvas: SceneCanvas | null = null,
+  ) {
+    if (track) place.append(track.view)
+    if (canvas) this.takeCanvas(canvas)
+  }
+
+  /** Shows the drawn picture. */
+  get view(): HTMLCanvasElement | HTMLVideoElement {
+    return (this.shownSurface ?? this.track ?? this.canvas!).view
   }
 
   get currentLayout(): RenderLayout | null {
-    return this.layout
+    return this.scene.layout
   }
 
   setProject(project: SceneProject): void {
@@ -101,20 +142,21 @@ export class PreviewStage {
       before.borderRadius === project.borderRadius
     if (!samePlace) this.arrange()
     // At rest the camera and the cursor keep their place, unless what they follow is another.
-    else if (!this.mode.playing && !followsSame(before, project)) resetSceneState(this.state)
+    else if (!this.mode.playing && !followsSame(before, project)) this.resetMovements()
     this.requestDraw()
   }
 
   setDeviceFrame(frame: DeviceFrame | null): void {
-    this.frameInsets = frame?.insets
-    this.painter.setDeviceFrame(frame?.picture ?? null)
+    this.deviceFrame = frame
+    if (this.track) this.track.deviceFrame = frame?.picture ?? null
+    this.canvas?.setDeviceFrame(frame)
     this.arrange()
   }
 
   resize(size: Size): void {
     if (size.width === this.canvasSize.width && size.height === this.canvasSize.height) return
     this.canvasSize = size
-    if (size.width > 0 && size.height > 0) this.started.renderer.resize(size.width, size.height)
+    if (size.width > 0 && size.height > 0) this.canvas?.resize(size)
     this.arrange()
   }
 
@@ -127,86 +169,127 @@ export class PreviewStage {
   showPicture(picture: VideoFrame, timeMs: number): void {
     this.waiting?.picture.close()
     this.waiting = { picture, timeMs }
-    if (!this.uploading) void this.showWaiting()
+    void this.drawAll()
   }
 
   /** Carries what moves over a picture that stays, as fast as the machine draws and at most as fast as it shows. */
   showMoment(timeMs: number): void {
     const sinceMs = performance.now() - this.drawnAt
-    if (this.uploading || sinceMs < shortestFrameMs || sinceMs < 2 * this.drawingMs) return
+    if (this.isDrawing || sinceMs < shortestFrameMs || sinceMs < 2 * (this.shownSurface?.heldMs ?? 0)) return
     this.timeMs = timeMs
-    this.draw({ onlyMovement: true })
+    const composed = this.compose()
+    if (!composed) return
+    const isStill = !(this.track && isVideoPath(this.project!.wallpaper)) && this.drawn !== null && looksSame(this.drawn, composed.frame)
+    if (!isStill) void this.drawAll(composed)
   }
 
   /** Draws at the next display frame. */
   requestDraw(): void {
-    this.drawRequest ??= requestAnimationFrame(() => this.draw())
+    this.drawRequest ??= requestAnimationFrame(() => {
+      this.drawRequest = null
+      this.isDue = true
+      void this.drawAll()
+    })
   }
 
   destroy(): void {
     this.destroyed = true
     if (this.drawRequest !== null) cancelAnimationFrame(this.drawRequest)
     this.onFrame = () => {}
-    this.painter.destroy()
-    this.started.renderer.destroy({ removeView: true })
+    this.waiting?.picture.close()
+    this.picture?.close()
+    this.track?.destroy()
+    this.canvas?.destroy()
   }
 
-  private async showWaiting(): Promise<void> {
-    this.uploading = true
+  /** Goes on until nothing new is there. */
+  private async drawAll(first: ComposedFrame | null = null): Promise<void> {
+    if (this.isDrawing) return
+    this.isDrawing = true
     try {
-      while (this.waiting) {
-        const { picture, timeMs } = this.waiting
-        this.waiting = null
-        try {
-          if (!this.destroyed && !this.mode.suspended) await this.show(picture, timeMs)
-        } finally {
-          picture.close()
-        }
+      if (first) await this.draw(first)
+      while ((this.waiting || this.isDue) && !this.destroyed) {
+        this.isDue = false
+        this.takeWaiting()
+        const composed = this.compose()
+        if (composed) await this.draw(composed)
       }
+    } catch (error) {
+      if (!this.destroyed) this.onFailure(error)
     } finally {
-      this.uploading = false
+      this.isDrawing = false
     }
   }
 
-  private async show(picture: VideoFrame, timeMs: number): Promise<void> {
-    await this.painter.video.show(picture)
-    if (this.destroyed) return
-    const { displayWidth: width, displayHeight: height } = picture
-    if (width !== this.videoSize.width || height !== this.videoSize.height) {
-      this.videoSize = { width, height }
-      this.arrange()
-    }
+  private takeWaiting(): void {
+    if (!this.waiting) return
+    this.picture?.close()
+    const { picture, timeMs } = this.waiting
+    this.picture = picture
     this.timeMs = timeMs
-    this.takenMs = picture.timestamp / 1000
-    this.draw()
+    this.waiting = null
+    const { displayWidth: width, displayHeight: height } = picture
+    if (width === this.videoSize.width && height === this.videoSize.height) return
+    this.videoSize = { width, height }
+    this.arrange()
   }
 
   private arrange(): void {
-    this.layout = this.project && layoutScene(this.project, this.sizes())
-    // The carried positions are canvas pixels of the layout before.
-    resetSceneState(this.state)
+    const { width, height } = this.canvasSize
+    const sizes = { video: this.videoSize, frameInsets: this.deviceFrame?.insets }
+    this.scene.arrange(this.project, { ...sizes, canvas: this.canvasSize })
+    const ratio = this.track?.pixelRatio ?? 1
+    if (ratio !== 1) this.fineScene.arrange(this.project, { ...sizes, canvas: { width: Math.round(width * ratio), height: Math.round(height * ratio) } })
     this.requestDraw()
   }
 
-  private sizes() {
-    return { canvas: this.canvasSize, video: this.videoSize, frameInsets: this.frameInsets, films: this.filmSizes() }
+  private resetMovements(): void {
+    this.scene.reset()
+    this.fineScene.reset()
   }
 
-  private draw({ onlyMovement = false } = {}): void {
-    if (this.drawRequest !== null) cancelAnimationFrame(this.drawRequest)
-    this.drawRequest = null
+  private compose(): ComposedFrame | null {
     const project = this.mode.holdCamera && !this.mode.playing ? this.heldProject : this.project
-    if (!project || !this.layout || this.destroyed || this.mode.suspended) return
+    if (!project || !this.scene.layout || !this.picture || this.destroyed || this.mode.suspended) return null
     const playedMs = sourceToPlayedMs(this.timeMs as SourceMs, project.played)
-    const moment = { timeMs: this.timeMs, playedMs, takenMs: this.takenMs, snap: !this.mode.playing }
-    const frame = composeScene(project, this.sizes(), this.layout, this.state, moment)
-    if (onlyMovement && this.drawn && looksSame(this.drawn, frame)) return
-    const startedAt = performance.now()
-    this.painter.paint(frame)
-    this.started.renderer.render(this.painter.stage)
+    const moment = { timeMs: this.timeMs, playedMs, takenMs: this.picture.timestamp / 1000, snap: !this.mode.playing }
+    const films = this.filmSizes()
+    const frame = this.scene.compose(project, films, moment)
+    return { frame, fine: this.fineScene.layout ? this.fineScene.compose(project, films, moment) : frame }
+  }
+
+  private async draw({ frame, fine }: ComposedFrame): Promise<void> {
+    const wallpaper = this.track && this.wallpaperPicture()
+    const pictures = { recording: this.picture!, wallpaper }
+    const onShown = () => this.onFrame(frame)
+    try {
+      if (await this.track?.draw(fine, pictures, onShown)) this.bring(this.track!)
+      else if (!this.destroyed) {
+        this.canvas ??= this.takeCanvas(await SceneCanvas.start(this.hasCursor))
+        this.bring(this.canvas)
+        await this.canvas.draw(frame, pictures, onShown)
+      }
+    } finally {
+      wallpaper?.close()
+    }
     this.drawnAt = performance.now()
-    this.drawingMs = this.drawnAt - startedAt
     this.drawn = frame
-    this.onFrame(frame)
+  }
+
+  private bring(surface: PreviewSurface): void {
+    if (this.shownSurface === surface || this.destroyed) return
+    // An element that was hidden has told of no picture.
+    if (this.shownSurface && surface === this.track) this.requestDraw()
+    this.shownSurface = surface
+    this.onSurface(surface === this.canvas)
+    for (const { view } of [this.track, this.canvas].filter((each) => each !== null)) view.hidden = view !== surface.view
+  }
+
+  private takeCanvas(canvas: SceneCanvas): SceneCanvas {
+    canvas.view.addEventListener('webglcontextlost', () => this.destroyed || this.onLost())
+    canvas.setDeviceFrame(this.deviceFrame)
+    if (this.canvasSize.width > 0 && this.canvasSize.height > 0) canvas.resize(this.canvasSize)
+    this.place.append(canvas.view)
+    return canvas
   }
 }

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useMemo, 
 import type { AspectRatio } from '../../model/framing'
 import { aspectRatioCssValue } from '../../model/framing'
 import type { ZoomFocus } from '../../model/zoom'
+import { isVideoPath } from '../assets/asset-sources'
 import { loadExtensionCursorStyles } from '../assets/cursor-assets'
 import { loadDeviceFrame } from '../assets/device-frame'
 import { renderExtensions } from '../extension-port'
@@ -62,8 +63,8 @@ export interface VideoPlaybackProps {
 export interface VideoPlaybackHandle {
   /** The unedited recording. Move and play it through the handle, not by itself. */
   readonly video: HTMLVideoElement | null
-  /** The drawn scene, without its background. */
-  readonly canvas: HTMLCanvasElement | null
+  /** Shows the drawn scene, of which a canvas lacks the background. Null while nothing draws. */
+  readonly picture: HTMLCanvasElement | HTMLVideoElement | null
   /** The element that shows a film along with the recording. */
   film(id: FilmId | 'wallpaper'): HTMLVideoElement | null
   /** The preview's box on the page. */
@@ -93,7 +94,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   const { ref, videoPath, project, aspectRatio, selectedZoomId = null, volume = 1, suspendRendering = false } = props
   const latest = useLatest(props)
   const boxRef = useRef<HTMLDivElement>(null)
-  const hostRef = useRef<HTMLDivElement>(null)
+  const placeRef = useRef<HTMLDivElement>(null)
   const dipRef = useRef<HTMLDivElement>(null)
   const extensionCanvasRef = useRef<HTMLCanvasElement>(null)
   const videoRef = useRef<HTMLVideoElement>(null)
@@ -106,6 +107,8 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   /** Counts on when the engine's drawing process has crashed, and everything drawn with it has gone. */
   const [start, setStart] = useState(0)
   const [failure, setFailure] = useState<string | null>(null)
+  /** The drawn picture lets the page's background through, or there is none yet. */
+  const [isSeeThrough, setSeeThrough] = useState(true)
   const [size, setSize] = useState<Size>({ width: 0, height: 0 })
   const [videoSize, setVideoSize] = useState<Size>({ width: 0, height: 0 })
   const [layout, setLayout] = useState<RenderLayout | null>(null)
@@ -116,29 +119,30 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     let started: PreviewStage | null = null
     const startStage = async (attempts: number): Promise<PreviewStage> => {
       try {
-        return await PreviewStage.start()
+        return await PreviewStage.start(placeRef.current!)
       } catch (error) {
         if (!current || attempts === 1) throw error
         await new Promise((resolve) => setTimeout(resolve, startAgainMs))
         return startStage(attempts - 1)
       }
     }
+    const fail = (error: unknown) => {
+      if (!current) return
+      const message = error instanceof Error ? error.message : 'Failed to initialize preview renderer'
+      setFailure(message)
+      latest.current.onError?.(message)
+    }
     // After a crash the process that draws takes a moment to come back.
     startStage(start > 0 ? 10 : 1).then(
       (stage) => {
         if (!current) return stage.destroy()
         started = stage
-        stage.canvas.addEventListener('webglcontextlost', () => current && setStart((before) => before + 1))
-        stage.canvas.className = 'absolute inset-0 size-full'
-        hostRef.current?.replaceChildren(stage.canvas)
+        stage.onLost = () => setStart((before) => before + 1)
+        stage.onFailure = fail
+        stage.onSurface = setSeeThrough
         setStage(stage)
       },
-      (error: unknown) => {
-        if (!current) return
-        const message = error instanceof Error ? error.message : 'Failed to initialize preview renderer'
-        setFailure(message)
-        latest.current.onError?.(message)
-      },
+      fail,
     )
     return () => {
       current = false
@@ -186,6 +190,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       latest.current.onFrame?.(frame)
     }
     stage.filmSizes = () => overlays.filmSizes
+    stage.wallpaperPicture = () => pictureOf(wallpaperRef.current?.video)
     return () => {
       stage.onFrame = () => {}
     }
@@ -247,7 +252,9 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       get video() {
         return videoRef.current
       },
-      canvas: stage?.canvas ?? null,
+      get picture() {
+        return stage?.view ?? null
+      },
       film: (id) => (id === 'wallpaper' ? (wallpaperRef.current?.video ?? null) : overlays.film(id)),
       get container() {
         return boxRef.current
@@ -311,14 +318,17 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       className="relative isolate w-full overflow-hidden rounded-xl bg-black"
       style={{ aspectRatio: aspectRatioCssValue(aspectRatio, nativeRatio) }}
     >
-      <PreviewBackground
-        key={`background ${start}`}
-        wallpaper={project.wallpaper}
-        blurPx={backgroundBlurPx(project.backgroundBlur, lengthFactor(size))}
-        size={size}
-        onVideo={takeWallpaperVideo}
-      />
-      <div ref={hostRef} className="absolute inset-0" />
+      {(isSeeThrough || isVideoPath(project.wallpaper)) && (
+        <PreviewBackground
+          key={`background ${start}`}
+          wallpaper={project.wallpaper}
+          blurPx={isSeeThrough ? backgroundBlurPx(project.backgroundBlur, lengthFactor(size)) : 0}
+          size={size}
+          onVideo={takeWallpaperVideo}
+          onVideoPicture={() => stage?.requestDraw()}
+        />
+      )}
+      <div ref={placeRef} className="absolute inset-0" />
       {!failure && (
         <div className="pointer-events-none absolute inset-0 isolate">
           {films.map(({ name, take, videoPath, pictureUrl }) => (videoPath || pictureUrl) && (
@@ -408,6 +418,15 @@ function paintDip(element: HTMLElement | null, dip: SceneFrame['transition']['di
   if (!shows) return
   element.style.opacity = String(dip.amount)
   element.style.backgroundColor = dip.color === 'white' ? '#fff' : '#000'
+}
+
+/** Null while the element has no picture to give. */
+function pictureOf(video: HTMLVideoElement | undefined): VideoFrame | null {
+  try {
+    return video ? new VideoFrame(video) : null
+  } catch {
+    return null
+  }
 }
 
 /** It keeps its own pace, whatever the speed of a clip. */
