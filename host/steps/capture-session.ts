@@ -85,9 +85,12 @@ export function markCaptureVideoStart(film: FilmClock): void {
 }
 
 export function addLiveEvent(event: CapturedEvent): void {
-  broadcast(wrenlowOperations.onLiveEvent, event)
-  if (!activeCaptureSession?.isRecording) return
-  const { liveByClient } = activeCaptureSession
+  const session = activeCaptureSession?.isRecording ? activeCaptureSession : null
+  // Pages show it beside the recording's own clock.
+  const [shown] = session?.film ? retimeEvents([event], session.createdAt, session.film) : [event]
+  broadcast(wrenlowOperations.onLiveEvent, shown)
+  if (!session) return
+  const { liveByClient } = session
   const client = clientOf(event.client)
   const live = liveByClient.get(client)
   if (live) live.push(event)
@@ -106,7 +109,7 @@ export function stopCaptureSession(id: string, meta: CaptureSessionMeta = {}): v
     console.log(`[Corvane] Recording stopped: ${id}`)
     log(`Recording stopped: ${id} (events=${session.events.length})`)
   }
-  if (meta.discarded || !session.film) discardCaptureSession(session)
+  if (meta.discarded || (wasRecording && !session.film)) discardCaptureSession(session)
   else if (wasRecording) finalizeAfter(session, STOP_FALLBACK_MS)
 }
 
@@ -125,6 +128,7 @@ function discardCaptureSession(session: CaptureSession): void {
   session.finalized = true
   session.events = []
   session.liveByClient.clear()
+  log(`No film — steps of ${session.id} dropped`)
   if (!isLatest(session)) return
   activeCaptureSession = null
   saveLastCaptureSession(null)

@@ -28,8 +28,9 @@ export function HoverPopover({ trigger, label, children }: HoverPopoverProps) {
         leaving.current = window.setTimeout(() => setOpen(false), leaveMs)
       }}
       onFocus={() => change(true)}
-      onBlur={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget)) change(false)
+      onBlur={({ currentTarget, target, relatedTarget }) => {
+        // A button that waits for its work loses the keyboard to nobody.
+        if (!currentTarget.contains(relatedTarget) && !currentTarget.matches(':hover') && !target.matches(':disabled')) change(false)
       }}
       onKeyDown={({ key }) => key === 'Escape' && change(false)}
     >

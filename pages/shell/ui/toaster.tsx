@@ -28,6 +28,7 @@ export function Toaster({ toastOptions, ...rest }: ToasterProps) {
           icon: 'flex h-[1.4em] shrink-0 items-center',
           title: 'font-medium',
           description: 'mt-0.5 text-muted-foreground',
+          closeButton: 'order-last -mr-1 grid size-5 shrink-0 place-items-center rounded-md text-muted-foreground hover:bg-muted hover:text-foreground',
           actionButton: 'shrink-0 self-center rounded-md bg-accent px-2.5 py-1 text-xs font-medium text-accent-foreground hover:bg-accent-hover',
           cancelButton: 'shrink-0 self-center rounded-md bg-muted px-2.5 py-1 text-xs font-medium hover:bg-border',
           ...toastOptions?.classNames,
