@@ -89,7 +89,7 @@ function Studio({ config, onChange, activeTab, onDownloadSide }: Omit<IntroOutro
   return (
     <>
       <div className="flex min-h-0 flex-col gap-4 overflow-y-auto p-5">
-        <div className="flex h-6 items-center justify-between">
+        <div className="flex h-4 items-center justify-between">
           <h2 className="text-[11px] font-semibold tracking-wide text-muted-foreground uppercase">{activeTab} preview</h2>
           <label className="flex items-center gap-2">
             Enabled

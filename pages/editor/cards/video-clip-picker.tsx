@@ -1,4 +1,5 @@
 import { FilmStripIcon } from '@phosphor-icons/react'
+import { useState } from 'react'
 import { useMediaUrl } from '../../media/use-media-url'
 import type { IntroOutroSide } from '../../model/cards'
 import { pathBaseName } from '../../model/wording'
@@ -12,6 +13,7 @@ export interface VideoClipPickerProps {
 /** A film of the user's in place of the card. */
 export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPickerProps) {
   const url = useMediaUrl(videoPath)
+  const [failedPath, setFailedPath] = useState('')
   const choose = async () => {
     const picked = await window.appApi?.openVideoFilePicker().catch(() => null)
     if (picked?.success && picked.path) onChange(picked.path)
@@ -30,7 +32,8 @@ export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPick
   }
   return (
     <div className="grid gap-2">
-      <video key={url} src={url ?? undefined} crossOrigin="anonymous" controls className="aspect-video w-full rounded-xl bg-black" />
+      <video key={url} src={url ?? undefined} crossOrigin="anonymous" controls className="aspect-video w-full rounded-xl bg-black" onError={() => setFailedPath(videoPath)} />
+      {failedPath === videoPath && <p role="status" className="text-xs text-warning">This clip can't be played. If it was moved or deleted, choose it again.</p>}
       <div className="flex items-center justify-between gap-2">
         <span className="truncate text-xs text-muted-foreground" title={videoPath}>{pathBaseName(videoPath)}</span>
         <Button variant="outline" size="sm" onClick={() => void choose()}>Replace</Button>

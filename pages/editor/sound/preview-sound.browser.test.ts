@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { addAudio } from '../../model/audio-edits'
+import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sourceMs, timelineMs } from '../../model/time'
 import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
@@ -34,7 +35,7 @@ async function openWithSound({ clipRegions = [] as object[], startMs = 1000 } = 
   }
   const moveTo = (sec: number, isPlaying: boolean) => transport.store.setState({ sourceMs: sourceMs(sec * 1000), isPlaying })
   await vi.waitFor(() => expect(elements[0]!.readyState).toBeGreaterThan(2), { timeout: 20_000 })
-  return { session, video, moveTo, elements }
+  return { session, transport, video, moveTo, elements }
 }
 
 test('an added sound starts where the playhead reaches it, keeps in step through a jump, and stops with the preview', async () => {
@@ -73,4 +74,23 @@ test('behind a gap between clips a sound starts with the footage that it lies on
   video.currentTime = 3
   moveTo(3, true)
   expect([sound!.paused, Math.abs(sound!.currentTime - 1) < 0.1]).toEqual([false, true])
+})
+
+test("a card's sound goes with the card: on, frozen, and from wherever it is held", async () => {
+  const { session, transport, elements } = await openWithSound()
+  const intro = { ...defaultIntroOutroSide, enabled: true, durationMs: 4000, text: { brandName: 'Acme', tagline: '', color: '#ffffff' } }
+  session.change({ introOutro: { ...defaultIntroOutroConfig, intro: { ...intro, audio: { mode: 'upload', trackId: '', dataUrl: file, volume: 0.5 } } } })
+  const sound = elements.at(-1)!
+  await vi.waitFor(() => expect(sound.readyState).toBeGreaterThan(2), { timeout: 20_000 })
+  const stand = (cardProgress: number, isPlaying: boolean) =>
+    transport.store.setState({ card: { band: 'intro', fromProgress: cardProgress, isPlaying }, cardProgress })
+  const heard = () => [!sound.paused, Math.round(sound.currentTime * 10) / 10, sound.volume]
+  expect(heard()).toEqual([false, 0, 0.5])
+  stand(0.5, true)
+  expect(heard()).toEqual([true, 2, 0.5])
+  stand(0.25, false)
+  expect(heard()).toEqual([false, 1, 0.5])
+  stand(0.75, true)
+  transport.store.setState({ card: null })
+  expect(heard()).toEqual([false, 3, 0.5])
 })
