@@ -68,8 +68,9 @@ async function encodeFrames({ side, framesDir, params, setId, signal }: CardJob,
   const { width, height, fps, pixFmt, colors } = params
   await encode([
     '-framerate', String(fps), '-i', join(framesDir!, framePattern),
-    '-vf', `scale=${width}:${height}:${colorScaling(colors)},format=${pixFmt}`, '-frames:v', String(cardFrameCount(side, fps)), '-an',
-    ...pictureCodec(params, setId), outPath,
+    // A dark gradient would fall apart into bands. Grain that cannot be seen covers them, where the encoder lets it live.
+    '-vf', `noise=alls=5,scale=${width}:${height}:${colorScaling(colors)},format=${pixFmt}`, '-crf', '20',
+    '-frames:v', String(cardFrameCount(side, fps)), '-an', ...pictureCodec(params, setId), outPath,
   ], side.durationMs, signal)
 }
 

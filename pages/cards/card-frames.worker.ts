@@ -24,8 +24,8 @@ async function preparePainting({ side, logoDataUrl, width, height }: CardFilm) {
 }
 
 /**
- * The same behind every picture. Gradients come with a fine grain against bands, which no film keeps at this size but which
- * makes each PNG ten times as large and eight times as slow; a slight blur takes it out.
+ * The same behind every picture. Gradients come with a fine grain against bands, which makes each PNG ten times as large and
+ * eight times as slow. A slight blur takes it out; the host adds grain that lives through the film's encoding.
  */
 function paintBackground(side: IntroOutroSide, width: number, height: number): OffscreenCanvas {
   const canvas = new OffscreenCanvas(width, height)
