@@ -1,12 +1,15 @@
 import type { Blur } from '../paint/frame-blurs'
-import type { Size } from '../scene/layout'
+import type { Rect, Size } from '../scene/layout'
 import type { PictureKernels, Place } from './kernels'
-import { layOver, type Target } from './laying'
-import { PlanePicture } from './plane-picture'
+import { around, layOver, layWhole, onPairs, type Target } from './laying'
+import { PlanePicture, type Plane } from './plane-picture'
 
-const MOST_TAPS = 16
+const MOST_TAPS = 64
+const ZOOM_COPIES = 13
 /** The deviation that the scene library's soft blur has for a strength of one pixel. */
 export const SOFT_DEVIATION = 1.29
+/** How far a soft blur of that strength reaches. */
+const SOFT_REACH = 3.5
 
 /** A moved copy of a plane, in its own samples. */
 interface Tap {
@@ -15,101 +18,60 @@ interface Tap {
   share: number
 }
 
+interface Point {
+  x: number
+  y: number
+}
+
 /** Something that is painted by itself, blurred and then laid over the picture. */
 export class BlurredLayer {
-  private readonly kernels: PictureKernels
   readonly size: Size
-  /** Where the layer's corner lies on the canvas. */
-  private corner = { x: 0, y: 0 }
+  private readonly kernels: PictureKernels
   private readonly taps: Place
   private readonly first: PlanePicture
   private readonly second: PlanePicture
   /** The newest picture, and one of its size to write the next one into. */
   private front: PlanePicture
   private back: PlanePicture
+  /** Where the layer's corner lies on the canvas. */
+  private corner: Point = { x: 0, y: 0 }
+  /** Where nothing shines through, on the layer: there its alpha needs no work. */
+  private solid: Rect | null = null
 
   constructor(kernels: PictureKernels, size: Size) {
     this.kernels = kernels
     this.size = size
-    this.taps = kernels.allocate(MOST_TAPS * 12)
+    this.taps = kernels.allocate(MOST_TAPS * 16)
     this.front = this.first = new PlanePicture(kernels, size, { hasAlpha: true })
     this.back = this.second = new PlanePicture(kernels, size, { hasAlpha: true })
   }
 
-  /** What is to be blurred goes here. The corner lies between pairs of pixels. */
-  begin(corner: { x: number; y: number }): Target {
+  /**
+   * What is to be blurred goes here.
+   * @param corner between pairs of pixels
+   * @param solid where it will cover whatever is behind it
+   */
+  begin(corner: Point, solid: Rect | null): Target {
     this.corner = corner
+    this.solid = solid && { ...solid, x: solid.x - corner.x, y: solid.y - corner.y }
     this.front = this.first
     this.back = this.second
-    this.front.view.fill(0)
+    for (const plane of this.front.planes) this.fill(plane, this.rim(plane), 0)
     this.front.touch()
     return { picture: this.front, x: -corner.x, y: -corner.y }
   }
 
   layOver(on: Target, blurs: readonly Blur[]): void {
     for (const blur of blurs) {
-      if (blur.kind === 'soft') this.soften(blur.strength * SOFT_DEVIATION)
+      if (blur.kind === 'soft') this.soften(blur.strength)
       else if (blur.kind === 'move') this.move(blur)
       else this.shrink(blur)
     }
-    layOver(this.kernels, on, this.front, { ...this.corner, ...this.size })
-  }
-
-  /** A strong blur leaves nothing that a smaller picture could not show. */
-  private soften(deviation: number): void {
-    let side = 1
-    for (; deviation / side >= 2; side *= 2) {
-      this.front = this.front.half()
-      this.back = this.back.halfRoom()
-    }
-    // Making it smaller and larger again blurs a little by itself.
-    const own = side === 1 ? 0 : (side * side - 1) / 12 + (side * side) / 6
-    const within = Math.sqrt(deviation * deviation - own) / side
-    this.mix((unit) => bell(within / unit).map(({ at, share }) => ({ x: at, y: 0, share })))
-    this.mix((unit) => bell(within / unit).map(({ at, share }) => ({ x: 0, y: at, share })))
-  }
-
-  private move({ velocity, kernelSize, offset }: Extract<Blur, { kind: 'move' }>): void {
-    const steps = kernelSize - 1
-    const start = -offset / Math.hypot(velocity.x, velocity.y) - 0.5
-    const along = Array.from({ length: steps }, (_, step) => step / steps + start)
-    const { scale } = this
-    this.mix((unit) => [0, ...along].map((at) => ({ x: (velocity.x * at * scale) / unit, y: (velocity.y * at * scale) / unit, share: 1 })))
-  }
-
-  private get scale(): number {
-    return this.front.width / this.size.width
-  }
-
-  private mix(tapsFor: (unit: number) => readonly Tap[]): void {
-    const { kernels, front, back } = this
-    front.planes.forEach((from, index) => {
-      const taps = tapsFor(from.unit)
-      const shares = wholeShares(taps.map(({ share }) => share))
-      const places = taps.flatMap(({ x, y }, tap) => [Math.round(x), Math.round(y), shares[tap]!])
-      new Int32Array(kernels.memory.buffer, this.taps, places.length).set(places)
-      kernels.mixMoved(from.place, back.planes[index]!.place, from.stride, from.width, from.height, this.taps, taps.length)
-    })
-    this.swap()
-  }
-
-  private shrink({ strength, center }: Extract<Blur, { kind: 'zoom' }>): void {
-    const { kernels, front, back, scale } = this
-    const progress = Array.from({ length: 13 }, (_, tap) => (tap + 0.5) / 13)
-    const shares = wholeShares(progress.map((at) => at - at * at))
-    front.planes.forEach((from, index) => {
-      const numbers = new DataView(kernels.memory.buffer, this.taps, progress.length * 8)
-      progress.forEach((at, tap) => {
-        numbers.setFloat32(tap * 8, at * strength, true)
-        numbers.setInt32(tap * 8 + 4, shares[tap]!, true)
-      })
-      const middle = (value: number) => (value * scale) / from.unit - 0.5
-      kernels.mixShrunk(
-        from.place, back.planes[index]!.place, from.stride, from.width, from.height,
-        middle(center.x - this.corner.x), middle(center.y - this.corner.y), this.taps, progress.length,
-      )
-    })
-    this.swap()
+    const { kernels, front, corner, solid } = this
+    const inner = solid && onPairs({ ...solid, x: solid.x + corner.x, y: solid.y + corner.y })
+    const box = { ...corner, ...this.size }
+    for (const part of around(box, inner)) layOver(kernels, on, front, box, 1, part)
+    if (inner) layWhole(kernels, on, front, box, inner)
   }
 
   destroy(): void {
@@ -118,17 +80,168 @@ export class BlurredLayer {
     this.kernels.release(this.taps)
   }
 
-  private swap(): void {
+  /** A strong blur leaves nothing that a smaller picture could not show. */
+  private soften(strength: number): void {
+    const deviation = strength * SOFT_DEVIATION
+    let side = 1
+    for (; deviation / side >= 3; side *= 2) {
+      this.front = this.front.half()
+      this.back = this.back.halfRoom()
+    }
+    this.letShineIn(strength * SOFT_REACH + 2 * side)
+    // Making it smaller and larger again blurs a little by itself.
+    const own = side === 1 ? 0 : (side * side - 1) / 12 + (side * side) / 6
+    const within = (unit: number) => Math.sqrt(Math.max(0, (deviation / unit) ** 2 - own)) / side
+    this.mixMoved((unit) => softLine(within(unit)).map(({ at, share }) => ({ x: at, y: 0, share })))
+    this.mixMoved((unit) => softLine(within(unit)).map(({ at, share }) => ({ x: 0, y: at, share })))
+  }
+
+  private move({ velocity, kernelSize, offset }: Extract<Blur, { kind: 'move' }>): void {
+    const speed = Math.hypot(velocity.x, velocity.y)
+    const steps = kernelSize - 1
+    const start = -offset / speed - 0.5
+    const along = [0, ...Array.from({ length: steps }, (_, step) => step / steps + start)]
+    const { scale } = this
+    this.letShineIn(speed + Math.abs(offset) + 2)
+    this.mixMoved((unit) => along.map((at) => ({ x: (velocity.x * at * scale) / unit, y: (velocity.y * at * scale) / unit, share: 1 })))
+  }
+
+  private shrink({ strength, center }: Extract<Blur, { kind: 'zoom' }>): void {
+    const about = { x: center.x - this.corner.x, y: center.y - this.corner.y }
+    const copies = Array.from({ length: ZOOM_COPIES }, (_, copy) => copy / ZOOM_COPIES)
+    const share = (at: number) => (at + 0.5 / ZOOM_COPIES) * (1 - at - 0.5 / ZOOM_COPIES)
+    const farthest = Math.hypot(this.size.width, this.size.height) * strength
+    // Copies that lie far apart would be seen one by one: what is between them is filled first.
+    const isFilled = farthest / ZOOM_COPIES > 2
+    // What comes from nearer the centre is as solid as the place itself.
+    this.letShineIn(this.solid && isWithin(this.solid, about) ? 2 : farthest)
+    if (isFilled) this.mixShrunk(copies.map((at) => ({ shrinks: (at * strength) / ZOOM_COPIES, share: 1 })), about)
+    this.mixShrunk(copies.map((at) => ({ shrinks: (at + (isFilled ? 0 : 0.5 / ZOOM_COPIES)) * strength, share: share(at) })), about)
+  }
+
+  /** How many of the newest picture's pixels make one of the canvas. */
+  private get scale(): number {
+    return this.front.width / this.size.width
+  }
+
+  private letShineIn(reach: number): void {
+    if (!this.solid) return
+    const { x, y, width, height } = this.solid
+    const smaller = { x: x + reach, y: y + reach, width: width - 2 * reach, height: height - 2 * reach }
+    this.solid = smaller.width > 0 && smaller.height > 0 ? smaller : null
+  }
+
+  private mixMoved(tapsFor: (unit: number) => readonly Tap[]): void {
+    const { kernels } = this
+    this.mix((from, to, mixPart) => {
+      const taps = onWholeSamples(tapsFor(from.unit))
+      const shares = wholeShares(taps.map(({ share }) => share))
+      new Int32Array(kernels.memory.buffer, this.taps, taps.length * 3).set(taps.flatMap(({ x, y }, tap) => [x, y, shares[tap]!]))
+      mixPart((...part) => kernels.mixMoved(from.place, to.place, from.stride, from.height, this.taps, taps.length, ...part))
+    })
+  }
+
+  private mixShrunk(copies: readonly { shrinks: number; share: number }[], about: Point): void {
+    const { kernels, scale } = this
+    const shares = wholeShares(copies.map(({ share }) => share))
+    const numbers = new DataView(kernels.memory.buffer, this.taps, copies.length * 16)
+    const middle = (ZOOM_COPIES - 1) / 2
+    copies.forEach(({ shrinks }, copy) => {
+      numbers.setInt32(copy * 16, shares[copy]!, true)
+      // Each copy lies on whole samples, and together they lie right to a fraction of one.
+      const added = [5, 8].map((stride) => ((((copy - middle) * stride + middle + 8 * ZOOM_COPIES) % ZOOM_COPIES) - middle) / ZOOM_COPIES)
+      for (const [index, part] of [shrinks, ...added].entries()) numbers.setFloat32(copy * 16 + 4 + index * 4, part, true)
+    })
+    this.mix((from, to, mixPart) => {
+      const place = (value: number) => (value * scale) / from.unit - 0.5
+      mixPart((...part) => kernels.mixShrunk(
+        from.place, to.place, from.stride, from.width, from.height, place(about.x), place(about.y), this.taps, copies.length, ...part,
+      ))
+    })
+  }
+
+  /** Writes every plane anew, and of the alpha only what is not solid. */
+  private mix(mixPlane: (from: Plane, to: Plane, mixPart: (mix: (...part: Part) => void) => void) => void): void {
     const { front, back } = this
+    for (const [index, from] of front.planes.entries()) {
+      const to = back.planes[index]!
+      const parts: Part[] = from.isAlpha ? this.rim(from) : [[0, from.stride, 0, from.height]]
+      if (parts.length > 0) mixPlane(from, to, (mix) => parts.forEach((part) => mix(...part)))
+      const core = from.isAlpha ? this.core(from) : null
+      if (core) this.fill(to, [core], 255)
+    }
     this.front = back
     this.back = front
     this.front.touch()
   }
+
+  private fill(plane: Plane, parts: readonly Part[], value: number): void {
+    for (const part of parts) this.kernels.fill(plane.place, plane.stride, ...part, value)
+  }
+
+  /** The whole blocks of a plane in which nothing shines through. */
+  private core({ unit, stride, height: rows }: Plane): Part | null {
+    if (!this.solid) return null
+    const samples = this.scale / unit
+    const { x, y, width, height } = this.solid
+    // The last block of a row may reach beyond the picture.
+    const endX = x + width >= this.size.width ? stride : Math.floor(((x + width) * samples) / 16) * 16
+    const part: Part = [
+      Math.ceil(Math.max(0, x * samples) / 16) * 16, Math.min(stride, endX),
+      Math.ceil(Math.max(0, y * samples)), Math.min(rows, Math.floor((y + height) * samples)),
+    ]
+    return part[1] > part[0] && part[3] > part[2] ? part : null
+  }
+
+  /** Everything around that. */
+  private rim(plane: Plane): Part[] {
+    const { stride, height } = plane
+    const core = this.core(plane)
+    if (!core) return [[0, stride, 0, height]]
+    const [fromX, endX, fromY, endY] = core
+    const parts: Part[] = [[0, stride, 0, fromY], [0, stride, endY, height], [0, fromX, fromY, endY], [endX, stride, fromY, endY]]
+    return parts.filter(([left, right, top, bottom]) => right > left && bottom > top)
+  }
 }
 
-function bell(deviation: number): { at: number; share: number }[] {
-  const reach = Math.min(MOST_TAPS / 2 - 1, Math.ceil(3 * deviation))
-  return Array.from({ length: 2 * reach + 1 }, (_, index) => ({ at: index - reach, share: Math.exp(-((index - reach) ** 2) / (2 * deviation * deviation)) }))
+type Part = [fromX: number, toX: number, fromY: number, toY: number]
+
+const isWithin = ({ x, y, width, height }: Rect, point: Point) => point.x >= x && point.y >= y && point.x <= x + width && point.y <= y + height
+
+/** The line of samples that makes a soft blur: what several passes of five come to, each half as wide as the one before. */
+function softLine(deviation: number): { at: number; share: number }[] {
+  let line = [{ at: 0, share: 1 }]
+  const passes = [1, 1 / 2, 1 / 4]
+  const widest = deviation / SOFT_DEVIATION / Math.hypot(...passes)
+  for (const pass of passes) {
+    line = line.flatMap(({ at, share }) => passShares.map((part, index) => ({ at: at + (index - 2) * widest * pass, share: share * part })))
+  }
+  return line
+}
+
+const passShares = [0.153388, 0.221461, 0.250301, 0.221461, 0.153388]
+
+/** Shares what lies between samples out among them, so that moved copies are right to a fraction of a pixel. */
+function onWholeSamples(taps: readonly Tap[]): Tap[] {
+  const shares = new Map<string, Tap>()
+  const add = (x: number, y: number, share: number) => {
+    if (share < 1e-6) return
+    const known = shares.get(`${x} ${y}`)
+    if (known) known.share += share
+    else shares.set(`${x} ${y}`, { x, y, share })
+  }
+  const total = taps.reduce((sum, { share }) => sum + share, 0)
+  for (const { x, y, share } of taps) {
+    const [left, top] = [Math.floor(x), Math.floor(y)]
+    const [right, down] = [x - left, y - top]
+    const part = share / total
+    add(left, top, part * (1 - right) * (1 - down))
+    add(left + 1, top, part * right * (1 - down))
+    add(left, top + 1, part * (1 - right) * down)
+    add(left + 1, top + 1, part * right * down)
+  }
+  // A share has one byte.
+  return [...shares.values()].flatMap((tap) => (tap.share > 0.5 ? [{ ...tap, share: tap.share / 2 }, { ...tap, share: tap.share / 2 }] : [tap]))
 }
 
 /** Shares of 256 that add up. */

@@ -19,46 +19,52 @@ export function completeColorSpace({ colorSpace, displayHeight }: Pick<VideoFram
 export class PlaneColors {
   readonly space: VideoColorSpaceInit
   private readonly kernels: PictureKernels
-  private readonly toPlanes: Place
-  private readonly toColor: Place
   private readonly matrix: ColorMatrix
+  /** Rows as the kernels want them, in fractions for pixels and in whole numbers for planes. */
+  private readonly fromPixels: Place
+  private readonly fromColor: Place
+  private readonly toColor: Place
 
   constructor(kernels: PictureKernels, space: VideoColorSpaceInit) {
     this.kernels = kernels
     this.space = space
     this.matrix = rgbToYuvMatrix(space, 0)
-    this.toPlanes = kernels.allocate(48)
-    this.toColor = kernels.allocate(48)
-    this.write(this.toPlanes, this.matrix)
+    this.fromPixels = kernels.allocate(48)
+    this.fromColor = kernels.allocate(24)
+    this.toColor = kernels.allocate(24)
+    new Float32Array(kernels.memory.buffer, this.fromPixels, 12).set(rowsOf(this.matrix).flatMap(({ shares, offset }) => [...shares, offset * 255]))
+    this.write(this.fromColor, this.matrix)
   }
 
   /** What red, green and blue, each 0 to 1, are in the three planes. */
-  planesOf(red: number, green: number, blue: number): [luma: number, u: number, v: number] {
-    const value = (row: number) => 255 * (this.matrix[row]! * red + this.matrix[row + 1]! * green + this.matrix[row + 2]! * blue + this.matrix[row + 4]!)
-    return [value(0), value(5), value(10)]
+  planesOf(...color: readonly [red: number, green: number, blue: number]): number[] {
+    return rowsOf(this.matrix).map(({ shares, offset }) => 255 * shares.reduce((sum, share, channel) => sum + share * color[channel]!, offset))
   }
 
   /** Fills a picture with pixels as `getImageData` has them. */
   convert(pixels: Place, { width, height, luma, u, v, alpha, halfAlpha }: PlanePicture): void {
-    this.kernels.convertPixels(pixels, width, height, luma.stride, luma.place, u.place, v.place, alpha?.place ?? 0, halfAlpha?.place ?? 0, this.toPlanes)
+    this.kernels.convertPixels(pixels, width, height, luma.stride, luma.place, u.place, v.place, alpha?.place ?? 0, halfAlpha?.place ?? 0, this.fromPixels)
   }
 
   /** Takes a film's picture over from its own colours, and grades it on the way. */
   adopt({ luma, u, v, width, height }: PlanePicture, space: VideoColorSpaceInit, grading: ColorMatrix | null): void {
     const isOurs = space.fullRange === this.space.fullRange && lumaName(space.matrix) === lumaName(this.space.matrix)
     if (isOurs && !grading) return
-    this.write(this.toColor, multiplyColorMatrices(grading ?? colorMatrixIdentity, yuvToRgbMatrix(space, height)))
-    this.kernels.recolor(luma.place, u.place, v.place, luma.stride, width, height, this.toColor, this.toPlanes)
+    this.write(this.toColor, multiplyColorMatrices(grading ?? colorMatrixIdentity, yuvToRgbMatrix(space, height)), 128 / 255)
+    this.kernels.recolor(luma.place, u.place, v.place, luma.stride, width, height, this.toColor, this.fromColor)
   }
 
-  private write(place: Place, matrix: ColorMatrix): void {
-    const rows = new Float32Array(this.kernels.memory.buffer, place, 12)
-    for (let row = 0; row < 3; row += 1) {
-      for (let column = 0; column < 3; column += 1) rows[row * 4 + column] = matrix[row * 5 + column]!
-      rows[row * 4 + 3] = matrix[row * 5 + 4]! * 255
-    }
+  /** @param middle the value from which the second and third number are counted */
+  private write(place: Place, matrix: ColorMatrix, middle = 0): void {
+    const whole = (value: number) => Math.min(32767, Math.max(-32768, Math.round(value)))
+    const rows = rowsOf(matrix).flatMap(({ shares, offset }) => [
+      ...shares.map((share) => whole(share * 4096)), whole((offset + (shares[1]! + shares[2]!) * middle) * 255 * 16),
+    ])
+    new Int16Array(this.kernels.memory.buffer, place, rows.length).set(rows)
   }
 }
+
+const rowsOf = (matrix: ColorMatrix) => [0, 5, 10].map((at) => ({ shares: matrix.slice(at, at + 3), offset: matrix[at + 4]! }))
 
 /** Two names for the same colours. */
 const lumaName = (matrix?: string | null) => (matrix === 'bt470bg' ? 'smpte170m' : matrix)

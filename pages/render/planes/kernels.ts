@@ -8,6 +8,7 @@ export interface PictureKernels {
   memory: WebAssembly.Memory
   allocate(bytes: number): Place
   release(place: Place): void
+  fill(plane: Place, stride: number, fromX: number, toX: number, fromY: number, toY: number, value: number): void
   place(
     x: number, endX: number, startX: number, stepX: number, lowX: number, highX: number,
     startY: number, stepY: number, lowY: number, highY: number,
@@ -31,11 +32,14 @@ export interface PictureKernels {
     target: Place, stride: number, fromX: number, toX: number, fromY: number, toY: number,
     centreX: number, centreY: number, inner: number, outer: number, value: number, alpha: number,
   ): void
-  halve(source: Place, sourceStride: number, target: Place, targetStride: number, width: number, height: number): void
-  mixMoved(source: Place, target: Place, stride: number, width: number, height: number, taps: Place, count: number): void
+  halve(source: Place, sourceStride: number, width: number, height: number, target: Place, targetStride: number): void
+  mixMoved(
+    source: Place, target: Place, stride: number, height: number, taps: Place, count: number,
+    fromX: number, toX: number, fromY: number, toY: number,
+  ): void
   mixShrunk(
     source: Place, target: Place, stride: number, width: number, height: number,
-    centreX: number, centreY: number, taps: Place, count: number,
+    centreX: number, centreY: number, taps: Place, count: number, fromX: number, toX: number, fromY: number, toY: number,
   ): void
   sink(plane: Place, bytes: number, value: number, amount: number): void
   convertPixels(

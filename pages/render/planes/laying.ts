@@ -40,7 +40,7 @@ interface Placing {
 function place(kernels: PictureKernels, target: Plane, source: Plane, { picture, shown = whole, mirrorX = null, within, margin }: Placing) {
   const on = samplesIn(target, within, margin)
   if (on.endX <= on.x || on.endY <= on.y) return null
-  const axis = (start: number, length: number, samples: number, from: number, share: number, mirror: number | null) => {
+  const axis = (start: number, length: number, samples: number, last: number, from: number, share: number, mirror: number | null) => {
     const step = (samples * target.unit) / length
     // From the middle of the plane's first sample to the middle of one in the source.
     const first = mirror === null ? target.unit / 2 - start : 2 * mirror - target.unit / 2 - start
@@ -51,11 +51,11 @@ function place(kernels: PictureKernels, target: Plane, source: Plane, { picture,
       start: (first / length) * samples - 0.5,
       step: mirror === null ? step : -step,
       low,
-      high: Math.max(low, Math.min(Math.floor(samples) - 1, (from + share) * samples - inset - 0.5)),
+      high: Math.max(low, Math.min(last, (from + share) * samples - inset - 0.5)),
     }
   }
-  const across = axis(picture.x, picture.width, source.span.width, shown.x, shown.width, mirrorX)
-  const down = axis(picture.y, picture.height, source.span.height, shown.y, shown.height, null)
+  const across = axis(picture.x, picture.width, source.span.width, source.width - 1, shown.x, shown.width, mirrorX)
+  const down = axis(picture.y, picture.height, source.span.height, source.height - 1, shown.y, shown.height, null)
   kernels.place(on.x, on.endX, across.start, across.step, across.low, across.high, down.start, down.step, down.low, down.high)
   return on
 }
@@ -89,14 +89,31 @@ const overlaid = (on: PlanePicture, { luma, u, v, alpha, halfAlpha }: PlanePictu
     (entry): entry is [Plane, Plane, Plane] => entry[0] !== null,
   )
 
-/** Lays a picture that can be seen through over others, stretched to its box. */
-export function layOver(kernels: PictureKernels, on: Target, original: PlanePicture, box: Rect, opacity = 1): void {
+/** Draws a part of a picture that nothing shines through, stretched to its box. */
+export function layWhole(kernels: PictureKernels, on: Target, source: PlanePicture, box: Rect, part: Rect): void {
+  layFilm(kernels, on, source, { outline: { ...part, radius: 0 }, picture: box, shown: whole })
+}
+
+/** Lays a picture that can be seen through over others, stretched to its box; all of it, or a part. */
+export function layOver(kernels: PictureKernels, on: Target, original: PlanePicture, box: Rect, opacity = 1, part = box): void {
   const picture = moved(box, on)
+  const within = moved(part, on)
   const source = original.reduced(picture.width, LARGEST_STEP)
   for (const [target, from, alpha] of overlaid(on.picture, source)) {
-    const rows = place(kernels, target, from, { picture, within: picture })
+    const rows = place(kernels, target, from, { picture, within })
     if (rows) kernels.layOver(from.place, alpha.place, from.stride, target.place, target.stride, rows.y, rows.endY, Math.round(opacity * 255))
   }
+}
+
+/** What a box takes up once it is turned about a point. */
+export function turnedBox(box: Rect, about: { x: number; y: number }, angle: number): Rect {
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  const sides = (along: number, across: number) => {
+    const ends = [box.x, box.x + box.width].flatMap((x) => [box.y, box.y + box.height].map((y) => (x - about.x) * along + (y - about.y) * across))
+    return { start: Math.min(...ends), length: Math.max(...ends) - Math.min(...ends) }
+  }
+  const [x, y] = [sides(cos, -sin), sides(sin, cos)]
+  return { x: about.x + x.start, y: about.y + y.start, width: x.length, height: y.length }
 }
 
 /** As `layOver`, turned about a point of the box. */
@@ -104,8 +121,7 @@ export function layTurned(kernels: PictureKernels, on: Target, original: PlanePi
   if (angle === 0) return layOver(kernels, on, original, box, opacity)
   const source = original.reduced(box.width, LARGEST_STEP)
   const centre = { x: about.x + on.x, y: about.y + on.y }
-  const reach = Math.max(...[box.x, box.x + box.width].flatMap((x) => [box.y, box.y + box.height].map((y) => Math.hypot(x - about.x, y - about.y))))
-  const within = { x: centre.x - reach, y: centre.y - reach, width: 2 * reach, height: 2 * reach }
+  const within = moved(turnedBox(box, about, angle), on)
   for (const [target, from, alpha] of overlaid(on.picture, source)) {
     const rows = samplesIn(target, within)
     const scale = from.span.width / box.width
@@ -129,7 +145,7 @@ const coloured = (on: PlanePicture, [luma, u, v]: readonly number[]) =>
 export function layShadow(kernels: PictureKernels, on: Target, original: PlanePicture, box: Rect, black: readonly number[], covered: Rect | null): void {
   const picture = moved(box, on)
   const source = original.reduced(picture.width, LARGEST_STEP)
-  const parts = around(picture, covered && moved(covered, on))
+  const parts = around(picture, covered && onPairs(moved(covered, on)))
   for (const [target, value] of coloured(on.picture, black)) {
     const alpha = (target.unit === 1 ? source.alpha : source.halfAlpha)!
     for (const within of parts) {
@@ -139,21 +155,30 @@ export function layShadow(kernels: PictureKernels, on: Target, original: PlanePi
   }
 }
 
-/** A box without its middle, in up to four parts that meet between pairs of pixels. */
-function around(box: Rect, middle: Rect | null): Rect[] {
-  if (!middle) return [box]
+/** The largest box within another that begins and ends between pairs of pixels. */
+export function onPairs({ x, y, width, height }: Rect): Rect | null {
+  const left = Math.ceil(x / 2) * 2
+  const top = Math.ceil(y / 2) * 2
+  const across = Math.floor((x + width) / 2) * 2 - left
+  const down = Math.floor((y + height) / 2) * 2 - top
+  return across > 0 && down > 0 ? { x: left, y: top, width: across, height: down } : null
+}
+
+/** A box without its middle, which lies between pairs of pixels: up to four parts. */
+export function around(box: Rect, middle: Rect | null): Rect[] {
+  const left = Math.max(box.x, middle?.x ?? 0)
+  const top = Math.max(box.y, middle?.y ?? 0)
   const [right, bottom] = [box.x + box.width, box.y + box.height]
-  const left = Math.max(box.x, Math.ceil(middle.x / 2) * 2)
-  const top = Math.max(box.y, Math.ceil(middle.y / 2) * 2)
-  const endX = Math.min(right, Math.floor((middle.x + middle.width) / 2) * 2)
-  const endY = Math.min(bottom, Math.floor((middle.y + middle.height) / 2) * 2)
-  if (endX <= left || endY <= top) return [box]
-  return [
+  const endX = middle ? Math.min(right, middle.x + middle.width) : 0
+  const endY = middle ? Math.min(bottom, middle.y + middle.height) : 0
+  if (!middle || endX <= left || endY <= top) return [box]
+  const parts = [
     { ...box, height: top - box.y },
     { ...box, y: endY, height: bottom - endY },
     { x: box.x, y: top, width: left - box.x, height: endY - top },
     { x: endX, y: top, width: right - endX, height: endY - top },
   ]
+  return parts.filter(({ width, height }) => width > 0 && height > 0)
 }
 
 export interface Ring {
@@ -164,16 +189,21 @@ export interface Ring {
   strokeWidth: number | null
 }
 
-export function layRing(kernels: PictureKernels, on: Target, { x, y, radius, strokeWidth }: Ring, color: readonly number[], alpha: number): void {
+export function ringBox({ x, y, radius, strokeWidth }: Ring): Rect {
   const outer = radius + (strokeWidth ?? 0) / 2
+  return { x: x - outer, y: y - outer, width: 2 * outer, height: 2 * outer }
+}
+
+export function layRing(kernels: PictureKernels, on: Target, ring: Ring, color: readonly number[], alpha: number): void {
+  const { x, y, radius, strokeWidth } = ring
   const inner = strokeWidth === null ? -1 : Math.max(0, radius - strokeWidth / 2)
-  const box = moved({ x: x - outer, y: y - outer, width: 2 * outer, height: 2 * outer }, on)
+  const box = moved(ringBox(ring), on)
   for (const [target, value] of coloured(on.picture, color)) {
     const { unit } = target
     const rows = samplesIn(target, box, unit)
     kernels.layRing(
       target.place, target.stride, rows.x, rows.endX, rows.y, rows.endY,
-      (x + on.x) / unit, (y + on.y) / unit, inner < 0 ? inner : inner / unit, outer / unit, value, alpha,
+      (x + on.x) / unit, (y + on.y) / unit, inner < 0 ? inner : inner / unit, (radius + (strokeWidth ?? 0) / 2) / unit, value, alpha,
     )
   }
 }

@@ -6,6 +6,7 @@ export interface Plane {
   place: Place
   stride: number
   unit: 1 | 2
+  isAlpha: boolean
   width: number
   height: number
   /** The picture's size in samples; the last ones may reach beyond it. */
@@ -41,16 +42,16 @@ export class PlanePicture implements Size {
     this.bytes = hasAlpha ? 2 * full + 3 * half : full + 2 * half
     this.place = kernels.allocate(this.bytes)
     let next = this.place
-    const plane = (unit: 1 | 2): Plane => {
+    const plane = (unit: 1 | 2, isAlpha = false): Plane => {
       const place = next
       next += unit === 1 ? full : half
-      return { place, unit, stride: stride / unit, width: Math.ceil(width / unit), height: rows[unit], span: { width: width / unit, height: height / unit } }
+      return { place, unit, isAlpha, stride: stride / unit, width: Math.ceil(width / unit), height: rows[unit], span: { width: width / unit, height: height / unit } }
     }
     this.luma = plane(1)
     this.u = plane(2)
     this.v = plane(2)
-    this.alpha = hasAlpha ? plane(1) : null
-    this.halfAlpha = hasAlpha ? plane(2) : null
+    this.alpha = hasAlpha ? plane(1, true) : null
+    this.halfAlpha = hasAlpha ? plane(2, true) : null
   }
 
   get planes(): Plane[] {
@@ -83,7 +84,7 @@ export class PlanePicture implements Size {
     if (this.isHalvedNow) return half
     half.planes.forEach((to, index) => {
       const from = this.planes[index]!
-      this.kernels.halve(from.place, from.stride, to.place, to.stride, Math.floor(to.span.width), Math.floor(to.span.height))
+      this.kernels.halve(from.place, from.stride, from.width, from.height, to.place, to.stride)
     })
     half.touch()
     this.isHalvedNow = true

@@ -6,13 +6,13 @@ import type { CameraTransform } from '../scene/camera-transform'
 import { cursorBox, cursorShadowAlpha, cursorShadowBox } from '../scene/cursor-box'
 import type { BackgroundLayer, BlurLayer, FilmId, FilmLayer, LayerOf, PlacedPicture, StillLayer } from '../scene/layers'
 import { isOverlay, layerOf } from '../scene/layers'
-import type { Rect, Size } from '../scene/layout'
+import { lengthFactor, type Rect, type Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
 import { BlurredLayer, SOFT_DEVIATION } from './blurring'
 import { PlaneColors } from './colors'
 import { FilmReader } from './film-reader'
 import { startKernels, type PictureKernels } from './kernels'
-import { layFilm, layOver, layRing, layShadow, layTurned, type Target } from './laying'
+import { layFilm, layOver, layRing, layShadow, layTurned, ringBox, turnedBox, type Target } from './laying'
 import { PlanePicture } from './plane-picture'
 import {
   backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type PreparedFrame, type ScenePicture,
@@ -47,8 +47,8 @@ export interface FilmPictures {
 /** While a bubble only follows the zoom, its shadow is stretched along instead of drawn anew. */
 const STRETCHED_SHADOW = 1.25
 
-/** How far outside the canvas blurred pictures are painted. */
-const BORDER = 64
+/** How far outside the canvas blurred pictures are painted: as far as the strongest blur reaches, in pixels of the reference canvas. */
+const BORDER = 96
 
 interface KeptPicture {
   picture: PlanePicture
@@ -107,7 +107,7 @@ export class PlanesPainter {
     }
 
     this.paintBackground(background, wallpaper)
-    this.through('transition', this.canvas, transitionBlurs(frame), (on) => this.paintCamera(frame, recorded, on))
+    this.through('transition', this.canvas, transitionBlurs(frame), (on) => this.paintCamera(frame, recorded, on), solidPart(frame))
     for (const layer of frame.layers.filter(isOverlay)) {
       if (layer.kind === 'still') this.paintStill(layer, frame.lengthFactor)
       else if (layer.kind === 'blur') this.blurArea(layer)
@@ -164,11 +164,11 @@ export class PlanesPainter {
     const whole = { x: 0, y: 0, width: picture.width, height: picture.height, radius: 0 }
     const covers = { outline: { ...whole, x: -2, y: -2, width: whole.width + 4, height: whole.height + 4 }, picture: covering(whole, { x: 0, y: 0, ...size(film) }, film, { x: 0.5, y: 0.5 }), shown: everything }
     const blurs: Blur[] = layer.blurPx > 0 ? [{ kind: 'soft', strength: layer.blurPx / SOFT_DEVIATION }] : []
-    this.through('background', this.canvas, blurs, (on) => layFilm(this.kernels, on, film, on === this.canvas ? covers : beyondBorders(covers)))
+    this.through('background', this.canvas, blurs, (on) => layFilm(this.kernels, on, film, on === this.canvas ? covers : beyondBorders(covers)), this.beyondCanvas)
   }
 
   /** Paints at once, or by way of a layer that is blurred first. */
-  private through(id: string, on: Target, blurs: readonly Blur[], paint: (on: Target) => void, area = this.beyondCanvas): void {
+  private through(id: string, on: Target, blurs: readonly Blur[], paint: (on: Target) => void, solid: Rect | null, area = this.beyondCanvas): void {
     if (blurs.length === 0) return paint(on)
     const corner = { x: Math.floor(area.x / 2) * 2, y: Math.floor(area.y / 2) * 2 }
     const length = (pixels: number) => Math.ceil((pixels + 2) / 64) * 64
@@ -178,14 +178,15 @@ export class PlanesPainter {
       layer?.destroy()
       this.blurred.set(id, (layer = new BlurredLayer(this.kernels, wanted)))
     }
-    paint(layer.begin(corner))
+    paint(layer.begin(corner, solid))
     layer.layOver(on, blurs)
   }
 
   /** The border of a blurred picture takes in what lies outside it. */
   private get beyondCanvas(): Rect {
     const { width, height } = this.canvas.picture
-    return { x: -BORDER, y: -BORDER, width: width + 2 * BORDER, height: height + 2 * BORDER }
+    const room = Math.ceil(BORDER * lengthFactor({ width, height }))
+    return { x: -room, y: -room, width: width + 2 * room, height: height + 2 * room }
   }
 
   private paintCamera(frame: SceneFrame, recorded: PlanePicture, on: Target): void {
@@ -199,7 +200,7 @@ export class PlanesPainter {
       layShadow(this.kernels, on, picture, seenBy(camera, place), this.black, isBlurred ? null : innerBox(seenBy(camera, video.outline), video.outline.radius * camera.scale))
     }
     const placed = isBlurred ? overBorders(video, frame) : video
-    this.through('video', on, blurs, (target) => layFilm(this.kernels, target, recorded, placedBy(camera, placed)))
+    this.through('video', on, blurs, (target) => layFilm(this.kernels, target, recorded, placedBy(camera, placed)), solidPart(frame))
 
     const deviceFrame = layerOf(frame, 'device-frame')
     const around = deviceFrame && this.pictureOf(deviceFrameKey, 'device-frame')
@@ -222,17 +223,17 @@ export class PlanesPainter {
     })) ?? []
 
     const speed = Math.hypot(velocity.x, velocity.y)
-    const reach = Math.max(shadowBox.width, shadowBox.height) * camera.scale + speed
-    const boxes = [{ ...seenPoint(layer.x, layer.y), reach }, ...rings.map(({ x, y, radius, strokeWidth }) => ({ x, y, reach: radius + (strokeWidth ?? 0) + speed }))]
     const blurs: Blur[] = speed > 0.5 ? [{ kind: 'move', velocity, kernelSize, offset }] : []
+    const shadowAt = seenPoint(layer.x, layer.y + layer.shadowOffset)
+    const touched = [turnedBox(seenBy(camera, shadowBox), shadowAt, rotation), ...rings.map(ringBox)]
     this.through('cursor', on, blurs, (target) => {
       const color = click && this.colors.planesOf(...rgbOf(click.color))
       for (const ring of rings) layRing(kernels, target, ring, color!, ring.alpha)
       if (layer.style !== 'figma') {
-        layTurned(kernels, target, shadow.picture, seenBy(camera, shadowBox), seenPoint(layer.x, layer.y + layer.shadowOffset), rotation, cursorShadowAlpha)
+        layTurned(kernels, target, shadow.picture, seenBy(camera, shadowBox), shadowAt, rotation, cursorShadowAlpha)
       }
       layTurned(kernels, target, image.picture, seenBy(camera, cursorBox(layer, asset)), seenPoint(layer.x, layer.y), rotation, layer.alpha)
-    }, boxAround(boxes))
+    }, null, boxAround(touched, speed))
   }
 
   private paintStill(layer: StillLayer, lengthFactor: number): void {
@@ -301,12 +302,18 @@ const placedBy = (camera: CameraTransform, { outline, picture, shown }: PlacedPi
   shown,
 })
 
-function boxAround(points: readonly { x: number; y: number; reach: number }[]): Rect {
-  const left = Math.min(...points.map(({ x, reach }) => x - reach))
-  const top = Math.min(...points.map(({ y, reach }) => y - reach))
-  const right = Math.max(...points.map(({ x, reach }) => x + reach))
-  const bottom = Math.max(...points.map(({ y, reach }) => y + reach))
-  return { x: left, y: top, width: right - left, height: bottom - top }
+/** Where the video covers whatever is behind it, also when it is blurred afterwards. */
+function solidPart(frame: SceneFrame): Rect {
+  const { outline } = placedBy(cameraOf(frame), overBorders(layerOf(frame, 'video')!, frame))
+  return innerBox(outline, outline.radius)
+}
+
+function boxAround(boxes: readonly Rect[], room: number): Rect {
+  const x = Math.min(...boxes.map((box) => box.x)) - room
+  const y = Math.min(...boxes.map((box) => box.y)) - room
+  const right = Math.max(...boxes.map((box) => box.x + box.width)) + room
+  const bottom = Math.max(...boxes.map((box) => box.y + box.height)) + room
+  return { x, y, width: right - x, height: bottom - y }
 }
 
 /** A colour as projects store it: "#RRGGBB". */

@@ -43,85 +43,85 @@ export function convertPixels(
 
 /**
  * Gives a picture's planes other colours in place. `toColor` has three rows that make red, green and blue out of its
- * planes, `toPlanes` those that make planes of them again; in between, colours end where they do on a screen.
+ * planes, `toPlanes` those that make planes of them again; in between, colours end where they do on a screen. Numbers are
+ * in 16ths; rows hold three shares in 4096ths and an offset, for colour planes that count from their middle.
  */
 export function recolor(luma: usize, u: usize, v: usize, stride: i32, width: i32, height: i32, toColor: usize, toPlanes: usize): void {
   for (let y = 0; y < height; y += 2) {
-    const rows = min(2, height - y)
-    for (let x = 0; x < width; x += 8) {
+    const above = luma + usize(y * stride)
+    const below = y + 1 < height ? above + usize(stride) : above
+    for (let x = 0; x < width; x += 16) {
       const place = usize((y >> 1) * (stride >> 1) + (x >> 1))
-      const blue = fourNumbers(u + place)
-      const red = fourNumbers(v + place)
-      let sumR = f32x4.splat(0)
-      let sumG = f32x4.splat(0)
-      let sumB = f32x4.splat(0)
+      const middle = i16x8.splat(128)
+      const blue = i16x8.shl(i16x8.sub(v128.load8x8_u(u + place), middle), 4)
+      const red = i16x8.shl(i16x8.sub(v128.load8x8_u(v + place), middle), 4)
       const tintR = tint(toColor, 0, blue, red)
       const tintG = tint(toColor, 1, blue, red)
       const tintB = tint(toColor, 2, blue, red)
-      for (let row = 0; row < rows; row++) {
-        const line = luma + usize((y + row) * stride + x)
-        const bytes = v128.load64_zero(line)
+      let sumR = i16x8.splat(0)
+      let sumG = i16x8.splat(0)
+      let sumB = i16x8.splat(0)
+      for (let row = 0; row < 2; row++) {
+        const line = (row == 0 ? above : below) + usize(x)
+        const bytes = v128.load(line)
         // Every second pixel at a time, so that each lane has its own sample of the colour.
-        let even = i32x4.splat(0)
-        for (let side = 0; side < 2; side++) {
-          const picked = side == 0
-            ? i8x16.swizzle(bytes, i8x16(0, -1, -1, -1, 2, -1, -1, -1, 4, -1, -1, -1, 6, -1, -1, -1))
-            : i8x16.swizzle(bytes, i8x16(1, -1, -1, -1, 3, -1, -1, -1, 5, -1, -1, -1, 7, -1, -1, -1))
-          const light = f32x4.convert_i32x4_u(picked)
-          const r = clamped(toColor, 0, light, tintR)
-          const g = clamped(toColor, 1, light, tintG)
-          const b = clamped(toColor, 2, light, tintB)
-          sumR = f32x4.add(sumR, r)
-          sumG = f32x4.add(sumG, g)
-          sumB = f32x4.add(sumB, b)
-          const value = i32x4.trunc_sat_f32x4_u(mixed(toPlanes, 0, r, g, b))
-          if (side == 0) even = value
-          else even = v128.or(even, i32x4.shl(value, 8))
+        const evens = i16x8.shl(v128.and(bytes, i16x8.splat(255)), 4)
+        const odds = i16x8.shl(i16x8.shr_u(bytes, 8), 4)
+        const evenR = clamped(toColor, 0, evens, tintR)
+        const evenG = clamped(toColor, 1, evens, tintG)
+        const evenB = clamped(toColor, 2, evens, tintB)
+        const oddR = clamped(toColor, 0, odds, tintR)
+        const oddG = clamped(toColor, 1, odds, tintG)
+        const oddB = clamped(toColor, 2, odds, tintB)
+        sumR = i16x8.add(sumR, i16x8.add(evenR, oddR))
+        sumG = i16x8.add(sumG, i16x8.add(evenG, oddG))
+        sumB = i16x8.add(sumB, i16x8.add(evenB, oddB))
+        const even = mixed(toPlanes, 0, evenR, evenG, evenB)
+        const odd = mixed(toPlanes, 0, oddR, oddG, oddB)
+        v128.store(line, v128.or(even, i16x8.shl(odd, 8)))
+        // A last row by itself counts for both.
+        if (below == above) {
+          sumR = i16x8.add(sumR, sumR)
+          sumG = i16x8.add(sumG, sumG)
+          sumB = i16x8.add(sumB, sumB)
+          break
         }
-        const packed = i8x16.swizzle(even, i8x16(0, 1, 4, 5, 8, 9, 12, 13, -1, -1, -1, -1, -1, -1, -1, -1))
-        v128.store64_lane(line, packed, 0)
       }
-      const share = f32x4.splat(1 / f32(rows * 2))
-      sumR = f32x4.mul(sumR, share)
-      sumG = f32x4.mul(sumG, share)
-      sumB = f32x4.mul(sumB, share)
-      storeFour(u + place, mixed(toPlanes, 1, sumR, sumG, sumB))
-      storeFour(v + place, mixed(toPlanes, 2, sumR, sumG, sumB))
+      sumR = i16x8.shr_u(sumR, 2)
+      sumG = i16x8.shr_u(sumG, 2)
+      sumB = i16x8.shr_u(sumB, 2)
+      storeHalf(u + place, mixed(toPlanes, 1, sumR, sumG, sumB))
+      storeHalf(v + place, mixed(toPlanes, 2, sumR, sumG, sumB))
     }
   }
 }
 
-function fourNumbers(place: usize): v128 {
-  return f32x4.convert_i32x4_u(i32x4.extend_low_i16x8_u(i16x8.extend_low_i8x16_u(v128.load32_zero(place))))
+function storeHalf(place: usize, values: v128): void {
+  v128.store64_lane(place, i8x16.narrow_i16x8_u(values, values), 0)
 }
 
-function storeFour(place: usize, values: v128): void {
-  const whole = i32x4.trunc_sat_f32x4_u(values)
-  v128.store32_lane(place, i8x16.swizzle(whole, i8x16(0, 4, 8, 12, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1)), 0)
+/** A number in 16ths times a share in 4096ths; the shares go up to 8. */
+function times(values: v128, matrix: usize, at: i32): v128 {
+  return i16x8.q15mulr_sat_s(i16x8.shl(values, 3), i16x8.splat(load<i16>(matrix + usize(at * 2))))
 }
 
 /** What the two colour planes add to a row's result. */
 function tint(matrix: usize, row: i32, u: v128, v: v128): v128 {
-  const at = matrix + usize(row * 16)
-  return f32x4.add(
-    f32x4.add(f32x4.mul(f32x4.splat(load<f32>(at, 4)), u), f32x4.mul(f32x4.splat(load<f32>(at, 8)), v)),
-    f32x4.splat(load<f32>(at, 12)),
-  )
+  const sum = i16x8.add_sat_s(times(u, matrix, row * 4 + 1), times(v, matrix, row * 4 + 2))
+  return i16x8.add_sat_s(sum, i16x8.splat(load<i16>(matrix + usize(row * 8 + 6))))
 }
 
 function clamped(matrix: usize, row: i32, light: v128, tint: v128): v128 {
-  const value = f32x4.add(f32x4.mul(f32x4.splat(load<f32>(matrix + usize(row * 16))), light), tint)
-  return f32x4.min(f32x4.max(value, f32x4.splat(0)), f32x4.splat(255))
+  const value = i16x8.add_sat_s(times(light, matrix, row * 4), tint)
+  return i16x8.min_s(i16x8.max_s(value, i16x8.splat(0)), i16x8.splat(255 * 16))
 }
 
-/** Rounded when it is cut off. */
 function mixed(matrix: usize, row: i32, red: v128, green: v128, blue: v128): v128 {
-  const at = matrix + usize(row * 16)
-  const value = f32x4.add(
-    f32x4.add(f32x4.mul(f32x4.splat(load<f32>(at)), red), f32x4.mul(f32x4.splat(load<f32>(at, 4)), green)),
-    f32x4.add(f32x4.mul(f32x4.splat(load<f32>(at, 8)), blue), f32x4.splat(load<f32>(at, 12) + 0.5)),
+  const sum = i16x8.add(
+    i16x8.add(times(red, matrix, row * 4), times(green, matrix, row * 4 + 1)),
+    i16x8.add(times(blue, matrix, row * 4 + 2), i16x8.splat(load<i16>(matrix + usize(row * 8 + 6)) + 8)),
   )
-  return f32x4.min(value, f32x4.splat(255))
+  return i16x8.min_s(i16x8.shr_s(i16x8.max_s(sum, i16x8.splat(0)), 4), i16x8.splat(255))
 }
 
 /** Takes interleaved colour samples apart. */

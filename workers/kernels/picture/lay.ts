@@ -32,24 +32,24 @@ export function layPicture(
     const down = f32(y) + 0.5 - centreY
     const inside = halfHeight - abs(down)
     if (inside <= -0.5) continue
-    sampleRow(y, source, sourceStride, colors)
+    const from = sampleRow(y, source, sourceStride, colors)
     const row = target + usize(y * targetStride)
     const rim = (inside < radius + 1 ? radius : 0) + 1
     const innerFrom = min(max(i32(ceil(left + rim)), fromX), toX)
     const innerTo = max(min(i32(floor(left + width - rim)), toX), innerFrom)
-    layRim(row, fromX, innerFrom, centreX, down, halfWidth, halfHeight, radius)
-    if (inside >= 0.5) memory.copy(row + usize(innerFrom), colors + usize(innerFrom - fromX), usize(innerTo - innerFrom))
-    else layRim(row, innerFrom, innerTo, centreX, down, halfWidth, halfHeight, radius)
-    layRim(row, innerTo, toX, centreX, down, halfWidth, halfHeight, radius)
+    layRim(row, from, fromX, innerFrom, centreX, down, halfWidth, halfHeight, radius)
+    if (inside >= 0.5) memory.copy(row + usize(innerFrom), from + usize(innerFrom - fromX), usize(innerTo - innerFrom))
+    else layRim(row, from, innerFrom, innerTo, centreX, down, halfWidth, halfHeight, radius)
+    layRim(row, from, innerTo, toX, centreX, down, halfWidth, halfHeight, radius)
   }
 }
 
-function layRim(row: usize, from: i32, to: i32, centreX: f32, down: f32, halfWidth: f32, halfHeight: f32, radius: f32): void {
+function layRim(row: usize, samples: usize, from: i32, to: i32, centreX: f32, down: f32, halfWidth: f32, halfHeight: f32, radius: f32): void {
   for (let x = from; x < to; x++) {
     const covered = coverage(f32(x) + 0.5 - centreX, down, halfWidth, halfHeight, radius)
     if (covered <= 0) continue
     const before = f32(load<u8>(row + usize(x)))
-    const value = f32(load<u8>(colors + usize(x - fromX)))
+    const value = f32(load<u8>(samples + usize(x - fromX)))
     store<u8>(row + usize(x), u8(before + (value - before) * covered + 0.5))
   }
 }
@@ -67,13 +67,12 @@ export function layOver(
   const share = i16x8.splat(i16(opacity))
   const full = i16x8.splat(255)
   for (let y = fromY; y < toY; y++) {
-    sampleRow(y, alpha, sourceStride, alphas)
-    if (source != alpha) sampleRow(y, source, sourceStride, colors)
-    const from = source == alpha ? alphas : colors
+    const covered = sampleRow(y, alpha, sourceStride, alphas)
+    const from = source == alpha ? covered : sampleRow(y, source, sourceStride, colors)
     const row = target + usize(y * targetStride + fromX)
     const width = usize(toX - fromX)
     for (let x: usize = 0; x < width; x += 8) {
-      const a = by255(i16x8.mul(v128.load8x8_u(alphas + x), share))
+      const a = by255(i16x8.mul(v128.load8x8_u(covered + x), share))
       const c = by255(i16x8.mul(v128.load8x8_u(from + x), share))
       const before = v128.load8x8_u(row + x)
       const value = i16x8.add(by255(i16x8.mul(before, i16x8.sub(full, a))), c)
@@ -90,11 +89,11 @@ export function layColor(
   const full = i16x8.splat(255)
   const value = i16x8.splat(i16(color))
   for (let y = fromY; y < toY; y++) {
-    sampleRow(y, alpha, sourceStride, alphas)
+    const covered = sampleRow(y, alpha, sourceStride, alphas)
     const row = target + usize(y * targetStride + fromX)
     const width = usize(toX - fromX)
     for (let x: usize = 0; x < width; x += 8) {
-      const a = by255(i16x8.mul(v128.load8x8_u(alphas + x), share))
+      const a = by255(i16x8.mul(v128.load8x8_u(covered + x), share))
       const before = v128.load8x8_u(row + x)
       const mixed = by255(i16x8.add(i16x8.mul(before, i16x8.sub(full, a)), i16x8.mul(value, a)))
       storeRow(row + x, i8x16.narrow_i16x8_u(mixed, mixed), width - x)

@@ -1,8 +1,15 @@
-/** Room for pictures, in the memory that the page sees too. Rows are read sixteen bytes at a time, also at their end. */
+/** Blurs read as far as this beyond a picture's ends. */
+const ROOM = 1024
+
+/** Room for pictures, in the memory that the page sees too. */
 export function allocate(bytes: i32): usize {
-  return heap.alloc(bytes + 64)
+  return heap.alloc(bytes + 2 * ROOM) + ROOM
 }
 
 export function release(place: usize): void {
-  heap.free(place)
+  heap.free(place - ROOM)
+}
+
+export function fill(plane: usize, stride: i32, fromX: i32, toX: i32, fromY: i32, toY: i32, value: i32): void {
+  for (let y = fromY; y < toY; y++) memory.fill(plane + usize(y * stride + fromX), u8(value), usize(toX - fromX))
 }

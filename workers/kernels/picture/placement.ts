@@ -18,6 +18,8 @@ export let toX: i32 = 0
 let firstColumn: i32 = 0
 let lastColumn: i32 = 0
 let isSoft: bool = false
+/** Every column is one of the source's: nothing is between samples. */
+let isPlain: bool = false
 
 let startY: f64 = 0
 let stepY: f64 = 1
@@ -66,6 +68,12 @@ export function place(
   isSoft = abs(stepX) > 1.25
   firstColumn = i32.MAX_VALUE
   lastColumn = 0
+  isPlain = stepX == 1 && startX == floor(startX) && startX + f64(x) >= lowX && startX + f64(endX - 1) <= highX
+  if (isPlain) {
+    firstColumn = i32(startX) + x
+    lastColumn = firstColumn + endX - x
+    return
+  }
   for (let block = 0; x + block * 8 < endX; block++) {
     const pick = picks + usize(block * 16)
     let base = i32.MAX_VALUE
@@ -86,16 +94,21 @@ export function place(
   }
 }
 
-/** One row of the picture as the plane's row `y` shows it, beginning at the first prepared column. */
-export function sampleRow(y: i32, source: usize, stride: i32, into: usize): void {
+/** Where one row of the picture is, as the plane's row `y` shows it from the first prepared column on: `into`, or the source. */
+export function sampleRow(y: i32, source: usize, stride: i32, into: usize): usize {
   if (source == 0) {
     memory.fill(into, 255, usize(toX - fromX))
-    return
+    return into
   }
   aim(startY + f64(y) * stepY, stepY, lowY, highY)
   const first = source + usize(at * stride)
-  let row = first
-  if (firstShare != 128) row = blendRows(first, stride)
+  const isBetweenRows = firstShare != 128
+  const row = isBetweenRows ? blendRows(first, stride) : first
+  if (isPlain) {
+    if (!isBetweenRows) return row + usize(firstColumn)
+    memory.copy(into, row + usize(firstColumn), usize(toX - fromX))
+    return into
+  }
 
   const blocks = (toX - fromX + 7) >> 3
   const one = i16x8.splat(1)
@@ -117,7 +130,7 @@ export function sampleRow(y: i32, source: usize, stride: i32, into: usize): void
       const value = i16x8.shr_u(sum, 7)
       v128.store64_lane(into + usize(block * 8), i8x16.narrow_i16x8_u(value, value), 0)
     }
-    return
+    return into
   }
   for (let block = 0; block < blocks; block++) {
     const bytes = v128.load(row + usize(load<i32>(bases + usize(block * 4))))
@@ -131,6 +144,7 @@ export function sampleRow(y: i32, source: usize, stride: i32, into: usize): void
     const value = i16x8.shr_u(i16x8.add(sum, half), 7)
     v128.store64_lane(into + usize(block * 8), i8x16.narrow_i16x8_u(value, value), 0)
   }
+  return into
 }
 
 /** Mixes two or three rows of the source; answers where column 0 would be. */
