@@ -4,8 +4,17 @@ import { colorMatrixIdentity, multiplyColorMatrices } from '../scene/color-matri
 import type { PictureKernels, Place } from './kernels'
 import type { PlanePicture } from './plane-picture'
 
-/** A recording may leave open how its colours are meant; players then go by its height. */
+const videoMatrices = new Set<string | null>(['bt709', 'smpte170m', 'bt470bg'])
+
+/** Whether the kernels can read a frame's planes: others are turned into pixels first. */
+export const hasVideoColors = ({ matrix }: VideoColorSpace): boolean => !matrix || videoMatrices.has(matrix)
+
+/**
+ * The colours in which a recording's frames are best painted: its own. It may leave them open, and players then go by its
+ * height; one that comes in pixels or in more colours than most screens have becomes BT.709.
+ */
 export function completeColorSpace({ colorSpace, displayHeight }: Pick<VideoFrame, 'colorSpace' | 'displayHeight'>): VideoColorSpaceInit {
+  if (!hasVideoColors(colorSpace)) return { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false }
   const usual = displayHeight >= 720 ? 'bt709' : 'smpte170m'
   return {
     primaries: colorSpace.primaries ?? usual,

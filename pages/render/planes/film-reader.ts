@@ -1,8 +1,10 @@
 import type { ColorMatrix } from '../scene/color-matrix'
 import type { Size } from '../scene/layout'
-import { completeColorSpace, type PlaneColors } from './colors'
+import { completeColorSpace, hasVideoColors, type PlaneColors } from './colors'
 import type { PictureKernels } from './kernels'
 import { PlanePicture } from './plane-picture'
+
+const planar = new Set<VideoPixelFormat | null>(['I420', 'I420A', 'NV12'])
 
 /** Takes the pictures of one film over into planes, one after the other into the same memory. */
 export class FilmReader {
@@ -19,11 +21,11 @@ export class FilmReader {
   async read(frame: VideoFrame, grading: ColorMatrix | null = null): Promise<PlanePicture> {
     const picture = this.sized(this.stored, frame.visibleRect ?? { width: frame.codedWidth, height: frame.codedHeight })
     this.stored = picture
-    if (frame.format === 'I420' || frame.format === 'I420A') await this.readPlanes(frame, picture)
+    // Pixels are given the painter's own colours at once.
+    const hasPlanes = planar.has(frame.format) && hasVideoColors(frame.colorSpace)
+    if (!hasPlanes) await this.readPixels(frame, picture)
     else if (frame.format === 'NV12') await this.readPairs(frame, picture)
-    else await this.readPixels(frame, picture)
-    // Pixels have been given the painter's own colours.
-    const hasPlanes = frame.format === 'I420' || frame.format === 'I420A' || frame.format === 'NV12'
+    else await this.readPlanes(frame, picture)
     this.colors.adopt(picture, hasPlanes ? completeColorSpace(frame) : this.colors.space, grading)
     picture.touch()
     return frame.rotation ? this.turn(picture, frame.rotation / 90) : picture
