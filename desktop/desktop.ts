@@ -195,6 +195,8 @@ export interface Dialogs {
   open(dialog: OpenDialog): Promise<string[] | null>
   /** Null when dismissed. The dialog itself asks before it answers an existing file. */
   save(dialog: SaveDialog): Promise<string | null>
+  /** Whether one of the two is open now. They are the system's own, and only the user can answer them. */
+  areFilesAskedFor(): boolean
 }
 
 export type MenuEntry = { label: string; enabled?: boolean; run: () => void } | 'separator'

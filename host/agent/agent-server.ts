@@ -49,7 +49,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
     const { origin } = request.headers
     if (origin) return refuse(response, `origin=${origin}`, 'browser requests are not allowed')
     if (!(await getDesktop().system.isOwnConnection(request.socket))) {
-      return refuse(response, 'another user', 'only programs of the user who runs Tavrix are served')
+      return refuse(response, 'from no program of this user', 'only programs of the user who runs Tavrix are served')
     }
     await serve(request, response)
   } catch (error) {

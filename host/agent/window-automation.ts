@@ -90,6 +90,7 @@ export function formatWindowSnapshot(window: DesktopWindow, { title, headings, e
   return [
     `window ${window.id} "${title}"`,
     ...(headings.length > 0 ? [`headings: ${headings.join(' | ')}`] : []),
+    ...(getDesktop().dialogs.areFilesAskedFor() ? ["A file dialog of the system is open. No tool reaches it: only the user can answer or close it."] : []),
     ...elements.map(({ ref, role, label, value, on, disabled, offscreen }) => [
       `[${ref}]`, role, label ? JSON.stringify(label) : '(no label)',
       ...(value !== undefined ? [`value=${JSON.stringify(value)}`] : []),

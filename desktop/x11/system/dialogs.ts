@@ -26,6 +26,8 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
     return answer ? Number(answer) : dismissed
   }
 
+  let openPickers = 0
+
   /** The desktop's own dialogs first, as they know the user's places; older ones of them cannot start in a folder. */
   async function pickFiles<Answer>(ask: (picker: FilePicker) => Promise<Answer>, closing?: AbortSignal): Promise<Answer> {
     const signal = closing ? AbortSignal.any([closing, stopping.signal]) : stopping.signal
@@ -43,11 +45,21 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
     throw new ProgramMissingError('zenity')
   }
 
+  async function whileAsking<Answer>(asking: Promise<Answer>): Promise<Answer> {
+    openPickers += 1
+    try {
+      return await asking
+    } finally {
+      openPickers -= 1
+    }
+  }
+
   return {
     dialogs: {
       message,
-      open: (dialog) => pickFiles((picker) => picker.open(dialog)),
-      save: (dialog) => pickFiles((picker) => picker.save(dialog), dialog.signal),
+      open: (dialog) => whileAsking(pickFiles((picker) => picker.open(dialog))),
+      save: (dialog) => whileAsking(pickFiles((picker) => picker.save(dialog), dialog.signal)),
+      areFilesAskedFor: () => openPickers > 0,
     },
     stop: () => stopping.abort(),
   }
