@@ -16,7 +16,7 @@ const holder = createServer()
 beforeAll(async () => {
   await once(holder.listen(0, '127.0.0.1'), 'listening')
   vi.stubEnv('TAVRIX_MCP_PORT', String((holder.address() as AddressInfo).port))
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
   useDesktop({ system: { isOwnConnection: async () => isOwnProgram }, windows: () => [], boxes: () => [] } as unknown as Desktop)
   server = await import('./agent-server')
 })
@@ -27,7 +27,7 @@ const whenListening = () => vi.waitFor(() => expect(server.getMcpServerStatus().
 
 test('a taken port leaves agents outside, and the status says so; once it is free they are served', async () => {
   server.startAgentMcpServer()
-  await vi.waitFor(() => expect(console.error).toHaveBeenCalled())
+  await vi.waitFor(() => expect(console.warn).toHaveBeenCalled())
   expect(server.getMcpServerStatus().listening).toBe(false)
   holder.close()
   server.startAgentMcpServer()

@@ -1,6 +1,7 @@
 // The local server through which agents drive the application, by the Model Context Protocol.
 
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { errorText } from '../../bridge/error-text'
 import { appApiOperations } from '../../bridge/operations'
 import type { McpServerStatus } from '../../bridge/records'
 import { handle } from '../bridge'
@@ -28,7 +29,7 @@ export function startAgentMcpServer(): void {
   server = starting
   starting.on('error', (error) => {
     log(`MCP server error: ${error}`)
-    console.error('[agent] Agents cannot connect:', error)
+    console.warn(`[agent] Agents cannot connect (${errorText(error)}). TAVRIX_MCP_PORT chooses another port.`)
     if (server === starting) server = null
   })
   starting.listen(MCP_PORT, '127.0.0.1', () => log(`MCP server on ${MCP_URL}`))
