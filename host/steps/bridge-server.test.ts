@@ -1,5 +1,7 @@
-import '../../testing/own-user-data'
+import { userDataDir } from '../../testing/own-user-data'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo, type Server } from 'node:net'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Desktop } from '../../desktop/desktop'
@@ -74,6 +76,25 @@ test('an extension that comes late learns of the recording first; it is listed w
     .toEqual([{ extensionId: 'abc', buildId: '7', profileEmail: 'ada@example.com', kind: 'unpacked', tester: 'Ada' }])
   socket.terminate()
   await vi.waitFor(async () => expect(await connections.listConnectedExtensions()).toEqual([]))
+})
+
+test('only an old build of the downloaded copy is asked to load itself anew', async () => {
+  const folder = join(userDataDir, 'wrenlow-extension')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'wl-build.json'), '{"buildId":"new"}')
+  vi.stubEnv('TAVRIX_DOWNLOADS_DIR', userDataDir)
+  bridge.startBridgeServer()
+  await listening()
+  const copy = connections.extensionIdForPath(folder)
+  const extensions = [[copy, 'old'], [copy, 'new'], ['elsewhere', 'old']].map(([extensionId, buildId]) => ({ ...connect('chrome'), extensionId, buildId }))
+  await Promise.all(extensions.map(({ answer }) => answer))
+  for (const { socket, extensionId, buildId } of extensions) socket.send(JSON.stringify({ type: 'extension:hello', extensionId, buildId }))
+  await vi.waitFor(async () => {
+    expect((await connections.listConnectedExtensions()).map(({ kind }) => kind).sort()).toEqual(['downloads', 'downloads', 'unpacked'])
+    expect(extensions[0].heard).toEqual([{ type: 'extension:reload', buildId: 'new' }])
+  })
+  await connections.requestExtensionReloads()
+  await vi.waitFor(() => expect(extensions.map(({ heard }) => heard.length)).toEqual([2, 0, 0]))
 })
 
 test('a port that stays busy is given up after five more tries, and the status says why', async () => {
