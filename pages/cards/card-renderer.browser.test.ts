@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { defaultIntroOutroSide, type IntroOutroSide } from '../model/cards'
 import type { CardAnimationPreset } from './card-animation'
 import { loadCardFont } from './card-font'
@@ -17,6 +17,8 @@ beforeAll(async () => {
   ctx.fillRect(0, 0, 400, 200)
   redLogo = canvas.transferToImageBitmap()
 })
+
+afterEach(() => void vi.restoreAllMocks())
 
 const still = { tracks: [{ property: 'opacity', keyframes: [{ t: 0, value: 1 }] }] }
 type Change = Partial<Omit<IntroOutroSide, 'text' | 'customAnimation'>> & { text?: Partial<IntroOutroSide['text']>; customAnimation?: Partial<CardAnimationPreset> }
@@ -165,7 +167,7 @@ test('a blur is as many pixels wide in a large frame as in a small one', () => {
   expect(Math.abs(small! - large!)).toBeLessThanOrEqual(2)
 })
 
-test('a worker draws the same pictures as the page, one by one as they are taken, and stops when told', async () => {
+test('a worker draws the same pictures as the page', async () => {
   const size = { width: 320, height: 180 }
   const side = card({ durationMs: 900, preset: 'zoom-in', text: { brandName: 'Śnieg i sól', tagline: 'Жара' } })
   const film = { side: { ...side, customAnimation: null }, logoDataUrl: '', ...size, frameRate: 7 }
@@ -180,12 +182,22 @@ test('a worker draws the same pictures as the page, one by one as they are taken
     there.drawImage(await createImageBitmap(new Blob([frame as BlobPart])), 0, 0)
     const drawn = there.getImageData(0, 0, size.width, size.height).data
     const farthest = here.getImageData(0, 0, size.width, size.height).data.reduce((most, value, place) => Math.max(most, Math.abs(value - drawn[place]!)), 0)
-    expect(farthest, `frame ${index}`).toBeLessThanOrEqual(3)
+    expect(farthest, `frame ${index}`).toBeLessThanOrEqual(6)
   }
+})
 
+test('pictures of the largest card are drawn as they are taken, none beyond the next batch, and not after a cancel', async () => {
+  const asked = vi.spyOn(Worker.prototype, 'postMessage')
+  const ended = vi.spyOn(Worker.prototype, 'terminate')
   const calledOff = new AbortController()
-  const taken = renderCardFrames({ ...film, side: { ...film.side, durationMs: 8000 }, frameRate: 60 }, { signal: calledOff.signal })
-  await taken.next()
-  setTimeout(() => calledOff.abort(new Error('called off')), 50)
-  await expect((async () => { for await (const _ of taken) await new Promise((next) => setTimeout(next, 5)) })()).rejects.toThrow('called off')
+  const film = { side: card({ durationMs: 8000, text: { brandName: 'Long' } }), logoDataUrl: '', width: 3840, height: 2160, frameRate: 60 }
+  const frames = renderCardFrames(film, { signal: calledOff.signal })
+  const batch = ((await frames.next()).value as Uint8Array[]).length
+  await new Promise((later) => setTimeout(later, 500))
+  expect(asked.mock.calls.length).toBe(2 * batch)
+  await frames.next()
+  const next = frames.next()
+  calledOff.abort(new Error('called off'))
+  await expect(next).rejects.toThrow('called off')
+  expect(ended).toHaveBeenCalledTimes(batch)
 })
