@@ -1,6 +1,6 @@
 // An intro and an outro, designed, played and saved under a real pointer and real keys.
 
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -45,6 +45,9 @@ async function openStudio(button: string): Promise<void> {
   await click(button)
   await page.locator('[role=dialog]').evaluate((dialog) => Promise.all(dialog.getAnimations().map(({ finished }) => finished)))
 }
+/** And has the keyboard. */
+const dialogOpens = (title: string) =>
+  waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title, { timeoutMs: 60_000 })
 const studioCloses = () => page.locator('[role=dialog]').waitFor({ state: 'detached' })
 
 /** A red square with clear corners, and a short tone. */
@@ -88,6 +91,15 @@ test('a card is designed with a pointer and keys, and saved with the project', a
   await page.getByText('Design applied.').waitFor()
   expect(await page.locator('[aria-label=Animation] [aria-checked=true]').count()).toBe(0)
 
+  const file = join(userDataDir, 'card.mp4')
+  await click('button:text("Download clip")')
+  await dialogOpens('Save Intro / Outro Clip')
+  await screen.press('ctrl+a')
+  await screen.type(file)
+  await screen.press('Return')
+  await page.getByText('Saved', { exact: true }).waitFor()
+  expect(statSync(file).size).toBeGreaterThan(1000)
+
   await screen.press('Escape')
   await studioCloses()
   await waitFor('the saved card', () => saved().introOutro?.intro.customAnimation)
@@ -122,7 +134,7 @@ test('the film plays as long as its bands, the last of them a film of the user',
   await openStudio('[aria-label="Add outro"]')
   await chip('Video clip')
   await click('button:text("Upload a video clip")')
-  await waitFor('the file dialog', async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === 'Select Video File')
+  await dialogOpens('Select Video File')
   await screen.type(clip)
   await screen.press('Return')
   await page.locator('[role=dialog]').getByText('ours.mp4').waitFor()
@@ -136,7 +148,6 @@ test('the film plays as long as its bands, the last of them a film of the user',
   const film = await watchedFilm()
   expect(film.map(({ part }) => part)).toEqual(['still', 'card', 'recording', 'card', 'still'])
   const lengths = film.slice(1, -1).map(({ atMs }, index) => (film[index + 2]!.atMs - atMs) / 1000)
-  console.log('The film played for', lengths)
   // A busy machine may take longer to begin each, but none is cut short.
   ;[1, 3, 1.2].forEach((seconds, index) => expect(lengths[index]! > seconds - 0.15 && lengths[index]! < seconds + 2, lengths.join()).toBe(true))
 })

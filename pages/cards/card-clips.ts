@@ -3,10 +3,8 @@
 import { errorText, failureText } from '../../bridge/error-text'
 import type { IntroOutroCardClipRequest, LeftOutCard } from '../../bridge/export-records'
 import type { SuccessResult } from '../../bridge/records'
-import { cardHasContent, type IntroOutroConfig } from '../model/cards'
+import { cardHasContent, type IntroOutroConfig, type CardBand } from '../model/cards'
 import { renderCardFrames, type CardFilm, type CardRun } from './card-frames'
-
-export type CardEnd = 'intro' | 'outro'
 
 /** Of the film that the cards belong to. */
 export type FilmFormat = Pick<CardFilm, 'width' | 'height' | 'frameRate'>
@@ -62,7 +60,7 @@ export async function stageCardFrames(config: IntroOutroConfig, format: FilmForm
 }
 
 /** Saves one card as a clip of its own. Never throws. */
-export async function downloadCardClip(config: IntroOutroConfig | null, end: CardEnd, format: FilmFormat, run: CardRun = {}): Promise<SuccessResult<{ path?: string }>> {
+export async function downloadCardClip(config: IntroOutroConfig | null, end: CardBand, format: FilmFormat, run: CardRun = {}): Promise<SuccessResult<{ path?: string }>> {
   if (!config) return { success: false, error: 'No intro/outro config' }
   const { logoDataUrl, [end]: side } = config
   if (side.mode !== 'card') return { success: false, error: 'Download supports Logo card mode only' }

@@ -20,7 +20,7 @@ import { TimelineView } from '../timeline/timeline-view'
 import { rangeBesideCards, wholeRange } from '../timeline/visible-range'
 import { forgetFailedWaveforms } from '../timeline/waveform/use-waveform-peaks'
 import { isTextField } from './text-field'
-import type { CardBand } from './transport/film-steps'
+import type { CardBand } from '../model/cards'
 import { Transport, type TransportState } from './transport/transport'
 
 /** Everything that lives as long as the editor's window. */

@@ -55,6 +55,9 @@ export interface CustomCardAnimation {
   readonly [key: string]: unknown
 }
 
+/** Before the recording, or after it. */
+export type CardBand = 'intro' | 'outro'
+
 /** The card before or after the video. */
 export interface IntroOutroSide {
   readonly enabled: boolean

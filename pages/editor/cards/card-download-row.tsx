@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import { errorText } from '../../../bridge/error-text'
 import type { CardRun } from '../../cards/card-frames'
 import { Button } from '../../shell/ui/button'
-import type { CardBand } from '../transport/film-steps'
+import type { CardBand } from '../../model/cards'
 
 export interface CardDownloadAnswer {
   success: boolean

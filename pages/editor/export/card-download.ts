@@ -3,7 +3,7 @@ import type { CardRun } from '../../cards/card-frames'
 import { qualityOutputSize } from '../../export/output-size'
 import { findSupportedExportSize } from '../../export/supported-size'
 import type { EditorSession } from '../session/editor-session'
-import type { CardBand } from '../transport/film-steps'
+import type { CardBand } from '../../model/cards'
 import { exportFrameSize } from './export-job'
 
 const UNKNOWN_SIZE = { width: 1920, height: 1080 }

@@ -1,8 +1,7 @@
 import { FilmSlateIcon } from '@phosphor-icons/react'
-import { cardHasContent, type IntroOutroConfig } from '../../model/cards'
+import { cardHasContent, type IntroOutroConfig, type CardBand } from '../../model/cards'
 import { Button } from '../../shell/ui/button'
 import { Switch } from '../../shell/ui/switch'
-import type { CardBand } from '../transport/film-steps'
 
 const sides: readonly CardBand[] = ['intro', 'outro']
 

@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import type { Bookends, BookendSide } from '../../timeline/bookends'
 import { useEditor, useSession } from '../editor'
 import { cardLengthsOf } from '../session/card-lengths'
-import type { CardBand } from '../transport/film-steps'
+import type { CardBand } from '../../model/cards'
 
 /** The cards as the timeline shows them, and what can be done with them there. */
 export function useBookends(): Bookends {

@@ -1,10 +1,9 @@
 // A film is an intro, the recording and an outro. Where it stands, and what each event makes of it. Pausing is in no row: it
 // lets everything stand where it is. Nor is seeking, which leads anywhere and stands there.
 
+import type { CardBand } from '../../model/cards'
 import type { CombinedMs, TimelineMs } from '../../model/time'
 import { clampRange, clampUnit } from '../../model/values'
-
-export type CardBand = 'intro' | 'outro'
 
 /** 0 for a card that the film does not have. */
 export interface CardLengths {

@@ -1,3 +1,4 @@
+import type { CardBand } from '../../model/cards'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { sourceToTimelineMs, timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
 import { playedToSourceMs, sourceToPlayedMs } from '../../model/played-timeline'
@@ -6,7 +7,7 @@ import { clampRange } from '../../model/values'
 import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
 import { cardLengthsOf } from '../session/card-lengths'
 import type { EditorSession } from '../session/editor-session'
-import { mapPlayheadToBand, nextStep, type CardBand, type CardLengths, type FilmEvent, type FilmPlace } from './film-steps'
+import { mapPlayheadToBand, nextStep, type CardLengths, type FilmEvent, type FilmPlace } from './film-steps'
 
 /** A card that lies over the recording. While it plays, whoever shows it reports how far it has got. */
 export interface ShownCard {
