@@ -52,7 +52,8 @@ test('where two segments meet, camera, cursor, webcam and time go on as in a fil
   // The border lies at three seconds, in the middle of the way into the zoom.
   const zoomRegions = [{ id: 'zoom-1', startMs: 2700, endMs: 5500, depth: 3, focus: { cx: 0.3, cy: 0.6 }, mode: 'manual' }]
   const state = { showCursor: true, webcam, zoomRegions }
-  const [{ frames: whole }, { frames: joined }] = [await film(state, 1), await film(state, 2)]
+  const [{ frames: whole }, { frames: joined }, { frames: without }] = [await film(state, 1), await film(state, 2), await film({ ...state, showCursor: false }, 2)]
+  expect(difference(joined[30]!.pixels, without[30]!.pixels)).toBeGreaterThan(0.02)
   expect(joined.map(({ timeSec }) => timeSec)).toEqual(whole.map(({ timeSec }) => timeSec))
   joined.forEach(({ timeSec }, index) => expect(timeSec).toBeCloseTo(index / 30, 3))
   const differences = joined.map(({ pixels }, index) => difference(pixels, whole[index]!.pixels))

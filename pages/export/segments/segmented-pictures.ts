@@ -99,7 +99,7 @@ export class SegmentedPictures implements FilmPictures {
     const project = { ...this.project }
     const deviceFrame = await missing.orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
     if (!deviceFrame) project.frame = null
-    if (!(await missing.orMissing(loadCursorAssets(), 'cursor'))) project.showCursor = false
+    if (!(await missing.orMissing(loadCursorAssets().then(() => true), 'cursor'))) project.showCursor = false
 
     const films: OpenFilm[] = []
     const open = async (name: FilmName, path: string) => void films.push(await openFilm(name, path))
