@@ -59,12 +59,12 @@ async function stage(color: string, frames: number): Promise<string> {
 }
 
 /** Blue for 1.5 s, with a short tone at 0.25, 0.75 and 1.25 s. */
-function makeFilm(codecs: string[], matrix = 'bt709', soundSec = 1.5): string {
+function makeFilm(codecs: string[], { matrix = 'bt709', range = 'tv', soundSec = 1.5 }: { matrix?: string; range?: string; soundSec?: number } = {}): string {
   const film = join(userDataDir, 'film.mp4')
-  const tags = matrix === 'bt709' ? ['-colorspace', matrix, '-color_primaries', matrix, '-color_trc', matrix, '-color_range', 'tv'] : []
+  const tags = matrix === 'bt709' ? ['-colorspace', matrix, '-color_primaries', matrix, '-color_trc', matrix, '-color_range', range] : []
   ffmpeg('-f', 'lavfi', '-i', `color=blue:size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=1.5`,
     '-f', 'lavfi', '-i', `aevalsrc='0.5*sin(1000*2*PI*t)*lt(mod(t+0.25,0.5),0.05)':d=${soundSec}:s=48000`,
-    '-vf', `scale=out_color_matrix=${matrix}:out_range=tv,format=yuv420p`, ...tags, '-c:v', 'libx264', ...codecs, film)
+    '-vf', `scale=out_color_matrix=${matrix}:out_range=${range},format=yuv420p`, ...tags, '-c:v', 'libx264', ...codecs, film)
   return film
 }
 
@@ -112,13 +112,14 @@ const films = [
   { film: 'Main in stereo', codecs: ['-profile:v', 'main', '-c:a', 'aac', '-ar', '44100', '-af', 'pan=stereo|c0=c0|c1=c0'] },
   { film: 'Constrained Baseline with copied MP3', codecs: ['-profile:v', 'baseline', '-c:a', 'libmp3lame', '-ar', '44100'] },
   { film: 'raw frames that the host has encoded', codecs: ['-preset', 'ultrafast', '-tune', 'zerolatency', '-c:a', 'alac'], matrix: 'bt601' },
+  { film: 'colours of full range', codecs: ['-an'], range: 'pc' },
   { film: 'sound that ends early', codecs: ['-c:a', 'aac'], soundSec: 0.5 },
   { film: 'no sound', codecs: ['-an'] },
 ]
 
-test.each(films)('cards stand before and after a film with $film', async ({ codecs, matrix, soundSec }) => {
+test.each(films)('cards stand before and after a film with $film', async ({ codecs, matrix, range, soundSec }) => {
   const answer = await ask(operations.finalizeExportedVideo, {
-    tempPath: await exportTemp(makeFilm(codecs, matrix, soundSec)), fileName: 'film.mp4',
+    tempPath: await exportTemp(makeFilm(codecs, { matrix, range, soundSec })), fileName: 'film.mp4',
     introOutro: { intro: card(1250), outro: card(500) },
     introOutroFrameDirs: { intro: await stage('red', 38), outro: await stage('lime', 15) },
   })
