@@ -31,6 +31,7 @@ const painterCount = 2
 class FramePainter {
   private readonly worker = new Worker(new URL('./card-frames.worker.ts', import.meta.url), { type: 'module', name: 'card-frames' })
   private film: CardFilm | undefined
+  private giveUp: (reason: unknown) => void = () => {}
 
   constructor(film: CardFilm) {
     this.film = film
@@ -40,6 +41,7 @@ class FramePainter {
     const { worker, film } = this
     this.film = undefined
     return new Promise((resolve, reject) => {
+      this.giveUp = reject
       worker.onmessage = ({ data }: MessageEvent<CardFrameReply>) => {
         if ('png' in data) resolve(new Uint8Array(data.png))
         else reject(new Error(data.error))
@@ -52,8 +54,9 @@ class FramePainter {
     })
   }
 
-  end(): void {
+  end(reason?: unknown): void {
     this.worker.terminate()
+    this.giveUp(reason)
   }
 }
 
@@ -65,25 +68,27 @@ export async function* renderCardFrames(film: CardFilm, { signal, onProgress }: 
   signal?.throwIfAborted()
   const count = cardFrameCount(film.side, film.frameRate)
   const painters = Array.from({ length: painterCount }, () => new FramePainter(film))
-  const aborted = new Promise<never>((_resolve, reject) => signal?.addEventListener('abort', () => reject(signal.reason), { once: true }))
+  const end = () => painters.forEach((painter) => painter.end(signal?.reason))
+  signal?.addEventListener('abort', end)
   const drawFrom = (first: number) => {
     const batch = Promise.all(painters.slice(0, count - first).map((painter, index) => painter.draw((first + index) / Math.max(1, count - 1))))
+    // One that nobody takes any more may fail unheard.
     batch.catch(() => {})
-    return Promise.race([batch, aborted])
+    return batch
   }
-  aborted.catch(() => {})
   try {
     let next = drawFrom(0)
     for (let first = 0; first < count; ) {
       const batch = await next
+      signal?.throwIfAborted()
       first += batch.length
       // The next one is drawn while this one travels.
       if (first < count) next = drawFrom(first)
-      next.catch(() => {})
       yield batch
       onProgress?.(first / count)
     }
   } finally {
-    for (const painter of painters) painter.end()
+    signal?.removeEventListener('abort', end)
+    end()
   }
 }

@@ -199,5 +199,5 @@ test('pictures of the largest card are drawn as they are taken, none beyond the 
   const next = frames.next()
   calledOff.abort(new Error('called off'))
   await expect(next).rejects.toThrow('called off')
-  expect(ended).toHaveBeenCalledTimes(batch)
+  expect(new Set(ended.mock.contexts).size).toBe(batch)
 })
