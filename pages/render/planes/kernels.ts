@@ -51,8 +51,8 @@ export interface PictureKernels {
   turn(source: Place, sourceStride: number, target: Place, targetStride: number, width: number, height: number, quarters: number): void
 }
 
-/** Sixteen samples make eight pixels: in one go a picture can be shown at a bit more than half its size. */
-export const LARGEST_STEP = 1.85
+/** Sixteen samples make at least four pixels: so much smaller can a picture be shown in one go. */
+export const LARGEST_STEP = 3.5
 
 let compiled: Promise<WebAssembly.Module> | null = null
 

@@ -10,6 +10,9 @@ export interface Target {
   y: number
 }
 
+/** Turned pictures take one sample for each pixel. */
+const LARGEST_TURNED_STEP = 1.5
+
 const whole = { x: 0, y: 0, width: 1, height: 1 }
 const moved = <Box extends Rect>(box: Box, { x, y }: Target): Box => ({ ...box, x: box.x + x, y: box.y + y })
 
@@ -119,7 +122,7 @@ export function turnedBox(box: Rect, about: { x: number; y: number }, angle: num
 /** As `layOver`, turned about a point of the box. */
 export function layTurned(kernels: PictureKernels, on: Target, original: PlanePicture, box: Rect, about: { x: number; y: number }, angle: number, opacity: number): void {
   if (angle === 0) return layOver(kernels, on, original, box, opacity)
-  const source = original.reduced(box.width, LARGEST_STEP)
+  const source = original.reduced(box.width, LARGEST_TURNED_STEP)
   const centre = { x: about.x + on.x, y: about.y + on.y }
   const within = moved(turnedBox(box, about, angle), on)
   for (const [target, from, alpha] of overlaid(on.picture, source)) {

@@ -229,3 +229,38 @@ test.each(scenes)('%s: as the scene library paints it', async (...[, recording, 
   const worstOfAll = worst.reduce((one, other) => (one.difference > other.difference ? one : other))
   expect(worstOfAll.difference, JSON.stringify(worstOfAll)).toBeLessThan(most)
 })
+
+test('a slow zoom moves every edge by parts of a pixel, without jerks', async () => {
+  const project = sceneProjectOf(normalizeEditorState({ ...noCursor, wallpaper: '#ffffff', shadowIntensity: 0, borderRadius: 0 }), { cursorTelemetry: [] })
+  const sizes = { canvas, video: large }
+  const layout = layoutScene(project, sizes)!
+  const scene = composeScene(project, sizes, layout, createSceneState(), { timeMs: 0, playedMs: 0 })
+  // The left half is black, the right one white.
+  const planes = Uint8Array.from({ length: large.width * large.height * 1.5 }, (_, at) => (at >= large.width * large.height ? 128 : at % large.width < large.width / 2 ? 16 : 235))
+  const colorSpace = { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false } as const
+  const recording = new VideoFrame(planes, { format: 'I420', codedWidth: large.width, codedHeight: large.height, timestamp: 0, colorSpace })
+  const painter = await PlanesPainter.create(canvas, colorSpace)
+  const pictures = new ScenePictures()
+  const picture = new Uint8Array(canvas.width * canvas.height * 1.5)
+  const errors: number[] = []
+  for (let step = 0; step < 60; step += 1) {
+    const camera = { scale: 1 + step * 0.0007, x: -step * 0.11, y: 0 }
+    await painter.paint(await pictures.prepare({ ...scene, camera }), { recording })
+    const result = painter.capture(0, 0)
+    await result.copyTo(picture)
+    result.close()
+    let black = 0
+    let moment = 0
+    for (let x = 0; x < canvas.width; x += 1) {
+      const share = (235 - picture[100 * canvas.width + x]!) / 219
+      black += share
+      moment += share * (x + 0.5)
+    }
+    const { x, width } = layout.outline
+    const seen = [moment / black - black / 2, moment / black + black / 2]
+    const wanted = [x, x + width / 2].map((edge) => edge * camera.scale + camera.x)
+    errors.push(...seen.map((edge, index) => Math.abs(edge - wanted[index]!)))
+  }
+  recording.close()
+  expect(Math.max(...errors)).toBeLessThan(0.05)
+})

@@ -73,6 +73,8 @@ export class PlanesPainter {
   private readonly films = new Map<string, FilmReader>()
   private readonly blurred = new Map<string, BlurredLayer>()
   private missing: string[] = []
+  /** A moving wallpaper's last picture stays until there is another. */
+  private wallpaper: PlanePicture | null = null
 
   /** @param colorSpace that of the finished pictures: best the recording's own, which then needs no conversion */
   static async create(size: Size, colorSpace: VideoColorSpaceInit): Promise<PlanesPainter> {
@@ -98,7 +100,7 @@ export class PlanesPainter {
     const { frame } = prepared
     const background = layerOf(frame, 'background')!
     const video = layerOf(frame, 'video')!
-    const wallpaper = films.wallpaper ? await this.read('wallpaper', films.wallpaper) : null
+    if (films.wallpaper) this.wallpaper = await this.read('wallpaper', films.wallpaper)
     const recorded = await this.read('recording', recording, video.colorMatrix)
     const bubbles: { [id in FilmId]?: PlanePicture } = {}
     for (const id of ['webcam', 'avatar'] as const) {
@@ -106,7 +108,7 @@ export class PlanesPainter {
       if (isShown && films[id]) bubbles[id] = await this.read(id, films[id])
     }
 
-    this.paintBackground(background, wallpaper)
+    this.paintBackground(background, films.wallpaper === undefined ? null : this.wallpaper)
     this.through('transition', this.canvas, transitionBlurs(frame), (on) => this.paintCamera(frame, recorded, on), solidPart(frame))
     for (const layer of frame.layers.filter(isOverlay)) {
       if (layer.kind === 'still') this.paintStill(layer, frame.lengthFactor)
