@@ -32,6 +32,12 @@ export interface DrawnFilm {
   sceneLibraryFrames: number
 }
 
+/** Takes finished films piece by piece, as the application's host does, and lets go of them. */
+export function takeFilms(): void {
+  const done = async () => ({ success: true, streamId: 'film', tempPath: '/film.mp4' })
+  Object.assign(window, { appApi: { openExportStream: done, writeExportStreamChunk: done, closeExportStream: done, getLocalMediaUrl: async () => ({ success: false }) } })
+}
+
 export async function drawn(videoUrl: string, state: object, cursorTelemetry: object[], workers: number): Promise<DrawnFilm> {
   const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: cursorTelemetry as never })
   const startedMs = performance.now()

@@ -1,5 +1,6 @@
 /**
- * How fast films are made without a graphics card: `npx tsx bench/export-speed.ts [rounds] [seconds]`.
+ * How fast films are made without a graphics card: `npx tsx bench/export-speed.ts [rounds] [seconds]`, and how much memory
+ * two workers take over ten minutes: `npx tsx bench/export-speed.ts memory`.
  *
  * The same 1080p clip in one run, in turns, each from start to finished file: decoded and encoded in one worker with
  * nothing drawn; exported with the default look, a cursor, and the camera moving in two frames of three, by one worker and
@@ -11,8 +12,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { openScenePictures } from '../e2e/support/scene-pictures'
+import { heldMegabytes } from './held-memory'
 
-const rounds = Number(process.argv[2] ?? 3)
+const isAboutMemory = process.argv[2] === 'memory'
+const rounds = isAboutMemory ? 0 : Number(process.argv[2] ?? 3)
 const seconds = Number(process.argv[3] ?? 60)
 const folder = mkdtempSync(join(tmpdir(), 'export-speed-'))
 const video = join(folder, 'recording.mp4')
@@ -64,7 +67,7 @@ const middle = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor
 const pictures = await openScenePictures()
 try {
   const module = `/@fs${resolve(import.meta.dirname, 'export-speed.page.ts')}`
-  const videoUrl = pictures.urlOf(video)
+  let videoUrl = pictures.urlOf(video)
   const nothingDrawn = () => pictures.page.evaluate(async ([path, url]) => {
     const page = (await import(path!)) as typeof import('./export-speed.page')
     return page.nothingDrawn(url!)
@@ -73,6 +76,18 @@ try {
     const page = (await import(path)) as typeof import('./export-speed.page')
     return page.drawn(url, state, telemetry, count)
   }, [module, videoUrl, { showCursor: true, zoomRegions }, cursorTelemetry, workers] as const)
+
+  if (isAboutMemory) {
+    const long = join(folder, 'long.mp4')
+    ffmpeg('-stream_loop', String(600 / seconds - 1), '-i', video, '-c', 'copy', long)
+    await pictures.page.evaluate(async (path) => ((await import(path)) as typeof import('./export-speed.page')).takeFilms(), module)
+    videoUrl = pictures.urlOf(long)
+    /** The engine without this process, which started it. */
+    const engine = () => heldMegabytes(process.pid) - heldMegabytes(process.pid, { alone: true })
+    const idle = engine()
+    const watch = setInterval(() => console.log(`+${engine() - idle} MB`), 5000)
+    console.log(await drawn(2).finally(() => clearInterval(watch)))
+  }
 
   const times: Record<string, number[]> = {}
   const note = (name: string, time: number) => void (times[name] ??= []).push(time)
@@ -85,11 +100,11 @@ try {
     note('FFmpeg', measureFfmpeg())
     console.log(`round ${round + 1}:`, ...Object.entries(times).map(([name, all]) => `${name} ${all.at(-1)!.toFixed(1)} s,`), JSON.stringify({ one, two }))
   }
-  const whole = middle(times['nothing drawn']!)
+  const whole = middle(times['nothing drawn'] ?? [0])
   for (const [name, all] of Object.entries(times)) {
     console.log(`${name.padEnd(16)} ${middle(all).toFixed(1).padStart(6)} s ${((seconds * 30) / middle(all)).toFixed(0).padStart(5)} frames/s  ${(whole / middle(all)).toFixed(2)}`)
   }
-  console.log(`two workers are ${(middle(times.FFmpeg!) / middle(times['two workers']!)).toFixed(2)} times as fast as FFmpeg, one ${(middle(times.FFmpeg!) / middle(times['one worker']!)).toFixed(2)} times`)
+  if (rounds > 0) console.log(`two workers are ${(middle(times.FFmpeg!) / middle(times['two workers']!)).toFixed(2)} times as fast as FFmpeg, one ${(middle(times.FFmpeg!) / middle(times['one worker']!)).toFixed(2)} times`)
 } finally {
   await pictures.close()
   rmSync(folder, { recursive: true, force: true })

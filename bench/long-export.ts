@@ -5,12 +5,13 @@
  * application's processes hold as it goes on.
  */
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { TestApplication } from '../e2e/support/application'
 import { pause, TestScreen } from '../e2e/support/screen'
+import { heldMegabytes } from './held-memory'
 
 const minutes = Number(process.argv[2] ?? 10)
 const road = process.argv[3] ?? 'webcodecs'
@@ -23,26 +24,6 @@ const clip = (id: string, startMs: number, to: number, muted = false) => ({ id, 
 const project = join(folder, 'long.wrenlow')
 const clipRegions = [clip('clip-1', 0, 5000), clip('clip-2', 5000, 6000, true), clip('clip-3', 6000, endMs)]
 writeFileSync(project, JSON.stringify({ version: 1, projectId: 'long', videoPath: video, editor: { clipRegions } }))
-
-/** Megabytes that a process and everything it has started hold, shared memory counted once. */
-function heldMegabytes(root: number): number {
-  const parents = new Map(readdirSync('/proc').filter((name) => /^\d+$/.test(name)).flatMap((id) => {
-    try {
-      return [[Number(id), Number(readFileSync(`/proc/${id}/stat`, 'utf8').split(') ')[1]!.split(' ')[1])] as const]
-    } catch {
-      return []
-    }
-  }))
-  const isOurs = (id: number | undefined): boolean => id !== undefined && id > 1 && (id === root || isOurs(parents.get(id)))
-  const kilobytes = [...parents.keys()].filter(isOurs).map((id) => {
-    try {
-      return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'utf8'))?.[1] ?? 0)
-    } catch {
-      return 0
-    }
-  })
-  return Math.round(kilobytes.reduce((sum, value) => sum + value, 0) / 1024)
-}
 
 const screen = await TestScreen.open()
 const startedMs = Date.now()

@@ -16,6 +16,8 @@ export interface FrameSourceMetadata {
 
 /** Callers ask on a grid of their own; a hair backwards is the same moment. */
 const SAME_MOMENT_SEC = 0.001
+/** Several of these may be open at once. */
+const limits: FeedLimits = { maxDecodeQueue: 8, maxPendingFrames: 8 }
 /** Further ahead than this, what lies between is not decoded where a key frame allows it. */
 const FAR_AHEAD_SEC = 2
 
@@ -24,7 +26,6 @@ const FAR_AHEAD_SEC = 2
  * once, from the first moment that is asked for, and only moves forward; to go back, make a new one.
  */
 export class ForwardFrameSource {
-  private readonly limits: FeedLimits
   private media: MediaInput | null = null
   private metadata: FrameSourceMetadata | null = null
   private feed: FrameFeed | null = null
@@ -34,10 +35,6 @@ export class ForwardFrameSource {
   private hasEnded = false
   private asking = false
   private cancelled = false
-
-  constructor(limits: FeedLimits = { maxDecodeQueue: 12, maxPendingFrames: 32 }) {
-    this.limits = limits
-  }
 
   async initialize(mediaValue: string): Promise<FrameSourceMetadata> {
     const media = await openMediaInput(mediaValue)
@@ -88,7 +85,7 @@ export class ForwardFrameSource {
       this.feed.stop()
       this.letGo()
     }
-    const feed = new FrameFeed(video!, this.limits, [{ startSec: target, endSec: Infinity }])
+    const feed = new FrameFeed(video!, limits, [{ startSec: target, endSec: Infinity }])
     this.feed = feed
     if (this.cancelled) feed.stop()
     else await feed.start()

@@ -120,6 +120,8 @@ export class SegmentedPictures implements FilmPictures {
     const layout = layoutScene(project, sizes)
     if (!layout) throw new Error('Renderer layout cache is unavailable')
     this.scene = { project, sizes, layout, films, deviceFrame: deviceFrame?.picture ?? null }
+    // Cancelled while something was still being opened.
+    if (this.isDestroyed) this.letGoOfFilms()
   }
 
   async draw(road: ExportRoad, onProgress: (frames: number) => void): Promise<void> {
@@ -215,8 +217,12 @@ export class SegmentedPictures implements FilmPictures {
     this.isDestroyed = true
     this.failure.set(new Error('The film is no longer drawn'))
     for (const worker of this.workers) worker.destroy()
-    for (const { frames } of this.scene?.films ?? []) void frames.destroy()
+    this.letGoOfFilms()
     this.library?.destroy()
+  }
+
+  private letGoOfFilms(): void {
+    for (const { frames } of this.scene?.films ?? []) void frames.destroy()
   }
 }
 
