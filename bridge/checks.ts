@@ -9,6 +9,7 @@ import { appApiOperations, wrenlowOperations } from './operations'
 import {
   captureSource, captureSourceQuery, currentVideoOptions, hudShape, nativeRecordingOptions, recordingPreferences, recordingSession, type Bytes,
 } from './records'
+import { staticLayoutExportRequest } from './static-layout-records'
 
 type ArgsOf<Op> = Op extends { types?: { args: infer Args extends unknown[] } } ? Args : never
 type Check<Value> = undefined extends Value ? z.ZodMiniOptional<z.ZodMiniType<Value>> : z.ZodMiniType<Value>
@@ -48,6 +49,8 @@ const checks = {
 
   generateAutoCaptions: [{ captionsRequest }],
 
+  nativeStaticLayoutExport: [{ staticLayoutExportRequest }],
+  nativeStaticLayoutExportCancel: [{ sessionId: text }],
   nativeVideoExportStart: [{ startOptions: nativeExportStartOptions }],
   nativeVideoExportFinish: [{ sessionId: text }, { options: optional(exportAudioMuxOptions) }],
   muxExportedVideoAudio: [{ video: bytes }, { options: exportAudioMuxOptions }],

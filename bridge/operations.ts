@@ -14,6 +14,9 @@ import type {
   RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry, RecordingPreferences, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
 } from './records'
+import type {
+  NativeExportCapabilities, StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult,
+} from './static-layout-records'
 
 export const appApiOperations = {
   // HUD window.
@@ -151,10 +154,10 @@ export const appApiOperations = {
 
   // Export.
   probeNativeVideoMetadata: request<[videoPath: string], SuccessResult<{ metadata?: NativeVideoMetadata }>>('probe-native-video-metadata'),
-  getNativeExportCapabilities: request<[], SuccessResult>('get-native-export-capabilities'),
-  nativeStaticLayoutExport: request<[staticLayoutExportRequest: JsonRecord], SuccessResult>('native-static-layout-export'),
+  getNativeExportCapabilities: request<[], SuccessResult<{ capabilities?: NativeExportCapabilities }>>('get-native-export-capabilities'),
+  nativeStaticLayoutExport: request<[staticLayoutExportRequest: StaticLayoutExportRequest], StaticLayoutExportResult>('native-static-layout-export'),
   nativeStaticLayoutExportCancel: request<[sessionId: string], SuccessResult>('native-static-layout-export-cancel'),
-  onNativeStaticLayoutExportProgress: event<JsonRecord>('native-static-layout-export-progress'),
+  onNativeStaticLayoutExportProgress: event<StaticLayoutExportProgress>('native-static-layout-export-progress'),
   nativeVideoExportStart: request<[startOptions: NativeExportStartOptions], SuccessResult<{ sessionId?: string; encoderName?: string }>>('native-video-export-start'),
   nativeVideoExportWriteFrame: frameWrite<[sessionId: string, frame: Bytes]>('native-video-export-write-frame-async'),
   nativeVideoExportWriteFrames: frameWrite<[sessionId: string, frames: Bytes[]]>('native-video-export-write-frames-async'),
