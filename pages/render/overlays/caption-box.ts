@@ -1,5 +1,5 @@
 import type { CaptionContent, StillLayer } from '../scene/layers'
-import { traceRoundedRectOnCanvas } from '../scene/rounded-rect'
+import { traceRoundedRectOnCanvas } from '../../model/rounded-rect'
 import type { StillContext, StillPainter } from './still-content-painter'
 
 function paint(context: StillContext, { content: { scale, font, background, words } }: StillLayer<CaptionContent>): void {

@@ -1,5 +1,5 @@
 import { clampRange } from '../../model/values'
-import type { RoundedRect } from '../scene/rounded-rect'
+import type { RoundedRect } from '../../model/rounded-rect'
 
 /** One channel of a picture in memory: the brightness of a video frame, or the red of pixels with four bytes each. */
 export interface Channel {

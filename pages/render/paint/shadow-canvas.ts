@@ -1,7 +1,7 @@
 import type { Rect } from '../scene/layout'
-import type { RoundedRect } from '../scene/rounded-rect'
-import { traceRoundedRectOnCanvas } from '../scene/rounded-rect'
-import type { ShadowLayer } from '../scene/shadow'
+import type { RoundedRect } from '../../model/rounded-rect'
+import { traceRoundedRectOnCanvas } from '../../model/rounded-rect'
+import type { ShadowLayer } from '../../model/shadow'
 
 export interface CastShadow {
   outline: RoundedRect

@@ -1,5 +1,5 @@
 import { GlProgram, GpuProgram } from 'pixi.js'
-import { cornerExponent } from '../scene/rounded-rect'
+import { cornerExponent } from '../../model/rounded-rect'
 
 /*
  * Draws the recording's picture inside its rounded outline: it samples, converts and grades the colours and softens the

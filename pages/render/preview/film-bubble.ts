@@ -1,6 +1,6 @@
 import type { FilmSize } from '../scene/bubbles'
 import type { FilmId, FilmLayer } from '../scene/layers'
-import { roundedRectPathData } from '../scene/rounded-rect'
+import { roundedRectPathData } from '../../model/rounded-rect'
 import { avatarStep, CompanionMedia, webcamElementTime, webcamStep } from './companion-media'
 
 /** Shows a second film over the picture as the scene says, and keeps it in time with the recording. */

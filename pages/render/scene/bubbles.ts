@@ -7,8 +7,8 @@ import { cropRegionToSourceRect } from './crop'
 import type { FilmId, FilmLayer } from './layers'
 import type { Rect, Size } from './layout'
 import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
-import type { RoundedRect } from './rounded-rect'
-import { bubbleShadow } from './shadow'
+import type { RoundedRect } from '../../model/rounded-rect'
+import { bubbleShadow } from '../../model/shadow'
 
 /** What is known of a film once it has opened. */
 export interface FilmSize extends Size {

@@ -2,7 +2,7 @@ import type { ZoomMotionBlurTuning } from '../../model/motion'
 import { defaultZoomMotionBlurTuning } from '../../model/motion'
 import type { CameraTransform } from './camera-transform'
 import type { Rect, Size } from './layout'
-import type { Point } from './rounded-rect'
+import type { Point } from '../../model/rounded-rect'
 
 /** How the picture smears while the camera moves: along a line, or out from a centre. */
 export interface CameraBlur {

@@ -9,7 +9,7 @@ import { getCursorPackScale } from './cursor-styles'
 import { cursorTypeAt, lastClickAt, sampleCursorAt } from './cursor-samples'
 import type { MaskRect, Rect } from './layout'
 import { keptSpans, longestPlayedMs, playedSteps } from './played-steps'
-import type { Point } from './rounded-rect'
+import type { Point } from '../../model/rounded-rect'
 import type { SpringState, SpringTuning } from './spring'
 import { advanceSpring, createSpringState, getCursorSpringConfig, resetSpringState, springStepMs, stepSpring } from './spring'
 

@@ -5,7 +5,7 @@ import { cropRegionToSourceRect } from './crop'
 import { mapMaskPointToCanvas, projectCursorIntoCrop } from './cursor-point'
 import { computeRenderLayout, computeVideoLayout } from './layout'
 import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
-import { roundedRectPathData, roundedRectPoints } from './rounded-rect'
+import { roundedRectPathData, roundedRectPoints } from '../../model/rounded-rect'
 import { avatarLayer, avatarSpotlightStrength, webcamLayer } from './bubbles'
 
 describe('the video in its frame', () => {

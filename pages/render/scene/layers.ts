@@ -3,8 +3,8 @@ import type { CropRegion } from '../../model/framing'
 import type { ColorMatrix } from './color-matrix'
 import type { CursorLayer } from './cursor-motion'
 import type { Rect, Size } from './layout'
-import type { RoundedRect } from './rounded-rect'
-import type { ShadowLayer } from './shadow'
+import type { RoundedRect } from '../../model/rounded-rect'
+import type { ShadowLayer } from '../../model/shadow'
 
 /**
  * One layer of a frame, finished: lengths are canvas pixels. A frame holds its layers in one list from back to front, and

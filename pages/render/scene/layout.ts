@@ -1,6 +1,6 @@
 import type { CropRegion, Padding } from '../../model/framing'
 import { cropOrWhole } from './crop'
-import type { RoundedRect } from './rounded-rect'
+import type { RoundedRect } from '../../model/rounded-rect'
 
 export interface Size {
   width: number

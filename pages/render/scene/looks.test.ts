@@ -7,7 +7,7 @@ import { sourceMs, timelineMs } from '../../model/time'
 import { buildClipEffectMatrix, clipEffectBlurPx, clipTransitionLook, createClipLookResolver } from './clip-look-state'
 import type { ColorMatrix } from './color-matrix'
 import { planCssGradient } from './css-gradient'
-import { videoShadowLayers } from './shadow'
+import { videoShadowLayers } from '../../model/shadow'
 
 const clip = (id: string, startMs: number, endMs: number, source: number, over: Partial<ClipRegion> = {}): ClipRegion => ({
   id,

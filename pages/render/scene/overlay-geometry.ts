@@ -2,7 +2,7 @@ import type { AvatarOverlay, BubbleCorner, BubblePosition } from '../../model/bu
 import { bubbleCorners } from '../../model/bubble'
 import { clampRange } from '../../model/values'
 import { clampMediaTime } from '../../media/media-time'
-import type { RoundedRect } from './rounded-rect'
+import type { RoundedRect } from '../../model/rounded-rect'
 
 /** Smaller than this a face is no longer recognised. */
 const smallestBubble = 56

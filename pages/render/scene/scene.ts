@@ -18,7 +18,7 @@ import { createCursorMotionState, resetCursorMotion, stepCursor } from './cursor
 import type { SceneLayer } from './layers'
 import type { FrameInsets, RenderLayout, Size } from './layout'
 import { computeRenderLayout, lengthFactor } from './layout'
-import { videoShadowLayers } from './shadow'
+import { videoShadowLayers } from '../../model/shadow'
 
 /**
  * Everything of a project that decides what its frames show. Times are source times; the names are those of the

@@ -11,7 +11,13 @@ export interface RoundedRect {
   radius: number
 }
 
-type OutlineTarget = Pick<CanvasRenderingContext2D, 'beginPath' | 'moveTo' | 'lineTo' | 'closePath'>
+/** A 2D context or a path. */
+interface OutlineTarget {
+  beginPath(): void
+  moveTo(x: number, y: number): void
+  lineTo(x: number, y: number): void
+  closePath(): void
+}
 
 const stepsPerCorner = 10
 /** Exponent of the corner's superellipse: flatter than a circle, so that the sides run on into the corner. */
