@@ -1,5 +1,6 @@
 import { createContext, use } from 'react'
 import { useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
 import { createStore } from 'zustand/vanilla'
 import { timelineEndMs } from '../model/clip-map'
 import { CaptionMaker } from './captions/caption-maker'
@@ -20,7 +21,8 @@ import { TimelineView } from '../timeline/timeline-view'
 import { rangeBesideCards, wholeRange } from '../timeline/visible-range'
 import { forgetFailedWaveforms } from '../timeline/waveform/use-waveform-peaks'
 import { isTextField } from './text-field'
-import type { CardBand } from '../model/cards'
+import { defaultIntroOutroConfig, type CardBand } from '../model/cards'
+import type { EditorDocument } from '../model/editor-document'
 import { Transport, type TransportState } from './transport/transport'
 
 /** Everything that lives as long as the editor's window. */
@@ -132,5 +134,10 @@ export function useEditor(): Editor {
 }
 
 export const useSession = <Value>(select: (state: SessionState) => Value): Value => useStore(useEditor().session.store, select)
+
+const documentBesideCards = ({ document }: SessionState) => ({ ...document, introOutro: defaultIntroOutroConfig })
+
+/** What the views beside the cards' own show. Whoever designs a card has none of them drawn anew. */
+export const useDocumentBesideCards = (): EditorDocument => useSession(useShallow(documentBesideCards))
 
 export const useTransport = <Value>(select: (state: TransportState) => Value): Value => useStore(useEditor().transport.store, select)

@@ -44,14 +44,18 @@ function CardFilm({ side, durationMs, frozenProgress, startProgress = 0, run, vo
       video.addEventListener('seeked', seek)
       return () => video.removeEventListener('seeked', seek)
     }
-    // A film that cannot play says so itself.
-    video.play().catch(() => {})
+    let current = true
+    // A film that could not be opened says so once, and that may have been while it stood still.
+    video.play().catch(() => current && video.error && onEnded?.())
     let frame = requestAnimationFrame(function report() {
       frame = requestAnimationFrame(report)
       if (!video.paused && !video.seeking) onProgress?.(Math.min(1, (video.currentTime * 1000) / Math.max(1, durationMs)))
     })
-    return () => cancelAnimationFrame(frame)
-  }, [url, isPlaying, wantedSec, durationMs, run, onProgress])
+    return () => {
+      current = false
+      cancelAnimationFrame(frame)
+    }
+  }, [url, isPlaying, wantedSec, durationMs, run, onProgress, onEnded])
 
   return (
     <video

@@ -1,23 +1,21 @@
 import { useMemo } from 'react'
 import { useStore } from 'zustand'
-import { useShallow } from 'zustand/react/shallow'
-import { defaultIntroOutroConfig } from '../../model/cards'
 import { setZoomFocus } from '../../model/zoom-edits'
 import { hasOnlySound, VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
 import { useI18n } from '../../shell/i18n'
 import { ShownCard } from '../cards/shown-card'
-import { useEditor, useSession, useTransport } from '../editor'
+import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
 import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
-import { playedTimelineOf, type SessionState } from '../session/editor-session'
+import { playedTimelineOf } from '../session/editor-session'
 import { AnnotationBoxes } from './annotation-boxes'
 import { AvatarHandle } from './avatar-handle'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
 
 /** The edited video, as large as its place allows. */
 export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
-  const document = useSession((state) => state.document)
+  const document = useDocumentBesideCards()
   const videoSize = useSession((state) => state.videoSize)
   const openings = useSession((state) => state.openings)
   const ratio = frameRatio(document, videoSize)
@@ -34,13 +32,10 @@ export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
   )
 }
 
-/** They are no part of the scene: whoever designs them has nothing of it drawn anew. */
-const withoutCards = ({ document }: SessionState) => ({ ...document, introOutro: defaultIntroOutroConfig })
-
 function Preview({ isSuspended }: { isSuspended: boolean }) {
   const { session, transport, sound } = useEditor()
   const { t } = useI18n()
-  const document = useSession(useShallow(withoutCards))
+  const document = useDocumentBesideCards()
   const videoUrl = useSession((state) => state.videoUrl)
   const played = useSession(playedTimelineOf)
   const showCursorOverride = useSession((state) => state.showCursorOverride)

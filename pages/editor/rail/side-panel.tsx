@@ -6,14 +6,14 @@ import { SelectionFooter } from '../../panels/selection-footer'
 import { SettingsPanel } from '../../panels/settings-panel'
 import { useI18n } from '../../shell/i18n'
 import { useRecognition } from '../captions/use-recognition'
-import { useEditor, useSession, useTransport } from '../editor'
+import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
 import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
 
 /** The chosen settings; they scroll without moving sideways. */
 export function SidePanel() {
   const { session } = useEditor()
   const { t } = useI18n()
-  const document = useSession((state) => state.document)
+  const document = useDocumentBesideCards()
   const openings = useSession((state) => state.openings)
   const opened = useSession((state) => state.opened)
   const section = useSession((state) => state.activeSection)

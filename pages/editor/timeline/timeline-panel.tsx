@@ -5,7 +5,7 @@ import { selectedIds } from '../../model/selection'
 import { isAudioRowId, rowOfAudio, zoomRowId } from '../../model/timeline-rows'
 import { EmptyTimeline, TimelineEditor } from '../../timeline/timeline-editor'
 import type { TrackRailActions } from '../../timeline/track-rail'
-import { useEditor, useSession } from '../editor'
+import { useDocumentBesideCards, useEditor, useSession } from '../editor'
 import { AddMusicButton, BackgroundMusicStrip } from './background-music'
 import { TimelineResizer, usePanelHeight } from './panel-height'
 import { useBookends } from './use-bookends'
@@ -14,7 +14,7 @@ import { useSourceAudioTracks } from './source-audio-tracks'
 /** Under the preview: everything that lies on the edited video, and the music under all of it. */
 export function TimelinePanel() {
   const { timeline, session, transport } = useEditor()
-  const document = useSession((state) => state.document)
+  const document = useDocumentBesideCards()
   const hasVideo = useSession((state) => state.videoUrl !== null)
   const hasLength = useSession((state) => state.durationSec > 0)
   const isLoading = useSession(({ work, cursorTelemetrySourcePath }) => work !== null && cursorTelemetrySourcePath !== work.sourcePath)
@@ -58,7 +58,7 @@ export function TimelinePanel() {
 /** What the heads of the rows show and do. */
 function useRail(): TrackRailActions {
   const { session } = useEditor()
-  const document = useSession((state) => state.document)
+  const document = useDocumentBesideCards()
   const areZoomsMuted = useSession((state) => state.areZoomsMuted)
   const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
   return useMemo(() => {

@@ -1,5 +1,5 @@
-import type { CardBand } from '../../model/cards'
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { CardBand } from '../../model/cards'
 import { sourceToTimelineMs, timelineEndMs, timelineToSourceMs } from '../../model/clip-map'
 import { playedToSourceMs, sourceToPlayedMs } from '../../model/played-timeline'
 import { combinedMs, playedMs, sourceMs, timelineMs, type PlayedMs, type SourceMs, type TimelineMs } from '../../model/time'
