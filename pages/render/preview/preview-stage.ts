@@ -183,8 +183,13 @@ export class PreviewStage {
     if (!isStill) void this.drawAll(composed)
   }
 
-  /** Draws at the next display frame. */
+  /** Draws what has changed: at once where that holds nothing up, else at the next display frame. */
   requestDraw(): void {
+    if (this.track) {
+      if (!this.isDue) queueMicrotask(() => void this.drawAll())
+      this.isDue = true
+      return
+    }
     this.drawRequest ??= requestAnimationFrame(() => {
       this.drawRequest = null
       this.isDue = true
