@@ -1,5 +1,5 @@
 import { CanvasSource, Sprite, Texture } from 'pixi.js'
-import { drawShadow, type CastShadow } from './shadow-canvas'
+import { drawShadow, type CastShadow } from './shadow-image'
 
 /** The shadow under the video: drawn once for a layout, then only moved by the camera. */
 export class ShadowPainter {
@@ -13,7 +13,9 @@ export class ShadowPainter {
     if (key === this.drawnFor) return
     this.drawnFor = key
 
-    const { canvas, place } = drawShadow(layer)
+    const { image, place } = drawShadow(layer)
+    const canvas = new OffscreenCanvas(image.width, image.height)
+    canvas.getContext('2d')!.putImageData(image, 0, 0)
     const before = this.view.texture
     this.view.texture = new Texture({ source: new CanvasSource({ resource: canvas as unknown as HTMLCanvasElement }) })
     if (before !== Texture.EMPTY) before.destroy(true)

@@ -1,6 +1,6 @@
 import { blurArea } from '../paint/area-blur'
 import { overBorders, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
-import { drawShadow, type CastShadow } from '../paint/shadow-canvas'
+import { drawShadow, type CastShadow } from '../paint/shadow-image'
 import { covering } from '../scene/bubbles'
 import type { CameraTransform } from '../scene/camera-transform'
 import { cursorBox, cursorShadowAlpha, cursorShadowBox } from '../scene/cursor-box'
@@ -266,9 +266,8 @@ export class PlanesPainter {
     const kept = this.shadows.get(id)
     if (kept?.key === key && width / kept.width <= stretch && kept.width / width <= stretch) return kept
     kept?.picture.destroy()
-    const { canvas, place } = drawShadow(cast)
-    const { data } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
-    const drawn = { key, place, width, picture: this.converted({ width: canvas.width, height: canvas.height, pixels: data }) }
+    const { image, place } = drawShadow(cast)
+    const drawn = { key, place, width, picture: this.converted({ width: image.width, height: image.height, pixels: image.data }) }
     this.shadows.set(id, drawn)
     return drawn
   }
