@@ -21,6 +21,7 @@ import { cancelCountdown, registerCountdownIpc } from './countdown'
 import { registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import { registerExportIpc } from './export/export-ipc'
+import { registerStaticLayoutIpc } from './export/static-layout/static-layout-ipc'
 import { DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
 import { finishRecordings, hasUnstoredTake, isBarInUse, onBarCrash, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
@@ -111,6 +112,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerPageRecordingIpc()
   registerMediaIpc()
   registerLibraryIpc()
+  registerStaticLayoutIpc()
   registerExportIpc()
   registerCaptionsIpc()
   registerPermissionIpc()

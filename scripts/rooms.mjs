@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/render', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/captions', 'host/service', 'host/steps', 'host/agent']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/service', 'host/steps', 'host/agent']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -31,6 +31,7 @@ export const rooms = {
   'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'host', 'bridge', 'desktop', 'desktop/x11'],
   'host/capture/x11': ['host/capture', 'host', 'desktop', 'desktop/x11', 'pages/model'],
   'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
+  'host/export/static-layout': ['host/export', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/service': ['host', 'bridge', 'desktop'],
   'host/steps': ['host', 'bridge', 'desktop'],

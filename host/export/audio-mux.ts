@@ -7,7 +7,7 @@ import { isReadableMediaPath } from '../media/approved-media'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { resolvePath } from '../paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
-import { describeProcessFailure, runTrackedProcess } from './tracked-process'
+import { createLineReader, describeProcessFailure, runTrackedProcess } from './tracked-process'
 
 export interface MuxProgress { ratio: number; processedSec?: number; totalSec?: number }
 
@@ -103,7 +103,6 @@ export function buildAudioMuxArgs(
 
 /** Reads FFmpeg's progress lines, which come in pieces, and reports steps worth showing. */
 export function createProgressReader(totalSec: number, onProgress: (progress: MuxProgress) => void): (text: string) => void {
-  let unfinished = ''
   let ratio = 0
   const readSeconds = (key: string, value: string) => {
     // Both are microseconds, whatever the name says.
@@ -111,19 +110,15 @@ export function createProgressReader(totalSec: number, onProgress: (progress: Mu
     const time = key === 'out_time' ? /^(\d+):(\d+):(\d+(?:\.\d+)?)$/.exec(value) : null
     return time ? Number(time[1]) * 3600 + Number(time[2]) * 60 + Number(time[3]) : NaN
   }
-  return (text) => {
-    const lines = (unfinished + text).split(/\r?\n/)
-    unfinished = lines.pop()!
-    for (const line of lines) {
-      const [key, value = ''] = line.split('=')
-      const processedSec = readSeconds(key.trim(), value.trim())
-      if (!(processedSec >= 0)) continue
-      const reached = Math.min(1, processedSec / totalSec)
-      if (reached - ratio < 0.0025 && !(reached === 1 && ratio < 1)) continue
-      ratio = reached
-      onProgress({ ratio, processedSec, totalSec })
-    }
-  }
+  return createLineReader((line) => {
+    const [key, value = ''] = line.split('=')
+    const processedSec = readSeconds(key.trim(), value.trim())
+    if (!(processedSec >= 0)) return
+    const reached = Math.min(1, processedSec / totalSec)
+    if (reached - ratio < 0.0025 && !(reached === 1 && ratio < 1)) return
+    ratio = reached
+    onProgress({ ratio, processedSec, totalSec })
+  })
 }
 
 async function runAudioMux(args: string[], limitMs: number, options: ExportAudioMuxOptions, { signal, onProgress }: MuxOwner): Promise<number> {

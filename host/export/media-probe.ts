@@ -4,8 +4,8 @@ import type { SuccessResult } from '../../bridge/records'
 import type { NativeVideoMetadata } from '../../bridge/export-records'
 import { runProgram } from '../../desktop/run-program'
 import { errorText } from '../../bridge/error-text'
-import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath, printedDuration } from '../media/ffmpeg'
+import { approveNativeInputPath } from './native-input-path'
 
 const FALLBACK_FRAME_RATE = 60
 
@@ -43,9 +43,9 @@ export function parseNativeVideoMetadata(text: string): NativeVideoMetadata | nu
   }
 }
 
-export async function readNativeVideoMetadata(ffmpegPath: string, filePath: string): Promise<NativeVideoMetadata> {
+export async function readNativeVideoMetadata(ffmpegPath: string, filePath: string, signal?: AbortSignal): Promise<NativeVideoMetadata> {
   // Without an output FFmpeg prints what it found and ends with an error.
-  const run = await runProgram(ffmpegPath, ['-hide_banner', '-i', filePath], { timeLimitMs: 30_000, maxOutputBytes: 4 * 1024 * 1024 })
+  const run = await runProgram(ffmpegPath, ['-hide_banner', '-i', filePath], { timeLimitMs: 30_000, maxOutputBytes: 4 * 1024 * 1024, signal })
   const metadata = parseNativeVideoMetadata(`${run.stdout}\n${run.stderr}`)
   if (!metadata) throw new Error('Unable to parse native video metadata from FFmpeg output')
   return metadata
@@ -53,9 +53,7 @@ export async function readNativeVideoMetadata(ffmpegPath: string, filePath: stri
 
 export async function probeNativeVideoMetadata(filePath: unknown): Promise<SuccessResult<{ metadata?: NativeVideoMetadata }>> {
   try {
-    if (typeof filePath !== 'string' || !filePath) throw new Error('Native metadata probe requires a file path')
-    const path = await approveMediaFile(filePath)
-    if (!path) throw new Error('Native metadata probe is not an approved readable media file')
+    const path = await approveNativeInputPath(filePath, 'Native metadata probe')
     return { success: true, metadata: await readNativeVideoMetadata(getFfmpegPath(), path) }
   } catch (error) {
     console.warn('[probe-native-video-metadata] Failed:', error)

@@ -13,21 +13,26 @@ export interface TrackedProcessResult {
 export interface ProcessOwner {
   /** Ends the program; one that starts after the abort ends at once. */
   signal?: AbortSignal
+  env?: NodeJS.ProcessEnv
+  onStart?: (processId: number) => void
+  /** Output as it comes; without a reader there is none. */
+  onOutput?: (text: string) => void
   /** Error output as it comes. */
   onErrorOutput?: (text: string) => void
 }
 
 /** Runs a program that belongs to an export. It never fails: a killed run is a result like any other. */
 export function runTrackedProcess(
-  program: string, args: string[], limitMs: number, { signal: abort, onErrorOutput }: ProcessOwner = {},
+  program: string, args: string[], limitMs: number, { signal: abort, env, onStart, onOutput, onErrorOutput }: ProcessOwner = {},
 ): Promise<TrackedProcessResult> {
   const startedAt = performance.now()
   return new Promise((settle) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'ignore', 'pipe'], windowsHide: true })
+    const child = spawn(program, args, { stdio: ['ignore', onOutput ? 'pipe' : 'ignore', 'pipe'], env, windowsHide: true })
     const kill = () => void child.kill('SIGKILL')
     const limit = setTimeout(kill, limitMs)
     let stderr = ''
-    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+    if (onOutput) child.stdout!.setEncoding('utf8').on('data', onOutput)
+    child.stderr!.setEncoding('utf8').on('data', (text: string) => {
       stderr += text
       onErrorOutput?.(text)
     })
@@ -40,7 +45,18 @@ export function runTrackedProcess(
     child.on('close', (code, signal) => end({ success: endedWell(code, stderr), stderr, code, signal }))
     abort?.addEventListener('abort', kill)
     if (abort?.aborted) kill()
+    if (child.pid !== undefined) onStart?.(child.pid)
   })
+}
+
+/** Cuts text that comes in pieces into its lines; one without an end is not whole. */
+export function createLineReader(onLine: (line: string) => void): (text: string) => void {
+  let unfinished = ''
+  return (text) => {
+    const lines = (unfinished + text).split(/\r?\n/)
+    unfinished = lines.pop()!
+    lines.forEach(onLine)
+  }
 }
 
 /** FFmpeg reports success also when the disk has no room for the end of the file. */
