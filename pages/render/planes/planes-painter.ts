@@ -109,7 +109,9 @@ export class PlanesPainter {
     }
 
     this.paintBackground(background, films.wallpaper === undefined ? null : this.wallpaper)
-    this.through('transition', this.canvas, transitionBlurs(frame), (on) => this.paintCamera(frame, recorded, on), solidPart(frame))
+    // A video that is blurred by itself lets something through at its rim.
+    const solid = videoBlurs(frame, video).length > 0 ? null : solidPart(frame)
+    this.through('transition', this.canvas, transitionBlurs(frame), (on) => this.paintCamera(frame, recorded, on), solid)
     for (const layer of frame.layers.filter(isOverlay)) {
       if (layer.kind === 'still') this.paintStill(layer, frame.lengthFactor)
       else if (layer.kind === 'blur') this.blurArea(layer)
