@@ -13,8 +13,11 @@ export interface MediaInput {
 /** A local server that does not answer will not answer later: fail soon instead of waiting for it. */
 const retryDelaySec = (previousAttempts: number) => (previousAttempts < 3 ? 0.2 * previousAttempts : null)
 
+/** Several readers may be open at once, and each reads on from where it is. */
+const MOST_CACHED_BYTES = 16 * 1024 * 1024
+
 async function open(from: string | Blob): Promise<MediaInput> {
-  const source = typeof from === 'string' ? new UrlSource(from, { getRetryDelay: retryDelaySec }) : new BlobSource(from)
+  const source = typeof from === 'string' ? new UrlSource(from, { getRetryDelay: retryDelaySec, maxCacheSize: MOST_CACHED_BYTES }) : new BlobSource(from)
   const input = new Input({ source, formats: ALL_FORMATS })
   try {
     const [video, audio] = await Promise.all([input.getPrimaryVideoTrack(), input.getPrimaryAudioTrack()])

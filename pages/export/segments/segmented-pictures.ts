@@ -45,8 +45,8 @@ interface OpenFilm {
 
 /** Encoded pictures wait for those before them. Beyond this no further segment is begun. */
 const MOST_WAITING_BYTES = 64 * 1024 * 1024
-/** A worker works on one picture at a time: more would only fill the memory. */
-const mostDecodedAhead = 8
+/** Beside those that wait to be painted: more would only fill the memory. */
+const most = { decodeQueue: 8, pendingFrames: 3 }
 /** When as much has to be decoded on the way to the segments, they gain nothing. */
 const MOST_PRE_ROLL = 0.25
 
@@ -139,8 +139,8 @@ export class SegmentedPictures implements FilmPictures {
       recording: recording.getMedia().from,
       films: Object.fromEntries(films.map(({ name, address }) => [name, address])),
       limits: {
-        maxDecodeQueue: Math.min(limits.maxDecodeQueue, mostDecodedAhead),
-        maxPendingFrames: Math.min(limits.maxPendingFrames, mostDecodedAhead),
+        maxDecodeQueue: Math.min(limits.maxDecodeQueue, most.decodeQueue),
+        maxPendingFrames: Math.min(limits.maxPendingFrames, most.pendingFrames),
       },
       encoding: road.encoding,
     }
