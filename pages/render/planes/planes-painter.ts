@@ -269,9 +269,29 @@ export class PlanesPainter {
     if (kept?.key === key && width / kept.width <= stretch && kept.width / width <= stretch) return kept
     kept?.picture.destroy()
     const { image, place } = drawShadow(cast)
-    const drawn = { key, place, width, picture: this.converted({ width: image.width, height: image.height, pixels: image.data }) }
+    const drawn = { key, place, width, picture: this.maskOf(image) }
     this.shadows.set(id, drawn)
     return drawn
+  }
+
+  /** Of a shadow only what it covers is read. A dragged slider wants a new one for each frame. */
+  private maskOf({ width, height, data }: ImageData): PlanePicture {
+    const picture = new PlanePicture(this.kernels, { width, height }, { hasAlpha: true })
+    const memory = new Uint8Array(this.kernels.memory.buffer)
+    const [alpha, halfAlpha] = [picture.alpha!, picture.halfAlpha!]
+    for (let y = 0; y < height; y += 1) {
+      const row = alpha.place + y * alpha.stride
+      for (let x = 0; x < width; x += 1) memory[row + x] = data[(y * width + x) * 4 + 3]!
+    }
+    for (let y = 0; y < halfAlpha.height; y += 1) {
+      const [upper, lower] = [2 * y, Math.min(2 * y + 1, height - 1)].map((line) => alpha.place + line * alpha.stride) as [number, number]
+      const row = halfAlpha.place + y * halfAlpha.stride
+      for (let x = 0; x < halfAlpha.width; x += 1) {
+        const [left, right] = [2 * x, Math.min(2 * x + 1, width - 1)]
+        memory[row + x] = (memory[upper + left]! + memory[upper + right]! + memory[lower + left]! + memory[lower + right]! + 2) >> 2
+      }
+    }
+    return picture
   }
 
   /** Reads the composed picture: whatever lies beneath is hidden. */
