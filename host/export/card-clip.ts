@@ -7,7 +7,8 @@ import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
 import { ensureStingFile } from './card-sting'
-import { countSoundChannels, type ClipColors, type ClipEncodeParams } from './clip-params'
+import { colorScaling, colorTags } from './clip-colors'
+import { countSoundChannels, type ClipEncodeParams } from './clip-params'
 import { readNativeVideoMetadata } from './media-probe'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
 
@@ -43,17 +44,6 @@ export async function encode(args: string[], playsMs: number, signal: AbortSigna
   const run = await runTrackedProcess(getFfmpegPath(), ['-y', '-v', 'error', ...args], Math.max(SHORTEST_LIMIT_MS, playsMs * SLOWEST_PACE), { signal })
   signal.throwIfAborted()
   if (!run.success) throw new Error(describeProcessFailure(run))
-}
-
-/** How the scaler calls a matrix. FFmpeg's encoding of RGB without any word on it follows BT.601. */
-const scalerMatrices: Record<string, string> = { bt709: 'bt709', fcc: 'fcc', smpte240m: 'smpte240m', bt2020nc: 'bt2020', bt2020c: 'bt2020' }
-
-/** The film's own colours, so that nothing changes at the join. */
-const colorScaling = ({ matrix = '', range = 'tv' }: ClipColors) => `out_color_matrix=${scalerMatrices[matrix] ?? 'bt601'}:out_range=${range}`
-
-function colorTags({ matrix, primaries, transfer, range }: ClipColors): string[] {
-  const tags = { colorspace: matrix, color_primaries: primaries, color_trc: transfer, color_range: range }
-  return Object.entries(tags).flatMap(([name, value]) => (value ? [`-${name}`, value] : []))
 }
 
 const pictureCodec = ({ profile, pixFmt, level, fps, colors }: ClipEncodeParams, setId: number) => [

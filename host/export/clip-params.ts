@@ -2,6 +2,7 @@
 
 import { getFfprobePath } from '../media/ffmpeg'
 import { runProgram } from '../../desktop/run-program'
+import type { ClipColors } from './clip-colors'
 
 const PROBE_LIMIT_MS = 30_000
 
@@ -20,14 +21,6 @@ export interface ClipEncodeParams {
   isAacLc: boolean
   audioSampleRate: number
   audioChannels: number
-}
-
-/** FFmpeg's names; absent where the film doesn't say. */
-export interface ClipColors {
-  matrix?: string
-  primaries?: string
-  transfer?: string
-  range?: string
 }
 
 interface ProbedStream {

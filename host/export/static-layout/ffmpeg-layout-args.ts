@@ -3,9 +3,11 @@
 import type { StaticLayoutExportRequest } from '../../../bridge/static-layout-records'
 import { normalizeCardColor } from '../../../pages/model/cards'
 import { videoShadowLayers } from '../../../pages/model/shadow'
+import { colorScaling, colorTags, type ClipColors } from '../clip-colors'
 import { compactDecimal } from './compact-decimal'
 
-export type LayoutJob = Pick<StaticLayoutExportRequest,
+/** `colors` are the recording's: its pictures keep them, and the background takes them on. */
+export type LayoutJob = { colors: ClipColors } & Pick<StaticLayoutExportRequest,
   'inputPath' | 'width' | 'height' | 'frameRate' | 'bitrate' | 'encodingMode' | 'contentWidth' | 'contentHeight' | 'offsetX' | 'offsetY'
   | 'backgroundColor' | 'backgroundImagePath' | 'backgroundBlurPx' | 'borderRadius' | 'shadowIntensity' | 'durationSec'
 >
@@ -33,24 +35,32 @@ const decodeOnCard = (job: LayoutJob, { startSec, durationSec }: Stretch) => [
   '-hwaccel', 'cuda', '-hwaccel_output_format', 'cuda', '-i', job.inputPath,
 ]
 
-function encodeOnCard({ frameRate, bitrate, encodingMode }: LayoutJob): string[] {
+/** A picture from memory in the form that cards take. */
+const toCardForm = ({ colors }: LayoutJob) => `format=rgb24,scale=${colorScaling(colors)},format=nv12`
+
+const plainBackground = (job: LayoutJob, length: string) =>
+  `color=c=${colorOf(job)}:s=${job.width}x${job.height}:r=${job.frameRate}:d=${length},${toCardForm(job)}`
+
+const cutTo = (length: string) => `trim=duration=${length},setpts=PTS-STARTPTS`
+
+function encodeOnCard({ frameRate, bitrate, encodingMode, colors }: LayoutJob): string[] {
   const aim = Math.max(LEAST_BITRATE, Math.round(bitrate))
   const peak = Math.round(aim * 1.2)
   return [
     '-an', '-r', String(frameRate), '-c:v', 'h264_nvenc', '-preset', 'p1', '-tune', tunings[encodingMode] ?? 'ull',
     '-rc', 'vbr', '-multipass', 'disabled', '-rc-lookahead', '0', '-surfaces', '32',
-    '-b:v', String(aim), '-maxrate', String(peak), '-bufsize', String(2 * peak),
+    '-b:v', String(aim), '-maxrate', String(peak), '-bufsize', String(2 * peak), ...colorTags(colors),
   ]
 }
 
 /** Lays the recording over a plain colour; its last picture stays where it is too short. */
 export function buildCudaOverlayArgs(job: LayoutJob, stretch: Stretch, outputPath: string): string[] {
-  const { width, height, frameRate, contentWidth, contentHeight, offsetX, offsetY } = job
+  const { frameRate, contentWidth, contentHeight, offsetX, offsetY } = job
   const length = lengthOf(stretch)
   const graph = [
-    `color=c=${colorOf(job)}:s=${width}x${height}:r=${frameRate}:d=${length},format=nv12,hwupload_cuda[bg]`,
+    `${plainBackground(job, length)},hwupload_cuda[bg]`,
     `[0:v]scale_cuda=w=${contentWidth}:h=${contentHeight}:format=nv12,fps=${frameRate}[fg]`,
-    `[bg][fg]overlay_cuda=${offsetX}:${offsetY}:shortest=0:repeatlast=1:eof_action=repeat,trim=duration=${length},setpts=PTS-STARTPTS[out]`,
+    `[bg][fg]overlay_cuda=${offsetX}:${offsetY}:shortest=0:repeatlast=1:eof_action=repeat,${cutTo(length)}[out]`,
   ]
   return [
     ...quietly, ...decodeOnCard(job, stretch), '-filter_complex', graph.join(';'), '-map', '[out]',
@@ -58,15 +68,17 @@ export function buildCudaOverlayArgs(job: LayoutJob, stretch: Stretch, outputPat
   ]
 }
 
-/** The same with the colour added by the processor, for cards that cannot overlay. */
+/** The same with both put together by the processor, for cards that cannot. */
 export function buildCudaScaleCpuPadArgs(job: LayoutJob, stretch: Stretch, outputPath: string): string[] {
-  const { width, height, frameRate, contentWidth, contentHeight, offsetX, offsetY } = job
-  const filters = [
-    `scale_cuda=w=${contentWidth}:h=${contentHeight}:format=nv12:passthrough=0`, 'hwdownload', 'format=nv12', `fps=${frameRate}`,
-    `pad=w=${width}:h=${height}:x=${offsetX}:y=${offsetY}:color=${colorOf(job)}`,
+  const { frameRate, contentWidth, contentHeight, offsetX, offsetY } = job
+  const length = lengthOf(stretch)
+  const graph = [
+    `${plainBackground(job, length)}[bg]`,
+    `[0:v]scale_cuda=w=${contentWidth}:h=${contentHeight}:format=nv12:passthrough=0,hwdownload,format=nv12,fps=${frameRate}[fg]`,
+    `[bg][fg]overlay=x=${offsetX}:y=${offsetY}:format=yuv420,${cutTo(length)}[out]`,
   ]
   return [
-    ...quietly, ...decodeOnCard(job, stretch), '-vf', filters.join(), '-map', '0:v:0',
+    ...quietly, ...decodeOnCard(job, stretch), '-filter_complex', graph.join(';'), '-map', '[out]',
     ...encodeOnCard(job), '-pix_fmt', 'yuv420p', '-movflags', '+faststart', outputPath,
   ]
 }
@@ -89,8 +101,9 @@ export function buildStaticBackgroundArgs(job: LayoutJob, maskPath: string, outp
     const margin = Math.ceil(2 * blur + drop)
     const [boxWidth, boxHeight] = [contentWidth + 2 * margin, contentHeight + 2 * margin]
     graph.push(
-      `[shadow_mask_source_${layer}]lut=y=val*${compactDecimal(alpha)},` +
-        `pad=w=${boxWidth}:h=${boxHeight}:x=${margin}:y=${Math.round(margin + drop)}:color=black,` +
+      // What is padded with black is dark grey, which would show as a box around the recording.
+      `[shadow_mask_source_${layer}]pad=w=${boxWidth}:h=${boxHeight}:x=${margin}:y=${Math.round(margin + drop)}:color=black,` +
+        `lut=y='gt(val,16)*val*${compactDecimal(alpha)}',` +
         `gblur=sigma=${compactDecimal(blur)}:steps=2[shadow_mask_positioned_${layer}]`,
       `[shadow_mask_positioned_${layer}]format=gray[shadow_mask_${layer}]`,
       `color=c=black:s=${boxWidth}x${boxHeight}:d=1,format=rgba[shadow_color_${layer}]`,
@@ -102,7 +115,7 @@ export function buildStaticBackgroundArgs(job: LayoutJob, maskPath: string, outp
   graph.push(`[${current}]format=rgba[out]`)
   return [
     ...quietly,
-    ...(backgroundImagePath ? ['-i', backgroundImagePath] : ['-f', 'lavfi', '-i', `color=c=${colorOf(job)}:s=${width}x${height}:d=1`]),
+    ...(backgroundImagePath ? ['-i', backgroundImagePath] : ['-f', 'lavfi', '-i', `color=c=${colorOf(job)}:s=${width}x${height}:d=1,format=rgba`]),
     ...(shadows.length > 0 ? ['-i', maskPath] : []),
     '-filter_complex', graph.join(';'), '-map', '[out]', '-frames:v', '1', outputPath,
   ]
@@ -115,10 +128,11 @@ export function buildPrecompositedLayoutArgs(job: LayoutJob, maskPath: string, b
   const still = (path: string) => ['-loop', '1', '-framerate', String(frameRate), '-t', length, '-i', path]
   const foreground = isRounded(job) ? 'fg' : 'fgbase'
   const graph = [
-    `[0:v]scale_cuda=w=${contentWidth}:h=${contentHeight}:format=nv12:passthrough=0,hwdownload,format=nv12,fps=${frameRate},format=rgba[fgbase]`,
+    `[0:v]scale_cuda=w=${contentWidth}:h=${contentHeight}:format=nv12:passthrough=0,hwdownload,format=nv12,fps=${frameRate},` +
+      `scale=${colorScaling(job.colors, 'in')},format=rgba[fgbase]`,
     ...(isRounded(job) ? ['[2:v]format=gray[mask]', '[fgbase][mask]alphamerge[fg]'] : []),
     '[1:v]format=rgba[bg]',
-    `[bg][${foreground}]overlay=x=${offsetX}:y=${offsetY}:format=auto,trim=duration=${length},setpts=PTS-STARTPTS,format=yuv420p[out]`,
+    `[bg][${foreground}]overlay=x=${offsetX}:y=${offsetY}:format=auto,${cutTo(length)},scale=${colorScaling(job.colors)},format=yuv420p[out]`,
   ]
   return [
     ...quietly, ...decodeOnCard(job, { startSec: 0, durationSec }), ...still(backgroundPath), ...(isRounded(job) ? still(maskPath) : []),

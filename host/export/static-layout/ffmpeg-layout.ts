@@ -5,12 +5,14 @@ import { join } from 'node:path'
 import type { StaticLayoutChunkRecord, StaticLayoutExportMetrics, StaticLayoutExportRequest } from '../../../bridge/static-layout-records'
 import { runProgram } from '../../../desktop/run-program'
 import { clampRange, finiteOr } from '../../../pages/model/values'
+import { completeColors } from '../clip-colors'
+import { probeClipParams } from '../clip-params'
 import { describeProcessFailure, runTrackedProcess, type TrackedProcessResult } from '../tracked-process'
 import { hasCrop } from './compositor-args'
 import { cursorSamples } from './compositor-inputs'
 import {
   buildConcatArgs, buildCudaOverlayArgs, buildCudaScaleCpuPadArgs, buildPrecompositedLayoutArgs, buildStaticBackgroundArgs, concatListLine,
-  isCudaOutOfMemory, isRounded, quietly, type Stretch,
+  isCudaOutOfMemory, isRounded, quietly, type LayoutJob, type Stretch,
 } from './ffmpeg-layout-args'
 import { drawLayoutMask } from './layout-mask'
 
@@ -55,9 +57,11 @@ export function planStaticLayoutChunks(durationSec: number, chunkSec?: number): 
 }
 
 export async function makeFilmWithFfmpeg(job: FilmJob): Promise<void> {
-  const { backgroundImagePath, shadowIntensity = 0 } = job.request
-  if (backgroundImagePath || isRounded(job.request) || shadowIntensity > 0) await makeOverBackground(job)
-  else await makeOverColor(job)
+  const { inputPath, backgroundImagePath, shadowIntensity = 0 } = job.request
+  const { colors, height } = await probeClipParams(inputPath)
+  const layout = { ...job.request, colors: completeColors(colors, height) }
+  if (backgroundImagePath || isRounded(layout) || shadowIntensity > 0) await makeOverBackground(job, layout)
+  else await makeOverColor(job, layout)
 }
 
 async function run({ ffmpegPath, signal }: FilmJob, args: string[], limitMs = RUN_LIMIT_MS): Promise<TrackedProcessResult> {
@@ -88,45 +92,45 @@ export async function noteWholeFilm(job: FilmJob, how: HowMade): Promise<void> {
   metrics.chunks = [await describePiece(outputPath, 0, whole(job), how)]
 }
 
-async function makeOverBackground(job: FilmJob): Promise<void> {
-  const { request, folder, outputPath, metrics } = job
+async function makeOverBackground(job: FilmJob, layout: LayoutJob): Promise<void> {
+  const { folder, outputPath, metrics } = job
   const [maskPath, backgroundPath] = [join(folder, 'layout-mask.pgm'), join(folder, 'layout-background.png')]
-  await writeFile(maskPath, drawLayoutMask(request.contentWidth, request.contentHeight, request.borderRadius ?? 0))
-  const backgroundMs = await runWell(job, buildStaticBackgroundArgs(request, maskPath, backgroundPath), BACKGROUND_LIMIT_MS)
+  await writeFile(maskPath, drawLayoutMask(layout.contentWidth, layout.contentHeight, layout.borderRadius ?? 0))
+  const backgroundMs = await runWell(job, buildStaticBackgroundArgs(layout, maskPath, backgroundPath), BACKGROUND_LIMIT_MS)
   metrics.staticAssetExecMs = (metrics.staticAssetExecMs ?? 0) + backgroundMs
-  const elapsedMs = await runWell(job, buildPrecompositedLayoutArgs(request, maskPath, backgroundPath, outputPath))
+  const elapsedMs = await runWell(job, buildPrecompositedLayoutArgs(layout, maskPath, backgroundPath, outputPath))
   metrics.chunkExecMs += elapsedMs
   await noteWholeFilm(job, { backend: 'cuda-static-composite', elapsedMs })
 }
 
-async function makeOverColor(job: FilmJob): Promise<void> {
-  const { request, outputPath, metrics } = job
-  const overlay = await run(job, buildCudaOverlayArgs(request, whole(job), outputPath))
+async function makeOverColor(job: FilmJob, layout: LayoutJob): Promise<void> {
+  const { outputPath, metrics } = job
+  const overlay = await run(job, buildCudaOverlayArgs(layout, whole(job), outputPath))
   metrics.chunkExecMs += overlay.elapsedMs
   if (overlay.success) return noteWholeFilm(job, { backend: 'cuda-overlay', elapsedMs: overlay.elapsedMs })
 
   metrics.fallbackChunkCount++
-  const padded = await run(job, buildCudaScaleCpuPadArgs(request, whole(job), outputPath))
+  const padded = await run(job, buildCudaScaleCpuPadArgs(layout, whole(job), outputPath))
   metrics.chunkExecMs += padded.elapsedMs
   if (padded.success) {
     const fallbackReason = isCudaOutOfMemory(overlay.stderr) ? 'cuda-oom' : 'cuda-overlay-failed'
     return noteWholeFilm(job, { backend: 'cuda-scale-cpu-pad', elapsedMs: padded.elapsedMs, fallbackReason })
   }
   if (!isCudaOutOfMemory(padded.stderr)) throw new Error(describeProcessFailure(padded))
-  await makeInChunks(job)
+  await makeInChunks(job, layout)
 }
 
 /** A card with too little memory for the whole film may have enough for a part of it. */
-async function makeInChunks(job: FilmJob): Promise<void> {
+async function makeInChunks(job: FilmJob, layout: LayoutJob): Promise<void> {
   const { request, folder, outputPath, metrics } = job
   const paths: string[] = []
   const chunks = planStaticLayoutChunks(request.durationSec, request.chunkDurationSec)
   for (const [index, stretch] of chunks.entries()) {
     const path = join(folder, `chunk-${String(index).padStart(4, '0')}.mp4`)
-    const overlay = await run(job, buildCudaOverlayArgs(request, stretch, path))
+    const overlay = await run(job, buildCudaOverlayArgs(layout, stretch, path))
     const isTooLarge = !overlay.success && isCudaOutOfMemory(overlay.stderr)
     if (isTooLarge) metrics.fallbackChunkCount++
-    const last = isTooLarge ? await run(job, buildCudaScaleCpuPadArgs(request, stretch, path)) : overlay
+    const last = isTooLarge ? await run(job, buildCudaScaleCpuPadArgs(layout, stretch, path)) : overlay
     if (!last.success) throw new Error(describeProcessFailure(last))
     metrics.chunkExecMs += last.elapsedMs
     metrics.chunks.push(await describePiece(path, index, stretch, {

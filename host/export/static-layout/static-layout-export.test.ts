@@ -96,6 +96,7 @@ function probe(path: string): Record<string, { width?: number; height?: number; 
 }
 
 interface Picture {
+  red: (x: number, y: number) => number
   /** Red, green and blue, each on or off. */
   at: (x: number, y: number) => string
   /** The number that the recording shows, of as many squares as lie in the picture. */
@@ -108,6 +109,7 @@ function pictures(path: string): Picture[] {
   return Array.from({ length: pixels.length / size }, (_, index) => {
     const frame = pixels.subarray(index * size, (index + 1) * size)
     return {
+      red: (x, y) => frame[(y * WIDTH + x) * 4],
       at: (x, y) => [...frame.subarray((y * WIDTH + x) * 4, (y * WIDTH + x) * 4 + 3)].map((part) => (part > 90 ? '1' : '0')).join(''),
       number: (area) => readFrameNumber(frame, WIDTH, HEIGHT, area) % 2 ** Math.floor((WIDTH - area.x) / (area.width / NUMBER_BITS)),
     }
@@ -262,11 +264,14 @@ test('a page that closes ends its export', async () => {
 
 test('FFmpeg alone lays a plain layout over its background, in pieces where the card has too little memory', async () => {
   const plain = { experimentalWindowsGpuCompositor: false }
-  const rounded = await exportLayout('rounded', { ...plain, borderRadius: 40, shadowIntensity: 1 })
+  const rounded = await exportLayout('rounded', { ...plain, borderRadius: 40, shadowIntensity: 0.2 })
   expect(rounded).toMatchObject({ success: true, encoderName: 'static-layout-h264-nvenc', metrics: { chunks: [{ backend: 'cuda-static-composite' }] } })
   const film = pictures(rounded.tempPath!)
   expect(film).toHaveLength(30)
   expect([film[29].number(contentArea), film[0].at(2, 2), film[0].at(200, 35)]).toEqual([29, RED, BLACK])
+  // The shadow fades out, and no box shows around it.
+  const [far, near, nearest] = [4, 22, 39].map((x) => film[0].red(x, 120))
+  expect([Math.abs(far - 0xaa) < 5, Math.abs(near - far) < 5, nearest < far - 10]).toEqual([true, true, true])
   await deleteExportTemp(rounded.tempPath!)
 
   const pieces = await exportLayout('lacks-memory', { ...plain, durationSec: 2.5, chunkDurationSec: 1 })

@@ -1,0 +1,26 @@
+// How a film codes its colours, in FFmpeg's names; absent where the film doesn't say.
+
+export interface ClipColors {
+  matrix?: string
+  primaries?: string
+  transfer?: string
+  range?: string
+}
+
+/** How the scaler calls a matrix. FFmpeg's encoding of RGB without any word on it follows BT.601. */
+const scalerMatrices: Record<string, string> = { bt709: 'bt709', fcc: 'fcc', smpte240m: 'smpte240m', bt2020nc: 'bt2020', bt2020c: 'bt2020' }
+
+/** Pictures that go into a film, or come out of it, keep their colours. */
+export const colorScaling = ({ matrix = '', range = 'tv' }: ClipColors, side: 'in' | 'out' = 'out') =>
+  `${side}_color_matrix=${scalerMatrices[matrix] ?? 'bt601'}:${side}_range=${range}`
+
+export function colorTags({ matrix, primaries, transfer, range }: ClipColors): string[] {
+  const tags = { colorspace: matrix, color_primaries: primaries, color_trc: transfer, color_range: range }
+  return Object.entries(tags).flatMap(([name, value]) => (value ? [`-${name}`, value] : []))
+}
+
+/** What players take for granted where a film doesn't say. */
+export function completeColors({ matrix, primaries, transfer, range }: ClipColors, height: number): Required<ClipColors> {
+  const usual = height >= 720 ? 'bt709' : 'smpte170m'
+  return { matrix: matrix ?? usual, primaries: primaries ?? usual, transfer: transfer ?? usual, range: range ?? 'tv' }
+}
