@@ -4,7 +4,7 @@ import { SegmentedPictures } from '../pages/export/segments/segmented-pictures'
 import { VideoExporter } from '../pages/export/video-exporter'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { sceneProjectOf } from '../pages/render/scene/project'
-import { silentFilm } from '../testing/silent-film'
+import { silentFilm } from '../pages/export/silent-film'
 
 const size = { width: 1920, height: 1080 }
 const frameRate = 30

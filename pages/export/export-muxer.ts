@@ -3,6 +3,7 @@ import {
   Mp4OutputFormat, Output, Quality, StreamTarget, type AudioSample, type StreamTargetChunk,
 } from 'mediabunny'
 import { FirstFailure } from './first-failure'
+import { HostFile } from './host-file'
 
 export type ExportMuxerResult =
   | { mode: 'stream'; tempFilePath: string; bytesWritten: number }
@@ -26,9 +27,6 @@ const PIECE_BYTES = 16 * 1024 * 1024
 /** Sound and picture are written side by side. What runs ahead of the other waits, or it would pile up in memory. */
 const MOST_AHEAD_SEC = 5
 
-/** Absent in a page that was opened outside the application. */
-const hostStreams = () => (window.appApi && 'openExportStream' in window.appApi ? window.appApi : null)
-
 /**
  * Writes the MP4 of an export that is encoded in the page: piece by piece into a temporary file of the host, or into
  * memory where there is no host.
@@ -40,7 +38,7 @@ export class ExportMuxer {
   private output: Output | null = null
   private video: EncodedVideoPacketSource | null = null
   private audio: EncodedAudioPacketSource | AudioSampleSource | null = null
-  private stream: { streamId: string; tempPath: string } | null = null
+  private file: HostFile | null = null
   /** How far each has come in the finished video, in seconds. */
   private pictureSec = 0
   private soundSec = 0
@@ -49,7 +47,7 @@ export class ExportMuxer {
   constructor(config: { frameRate: number }, audio: MuxedAudio = 'none', mode?: 'stream' | 'buffer') {
     this.frameRate = config.frameRate
     this.audioKind = audio
-    this.mode = mode ?? (hostStreams() ? 'stream' : 'buffer')
+    this.mode = mode ?? (HostFile.isAvailable() ? 'stream' : 'buffer')
   }
 
   getTargetMode(): 'stream' | 'buffer' {
@@ -70,19 +68,9 @@ export class ExportMuxer {
   }
 
   private async openStream(): Promise<StreamTarget> {
-    const host = hostStreams()
-    if (!host) throw new Error('openExportStream IPC is unavailable in this environment')
-    const opened = await host.openExportStream({ extension: 'mp4' })
-    if (!opened.success || !opened.streamId || !opened.tempPath) throw new Error(opened.error ?? 'Failed to open export stream')
-    const { streamId, tempPath } = opened
-    this.stream = { streamId, tempPath }
-    // The next piece waits until the host has written this one, so a slow disk holds the encoder back.
-    const writable = new WritableStream<StreamTargetChunk>({
-      async write({ position, data }) {
-        const answer = await host.writeExportStreamChunk(streamId, position, data.slice())
-        if (!answer.success) throw new Error(answer.error ?? 'Failed to write export chunk')
-      },
-    })
+    const file = await HostFile.open('mp4')
+    this.file = file
+    const writable = new WritableStream<StreamTargetChunk>({ write: ({ position, data }) => file.write(position, data.slice()) })
     return new StreamTarget(writable, { chunked: true, chunkSize: PIECE_BYTES })
   }
 
@@ -139,19 +127,17 @@ export class ExportMuxer {
       if (!buffer) throw new Error('Failed to finalize output')
       return { mode: 'buffer', blob: new Blob([buffer], { type: 'video/mp4' }) }
     }
-    const stream = this.stream
-    if (!stream) throw new Error('Stream target closed before finalization')
-    this.stream = null
-    const closed = await hostStreams()!.closeExportStream(stream.streamId)
-    if (!closed.success || typeof closed.tempPath !== 'string') throw new Error(closed.error ?? 'Failed to close export stream')
-    return { mode: 'stream', tempFilePath: closed.tempPath, bytesWritten: typeof closed.bytesWritten === 'number' ? closed.bytesWritten : 0 }
+    const { file } = this
+    if (!file) throw new Error('Stream target closed before finalization')
+    this.file = null
+    return { mode: 'stream', ...(await file.close()) }
   }
 
   /** The host deletes what has been written. */
   async abortStream(): Promise<void> {
-    const stream = this.stream
-    this.stream = null
-    if (stream) await hostStreams()?.closeExportStream(stream.streamId, { abort: true }).catch(() => {})
+    const { file } = this
+    this.file = null
+    await file?.abort()
   }
 
   destroy(): void {

@@ -25,7 +25,8 @@ export interface FinishedFile {
 
 /** What becomes of the encoded pictures of an export: one way to a finished film with its sound. */
 export interface ExportRoad {
-  readonly encodeBackend: EncodeBackend
+  /** Of MP4 files. */
+  readonly encodeBackend?: EncodeBackend
   /** What encodes, for progress, reports and error texts. */
   readonly encoderName: string
   readonly encoding: PictureEncoding

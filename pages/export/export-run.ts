@@ -1,39 +1,37 @@
-import type { ExportBackendPreference } from '../model/export-settings'
-import type { EncoderPath } from './encoder-path'
 import type { ExportAudio } from './export-audio'
-import { buildModernExportError, getPlatformLabel } from './export-errors'
 import { completeMetrics, type ExportMetrics } from './export-metrics'
 import { ProgressReporter, type ExportProgress, type RoadTaken } from './export-progress'
 import type { ExportRoad, FinishedFile } from './export-road'
 import { nothingDrawn, type FilmPictures } from './film-pictures'
 import { outputFrameCount, type SpeedRange, type TimeRange } from './output-grid'
 import { resolveBackpressureProfile, type BackpressureProfile, type EncodingMode } from './pacing'
-import { openRoad } from './road-choice'
 import { RunSteps } from './run-steps'
 import { StreamingVideoDecoder } from './streaming-video-decoder'
 
-export interface VideoExportConfig {
+/** What every film is made from. */
+export interface FilmConfig {
   /** The recording, as an address or a local path. */
   videoUrl: string
   width: number
   height: number
   frameRate: number
-  bitrate: number
-  codec?: string
   encodingMode?: EncodingMode
-  /** Found by the search for the largest size that can be encoded. */
-  preferredEncoderPath?: EncoderPath | null
-  backendPreference?: ExportBackendPreference
-  maxEncodeQueue?: number
   maxDecodeQueue?: number
   maxPendingFrames?: number
-  maxInFlightNativeWrites?: number
   /** Both in source time. */
   trimRegions?: readonly TimeRange[]
   speedRegions?: readonly SpeedRange[]
   createPictures: () => FilmPictures
   createAudio: () => ExportAudio
   onProgress?: (progress: ExportProgress) => void
+}
+
+/** In what the pipelines differ: where their films go, and how they tell of a failure. */
+export interface Pipeline {
+  openRoad(steps: RunSteps, progress: ProgressReporter): Promise<ExportRoad>
+  failureText(error: unknown, taken: RoadTaken): string
+  /** Sound that goes on after the last picture is cut off. */
+  endsWithPicture?: boolean
 }
 
 export interface ExportResult extends FinishedFile {
@@ -47,7 +45,8 @@ export interface ExportResult extends FinishedFile {
 
 /** One film from its recording to its file: frames are decoded, drawn and handed on, whatever becomes of them. */
 export class ExportRun {
-  private readonly config: VideoExportConfig
+  private readonly config: FilmConfig
+  private readonly pipeline: Pipeline
   private readonly fromBytes: boolean
   private readonly progress: ProgressReporter
   private readonly steps: RunSteps
@@ -56,11 +55,11 @@ export class ExportRun {
   private pictures: FilmPictures | null = null
   private audio: ExportAudio | null = null
   private road: ExportRoad | null = null
-  private hostClosed: string | undefined
   private profile: BackpressureProfile | null = null
 
-  constructor(config: VideoExportConfig, { fromBytes }: { fromBytes: boolean }) {
+  constructor(config: FilmConfig, pipeline: Pipeline, { fromBytes }: { fromBytes: boolean }) {
     this.config = config
+    this.pipeline = pipeline
     this.fromBytes = fromBytes
     this.progress = new ProgressReporter(config.onProgress, () => this.roadTaken())
     this.steps = new RunSteps(this.progress)
@@ -75,11 +74,7 @@ export class ExportRun {
     } catch (error) {
       const metrics = this.metrics()
       if (this.steps.isCancelled) return { success: false, cancelled: true, error: 'Export cancelled', metrics }
-      const { width, height, frameRate, backendPreference = 'auto' } = this.config
-      const text = buildModernExportError(error, {
-        platform: getPlatformLabel(), backendPreference, width, height, frameRate, ...this.roadTaken(), lastNativeExportError: this.hostClosed,
-      })
-      return { success: false, error: text, metrics }
+      return { success: false, error: this.pipeline.failureText(error, this.roadTaken()), metrics }
     } finally {
       this.release()
     }
@@ -103,9 +98,9 @@ export class ExportRun {
     const config = this.config
     const steps = this.steps
     this.progress.report(0, 0, 'preparing')
-    const road = await openRoad(config, steps, this.progress, (reason) => (this.hostClosed = reason))
+    const road = await this.pipeline.openRoad(steps, this.progress)
     this.road = road
-    const profile = resolveBackpressureProfile({ ...config, encodeBackend: road.encodeBackend })
+    const profile = resolveBackpressureProfile({ ...config, encodeBackend: road.encodeBackend ?? 'webcodecs' })
     this.profile = profile
 
     const limits = { maxDecodeQueue: config.maxDecodeQueue ?? profile.maxDecodeQueue, maxPendingFrames: config.maxPendingFrames ?? profile.maxPendingFrames }
@@ -118,7 +113,7 @@ export class ExportRun {
     const plan = await steps.step(audio.plan(source))
     const pieces = decoder.piecesOf(config.trimRegions, config.speedRegions)
     const videoSec = outputFrameCount(pieces, config.frameRate) / config.frameRate
-    const durationSec = videoSec + audio.tailPastVideoSec(videoSec)
+    const durationSec = videoSec + (this.pipeline.endsWithPicture ? 0 : audio.tailPastVideoSec(videoSec))
     steps.durationSec = durationSec
 
     const pictures = config.createPictures()

@@ -1,7 +1,7 @@
 import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink, type InputTrack } from 'mediabunny'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
-import { silentFilm } from '../../testing/silent-film'
+import { silentFilm } from './silent-film'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { sceneProjectOf } from '../render/scene/project'
 import { ExportMuxer } from './export-muxer'
@@ -10,7 +10,7 @@ import { PagePictures } from './page-pictures'
 import { SegmentedPictures } from './segments/segmented-pictures'
 import { RecordingSound } from './sound/recording-sound'
 import { MIX_RATE, SoundReader } from './sound/sound-reader'
-import type { VideoExportConfig } from './export-run'
+import type { VideoExportConfig } from './video-exporter'
 import { VideoExporter } from './video-exporter'
 
 /** Paints the source as it is, so that a test can read the frame numbers back. */

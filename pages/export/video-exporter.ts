@@ -1,43 +1,33 @@
-import { ExportRun, type ExportResult, type VideoExportConfig } from './export-run'
+import { buildModernExportError, getPlatformLabel } from './export-errors'
+import type { ExportResult, FilmConfig, Pipeline } from './export-run'
+import { FilmExporter } from './film-exporter'
+import { openRoad, type RoadConfig } from './road-choice'
+
+export interface VideoExportConfig extends FilmConfig, RoadConfig {}
 
 /** Failures of reading by address after which the whole file is read into memory once. */
 const readingFailures = ['readavpacket', 'get_media_info', 'avfoundation', 'failed after 3 attempts', 'pipeline failed', 'networkerror', 'failed to fetch']
 
-/** The modern MP4 export. One run at a time; a new run starts from nothing. */
-export class VideoExporter {
-  private readonly config: VideoExportConfig
-  private run: ExportRun | null = null
-  private cancelled = false
-
-  constructor(config: VideoExportConfig) {
-    this.config = config
+/** The modern MP4 export. */
+export class VideoExporter extends FilmExporter<VideoExportConfig> {
+  override async export(): Promise<ExportResult> {
+    const first = await super.export()
+    if (first.success || this.isCancelled || !this.shouldRetryWithReadableFileSource(first.error ?? '')) return first
+    return this.attempt({ fromBytes: true })
   }
 
-  /** Never throws: every failure becomes an answer. */
-  async export(): Promise<ExportResult> {
-    this.cancelled = false
-    const first = await this.attempt(false)
-    if (first.success || this.cancelled || !this.shouldRetryWithReadableFileSource(first.error ?? '')) return first
-    return this.attempt(true)
-  }
-
-  private async attempt(fromBytes: boolean): Promise<ExportResult> {
-    const run = new ExportRun(this.config, { fromBytes })
-    this.run = run
-    try {
-      return await run.execute()
-    } finally {
-      if (this.run === run) this.run = null
+  protected override createPipeline(): Pipeline {
+    const { width, height, frameRate, backendPreference = 'auto' } = this.config
+    let lastNativeExportError: string | undefined
+    return {
+      openRoad: (steps, progress) => openRoad(this.config, steps, progress, (reason) => (lastNativeExportError = reason)),
+      failureText: (error, taken) =>
+        buildModernExportError(error, { platform: getPlatformLabel(), backendPreference, width, height, frameRate, ...taken, lastNativeExportError }),
     }
   }
 
   shouldRetryWithReadableFileSource(failure: string): boolean {
     const text = failure.toLowerCase()
     return readingFailures.some((sign) => text.includes(sign))
-  }
-
-  cancel(): void {
-    this.cancelled = true
-    this.run?.cancel()
   }
 }

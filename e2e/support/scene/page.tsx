@@ -17,7 +17,7 @@ import type { Size } from '../../../pages/render/scene/layout'
 import { sceneProjectOf } from '../../../pages/render/scene/project'
 import type { SceneFrame } from '../../../pages/render/scene/scene'
 import { numberSquares } from './number-squares'
-import { silentFilm } from '../../../testing/silent-film'
+import { silentFilm } from '../../../pages/export/silent-film'
 
 /** More between two frames counts as a jump. */
 const LONGEST_STEP_MS = 1000

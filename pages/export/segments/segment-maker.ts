@@ -1,4 +1,5 @@
 import { encodedOutput } from '../../../workers/encoded-output'
+import { GifEncoder } from '../../../workers/gif/gif-encoder'
 import { openMediaInput, type MediaInput } from '../../media/media-input'
 import { completeColorSpace, PlanesPainter } from '../../render/planes/planes-painter'
 import type { PreparedFrame } from '../../render/planes/scene-picture'
@@ -32,7 +33,7 @@ export class SegmentMaker {
   private readonly film: SegmentedFilm
   private readonly page: PageSide
   private readonly plannedFrames: number
-  private readonly encoder: VideoEncoder
+  private readonly encoder: Pick<VideoEncoder, 'configure' | 'encode' | 'encodeQueueSize' | 'flush' | 'ondequeue'>
   private readonly failure = new FirstFailure()
   private readonly films = new Map<FilmName, Promise<Film>>()
   private media: MediaInput | null = null
@@ -41,12 +42,14 @@ export class SegmentMaker {
   private encodedFrames = 0
   /** What to add to it for the film's clock, in frames. */
   private clockOffset = 0
+  private segment: Segment = { from: 0, to: 0 }
 
   constructor(film: SegmentedFilm, page: PageSide) {
     this.film = film
     this.page = page
     this.plannedFrames = outputFrameCount(film.pieces, film.frameRate)
-    this.encoder = new VideoEncoder({
+    const Encoder = film.encoding.config.codec === 'gif' ? GifEncoder : VideoEncoder
+    this.encoder = new Encoder({
       output: (chunk, meta) => this.handOn(chunk, meta),
       error: (error) => this.failure.set(error),
     })
@@ -54,7 +57,10 @@ export class SegmentMaker {
     this.encoder.configure(film.encoding.config)
   }
 
-  async make({ from, to }: Segment): Promise<void> {
+  async make(segment: Segment): Promise<void> {
+    const { to } = segment
+    const from = segment.from - this.leadFrames(segment)
+    this.segment = segment
     this.clockOffset = from - this.encodedFrames
     let frame = from
     let last: VideoFrame | null = null
@@ -71,6 +77,11 @@ export class SegmentMaker {
     last?.close()
     await this.encoder.flush()
     this.failure.throwIfSet()
+  }
+
+  /** A GIF's pictures hold what differs from the one before. Where somebody else makes that one, it is made here too and let go of. */
+  private leadFrames({ from }: Segment): number {
+    return this.film.encoding.config.codec === 'gif' && from !== this.segment.to ? 1 : 0
   }
 
   /** The segment's frames with what they are painted from. */
@@ -140,6 +151,7 @@ export class SegmentMaker {
   private handOn(encoded: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
     const frameUs = 1e6 / this.film.frameRate
     const frame = Math.round(encoded.timestamp / frameUs) + this.clockOffset
+    if (frame < this.segment.from) return
     const result = encodedOutput(encoded, meta)
     const { chunk } = result.output
     chunk.timestamp = Math.round(frame * frameUs)

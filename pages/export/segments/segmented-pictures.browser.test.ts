@@ -1,6 +1,6 @@
 import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
 import { afterEach, expect, test, vi } from 'vitest'
-import { silentFilm } from '../../../testing/silent-film'
+import { silentFilm } from '../silent-film'
 import { defaultWebcamSettings } from '../../model/bubble'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { ScenePictures } from '../../render/planes/scene-pictures'

@@ -17,7 +17,7 @@ import { outputSlots, type OutputSlot } from '../output-grid'
 import { LibraryPainter } from './library-painter'
 import { SceneWalk } from './scene-walk'
 import type { FilmName, SegmentedFilm, SegmentReply } from './segment-messages'
-import { planSegments, type Segment } from './segment-plan'
+import { gifSharing, planSegments, videoSharing, type Segment, type Sharing } from './segment-plan'
 import { SegmentWorker } from './segment-worker'
 
 type Chunk = Extract<SegmentReply, { kind: 'chunk' }>
@@ -47,11 +47,6 @@ interface OpenFilm {
 const MOST_WAITING_BYTES = 64 * 1024 * 1024
 /** Beside those that wait to be painted: more would only fill the memory. */
 const most = { decodeQueue: 8, pendingFrames: 3 }
-/** When as much has to be decoded on the way to the segments, they gain nothing. */
-const MOST_PRE_ROLL = 0.25
-
-/** Workers that encode get in each other's way from here on. */
-const workersOf = (processors = navigator.hardwareConcurrency) => (processors >= 4 ? 2 : 1)
 
 /** Draws a film on the processor, in segments that workers make side by side. */
 export class SegmentedPictures implements FilmPictures {
@@ -59,7 +54,7 @@ export class SegmentedPictures implements FilmPictures {
   private readonly missing = new MissingMedia()
   private readonly size: Size
   private readonly project: SceneProject
-  private readonly workerCount: number
+  private readonly workerCount: number | undefined
   private readonly failure = new FirstFailure()
   private film: FilmToDraw | null = null
   private scene: Scene | null = null
@@ -69,7 +64,7 @@ export class SegmentedPictures implements FilmPictures {
   private frameCount = 0
   private isDestroyed = false
 
-  constructor({ project, width, height, workers = workersOf() }: Size & { project: SceneProject; workers?: number }) {
+  constructor({ project, width, height, workers }: Size & { project: SceneProject; workers?: number }) {
     this.project = project
     this.size = { width, height }
     this.workerCount = workers
@@ -130,7 +125,9 @@ export class SegmentedPictures implements FilmPictures {
     const pieces = recording.piecesOf(trimRegions, speedRegions)
     const slots = [...outputSlots(pieces, frameRate)]
     if (slots.length === 0) throw new Error('Everything in this recording has been cut away, so there is nothing to export')
-    const segments = await this.plan(slots, road.encoding.keyFrameInterval)
+    const sharing = road.encoding.config.codec === 'gif' ? gifSharing() : videoSharing()
+    const workerCount = this.workerCount ?? sharing.workers
+    const segments = await this.plan(slots, road.encoding.keyFrameInterval, { ...sharing, workers: workerCount })
 
     const film: SegmentedFilm = {
       size: this.size,
@@ -145,7 +142,7 @@ export class SegmentedPictures implements FilmPictures {
       encoding: road.encoding,
     }
     if (this.isDestroyed) return
-    this.workers = Array.from({ length: Math.min(this.workerCount, segments.length) }, () => new SegmentWorker({
+    this.workers = Array.from({ length: Math.min(workerCount, segments.length) }, () => new SegmentWorker({
       film,
       scenes: new SceneWalk(project, sizes, layout, slots.values(), frameRate),
       deviceFrame,
@@ -161,18 +158,18 @@ export class SegmentedPictures implements FilmPictures {
   }
 
   /** One segment where its footage cannot be begun in the middle. */
-  private async plan(slots: readonly OutputSlot[], keyFrameInterval: number): Promise<SegmentInWork[]> {
+  private async plan(slots: readonly OutputSlot[], keyFrameInterval: number, sharing: Sharing): Promise<SegmentInWork[]> {
     const { recording, frameRate, totalFrames } = this.film!
     const segmentsFor = (workers: number) =>
-      planSegments({ drawnFrames: slots.length, totalFrames, frameRate, keyFrameInterval, workers }).map((segment) => ({ ...segment, waiting: [] }))
-    const segments = segmentsFor(this.workerCount)
+      planSegments({ drawnFrames: slots.length, totalFrames, frameRate, keyFrameInterval }, { ...sharing, workers }).map((segment) => ({ ...segment, waiting: [] }))
+    const segments = segmentsFor(sharing.workers)
     let wastedSec = 0
     for (const { from } of segments.slice(1)) {
       const { sourceSec } = slots[from]!
       wastedSec += await preRollSec(recording.getMedia(), sourceSec)
       for (const { frames } of this.scene!.films) wastedSec += await frames.preRollSec(sourceSec)
     }
-    return wastedSec < (MOST_PRE_ROLL * slots.length) / frameRate ? segments : segmentsFor(1)
+    return wastedSec < (sharing.mostPreRoll * slots.length) / frameRate ? segments : segmentsFor(1)
   }
 
   private async make(segment: SegmentInWork, worker: SegmentWorker, onPicture: () => void): Promise<void> {

@@ -1,6 +1,6 @@
-import type { ExportAudio } from '../pages/export/export-audio'
+import type { ExportAudio } from './export-audio'
 
-/** For exports whose pictures alone matter. */
+/** For films without sound. */
 export const silentFilm: ExportAudio = {
   missingMedia: [],
   plan: async () => ({ audioMode: 'none', muxing: 'none' }),

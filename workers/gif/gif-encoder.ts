@@ -1,0 +1,225 @@
+import { errorText } from '../../bridge/error-text'
+import { LzwWriter } from './lzw'
+import { ColorCount } from './palette'
+
+/** See-through pixels leave what was there before. The colours come after this one. */
+const TRANSPARENT = 0
+const MOST_COLORS = 255
+
+/** What encoding a film leaves unchanged between two frames: differences that nobody sees. Sum over the three colours. */
+const UNSEEN = 12
+/** A colour of the palette that is off by no more is taken as it is; beyond, its error goes to the pixels around. Summed alike. */
+const EXACT = 3
+const SAMPLED_FROM = 250_000
+/** Colours are looked up by five, six and five of their bits. */
+const cellOf = (r: number, g: number, b: number) => ((r >> 3) << 11) | ((g >> 2) << 5) | (b >> 3)
+
+interface Area {
+  left: number
+  top: number
+  width: number
+  height: number
+  /** In pixels. */
+  changed: number
+}
+
+/**
+ * Makes GIF pictures as a `VideoEncoder` makes others. Each holds only what has changed since the one before; it is empty
+ * when nothing has.
+ */
+export class GifEncoder {
+  encodeQueueSize = 0
+  ondequeue: (() => void) | null = null
+  private readonly init: VideoEncoderInit
+  private width = 0
+  private height = 0
+  /** The pictures' own colours where they were last written. */
+  private shown: Uint32Array | null = null
+  private pixels = new Uint32Array(0)
+  private indices = new Uint8Array(0)
+  private out = new Uint8Array(0)
+  private errors: [Int16Array, Int16Array] = [new Int16Array(0), new Int16Array(0)]
+  private readonly nearest = new Uint8Array(65536)
+  private readonly count = new ColorCount()
+  private readonly lzw = new LzwWriter()
+  private working: Promise<void> = Promise.resolve()
+
+  constructor(init: VideoEncoderInit) {
+    this.init = init
+  }
+
+  configure({ width, height }: VideoEncoderConfig): void {
+    this.width = width
+    this.height = height
+    this.pixels = new Uint32Array(width * height)
+    this.indices = new Uint8Array(width * height)
+    this.out = new Uint8Array(2 * width * height + 4096)
+    this.errors = [new Int16Array(3 * width + 6), new Int16Array(3 * width + 6)]
+  }
+
+  encode(frame: VideoFrame): void {
+    const own = frame.clone()
+    this.encodeQueueSize += 1
+    this.working = this.working.then(() => this.compress(own)).catch((error) => this.init.error(new DOMException(errorText(error), 'EncodingError')))
+  }
+
+  async flush(): Promise<void> {
+    await this.working
+  }
+
+  private async compress(frame: VideoFrame): Promise<void> {
+    const { timestamp, duration } = frame
+    try {
+      await frame.copyTo(this.pixels, { format: 'RGBA', colorSpace: 'srgb' })
+    } finally {
+      frame.close()
+    }
+    const data = this.picture()
+    this.encodeQueueSize -= 1
+    this.init.output(new EncodedVideoChunk({ type: 'key', timestamp, duration: duration ?? undefined, data }))
+    this.ondequeue?.()
+  }
+
+  private picture(): Uint8Array<ArrayBuffer> {
+    const area = this.changedArea()
+    if (!area) return new Uint8Array(0)
+    const palette = this.paletteOf(area)
+    this.reduce(area, palette)
+    const bits = Math.max(1, Math.ceil(Math.log2(palette.length / 3 + 1)))
+    const { out } = this
+    // Graphic control: keep the picture, with a see-through colour. Whoever writes the file knows how long it stays.
+    out.set([0x21, 0xf9, 4, 0b101, 0, 0, TRANSPARENT, 0, 0x2c])
+    const words = new DataView(out.buffer)
+    ;[area.left, area.top, area.width, area.height].forEach((value, index) => words.setUint16(9 + 2 * index, value, true))
+    out[17] = 0x80 | (bits - 1)
+    out.fill(0, 18, 18 + 3 * 2 ** bits)
+    out.set(palette, 18 + 3)
+    const end = this.lzw.write(out, 18 + 3 * 2 ** bits, this.indices, area.width * area.height, bits)
+    return out.slice(0, end)
+  }
+
+  /** What lies around all that has changed. What has not becomes see-through. */
+  private changedArea(): Area | null {
+    const { width, height, pixels, shown } = this
+    if (!shown) {
+      this.shown = pixels.slice()
+      return { left: 0, top: 0, width, height, changed: width * height }
+    }
+    let [left, right, top, bottom, changed] = [width, -1, height, -1, 0]
+    for (let y = 0, at = 0; y < height; y += 1) {
+      const before = changed
+      for (let x = 0; x < width; x += 1, at += 1) {
+        const pixel = pixels[at]!
+        const old = shown[at]!
+        if (pixel === old || distance(pixel, old) <= UNSEEN) {
+          pixels[at] = 0
+          continue
+        }
+        shown[at] = pixel
+        changed += 1
+        if (x < left) left = x
+        if (x > right) right = x
+      }
+      if (changed === before) continue
+      if (top > y) top = y
+      bottom = y
+    }
+    return changed > 0 ? { left, top, width: right - left + 1, height: bottom - top + 1, changed } : null
+  }
+
+  private paletteOf({ left, top, width, height, changed }: Area): Uint8Array {
+    const { count, pixels } = this
+    // Every second pixel of every second row says enough of a large picture.
+    const step = changed > SAMPLED_FROM ? 2 : 1
+    count.clear()
+    for (let y = top; y < top + height; y += step) {
+      const row = y * this.width
+      for (let at = row + left; at < row + left + width; at += step) {
+        const pixel = pixels[at]!
+        if (pixel !== 0) count.add(pixel & 255, (pixel >> 8) & 255, (pixel >> 16) & 255)
+      }
+    }
+    // A palette is written with each picture: small ones get a small one.
+    return count.palette(Math.min(MOST_COLORS, 2 ** Math.max(4, Math.ceil(Math.log2(changed / 16))) - 1))
+  }
+
+  /** Gives each pixel a colour of the palette. What it is off by goes to its neighbours, so that colours are right from afar. */
+  private reduce({ left, top, width, height }: Area, palette: Uint8Array): void {
+    const { pixels, indices, nearest } = this
+    let [errors, below] = this.errors
+    errors.fill(0)
+    nearest.fill(0)
+    for (let index = 0; index < palette.length; index += 3) nearest[cellOf(palette[index]!, palette[index + 1]!, palette[index + 2]!)] = index / 3 + 1
+    const find = (r: number, g: number, b: number) => {
+      const cell = cellOf(r, g, b)
+      return nearest[cell] || (nearest[cell] = nearestIn(palette, r, g, b))
+    }
+
+    let to = 0
+    for (let y = top; y < top + height; y += 1) {
+      below.fill(0)
+      let [right0, right1, right2] = [0, 0, 0]
+      const row = y * this.width + left
+      for (let x = 0, place = 3; x < width; x += 1, place += 3) {
+        const pixel = pixels[row + x]!
+        if (pixel === 0) {
+          indices[to++] = TRANSPARENT
+          right0 = right1 = right2 = 0
+          continue
+        }
+        let r = pixel & 255
+        let g = (pixel >> 8) & 255
+        let b = (pixel >> 16) & 255
+        let color = find(r, g, b)
+        let at = 3 * color - 3
+        if (Math.abs(r - palette[at]!) + Math.abs(g - palette[at + 1]!) + Math.abs(b - palette[at + 2]!) <= EXACT) {
+          indices[to++] = color
+          right0 = right1 = right2 = 0
+          continue
+        }
+        r = clamped(r + ((errors[place]! + right0) >> 2))
+        g = clamped(g + ((errors[place + 1]! + right1) >> 2))
+        b = clamped(b + ((errors[place + 2]! + right2) >> 2))
+        color = find(r, g, b)
+        at = 3 * color - 3
+        indices[to++] = color
+        r -= palette[at]!
+        g -= palette[at + 1]!
+        b -= palette[at + 2]!
+        // Half to the right, a quarter each to the two below.
+        right0 = 2 * r
+        right1 = 2 * g
+        right2 = 2 * b
+        below[place - 3]! += r
+        below[place - 2]! += g
+        below[place - 1]! += b
+        below[place]! += r
+        below[place + 1]! += g
+        below[place + 2]! += b
+      }
+      ;[errors, below] = [below, errors]
+    }
+  }
+}
+
+const distance = (a: number, b: number) =>
+  Math.abs((a & 255) - (b & 255)) + Math.abs(((a >> 8) & 255) - ((b >> 8) & 255)) + Math.abs(((a >> 16) & 255) - ((b >> 16) & 255))
+
+const clamped = (value: number) => (value < 0 ? 0 : value > 255 ? 255 : value)
+
+/** Counted from one. */
+function nearestIn(palette: Uint8Array, r: number, g: number, b: number): number {
+  let best = 0
+  let least = Infinity
+  for (let at = 0; at < palette.length; at += 3) {
+    const dr = palette[at]! - r
+    const dg = palette[at + 1]! - g
+    const db = palette[at + 2]! - b
+    const off = dr * dr + dg * dg + db * db
+    if (off < least) {
+      least = off
+      best = at
+    }
+  }
+  return best / 3 + 1
+}
