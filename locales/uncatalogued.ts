@@ -31,6 +31,7 @@ export const uncatalogued = {
       timeLeft: '{{time}} left',
       previewPaused: 'The preview pauses until your file is rendered.',
       missingMedia: 'Could not be loaded and is missing: {{names}}',
+      withoutAvatar: 'Saved without the avatar: GIF and legacy exports leave it out.',
       leftOutCard: 'Saved without the {{card}}: {{reason}}',
       saving: 'Opening save dialog...',
       drawingCards: 'Drawing intro and outro {{percent}}%',
@@ -38,6 +39,7 @@ export const uncatalogued = {
       renderingAudio: 'Rendering audio {{percent}}%',
       muxingAndSaving: 'Muxing audio and saving file...',
       muxingAndSavingPercent: 'Muxing and saving {{percent}}%',
+      finalizingPercent: 'Finalizing {{percent}}%',
     },
     export: {
       notReady: 'No video loaded',
@@ -83,6 +85,7 @@ export const uncatalogued = {
       projects: 'Open projects',
     },
     clipLook: {
+      notInThisExport: "Clip looks and transitions aren't included in GIF or legacy exports yet.",
       appliedToCuts: 'Transition added to {{count}} cuts',
     },
     theme: {
@@ -108,6 +111,14 @@ export const uncatalogued = {
         balanced: 'Balanced',
         quality: 'Quality',
       },
+      pipelineTitle: 'Pipeline',
+      pipeline: {
+        legacy: 'Legacy',
+        modern: 'Doduzovev (Beta)',
+        legacyHint: 'Legacy uses the current stable WebCodecs export path.',
+        modernHint: 'Doduzovev (Beta) automatically uses the fastest compatible backend and falls back when needed.',
+      },
+      sizeTitle: 'Size',
     },
     audio: {
       narrationOn: 'Narration voice on',

@@ -20,3 +20,8 @@ flushSync(() => createRoot(document.getElementById('root')!).render(
     </ThemeProvider>
   </WindowGuard>,
 ))
+
+// For a driver outside that tries the page's media chain.
+if (new URLSearchParams(location.search).get('wlPassthroughTest') === '1') {
+  void import('./export/passthrough-test').then(({ registerPassthroughTestHook }) => registerPassthroughTestHook(), console.warn)
+}

@@ -2,20 +2,22 @@ import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import type { ExportRoad } from './export-road'
 import { FirstFailure } from './first-failure'
 
+type EncodedPictures = Pick<ExportRoad, 'encoding' | 'take'>
+
 /** Encodes pictures that follow each other and hands them on to a road, in order. */
 export class PictureEncoder {
   /** How often, and for how long, drawing had to wait. */
   waitEvents = 0
   waitMs = 0
   peakInside = 0
-  private readonly road: ExportRoad
+  private readonly road: EncodedPictures
   private readonly encoder: WorkerVideoEncoder
   private readonly failure = new FirstFailure()
   private taking: Promise<void> = Promise.resolve()
   /** Pictures that the road has not taken yet: a slow disk holds drawing back. */
   private inside = 0
 
-  constructor(road: ExportRoad) {
+  constructor(road: EncodedPictures) {
     this.road = road
     this.encoder = new WorkerVideoEncoder({
       output: (chunk, meta) => this.handOn(chunk, meta),

@@ -6,7 +6,7 @@ import { writeExportReport, type SmokeExportConfig } from './smoke-export'
 
 const READY_LIMIT_MS = 30_000
 
-const silent = { info() {}, error() {}, saved() {} }
+const silent = { info() {}, error() {}, saved() {}, withoutClipLooks() {} }
 
 const isReady = ({ loading, videoUrl, isPreviewReady, durationSec, videoSize }: SessionState) =>
   !loading && videoUrl !== null && isPreviewReady && durationSec > 0 && videoSize !== null
@@ -55,11 +55,14 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
   const content = (await takeExportContent(session))!
   const { document } = content
   const encodingMode = config.encodingMode ?? 'balanced'
-  const backendPreference = config.backendPreference ?? (config.useNativeExport ? 'devido' : 'webcodecs')
+  const pipelineModel = config.pipelineModel ?? 'modern'
+  const backendPreference = pipelineModel === 'legacy' ? 'webcodecs' : config.backendPreference ?? (config.useNativeExport ? 'devido' : 'webcodecs')
   const sampler = createExportProgressSampler()
   const result = await new EditorExport(silent).start(
     content,
     {
+      format: 'mp4',
+      pipelineModel,
       quality: config.quality ?? 'good',
       encodingMode,
       frameRate: config.fps ?? document.mp4FrameRate,
@@ -76,7 +79,7 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
     phase === 'exception'
       ? { success: false, phase, format: 'mp4', elapsedMs, error }
       : {
-          success: phase === 'saved', phase, format: 'mp4', pipelineModel: 'modern', backendPreference, encodingMode,
+          success: phase === 'saved', phase, format: 'mp4', pipelineModel, backendPreference, encodingMode,
           shadowIntensity: document.shadowIntensity, elapsedMs, error, outputPath: savedPath, progressSamples: sampler.samples, metrics,
         },
   )

@@ -7,11 +7,12 @@ import type { FinalizeExportRequest, LeftOutCard } from '../../../bridge/export-
 import { stageCardFrames, type FilmFormat, type StagedCards } from '../../cards/card-clips'
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
-import type { VideoExporter } from '../../export/video-exporter'
 import { introOutroHasContent, type IntroOutroConfig } from '../../model/cards'
+import { hasClipLooks } from '../../model/clip-tracks'
+import { filmPathsOf } from '../../render/scene/bubbles'
 import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
-import { createMp4Export, type ExportChoice, type ExportContent } from './export-job'
+import { createExport, isEarlierExport, type ExportChoice, type ExportContent, type ExportJob } from './export-job'
 import { nextStage, type ExportEvent, type ExportStage } from './export-stage'
 
 /** A finished film in a temporary folder of the host. */
@@ -19,13 +20,16 @@ interface FinishedFilm {
   tempPath: string
   fileName: string
   missingMedia: readonly string[]
-  /** Its cards are drawn anew for each attempt to save it, at its own size and rate. */
-  introOutro: IntroOutroConfig
+  isWithoutAvatar: boolean
+  /** Its cards are drawn anew for each attempt to save it, at its own size and rate. A GIF has none. */
+  introOutro: IntroOutroConfig | null
   format: FilmFormat
 }
 
 export interface EditorExportState {
   stage: ExportStage
+  /** What was asked for. */
+  choice: ExportChoice | null
   /** The last report of the run, also after its end. */
   progress: ExportProgress | null
   isOpen: boolean
@@ -35,6 +39,8 @@ export interface EditorExportState {
   /** What the film had to go without. */
   missingMedia: readonly string[]
   leftOutCards: readonly LeftOutCard[]
+  /** The project has one, and this kind of export does not. */
+  isWithoutAvatar: boolean
   /** While a film with cards is saved: how much of these is drawn, from 0 to 1. */
   drawnCards: number | null
 }
@@ -43,8 +49,13 @@ export interface ExportNotices {
   info(text: string): void
   /** Long texts: the first line is the title. */
   error(text: string): void
-  saved(path: string, lacks: Pick<EditorExportState, 'missingMedia' | 'leftOutCards'>): void
+  saved(path: string, lacks: FilmLacks): void
+  /** A GIF or an earlier film of clips that have looks or transitions has begun. */
+  withoutClipLooks(): void
 }
+
+/** What a saved film had to go without. */
+export type FilmLacks = Pick<EditorExportState, 'missingMedia' | 'leftOutCards' | 'isWithoutAvatar'>
 
 export interface ExportOutcome {
   phase: 'export' | 'save' | 'saved' | 'exception'
@@ -56,14 +67,14 @@ export interface ExportOutcome {
 
 const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
 
-const nothingYet = { progress: null, isOpen: false, error: '', savedPath: '', missingMedia: [], leftOutCards: [], drawnCards: null }
+const nothingYet = { choice: null, progress: null, isOpen: false, error: '', savedPath: '', missingMedia: [], leftOutCards: [], isWithoutAvatar: false, drawnCards: null }
 
 const discardTemp = (tempPath: string) => void window.appApi?.discardExportedTemp(tempPath).catch(() => {})
 
 export class EditorExport {
   readonly store = createStore<EditorExportState>(() => ({ stage: 'settings', ...nothingYet }))
   private readonly notices: ExportNotices
-  private exporter: VideoExporter | null = null
+  private exporter: ExportJob['exporter'] | null = null
   private film: FinishedFilm | null = null
   /** The film for which the host asks where it goes, or that is on its way there. */
   private withHost: FinishedFilm | null = null
@@ -101,7 +112,7 @@ export class EditorExport {
     choice: ExportChoice,
     options: { outputPath?: string | null; onProgress?: (progress: ExportProgress) => void } = {},
   ): Promise<ExportOutcome | null> {
-    if (!this.send('start')) return null
+    if (!this.send('start', { choice })) return null
     const run = ++this.run
     const isCurrent = () => this.run === run
     const toDownloads = isAgentActing()
@@ -111,7 +122,10 @@ export class EditorExport {
     try {
       const gathered = await Promise.race([content, new Promise<null>((resolve) => { this.stopWaiting = () => resolve(null) })])
       if (!gathered || !isCurrent()) return null
-      const { exporter, size } = await createMp4Export(gathered, choice, (progress) => {
+      const { document, scene } = gathered
+      const isEarlier = isEarlierExport(choice)
+      if (isEarlier && hasClipLooks(document.clipRegions, document.clipTransitions)) this.notices.withoutClipLooks()
+      const { exporter, size } = await createExport(gathered, choice, (progress) => {
         if (!isCurrent()) return
         options.onProgress?.(progress)
         this.store.setState({ progress })
@@ -130,9 +144,14 @@ export class EditorExport {
         this.fail(error, error)
         return { phase: 'export', error, metrics, elapsedMs }
       }
-      const { introOutro } = gathered.document
-      const format = { ...size, frameRate: choice.frameRate }
-      this.film = { tempPath: tempFilePath, fileName: `export-${Date.now()}.mp4`, missingMedia, introOutro, format }
+      this.film = {
+        tempPath: tempFilePath,
+        fileName: `export-${Date.now()}.${choice.format}`,
+        missingMedia,
+        isWithoutAvatar: isEarlier && filmPathsOf(scene).avatar !== null,
+        introOutro: choice.format === 'gif' ? null : document.introOutro,
+        format: { ...size, frameRate: choice.frameRate },
+      }
       const { progress } = this.store.getState()
       this.send('done', {
         progress: progress && { ...progress, phase: 'saving', currentFrame: progress.totalFrames, percentage: 100, estimatedTimeRemaining: 0 },
@@ -178,8 +197,8 @@ export class EditorExport {
 
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
-    const { tempPath, fileName, missingMedia, introOutro } = film
-    const cards = introOutroHasContent(introOutro) ? await this.drawCards(film) : null
+    const { tempPath, fileName, missingMedia, isWithoutAvatar, introOutro, format } = film
+    const cards = introOutro && introOutroHasContent(introOutro) ? await this.drawCards(introOutro, format) : null
     if (this.film !== film) {
       for (const dir of Object.values(cards?.dirs ?? {})) void window.appApi!.discardIntroOutroFrames(dir).catch(() => {})
       return {}
@@ -196,7 +215,7 @@ export class EditorExport {
       return { error: 'Save canceled' }
     }
     if (!answer.success || !answer.path) {
-      const error = failureText(answer, 'Failed to save video')
+      const error = failureText(answer, `Failed to save ${introOutro ? 'video' : 'GIF'}`)
       this.fail(error, error)
       return { error }
     }
@@ -204,13 +223,14 @@ export class EditorExport {
     recordEditorAction('export-done')
     // Why a card could not be drawn is known here, why it could not be joined the host knows.
     const leftOutCards = (answer.leftOutCards ?? []).map((left) => cards?.leftOut.find(({ card }) => card === left.card) ?? left)
-    this.send('done', { savedPath: answer.path, missingMedia, leftOutCards, drawnCards: null, isOpen: false })
-    this.notices.saved(answer.path, { missingMedia, leftOutCards })
+    const lacks = { missingMedia, leftOutCards, isWithoutAvatar }
+    this.send('done', { savedPath: answer.path, ...lacks, drawnCards: null, isOpen: false })
+    this.notices.saved(answer.path, lacks)
     return { savedPath: answer.path }
   }
 
   /** Null when the film was put away meanwhile. */
-  private async drawCards({ introOutro, format }: FinishedFilm): Promise<StagedCards | null> {
+  private async drawCards(introOutro: IntroOutroConfig, format: FilmFormat): Promise<StagedCards | null> {
     this.drawing = new AbortController()
     const { signal } = this.drawing
     const onProgress = (drawnCards: number) => {

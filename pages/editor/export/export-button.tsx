@@ -1,14 +1,23 @@
 import { useEffect, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
+import type { ExportSettings } from '../../model/export-settings'
 import { useI18n, type Translator } from '../../shell/i18n'
 import { useEditor } from '../editor'
 import { takeExportContent } from './export-content'
-import { exportFrameSize } from './export-job'
+import { exportFrameSize, type ExportChoice } from './export-job'
 import { ExportPopover } from './export-popover'
 import { isRunning } from './export-stage'
 import { EditorExport, type ExportNotices } from './editor-export'
 import { whatFilmLacks } from './film-lacks'
+
+const choiceOf = (settings: ExportSettings): ExportChoice =>
+  settings.exportFormat === 'gif'
+    ? { format: 'gif', frameRate: settings.gifFrameRate, loop: settings.gifLoop, sizePreset: settings.gifSizePreset }
+    : {
+        format: 'mp4', pipelineModel: settings.exportPipelineModel, quality: settings.exportQuality, encodingMode: settings.exportEncodingMode,
+        frameRate: settings.mp4FrameRate,
+      }
 
 const ERROR_NOTICE_MS = 20_000
 
@@ -27,6 +36,7 @@ async function showInFolder(path: string): Promise<void> {
 const noticesIn = (t: Translator): ExportNotices => ({
   info: (text) => void toast.info(text),
   error: showErrorToast,
+  withoutClipLooks: () => void toast.warning(t('editor.clipLook.notInThisExport')),
   saved: (path, lacks) =>
     void toast.success(`Exported successfully to ${path}`, {
       action: { label: 'Show in Folder', onClick: () => void showInFolder(path) },
@@ -63,10 +73,9 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
   const start = async () => {
     const content = takeExportContent(session)
     if (!content) return void toast.error(t('editor.export.notReady'))
-    const { exportQuality: quality, exportEncodingMode: encodingMode, mp4FrameRate: frameRate } = document
     const { plays } = transport
     transport.pause()
-    await run.start(content, { quality, encodingMode, frameRate })
+    await run.start(content, choiceOf(document))
     if (plays) transport.play()
   }
 

@@ -1,12 +1,19 @@
-import type { ExportQuality, ExportEncodingMode, Mp4FrameRate, ExportBackendPreference } from '../../model/export-settings'
+import type {
+  ExportBackendPreference, ExportEncodingMode, ExportPipelineModel, ExportQuality, GifFrameRate, GifSizePreset, Mp4FrameRate,
+} from '../../model/export-settings'
 import type { EditorState } from '../../model/editor-state'
 import { heardSounds, type HeardSound, type Voices } from '../../model/heard-sounds'
 import { playedTimeline } from '../../model/played-timeline'
 import { sourceAudioOfClip } from '../../model/source-audio-edits'
 import type { ExportProgress } from '../../export/export-progress'
+import type { FilmConfig } from '../../export/export-run'
+import type { FilmExporter } from '../../export/film-exporter'
 import type { FilmPictures } from '../../export/film-pictures'
+import { earlierScene } from '../../export/earlier-scene'
+import { GifExporter } from '../../export/gif-exporter'
+import { LegacyVideoExporter } from '../../export/legacy-video-exporter'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
-import { computeAspectOutputSize, computeExportBitrate, qualityOutputSize, type Size } from '../../export/output-size'
+import { computeAspectOutputSize, computeExportBitrate, gifOutputSize, qualityOutputSize, type Size } from '../../export/output-size'
 import { PagePictures } from '../../export/page-pictures'
 import { SegmentedPictures } from '../../export/segments/segmented-pictures'
 import { RecordingSound } from '../../export/sound/recording-sound'
@@ -16,7 +23,18 @@ import { VideoExporter } from '../../export/video-exporter'
 import { hasGraphicsCard } from '../../render/paint/graphics-card'
 import type { SceneProject } from '../../render/scene/scene'
 
-export interface ExportChoice {
+export type ExportChoice = Mp4Choice | GifChoice
+
+export interface GifChoice {
+  format: 'gif'
+  frameRate: GifFrameRate
+  loop: boolean
+  sizePreset: GifSizePreset
+}
+
+export interface Mp4Choice {
+  format: 'mp4'
+  pipelineModel: ExportPipelineModel
   quality: ExportQuality
   encodingMode: ExportEncodingMode
   frameRate: Mp4FrameRate
@@ -41,32 +59,54 @@ export interface ExportContent {
   companionStartDelayMsByPath: Readonly<Record<string, number>>
 }
 
+/** GIFs and the earlier pipeline have no clip looks, transitions and avatar. */
+export const isEarlierExport = (choice: ExportChoice): boolean => choice.format === 'gif' || choice.pipelineModel === 'legacy'
+
 /** The finished picture at the recording's own resolution. In its own shape, it is as large as what the crop leaves. */
 export function exportFrameSize({ width, height }: Size, { aspectRatio, cropRegion }: Pick<EditorState, 'aspectRatio' | 'cropRegion'>): Size {
   const source = aspectRatio === 'native' ? { width: width * cropRegion.width, height: height * cropRegion.height } : { width, height }
   return computeAspectOutputSize(source, aspectRatio)
 }
 
-/** An MP4 export of the edited recording, ready to run, and the size of its pictures. Fails when nothing here encodes H.264. */
-export async function createMp4Export(
-  content: ExportContent,
-  choice: ExportChoice,
-  onProgress: (progress: ExportProgress) => void,
-): Promise<{ exporter: VideoExporter; size: Size }> {
+/** An export that is ready to run, and the size of its pictures. */
+export interface ExportJob {
+  exporter: FilmExporter<FilmConfig>
+  size: Size
+}
+
+/** Fails when an MP4 is wanted and nothing here encodes H.264. */
+export async function createExport(content: ExportContent, choice: ExportChoice, onProgress: (progress: ExportProgress) => void): Promise<ExportJob> {
+  return choice.format === 'gif' ? createGifExport(content, choice, onProgress) : createMp4Export(content, choice, onProgress)
+}
+
+function createGifExport(content: ExportContent, { frameRate, loop, sizePreset }: GifChoice, onProgress: (progress: ExportProgress) => void): ExportJob {
   const { document, scene, videoUrl, durationSec } = content
-  const { quality, encodingMode, frameRate } = choice
+  const size = gifOutputSize(exportFrameSize(content.videoSize, document), sizePreset)
+  const { trimRegions, speedRegions } = playedTimeline(document.clipRegions, durationSec * 1000)
+  const exporter = new GifExporter({
+    videoUrl, ...size, frameRate, loop, trimRegions, speedRegions, onProgress,
+    // Where colours are reduced by several workers, these had best draw, too.
+    createPictures: () => new SegmentedPictures({ ...size, project: earlierScene(scene) }),
+  })
+  return { exporter, size }
+}
+
+async function createMp4Export(content: ExportContent, choice: Mp4Choice, onProgress: (progress: ExportProgress) => void): Promise<ExportJob> {
+  const { document, scene, videoUrl, durationSec } = content
+  const { quality, encodingMode, frameRate, pipelineModel } = choice
+  const isLegacy = pipelineModel === 'legacy'
   const supported = await findSupportedExportSize(exportFrameSize(content.videoSize, document), frameRate)
   const size = qualityOutputSize(supported, quality)
 
   const played = playedTimeline(document.clipRegions, durationSec * 1000)
   const { trimRegions, speedRegions } = played
 
-  const exporter = new VideoExporter({
+  const exporter = new (isLegacy ? LegacyVideoExporter : VideoExporter)({
     videoUrl,
     ...size,
     frameRate,
     encodingMode,
-    bitrate: computeExportBitrate({ ...size, frameRate, quality, encodingMode, useModernNativeStaticLayout: true }),
+    bitrate: computeExportBitrate({ ...size, frameRate, quality, encodingMode, useModernNativeStaticLayout: !isLegacy }),
     preferredEncoderPath: supported.encoderPath,
     backendPreference: choice.backendPreference ?? 'auto',
     maxEncodeQueue: choice.maxEncodeQueue,
@@ -74,7 +114,7 @@ export async function createMp4Export(
     maxPendingFrames: choice.maxPendingFrames,
     trimRegions,
     speedRegions,
-    createPictures: () => picturesOf({ ...size, project: scene }, choice.renderBackend),
+    createPictures: () => picturesOf({ ...size, project: isLegacy ? earlierScene(scene) : scene }, choice.renderBackend),
     createAudio: () =>
       new RecordingSound({
         videoUrl,
@@ -96,7 +136,7 @@ export async function createMp4Export(
 }
 
 /** Without a graphics card the processor draws by itself, far faster than it can stand in for one. */
-const picturesOf = (film: Size & { project: SceneProject }, preferredRenderBackend: ExportChoice['renderBackend']): FilmPictures =>
+const picturesOf = (film: Size & { project: SceneProject }, preferredRenderBackend: Mp4Choice['renderBackend']): FilmPictures =>
   preferredRenderBackend || hasGraphicsCard() ? new PagePictures(new ModernFrameRenderer({ ...film, preferredRenderBackend })) : new SegmentedPictures(film)
 
 const addedSound = ({ audioPath, startMs, endMs, gain, loopCrossfadeMs }: HeardSound): AddedSound => ({

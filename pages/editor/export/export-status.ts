@@ -1,10 +1,11 @@
 import type { ExportProgress } from '../../export/export-progress'
+import { isEarlierExport, type ExportChoice } from './export-job'
 
 export interface ExportStatus {
   /** 0 to 100, or null while nothing can be counted. */
   percent: number | null
   /** What is being done: the name of its text. */
-  activity: 'preparing' | 'saving' | 'renderingAudio' | 'muxingAndSaving' | 'muxingAndSavingPercent' | 'completePercent'
+  activity: 'preparing' | 'saving' | 'renderingAudio' | 'muxingAndSaving' | 'muxingAndSavingPercent' | 'finalizingPercent' | 'completePercent'
   /** Seconds until the file is finished. */
   remainingSec: number | null
   renderFps: string | null
@@ -22,8 +23,8 @@ function runtimeLabelOf({ renderBackend, encodeBackend, encoderName }: ExportPro
   return road && encoderName ? `${road} (${encoderName})` : road || encoderName || null
 }
 
-/** What the popover says about a running export. */
-export function deriveExportStatus(progress: ExportProgress | null): ExportStatus {
+/** What the popover says about a running export. An earlier one, or a GIF, tells less about its end. */
+export function deriveExportStatus(progress: ExportProgress | null, choice: ExportChoice | null): ExportStatus {
   const quiet = { percent: null, remainingSec: null, renderFps: null, isMixing: false, runtimeLabel: progress && runtimeLabelOf(progress) }
   if (!progress || progress.phase === 'preparing') return { ...quiet, activity: 'preparing' }
   const { phase, renderProgress, percentage, audioProgress, renderFps, estimatedTimeRemaining } = progress
@@ -34,6 +35,7 @@ export function deriveExportStatus(progress: ExportProgress | null): ExportStatu
   }
   if (phase === 'finalizing') {
     const percent = Math.round(Math.min(100, Math.max(0, renderProgress ?? percentage)))
+    if (choice && isEarlierExport(choice)) return { ...quiet, remainingSec, percent, activity: 'finalizingPercent' }
     if (percent >= 98) return { ...quiet, remainingSec, activity: 'muxingAndSaving' }
     return { ...quiet, remainingSec, percent, activity: 'muxingAndSavingPercent' }
   }

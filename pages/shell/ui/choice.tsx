@@ -1,10 +1,12 @@
 import { RadioGroup } from 'radix-ui'
+import type { ReactNode } from 'react'
 import { classes } from './classes'
 import { Tip } from './tip'
 
 export interface ChoiceOption<Value extends string> {
   value: Value
   label: string
+  icon?: ReactNode
   /** A second, quiet line. */
   detail?: string
   /** Why it can't be chosen now. */
@@ -46,7 +48,7 @@ export function Choice<Value extends string>({ label, value, options, onChange }
   )
 }
 
-function Option({ value, label, detail, unavailable }: ChoiceOption<string>) {
+function Option({ value, label, icon, detail, unavailable }: ChoiceOption<string>) {
   return (
     <RadioGroup.Item
       value={value}
@@ -57,7 +59,7 @@ function Option({ value, label, detail, unavailable }: ChoiceOption<string>) {
         detail && 'py-1.5',
       )}
     >
-      {label}
+      {icon ? <span className="flex items-center gap-1.5">{icon}{label}</span> : label}
       {detail && <span className="tabular text-[11px] font-normal text-muted-foreground">{detail}</span>}
     </RadioGroup.Item>
   )
