@@ -166,7 +166,7 @@ export function takeUpload({ sessionId, clientId, events }: Extract<FromExtensio
 }
 
 function keep(session: CaptureSession): void {
-  if (isLatest(session)) saveLastCaptureSession(session)
+  if (isLatest(session)) saveLastCaptureSession(capturedBy(session))
   broadcast(wrenlowOperations.onEventsReady, { sessionId: session.id, count: session.events.length })
 }
 
@@ -220,7 +220,8 @@ export function finalizeCaptureSessions(): void {
   for (const session of captureSessions.values()) if (session.mergeTimer) finalizeCaptureSession(session)
 }
 
+const capturedBy = ({ id, events, film }: CaptureSession): CapturedEventsResult => ({ events, sessionId: id, videoStartedAt: film?.startedAt ?? null })
+
 export async function getCapturedEvents(): Promise<CapturedEventsResult> {
-  const session = activeCaptureSession
-  return session ? { events: session.events, sessionId: session.id, videoStartedAt: session.film?.startedAt ?? null } : loadLastCaptureSession()
+  return activeCaptureSession ? capturedBy(activeCaptureSession) : loadLastCaptureSession()
 }

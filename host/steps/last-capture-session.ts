@@ -6,7 +6,6 @@ import * as z from 'zod/mini'
 import { capturedEvent, type CapturedEventsResult } from '../../bridge/records'
 import { USER_DATA_DIR } from '../folders'
 import { parseJsonText, replaceFile } from '../json-file'
-import type { CaptureSession } from './capture-session'
 
 const path = join(USER_DATA_DIR, 'wrenlow-last-session.json')
 const stored = z.object({
@@ -15,13 +14,12 @@ const stored = z.object({
   videoStartedAt: z.catch(z.nullable(z.number()), null),
 })
 
+const nothing: CapturedEventsResult = { events: [], sessionId: null, videoStartedAt: null }
 let lastWrite: Promise<void> = Promise.resolve()
 
 /** Null empties it. A disk that takes nothing more loses the steps, not the recording. */
-export function saveLastCaptureSession(session: CaptureSession | null): void {
-  const content = JSON.stringify(session
-    ? { events: session.events, sessionId: session.id, videoStartedAt: session.film?.startedAt ?? null }
-    : { events: [], sessionId: null })
+export function saveLastCaptureSession(captured: CapturedEventsResult | null): void {
+  const content = JSON.stringify(captured ?? nothing)
   lastWrite = lastWrite.then(() => replaceFile(path, content)).catch((error) => console.warn('[Corvane] The steps could not be stored:', error))
 }
 
@@ -30,7 +28,7 @@ export async function loadLastCaptureSession(): Promise<CapturedEventsResult> {
   try {
     return z.parse(stored, parseJsonText(await readFile(path, 'utf8')))
   } catch {
-    return { events: [], sessionId: null, videoStartedAt: null }
+    return nothing
   }
 }
 

@@ -5,13 +5,18 @@ import { buildProjectFile } from '../../model/project-file'
 import { selectedId } from '../../model/selection'
 import { recordEditorAction } from '../../shell/action-log'
 import { fillReportSlot, type ProjectContext } from '../../shell/report-slots'
-import type { Editor } from '../editor'
+import type { EditorExportState } from '../export/editor-export'
 import { isRunning } from '../export/export-stage'
-import { storedStateOf } from '../session/editor-session'
+import { storedStateOf, type EditorSession } from '../session/editor-session'
+import type { Transport } from '../transport/transport'
 import { buildEditorSummaryLines } from './editor-summary'
 import { observeEditorStalls } from './editor-stalls'
 
-type ReportedEditor = Pick<Editor, 'session' | 'transport' | 'exportState'>
+interface ReportedEditor {
+  readonly session: EditorSession
+  readonly transport: Transport
+  exportState: () => EditorExportState | null
+}
 
 /** As long as the editor is open. Answers how to end it. */
 export function reportEditor(editor: ReportedEditor): () => void {

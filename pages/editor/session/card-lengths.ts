@@ -1,47 +1,17 @@
-import { openMediaInput } from '../../media/media-input'
-import { cardHasContent, clampCardDuration, type IntroOutroSide } from '../../model/cards'
+import { cardHasContent, clampCardDuration, type IntroOutroConfig, type IntroOutroSide } from '../../model/cards'
 import type { CardLengths } from '../transport/film-steps'
-import type { EditorSession, SessionState } from './editor-session'
+
+interface CardState {
+  document: { introOutro: IntroOutroConfig }
+  /** By path, as they become known. */
+  cardClipLengthsMs: Readonly<Record<string, number>>
+}
 
 /** A card is as long as it is set to be, a film of the user's plays whole. */
-export function cardLengthsOf({ document: { introOutro }, cardClipLengthsMs }: Pick<SessionState, 'document' | 'cardClipLengthsMs'>): CardLengths {
+export function cardLengthsOf({ document: { introOutro }, cardClipLengthsMs }: CardState): CardLengths {
   const lengthOf = (side: IntroOutroSide) => {
     if (!cardHasContent(side, introOutro.logoDataUrl)) return 0
     return side.mode === 'video' ? (cardClipLengthsMs[side.videoPath] ?? 0) : clampCardDuration(side)
   }
   return { introMs: lengthOf(introOutro.intro), outroMs: lengthOf(introOutro.outro) }
-}
-
-/** 0 for a file that is gone or shows nothing. */
-async function clipLengthMs(path: string): Promise<number> {
-  try {
-    const { input, video } = await openMediaInput(path)
-    try {
-      return video ? Math.round((await input.computeDuration()) * 1000) : 0
-    } finally {
-      input.dispose()
-    }
-  } catch {
-    return 0
-  }
-}
-
-/** Finds out how long the films are that stand for a card. Answers how to end it. */
-export function followCardClips(session: EditorSession): () => void {
-  const measure = async (path: string) => {
-    const { openings } = session.state
-    const keep = (lengthMs: number) =>
-      session.store.setState(({ cardClipLengthsMs }) => ({ cardClipLengthsMs: { ...cardClipLengthsMs, [path]: lengthMs } }))
-    keep(0)
-    const lengthMs = await clipLengthMs(path)
-    if (session.state.openings === openings) keep(lengthMs)
-  }
-  const follow = () => {
-    const { intro, outro } = session.state.document.introOutro
-    for (const { mode, videoPath } of [intro, outro]) {
-      if (mode === 'video' && videoPath && !(videoPath in session.state.cardClipLengthsMs)) void measure(videoPath)
-    }
-  }
-  follow()
-  return session.store.subscribe(follow)
 }
