@@ -80,7 +80,7 @@ export const staticLayoutExportRequest = z.object({
   webcamMirror: z.optional(z.boolean()),
   webcamTimeOffsetMs: optionalFigure,
 
-  /** A sample for each frame of the output; one that repeats the last is left out. */
+  /** A sample for each frame of the output. A cursor that rests has one, with the time of its last frame there. */
   cursorTelemetry: z.optional(z.array(staticLayoutCursorSample)),
   /** In output pixels. */
   cursorSize: optionalFigure,

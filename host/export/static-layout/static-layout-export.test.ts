@@ -222,7 +222,10 @@ test('whatever a compositor does wrong, the next way makes the whole film or the
   Object.assign(stallLimits, { cuda: 60_000, windows: 60_000 })
   expect(Math.max(...reports.filter(({ sessionId }) => sessionId === 'cuda-tears-lines').map(({ currentFrame }) => currentFrame))).toBe(30)
   const diagnostics = join(userDataDir, 'native-export-diagnostics')
-  const stalled = readdirSync(diagnostics).find((name) => name.endsWith('-cuda-hangs.manifest.json'))!
+  const kept = readdirSync(diagnostics)
+  // Of the last runs only.
+  expect(new Set(kept.map((name) => name.split('-')[0])).size).toBeLessThanOrEqual(20)
+  const stalled = kept.find((name) => name.endsWith('-cuda-hangs.manifest.json'))!
   expect(JSON.parse(readFileSync(join(diagnostics, stalled), 'utf8'))).toMatchObject({ timedOut: true, signal: 'SIGKILL', summary: null })
 })
 
