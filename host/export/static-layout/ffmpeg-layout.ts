@@ -26,7 +26,9 @@ export interface FilmJob {
   metrics: StaticLayoutExportMetrics
 }
 
-const RUN_LIMIT_MS = 15 * 60 * 1000
+const SHORTEST_LIMIT_MS = 15 * 60 * 1000
+/** How much longer than it plays a film may take to make. */
+const SLOWEST_PACE = 2
 const BACKGROUND_LIMIT_MS = 2 * 60 * 1000
 const DEVICE_LIMIT_MS = 10_000
 const DEFAULT_CHUNK_SEC = 120
@@ -64,8 +66,9 @@ export async function makeFilmWithFfmpeg(job: FilmJob): Promise<void> {
   else await makeOverColor(job, layout)
 }
 
-async function run({ ffmpegPath, signal }: FilmJob, args: string[], limitMs = RUN_LIMIT_MS): Promise<TrackedProcessResult> {
-  const result = await runTrackedProcess(ffmpegPath, args, limitMs, { signal })
+async function run({ ffmpegPath, signal, request }: FilmJob, args: string[], limitMs?: number): Promise<TrackedProcessResult> {
+  const filmLimitMs = Math.max(SHORTEST_LIMIT_MS, request.durationSec * 1000 * SLOWEST_PACE)
+  const result = await runTrackedProcess(ffmpegPath, args, limitMs ?? filmLimitMs, { signal })
   signal.throwIfAborted()
   return result
 }
