@@ -56,6 +56,7 @@ const checks = {
   muxExportedVideoAudio: [{ video: bytes }, { options: exportAudioMuxOptions }],
   muxExportedVideoAudioFromPath: [{ tempPath: text }, { options: exportAudioMuxOptions }],
   decodeExportSound: [{ mediaPath: text }, { tempPath: text }],
+  encodeExportSound: [{ options: exportAudioMuxOptions }, { tempPath: text }],
   openExportStream: [{ options: optional(z.object({ extension: optional(text) })) }],
   writeExportStreamChunk: [{ streamId: text }, { position: z.number() }, { bytes }],
   closeExportStream: [{ streamId: text }, { options: optional(z.object({ abort: optional(z.boolean()) })) }],

@@ -21,6 +21,8 @@ export const exportAudioMuxOptions = z.object({
   audioSourceSampleRate: z.optional(z.number()),
   /** The page's mix: a WAV written through an export stream. */
   editedAudioTempPath: z.optional(z.string()),
+  /** That file is AAC already, made by `encodeExportSound`. */
+  isEncoded: z.optional(z.boolean()),
   outputDurationSec: z.optional(z.number()),
 })
 export type ExportAudioMuxOptions = z.infer<typeof exportAudioMuxOptions>

@@ -42,3 +42,22 @@ test('packets arrive once and in order, whatever breaks in between', () => {
     b.disconnect()
   }))
 })
+
+test('a long text travels once, whatever comes between, and arrives each time', () => {
+  const heard: unknown[] = []
+  const [from, to] = [new Line(() => {}), new Line((packet) => heard.push(packet))]
+  const sizes: number[] = []
+  from.connect({
+    send(data) {
+      sizes.push(data.length)
+      to.take(data)
+    },
+  }, 0)
+  const pictures = Array.from({ length: 6 }, (_, index) => String(index).repeat(200_000))
+  expect(() => from.send([pictures[5], () => {}])).toThrow()
+  const packets = [0, 0, 1, 0, 2, 3, 4, 5, 0, 5].map((index, padding) => ({ padding, wallpaper: pictures[index], list: [pictures[index]] }))
+  for (const packet of packets) from.send(packet)
+  expect(heard).toEqual(packets)
+  expect(sizes.map((size) => size > 200_000)).toEqual([true, false, true, false, true, true, true, true, true, false])
+  to.disconnect()
+})

@@ -15,6 +15,9 @@ export class Line {
   private unconfirmedBytes = 0
   private timer: ReturnType<typeof setTimeout> | null = null
   private socket: LineSocket | null = null
+  /** Each travels once; from then on its number stands for it. */
+  private sentTexts: string[] = []
+  private readonly receivedTexts: string[] = []
 
   constructor(private readonly onPacket: (packet: unknown) => void) {}
 
@@ -24,7 +27,10 @@ export class Line {
   }
 
   send(packet: unknown): void {
-    const bytes = pack(packet)
+    // A packet that cannot be sent must leave nothing behind that the other end has never seen.
+    const texts = [...this.sentTexts]
+    const bytes = pack(packet, texts)
+    this.sentTexts = texts
     this.kept.push(bytes)
     this.socket?.send(bytes)
   }
@@ -48,7 +54,7 @@ export class Line {
     // Confirming each packet would double the traffic; the other end can hold a few for a moment.
     if (this.unconfirmedBytes > 4_000_000) this.reportCount()
     else this.timer ??= setTimeout(() => this.reportCount(), 200)
-    this.onPacket(unpack(data))
+    this.onPacket(unpack(data, this.receivedTexts))
   }
 
   private reportCount(): void {

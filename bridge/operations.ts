@@ -167,6 +167,8 @@ export const appApiOperations = {
   muxExportedVideoAudioFromPath: request<[tempPath: string, options: ExportAudioMuxOptions], SuccessResult<ExportedTemp>>('mux-exported-video-audio-from-path'),
   /** Writes the sound of a media file into an export's temporary WAV. */
   decodeExportSound: request<[mediaPath: string, tempPath: string], SuccessResult>('decode-export-sound'),
+  /** Makes the film's sound in an export's temporary M4A, and answers what is then left to do. */
+  encodeExportSound: request<[options: ExportAudioMuxOptions, tempPath: string], SuccessResult<{ options?: ExportAudioMuxOptions }>>('encode-export-sound'),
   openExportStream: request<[options?: { extension?: string }], SuccessResult<{ streamId?: string; tempPath?: string }>>('export-stream-open'),
   writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
   closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult<{ tempPath?: string | null; bytesWritten?: number }>>('export-stream-close'),

@@ -5,7 +5,7 @@ type BufferKind = 'buffer' | 'Uint8Array' | 'Int8Array' | 'Uint8ClampedArray' | 
   | 'Int32Array' | 'Float32Array' | 'Float64Array' | 'BigInt64Array' | 'BigUint64Array' | 'DataView'
 type Place = (string | number)[]
 /** Place, what stands there, and for buffers their length in bytes. */
-type Note = [place: Place, kind: BufferKind | 'undefined' | 'date' | 'number', detail?: number | string]
+type Note = [place: Place, kind: BufferKind | 'undefined' | 'date' | 'number' | 'text', detail?: number | string]
 
 const viewTypes = {
   Uint8Array, Int8Array, Uint8ClampedArray, Uint16Array, Int16Array, Uint32Array, Int32Array, Float32Array, Float64Array,
@@ -18,9 +18,22 @@ const align = (length: number) => (length + 7) & ~7
 const encoder = new TextEncoder()
 const decoder = new TextDecoder()
 
+/** An uploaded picture stands in its project as text, and each save of the project has it again. */
+const LONG_TEXT = 100_000
+const MOST_LONG_TEXTS = 4
+
+/** Where a long text stands among those that have travelled before, or -1. Both ends remember the same ones. */
+function recall(longTexts: string[], text: string): number {
+  const known = longTexts.indexOf(text)
+  if (known >= 0) return known
+  longTexts.push(text)
+  if (longTexts.length > MOST_LONG_TEXTS) longTexts.shift()
+  return known
+}
+
 /** [length of the header][header][padding][buffers, each padded to 8 bytes] */
-export function pack(value: unknown): Uint8Array<ArrayBuffer> {
-  const { value: plain, notes, buffers } = flatten(value)
+export function pack(value: unknown, longTexts?: string[]): Uint8Array<ArrayBuffer> {
+  const { value: plain, notes, buffers } = flatten(value, longTexts)
   const header = encoder.encode(JSON.stringify(notes.length ? [plain, notes] : [plain]))
   const total = buffers.reduce((sum, buffer) => sum + align(buffer.byteLength), align(4 + header.length))
   const packed = new Uint8Array(total)
@@ -35,7 +48,7 @@ export function pack(value: unknown): Uint8Array<ArrayBuffer> {
 }
 
 /** Buffers come out as copies of their own, so that nobody holds a whole message by one of its parts. */
-export function unpack(packed: Uint8Array): unknown {
+export function unpack(packed: Uint8Array, longTexts?: string[]): unknown {
   const length = new DataView(packed.buffer, packed.byteOffset, packed.byteLength).getUint32(0, true)
   let at = align(4 + length)
   return restore(JSON.parse(decoder.decode(packed.subarray(4, 4 + length))), (bytes) => {
@@ -43,7 +56,7 @@ export function unpack(packed: Uint8Array): unknown {
     const start = packed.byteOffset + at
     at += align(bytes)
     return packed.buffer.slice(start, start + bytes) as ArrayBuffer
-  })
+  }, longTexts)
 }
 
 /** The form without buffers, for the synchronous road. */
@@ -57,7 +70,7 @@ export function unpackText(text: string): unknown {
   return restore(JSON.parse(text), () => { throw new Error('Buffers cannot travel in a synchronous call') })
 }
 
-function flatten(root: unknown): Plain {
+function flatten(root: unknown, longTexts?: string[]): Plain {
   const notes: Note[] = []
   const buffers: Uint8Array[] = []
   const place: Place = []
@@ -74,6 +87,11 @@ function flatten(root: unknown): Plain {
     if (typeof value === 'number' && (!Number.isFinite(value) || Object.is(value, -0))) return note('number', Object.is(value, -0) ? '-0' : String(value))
     if (typeof value === 'function' || typeof value === 'symbol' || typeof value === 'bigint') {
       throw new TypeError(`A ${typeof value} cannot travel between page and host (${place.join('.') || 'the value itself'})`)
+    }
+    if (longTexts && typeof value === 'string' && value.length >= LONG_TEXT) {
+      const known = recall(longTexts, value)
+      note('text', known)
+      return known < 0 ? value : null
     }
     if (typeof value !== 'object' || value === null) return value
     // By name, not by class: buffers may come from another frame of the page.
@@ -106,7 +124,7 @@ function flatten(root: unknown): Plain {
   return { value: visit(root), notes, buffers }
 }
 
-function restore(content: unknown, nextBuffer: (bytes: number) => ArrayBuffer): unknown {
+function restore(content: unknown, nextBuffer: (bytes: number) => ArrayBuffer, longTexts: string[] = []): unknown {
   const [value, notes = []] = content as [unknown, Note[]?]
   const holder = { value }
   for (const [place, kind, detail] of notes) {
@@ -116,12 +134,14 @@ function restore(content: unknown, nextBuffer: (bytes: number) => ArrayBuffer): 
       target = target[key] as Record<string | number, unknown>
       key = step
     }
-    target[key] = restoreOne(kind, detail, nextBuffer)
+    if (kind !== 'text') target[key] = restoreOne(kind, detail, nextBuffer)
+    else if (detail === -1) recall(longTexts, target[key] as string)
+    else target[key] = longTexts[detail as number]
   }
   return holder.value
 }
 
-function restoreOne(kind: Note[1], detail: Note[2], nextBuffer: (bytes: number) => ArrayBuffer): unknown {
+function restoreOne(kind: Exclude<Note[1], 'text'>, detail: Note[2], nextBuffer: (bytes: number) => ArrayBuffer): unknown {
   if (kind === 'undefined') return undefined
   if (kind === 'number') return Number(detail)
   if (kind === 'date') return new Date((detail ?? NaN) as number)

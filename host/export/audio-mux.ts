@@ -29,34 +29,36 @@ const SLOWEST_BYTES_PER_MS = 10_000
  * Puts the sound where its timestamps say before anything is cut: it may begin after the picture, and a recorder
  * leaves gaps where there was nothing to hear.
  */
-const timedSound = '[1:a]aresample=async=1:first_pts=0'
+const inTime = 'aresample=async=1:first_pts=0'
+/** The sound as an input of FFmpeg: the second one, after the picture. */
+const beside = 1
 
 /** Milliseconds are rarely whole after a change of speed, and what is rounded off adds up over many clips. */
 const seconds = (ms: number) => (ms / 1000).toFixed(6).replace(/0{1,3}$/, '')
 const isLength = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
 
 /** Cuts the sound into the stretches that stay and joins them. */
-function joinedStretches(label: string, stretches: { startMs: number; endMs: number; filter?: string }[]): string {
+function joinedStretches(label: string, input: number, stretches: { startMs: number; endMs: number; filter?: string }[]): string {
   const sources = stretches.map((_stretch, index) => `[${label}_source_${index}]`)
   const cut = stretches.map((_stretch, index) => `[${label}_${index}]`)
   return [
-    `${timedSound}${stretches.length > 1 ? `,asplit=${stretches.length}` : ''}${sources.join('')}`,
+    `[${input}:a]${inTime}${stretches.length > 1 ? `,asplit=${stretches.length}` : ''}${sources.join('')}`,
     ...stretches.map(({ startMs, endMs, filter = '' }, index) =>
       `${sources[index]}atrim=start=${seconds(startMs)}:end=${seconds(endMs)},asetpts=PTS-STARTPTS${filter}${cut[index]}`),
     stretches.length > 1 ? `${cut.join('')}concat=n=${stretches.length}:v=0:a=1[aout]` : `${cut[0]}anull[aout]`,
   ].join(';')
 }
 
-export function buildTrimAudioGraph(segments: readonly KeptSourceSegment[]): string | null {
-  return segments.length > 0 ? joinedStretches('trimmed_audio', [...segments]) : null
+export function buildTrimAudioGraph(segments: readonly KeptSourceSegment[], input = beside): string | null {
+  return segments.length > 0 ? joinedStretches('trimmed_audio', input, [...segments]) : null
 }
 
 /** Null when FFmpeg cannot pace one of the stretches; the page then mixes the sound itself. */
-export function buildEditedAudioGraph(segments: readonly SpeedSegment[], sampleRate: number): string | null {
+export function buildEditedAudioGraph(segments: readonly SpeedSegment[], sampleRate: number, input = beside): string | null {
   const isUsable = ({ startMs, endMs, speed }: SpeedSegment) =>
     Number.isFinite(startMs) && Number.isFinite(endMs) && startMs >= 0 && endMs >= 0 && endMs - startMs > 0.5 && speed >= 0.5 && speed <= 2
   if (segments.length === 0 || !(Math.round(sampleRate) >= 1) || !Number.isFinite(sampleRate) || !segments.every(isUsable)) return null
-  return joinedStretches('edited_audio', segments.map(({ startMs, endMs, speed }) => ({
+  return joinedStretches('edited_audio', input, segments.map(({ startMs, endMs, speed }) => ({
     startMs, endMs, filter: Math.abs(speed - 1) > 0.0005 ? pacing(speed, (endMs - startMs) / speed) : '',
   })))
 }
@@ -65,22 +67,25 @@ export function buildEditedAudioGraph(segments: readonly SpeedSegment[], sampleR
 const pacing = (speed: number, lengthMs: number) =>
   `,apad=pad_dur=0.2,atempo=${speed.toFixed(6)},atrim=duration=${(lengthMs / 1000).toFixed(6)}`
 
-/** The filters and the streams that go into the file. */
-function soundMapping(options: ExportAudioMuxOptions): string[] {
-  const mapped = (graph: string | null, label = 'aout') =>
-    graph ? ['-filter_complex', graph, '-map', '0:v:0', '-map', `[${label}]`] : ['-map', '0:v:0', '-map', '1:a:0']
-  if (options.audioMode === 'trim-source') return mapped(buildTrimAudioGraph(options.trimSegments ?? []))
+/** The filters, and the sound that goes into the file. */
+function soundMapping(options: ExportAudioMuxOptions, input: number): string[] {
+  const mapped = (graph: string | null, label = 'aout') => (graph ? ['-filter_complex', graph, '-map', `[${label}]`] : ['-map', `${input}:a:0`])
+  if (options.audioMode === 'trim-source') return mapped(buildTrimAudioGraph(options.trimSegments ?? [], input))
   if (options.audioMode !== 'edited-track' || options.editedTrackStrategy !== 'filtergraph-fast-path') return mapped(null)
-  const graph = buildEditedAudioGraph(options.editedTrackSegments ?? [], options.audioSourceSampleRate ?? 0)
+  const graph = buildEditedAudioGraph(options.editedTrackSegments ?? [], options.audioSourceSampleRate ?? 0, input)
   if (!graph) throw new Error('Edited-track filtergraph inputs are incomplete for native export')
   if (!isLength(options.outputDurationSec)) return mapped(graph)
   // Silence fills what the sound is too short for.
   return mapped(`${graph};[aout]apad,atrim=duration=${options.outputDurationSec.toFixed(3)},asetpts=PTS-STARTPTS[aout_sync]`, 'aout_sync')
 }
 
-function soundCodec({ audioMode, audioSourceCodec = '' }: ExportAudioMuxOptions): string[] {
-  if (audioMode === 'copy-source' && /aac|mp4a|mpeg-4 audio|mp3|alac/i.test(audioSourceCodec)) return ['-c:a', 'copy']
-  const filter = audioMode === 'copy-source' ? ['-af', 'aresample=async=1:first_pts=0'] : []
+/** Whether the sound goes into the film as it is. */
+const isCopied = ({ audioMode, audioSourceCodec = '', isEncoded = false }: ExportAudioMuxOptions) =>
+  isEncoded || (audioMode === 'copy-source' && /aac|mp4a|mpeg-4 audio|mp3|alac/i.test(audioSourceCodec))
+
+function soundCodec(options: ExportAudioMuxOptions): string[] {
+  if (isCopied(options)) return ['-c:a', 'copy']
+  const filter = options.audioMode === 'copy-source' ? ['-af', inTime] : []
   return [...filter, '-c:a', 'aac', '-b:a', '192k']
 }
 
@@ -93,7 +98,7 @@ export function buildAudioMuxArgs(
     '-y', '-hide_banner', '-loglevel', 'error',
     ...(progressPipe === undefined ? [] : ['-stats_period', '0.5', '-progress', `pipe:${progressPipe}`, '-nostats']),
     '-i', videoPath, '-i', audioPath,
-    ...soundMapping(options),
+    '-map', '0:v:0', ...soundMapping(options, beside),
     '-c:v', 'copy',
     ...soundCodec(options),
     ...length,
@@ -183,6 +188,24 @@ export async function muxExportTemp(tempPath: string, options: ExportAudioMuxOpt
     await deleteExportTemp(tempPath)
     throw error
   }
+}
+
+/**
+ * Cuts, paces and encodes the sound of a film whose pictures are still being drawn, into an export's own file. What it
+ * answers leaves only copying for the end. Discarding the file ends it.
+ */
+export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath: string): Promise<ExportAudioMuxOptions> {
+  const audioPath = isCopied(options) ? null : muxedSound(options)
+  if (!audioPath) return options
+  const { outputDurationSec, editedAudioTempPath } = options
+  const args = [
+    '-y', '-hide_banner', '-loglevel', 'error', '-i', audioPath, ...soundMapping(options, 0), ...soundCodec(options),
+    ...(isLength(outputDurationSec) ? ['-t', outputDurationSec.toFixed(3)] : []), tempPath,
+  ]
+  const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))
+  if (!run.success) throw new Error(describeProcessFailure(run))
+  if (editedAudioTempPath) await deleteExportTemp(editedAudioTempPath)
+  return { audioMode: 'edited-track', editedTrackStrategy: 'offline-render-fallback', editedAudioTempPath: tempPath, isEncoded: true, outputDurationSec }
 }
 
 /** Writes all that a file lets us hear into an export's own WAV. Discarding the WAV ends it. */

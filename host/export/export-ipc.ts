@@ -12,7 +12,7 @@ import { whenPageIsGone } from '../page-gone'
 import { plainFailure } from '../plain-failure'
 import { onQuit } from '../quit'
 import { approveMediaFile } from '../media/approved-media'
-import { decodeSound, muxExportTemp } from './audio-mux'
+import { decodeSound, encodeExportSound, muxExportTemp } from './audio-mux'
 import { removeLeftoverCardFolders } from './card-folders'
 import { exportIntroOutroCard } from './card-download'
 import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFrames } from './card-frames'
@@ -82,6 +82,15 @@ async function muxInMemoryVideo(video: Bytes, options: ExportAudioMuxOptions): P
   return { ...muxed, metrics: { ...muxed.metrics, tempVideoWriteMs, tempVideoBytes: video.byteLength } }
 }
 
+/** Writes one of an export's files for a page. When the page has gone, so has the file. */
+async function writingTemp<Answer extends object>(page: DesktopWindow, tempPath: string, write: () => Promise<Answer>): Promise<SuccessResult<Partial<Answer>>> {
+  return answering(async () => {
+    if (!isAppManagedExportTemp(tempPath)) throw new Error('Temp path is not an app-managed export temp')
+    const release = whenPageIsGone(page, () => void discardExportTemp(tempPath))
+    return write().finally(release)
+  })
+}
+
 /** Ends every FFmpeg of an export; their files go with them. */
 export async function killAllNativeExports(): Promise<void> {
   await Promise.all([...sessions.keys()].map(cancelSession))
@@ -120,13 +129,12 @@ export function registerExportIpc(): void {
   handle(operations.decodeExportSound, async (page, mediaPath, tempPath) => {
     const path = await approveMediaFile(mediaPath)
     if (!path) return { success: false, error: 'This is no media file that may be read' }
-    if (!isAppManagedExportTemp(tempPath)) return { success: false, error: 'Temp path is not an app-managed export temp' }
-    const release = whenPageIsGone(page, () => void discardExportTemp(tempPath))
-    return answering(async () => {
+    return writingTemp(page, tempPath, async () => {
       await decodeSound(path, tempPath)
       return {}
-    }).finally(release)
+    })
   })
+  handle(operations.encodeExportSound, (page, options, tempPath) => writingTemp(page, tempPath, async () => ({ options: await encodeExportSound(options, tempPath) })))
 
   handle(operations.openExportStream, (page, options) => answering(async () => {
     const stream = await openExportTempStream(options)

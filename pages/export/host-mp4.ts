@@ -22,8 +22,8 @@ const NATIVE_ENCODER_QUEUE_LIMIT = 64
 const NATIVE_WRITE_BATCH_MAX_CHUNKS = 12
 const NATIVE_WRITE_BATCH_MAX_BYTES = 2 * 1024 * 1024
 const KEY_FRAME_INTERVAL = 300
-/** FFmpeg copies the picture and encodes the sound about fifty times as fast as they play. */
-const WRITING_SPEED = 50
+/** FFmpeg only copies picture and sound by then, hundreds of times as fast as they play. */
+const WRITING_SPEED = 300
 
 /** The page sends bare H.264, and the host's FFmpeg writes the MP4 with its sound. */
 export class HostMp4 implements ExportRoad {

@@ -1,3 +1,4 @@
+import type { ExportAudioMuxOptions } from '../../bridge/export-records'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import { defaultH264Codec, type EncoderPath } from './encoder-path'
 import { ExportMuxer } from './export-muxer'
@@ -66,7 +67,8 @@ export class PageMp4 implements ExportRoad {
   private readonly steps: RunSteps
   private readonly progress: ProgressReporter
   private muxer: ExportMuxer | null = null
-  private sound: PlannedSound | null = null
+  /** What the host is told about the sound that its FFmpeg makes. */
+  private hostSound: Promise<ExportAudioMuxOptions> | null = null
   /** Sound on its way into the file. */
   private writing: Promise<void> | null = null
   private isFirst = true
@@ -93,13 +95,15 @@ export class PageMp4 implements ExportRoad {
   }
 
   async start(sound: PlannedSound): Promise<void> {
-    const { plan } = sound
+    const { audio, plan, durationSec } = sound
     const hostMakesSound = plan.strategy === 'filtergraph-fast-path'
     const muxer = new ExportMuxer(this.config, hostMakesSound ? 'none' : plan.muxing)
     this.muxer = muxer
     await this.steps.step(muxer.initialize(), () => muxer.destroy())
-    if (hostMakesSound) this.sound = sound
-    else if (plan.audioMode !== 'none') this.writing = this.writeSound(muxer, sound)
+    if (hostMakesSound) {
+      this.hostSound = audio.hostOptions(plan, durationSec, () => {})
+      this.hostSound.catch((error) => muxer.fail(error))
+    } else if (plan.audioMode !== 'none') this.writing = this.writeSound(muxer, sound)
   }
 
   /** A failure reaches whoever writes the pictures. */
@@ -138,14 +142,14 @@ export class PageMp4 implements ExportRoad {
       work: muxer.finalize().then((muxed): FinishedFile => (muxed.mode === 'stream' ? { tempFilePath: muxed.tempFilePath } : { blob: muxed.blob })),
       letGo: (late) => void discardFile(late),
     })
-    return this.sound ? this.addSound(file, this.sound) : file
+    return this.hostSound ? this.addSound(file, this.hostSound) : file
   }
 
-  private async addSound(silent: FinishedFile, { audio, plan, durationSec }: PlannedSound): Promise<FinishedFile> {
+  private async addSound(silent: FinishedFile, sound: Promise<ExportAudioMuxOptions>): Promise<FinishedFile> {
     const { tempFilePath } = silent
     if (!tempFilePath) throw new Error('FFmpeg audio fallback is unavailable in this environment.')
     try {
-      const options = await this.steps.step(audio.hostOptions(plan, durationSec, () => {}))
+      const options = await this.steps.finish({ name: 'editedAudioRenderMs', stage: 'FFmpeg audio encoding', work: sound, workload: 'audio' })
       const answer = await this.steps.finish({
         name: 'ffmpegAudioMuxMs', stage: 'FFmpeg audio muxing', work: window.appApi!.muxExportedVideoAudioFromPath(tempFilePath, options), workload: 'audio',
         letGo: ({ tempPath }) => void discardFile({ tempFilePath: tempPath }),

@@ -32,11 +32,9 @@ export class HeardFiles {
     const host = window.appApi
     const localPath = toLocalMediaPath(path)
     if (!host || !localPath) return null
-    // A file that the host already knows: discarding it also ends the FFmpeg that writes it.
-    const { streamId, tempPath } = await host.openExportStream({ extension: 'wav' })
-    if (!streamId || !tempPath) return null
+    const tempPath = await newHostFile('wav')
+    if (!tempPath) return null
     this.copies.add(tempPath)
-    await host.closeExportStream(streamId)
     if (this.isReleased) this.release()
     const answer = await host.decodeExportSound(localPath, tempPath)
     if (!answer.success) console.warn('[export] No readable sound:', answer.error)
@@ -48,6 +46,15 @@ export class HeardFiles {
     for (const copy of this.copies) void window.appApi?.discardExportedTemp(copy).catch(() => {})
     this.copies.clear()
   }
+}
+
+/** An empty file of the host for its FFmpeg to write: discarding it also ends that. */
+export async function newHostFile(extension: string): Promise<string | null> {
+  const host = window.appApi!
+  const { streamId, tempPath } = await host.openExportStream({ extension })
+  if (!streamId || !tempPath) return null
+  await host.closeExportStream(streamId)
+  return tempPath
 }
 
 async function readableFile(path: string): Promise<HeardFile | null> {

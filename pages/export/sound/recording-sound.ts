@@ -10,7 +10,7 @@ import type { ExportAudio, ExportAudioPlan } from '../export-audio'
 import type { ExportMuxer } from '../export-muxer'
 import { computeSegments, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
 import type { SourceVideoMetadata } from '../streaming-video-decoder'
-import { HeardFiles } from './heard-files'
+import { HeardFiles, newHostFile } from './heard-files'
 import { mixInWorker } from './mix-in-worker'
 import type { AddedSound, GainSpan, SourceTrack } from './mixdown'
 import { MIX_RATE, type Stereo } from './sound-reader'
@@ -67,8 +67,8 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   /** Without those that cannot be read, once that is known. */
   private sounds: readonly AddedSound[]
   private cancelled = false
-  /** The mix for the host, from its first piece on. */
-  private wavPath: string | null = null
+  /** The host's files with this film's sound. */
+  private readonly hostFiles: string[] = []
 
   constructor(config: ExportSoundConfig, files: Pick<HeardFiles, 'open' | 'release'> = new HeardFiles()) {
     this.config = config
@@ -191,9 +191,20 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   }
 
   async hostOptions(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<ExportAudioMuxOptions> {
+    if (plan.audioMode === 'none') return { audioMode: 'none', outputDurationSec }
+    const options = await this.unencodedOptions(plan, outputDurationSec, onProgress)
+    const tempPath = await newHostFile('m4a')
+    if (!tempPath) throw new Error('Failed to open export stream')
+    this.hostFiles.push(tempPath)
+    if (this.cancelled) this.discardHostFiles()
+    const answer = await window.appApi!.encodeExportSound(options, tempPath)
+    if (!answer.success || !answer.options) throw new Error(answer.error ?? 'Failed to encode the sound')
+    return answer.options
+  }
+
+  private async unencodedOptions(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<ExportAudioMuxOptions> {
     const { audioMode, source } = plan
     const base = { audioMode, outputDurationSec }
-    if (audioMode === 'none') return base
     const segments: SpeedSegment[] = plan.pieces.map(({ startSec, endSec, speed }) => ({ startMs: startSec * 1000, endMs: endSec * 1000, speed }))
     if (source?.localPath && plan.strategy !== 'offline-render-fallback') {
       const from = { ...base, audioSourcePath: source.localPath, audioSourceCodec: source.codec }
@@ -210,7 +221,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     const host = window.appApi!
     const { success, streamId, tempPath, error } = await host.openExportStream({ extension: 'wav' })
     if (!success || !streamId || !tempPath) throw new Error(error ?? 'Failed to open export stream')
-    this.wavPath = tempPath
+    this.hostFiles.push(tempPath)
     const write = async (at: number, bytes: Uint8Array) => {
       const written = await host.writeExportStreamChunk(streamId, at, bytes)
       if (!written.success) throw new Error(written.error ?? 'Failed to write export chunk')
@@ -250,6 +261,10 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   cancel(): void {
     this.cancelled = true
     this.files.release()
-    if (this.wavPath) void window.appApi?.discardExportedTemp(this.wavPath).catch(() => {})
+    this.discardHostFiles()
+  }
+
+  private discardHostFiles(): void {
+    for (const path of this.hostFiles.splice(0)) void window.appApi?.discardExportedTemp(path).catch(() => {})
   }
 }

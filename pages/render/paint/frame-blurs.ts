@@ -1,5 +1,6 @@
 import type { CameraBlur } from '../scene/camera-blur'
 import type { PlacedPicture, VideoLayer } from '../scene/layers'
+import { lengthFactor, type Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
 
 /** One blur as a painter applies it to a whole canvas; lengths are canvas pixels. */
@@ -7,6 +8,9 @@ export type Blur =
   | { kind: 'soft'; strength: number }
   | ({ kind: 'move' } & Pick<CameraBlur, 'velocity' | 'kernelSize' | 'offset'>)
   | { kind: 'zoom'; strength: number; center: { x: number; y: number } }
+
+/** How far outside the canvas blurred pictures are painted: as far as the strongest blur reaches. */
+export const roomForBlurs = (canvas: Size): number => Math.ceil(96 * lengthFactor(canvas))
 
 /** Leaves out what no eye would miss. */
 const worthPainting = (blur: Blur) =>

@@ -5,7 +5,7 @@ import { ZoomBlurFilter } from 'pixi-filters/zoom-blur'
 import { layerOf } from '../scene/layers'
 import type { SceneFrame } from '../scene/scene'
 import { CursorPainter } from './cursor-painter'
-import { overBorders, transitionBlurs, videoBlurs, type Blur } from './frame-blurs'
+import { overBorders, roomForBlurs, transitionBlurs, videoBlurs, type Blur } from './frame-blurs'
 import type { StartedRenderer } from './renderer-start'
 import { ShadowPainter } from './shadow-painter'
 import { VideoPicture } from './video-picture'
@@ -53,8 +53,10 @@ export class ScenePainter {
 
     const video = layerOf(frame, 'video')!
     this.shadow.paint(layerOf(frame, 'video-shadow'))
-    const blurs = this.videoFilters.for(videoBlurs(frame, video))
     const stageBlurs = this.transitionFilters.for(transitionBlurs(frame))
+    // What a transition blurs once more is needed beyond the canvas, too.
+    const room = stageBlurs.length > 0 ? roomForBlurs(canvas) : 0
+    const blurs = this.videoFilters.for(videoBlurs(frame, video), room)
     const isBlurred = blurs.length + stageBlurs.length > 0
     this.video.paint(isBlurred ? overBorders(video, frame) : video, camera.scale * this.started.renderer.resolution, video.colorMatrix)
     this.cursor?.paint(layerOf(frame, 'cursor'))
@@ -67,7 +69,8 @@ export class ScenePainter {
 
     // Filters work on the whole canvas, here as the camera's children see it: a zoom blur counts from its corner.
     const { width, height } = canvas
-    const seen = new Rectangle(-camera.x / camera.scale, -camera.y / camera.scale, width / camera.scale, height / camera.scale)
+    const [x, y, across, down] = [-camera.x - room, -camera.y - room, width + 2 * room, height + 2 * room].map((length) => length / camera.scale)
+    const seen = new Rectangle(x, y, across, down)
     setFilters(this.videoBlurs, blurs, seen)
     setFilters(this.stage, stageBlurs, new Rectangle(0, 0, width, height))
 
@@ -99,12 +102,15 @@ class BlurFilters {
     this.soft = new BlurFilter({ strength: 0, quality })
   }
 
-  for(blurs: readonly Blur[]): Filter[] {
-    return blurs.map((blur) => {
+  /** @param room how far they reach beyond the canvas */
+  for(blurs: readonly Blur[], room = 0): Filter[] {
+    return blurs.map((blur): Filter => {
       if (blur.kind === 'soft') return Object.assign(this.soft, { strength: blur.strength })
       const { kind, ...settings } = blur
-      return Object.assign(kind === 'move' ? this.move : this.zoom, settings)
-    })
+      if (kind === 'move') return Object.assign(this.move, settings)
+      const { strength, center } = blur
+      return Object.assign(this.zoom, { strength, center: { x: center.x + room, y: center.y + room } })
+    }).map((filter) => Object.assign(filter, { clipToViewport: room === 0 }))
   }
 
   destroy(): void {

@@ -1,12 +1,12 @@
 import { blurArea } from '../paint/area-blur'
-import { overBorders, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
+import { overBorders, roomForBlurs, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
 import { drawShadow, type CastShadow } from '../paint/shadow-image'
 import { covering } from '../scene/bubbles'
 import type { CameraTransform } from '../scene/camera-transform'
 import { cursorBox, cursorShadowAlpha, cursorShadowBox } from '../scene/cursor-box'
 import type { BackgroundLayer, BlurLayer, FilmId, FilmLayer, LayerOf, PlacedPicture, StillLayer } from '../scene/layers'
 import { isOverlay, layerOf } from '../scene/layers'
-import { lengthFactor, type Rect, type Size } from '../scene/layout'
+import type { Rect, Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
 import { BlurredLayer, SOFT_DEVIATION } from './blurring'
 import { PlaneColors } from './colors'
@@ -46,9 +46,6 @@ export interface FilmPictures {
 
 /** While a bubble only follows the zoom, its shadow is stretched along instead of drawn anew. */
 const STRETCHED_SHADOW = 1.25
-
-/** How far outside the canvas blurred pictures are painted: as far as the strongest blur reaches, in pixels of the reference canvas. */
-const BORDER = 96
 
 interface KeptPicture {
   picture: PlanePicture
@@ -189,7 +186,7 @@ export class PlanesPainter {
   /** The border of a blurred picture takes in what lies outside it. */
   private get beyondCanvas(): Rect {
     const { width, height } = this.canvas.picture
-    const room = Math.ceil(BORDER * lengthFactor({ width, height }))
+    const room = roomForBlurs({ width, height })
     return { x: -room, y: -room, width: width + 2 * room, height: height + 2 * room }
   }
 
