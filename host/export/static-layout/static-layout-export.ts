@@ -170,8 +170,8 @@ export async function exportStaticLayout(request: StaticLayoutExportRequest, own
     const { hasSound } = await makeFilm(job, ways)
     job.metrics.videoOnlyBytes = (await stat(outputPath)).size
     const film = hasSound ? { outputPath, metrics: job.metrics } : await addSound(job)
-    signal.throwIfAborted()
     await rm(folder, removal).catch(() => {})
+    signal.throwIfAborted()
     return film
   } catch (error) {
     await rm(home, removal).catch(() => {})
