@@ -9,6 +9,9 @@ export interface RoadTaken {
   renderBackend?: string
   encodeBackend?: EncodeBackend
   encoderName?: string
+  /** Why the host does not make the film alone, where it was to. */
+  nativeStaticLayoutSkipReason?: string
+  nativeStaticLayoutSkipReasons?: readonly string[]
 }
 
 export interface ExportProgress extends RoadTaken {
@@ -58,7 +61,7 @@ export class ProgressReporter {
     this.shownFps = 0
   }
 
-  report(currentFrame: number, totalFrames: number, phase: ExportPhase = 'extracting', values: { renderProgress?: number; audioProgress?: number } = {}): void {
+  report(currentFrame: number, totalFrames: number, phase: ExportPhase = 'extracting', values: { renderProgress?: number; audioProgress?: number; renderFps?: number } = {}): void {
     this.frames = currentFrame
     const now = performance.now()
     const average = currentFrame / Math.max((now - this.startedMs) / 1000, 0.001)
@@ -81,7 +84,7 @@ export class ProgressReporter {
       totalFrames,
       percentage: phase === 'preparing' ? 0 : phase === 'finalizing' ? renderProgress : drawn,
       estimatedTimeRemaining: average > 0 ? this.secondsLeft(now, Math.max(totalFrames - currentFrame, 0) / average) : 0,
-      renderFps: this.shownFps || intervalFps,
+      renderFps: values.renderFps ?? (this.shownFps || intervalFps),
       phase,
       ...(phase === 'finalizing' ? { renderProgress } : {}),
       ...(values.audioProgress === undefined ? {} : { audioProgress: values.audioProgress }),

@@ -6,6 +6,7 @@ import { nothingDrawn, type FilmPictures } from './film-pictures'
 import { outputFrameCount, type SpeedRange, type TimeRange } from './output-grid'
 import { resolveBackpressureProfile, type BackpressureProfile, type EncodingMode } from './pacing'
 import { RunSteps } from './run-steps'
+import type { StaticLayoutFilm } from './static-layout/static-layout-film'
 import { StreamingVideoDecoder } from './streaming-video-decoder'
 
 /** What every film is made from. */
@@ -28,6 +29,8 @@ export interface FilmConfig {
 
 /** In what the pipelines differ: where their films go, and how they tell of a failure. */
 export interface Pipeline {
+  /** A film that the host is to make alone, before the page does it. */
+  offerToHost?(steps: RunSteps, progress: ProgressReporter): StaticLayoutFilm | null
   openRoad(steps: RunSteps, progress: ProgressReporter): Promise<ExportRoad>
   failureText(error: unknown, taken: RoadTaken): string
   /** Sound that goes on after the last picture is cut off. */
@@ -55,6 +58,7 @@ export class ExportRun {
   private pictures: FilmPictures | null = null
   private audio: ExportAudio | null = null
   private road: ExportRoad | null = null
+  private hostFilm: StaticLayoutFilm | null = null
   private profile: BackpressureProfile | null = null
 
   constructor(config: FilmConfig, pipeline: Pipeline, { fromBytes }: { fromBytes: boolean }) {
@@ -69,7 +73,7 @@ export class ExportRun {
   async execute(): Promise<ExportResult> {
     try {
       const file = await this.produce()
-      const missingMedia = [...(this.pictures?.missingMedia ?? []), ...(this.audio?.missingMedia ?? [])]
+      const missingMedia = [...(this.hostFilm?.missingMedia ?? []), ...(this.pictures?.missingMedia ?? []), ...(this.audio?.missingMedia ?? [])]
       return { success: true, ...file, ...(missingMedia.length > 0 ? { missingMedia } : {}), metrics: this.metrics() }
     } catch (error) {
       const metrics = this.metrics()
@@ -87,6 +91,7 @@ export class ExportRun {
 
   /** Ends everything that this run has started. */
   private release(): void {
+    this.hostFilm?.cancel()
     this.audio?.cancel()
     this.decoder?.destroy()
     this.pictures?.destroy()
@@ -98,6 +103,9 @@ export class ExportRun {
     const config = this.config
     const steps = this.steps
     this.progress.report(0, 0, 'preparing')
+    this.hostFilm = this.pipeline.offerToHost?.(steps, this.progress) ?? null
+    const hostFile = await this.hostFilm?.make({ forceReadableFileSource: this.fromBytes })
+    if (hostFile) return hostFile
     const road = await this.pipeline.openRoad(steps, this.progress)
     this.road = road
     const profile = resolveBackpressureProfile({ ...config, encodeBackend: road.encodeBackend ?? 'webcodecs' })
@@ -138,6 +146,7 @@ export class ExportRun {
 
   private roadTaken(): RoadTaken {
     return {
+      ...this.hostFilm?.roadTaken,
       ...(this.pictures?.backend ? { renderBackend: this.pictures.backend } : {}),
       ...(this.road ? { encodeBackend: this.road.encodeBackend, encoderName: this.road.encoderName } : {}),
     }
@@ -148,7 +157,7 @@ export class ExportRun {
     return completeMetrics({
       totalElapsedMs: performance.now() - this.startedMs,
       ...times,
-      ...(this.pictures?.figures ?? nothingDrawn),
+      ...(this.pictures?.figures ?? this.hostFilm?.figures ?? nothingDrawn),
       peakNativeWriteInFlight: this.road?.peakWritesInFlight ?? 0,
       nativeCaptureMs: 0,
       nativeWriteMs: 0,

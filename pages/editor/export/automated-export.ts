@@ -2,6 +2,7 @@ import type { EditorSession, SessionState } from '../session/editor-session'
 import { takeExportContent } from './export-content'
 import { EditorExport } from './editor-export'
 import { createExportProgressSampler } from './export-status'
+import { isNvidiaCudaExportWanted } from './nvidia-cuda-export'
 import { writeExportReport, type SmokeExportConfig } from './smoke-export'
 
 const READY_LIMIT_MS = 30_000
@@ -68,6 +69,8 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
       frameRate: config.fps ?? document.mp4FrameRate,
       backendPreference,
       renderBackend: config.renderBackend,
+      experimentalNativeExport: config.useNativeExport,
+      experimentalNvidiaCudaExport: await isNvidiaCudaExportWanted(),
       maxEncodeQueue: config.maxEncodeQueue,
       maxDecodeQueue: config.maxDecodeQueue,
       maxPendingFrames: config.maxPendingFrames,

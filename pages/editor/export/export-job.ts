@@ -40,6 +40,10 @@ export interface Mp4Choice {
   frameRate: Mp4FrameRate
   backendPreference?: ExportBackendPreference
   renderBackend?: 'webgl' | 'webgpu'
+  /** Whether the host may use the compositors of Windows. Default true. */
+  experimentalNativeExport?: boolean
+  /** The user wants the compositor for NVIDIA cards, and the host has it. */
+  experimentalNvidiaCudaExport?: boolean
   maxEncodeQueue?: number
   maxDecodeQueue?: number
   maxPendingFrames?: number
@@ -93,8 +97,9 @@ function createGifExport(content: ExportContent, { frameRate, loop, sizePreset }
 
 async function createMp4Export(content: ExportContent, choice: Mp4Choice, onProgress: (progress: ExportProgress) => void): Promise<ExportJob> {
   const { document, scene, videoUrl, durationSec } = content
-  const { quality, encodingMode, frameRate, pipelineModel } = choice
+  const { quality, encodingMode, frameRate, pipelineModel, backendPreference = 'auto', experimentalNativeExport = true } = choice
   const isLegacy = pipelineModel === 'legacy'
+  const experimentalNvidiaCudaExport = experimentalNativeExport && choice.experimentalNvidiaCudaExport === true
   const supported = await findSupportedExportSize(exportFrameSize(content.videoSize, document), frameRate)
   const size = qualityOutputSize(supported, quality)
 
@@ -108,7 +113,10 @@ async function createMp4Export(content: ExportContent, choice: Mp4Choice, onProg
     encodingMode,
     bitrate: computeExportBitrate({ ...size, frameRate, quality, encodingMode, useModernNativeStaticLayout: !isLegacy }),
     preferredEncoderPath: supported.encoderPath,
-    backendPreference: choice.backendPreference ?? 'auto',
+    backendPreference,
+    ...((backendPreference === 'devido' || experimentalNvidiaCudaExport) && {
+      staticLayout: { project: scene, experimentalNativeExport, experimentalNvidiaCudaExport },
+    }),
     maxEncodeQueue: choice.maxEncodeQueue,
     maxDecodeQueue: choice.maxDecodeQueue,
     maxPendingFrames: choice.maxPendingFrames,

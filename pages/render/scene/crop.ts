@@ -4,6 +4,9 @@ import { clampRange } from '../../model/values'
 
 export const cropOrWhole = (crop?: CropRegion | null): CropRegion => crop ?? defaultCropRegion
 
+/** Nothing of the picture is cut away, however its fractions were rounded. */
+export const isWholeCrop = ({ x, y, width, height }: CropRegion): boolean => [x, y, 1 - width, 1 - height].every((cut) => Math.abs(cut) <= 1e-4)
+
 export interface SourceRect {
   sx: number
   sy: number

@@ -144,6 +144,10 @@ export interface CursorFrame {
   snap?: boolean
 }
 
+/** The cursor's height on the canvas while nothing is pressed. */
+export const restingCursorHeight = ({ cursorSize, cursorStyle }: CursorSettings, mask: Rect, unit: number): number =>
+  defaultCursorHeight * cursorSize * Math.max(smallestMaskShare, mask.width / unit / 1920) * getCursorPackScale(cursorStyle) * unit
+
 /** Moves the cursor on to a frame's time; null while it is hidden or outside the shown part of the video. */
 export function stepCursor(state: CursorMotionState, project: CursorProject, frame: CursorFrame): CursorLayer | null {
   const { timeMs, mask, lengthFactor: unit } = frame
@@ -169,11 +173,7 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
   // From here on in pixels of the reference canvas, so that speeds and sizes mean the same on every canvas.
   const area = inReferencePixels(mask, unit)
   const point = { x: area.x + smoothed.x * area.width, y: area.y + smoothed.y * area.height }
-  const size =
-    defaultCursorHeight *
-    project.cursorSize *
-    Math.max(smallestMaskShare, area.width / 1920) *
-    getCursorPackScale(project.cursorStyle)
+  const size = restingCursorHeight(project, mask, unit) / unit
 
   const clicked = lastClickAt(samples, timeMs)
   const age = clicked ? timeMs - clicked.timeMs : Infinity
