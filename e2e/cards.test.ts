@@ -51,7 +51,7 @@ const dialogOpens = (title: string) =>
 const studioCloses = () => page.locator('[role=dialog]').waitFor({ state: 'detached' })
 
 /** A red square with clear corners, and a short tone. */
-const logo = 'iVBORw0KGgoAAAANSUhEUgAAAAQAAAAECAYAAACp8Z5+AAAAFUlEQVR4nGNgQAP/GRj+I/PRJQYBAKW0A/2xLO2GAAAAAElFTkSuQmCC'
+const logo = 'iVBORw0KGgoAAAANSUhEUgAAAAQAAAAECAYAAACp8Z5+AAAAIklEQVR4AV3BwQ0AIBADIHr771wTfWiE1FZHUuoxPoO4sgDggwQGlU7ZqQAAAABJRU5ErkJggg=='
 function tone(): Buffer {
   const samples = Buffer.alloc(44 + 16_000)
   samples.write('RIFF', 0)
@@ -81,6 +81,8 @@ test('a card is designed with a pointer and keys, and saved with the project', a
     const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.getByText(button, { exact: true }).click()])
     await chooser.setFiles(file)
   }
+  await choose('Upload PNG', { name: 'notes.png', mimeType: 'image/png', buffer: Buffer.from('notes') })
+  await page.getByText("notes.png can't be read as a picture. Choose another file.").waitFor()
   await choose('Upload PNG', { name: 'logo.png', mimeType: 'image/png', buffer: Buffer.from(logo, 'base64') })
   await page.locator('img[alt=Logo]').waitFor()
   await choose('Upload', { name: 'tone.wav', mimeType: 'audio/wav', buffer: tone() })
@@ -131,7 +133,9 @@ const watchFilm = () => page.evaluate(() => {
 const watchedFilm = () => page.evaluate(() => (window as unknown as { watchedFilm: Promise<WatchedPart[]> }).watchedFilm)
 
 test('the film plays as long as its bands, the last of them a film of the user', async () => {
-  await openStudio('[aria-label="Add outro"]')
+  await openStudio('[aria-label="Edit intro"]')
+  // Designing it is enough to have it in the film.
+  await click('[role=tab]:has-text("Outro")')
   await chip('Video clip')
   await click('button:text("Upload a video clip")')
   await dialogOpens('Select Video File')

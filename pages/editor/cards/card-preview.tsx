@@ -23,6 +23,7 @@ export function IntroOutroCardPreview({ side, logoDataUrl, run, onPlay, onStop }
   const isPlaying = run !== null
   useSound(side, run)
   const Icon = isPlaying ? StopIcon : PlayIcon
+  const isEmpty = !logoDataUrl && !side.text.brandName && !side.text.tagline
   return (
     <div className="relative aspect-video overflow-hidden rounded-xl ring-1 ring-foreground/10">
       <IntroOutroCardCanvas
@@ -33,8 +34,10 @@ export function IntroOutroCardPreview({ side, logoDataUrl, run, onPlay, onStop }
         frozenProgress={isPlaying ? undefined : allThere}
         onEnded={onStop}
       />
+      {isEmpty && <p className="absolute inset-0 grid place-content-center text-white/70">Add a logo or a brand name to begin</p>}
       <button
         type="button"
+        title={!isPlaying && !hasLogo ? 'Plays once there is a logo. Until then, choose an animation to see it.' : undefined}
         aria-label={isPlaying ? 'Stop preview' : 'Play preview'}
         disabled={!isPlaying && !hasLogo}
         className="absolute right-2.5 bottom-2.5 grid size-9 place-items-center rounded-full bg-black/55 text-white transition-colors hover:bg-black/75 disabled:opacity-40"

@@ -3,28 +3,34 @@ import { ValueSlider } from '../../panels/value-slider'
 import { percent } from '../../panels/value-texts'
 import { OptionChips, useFileChooser } from './studio-fields'
 
-const largestSoundBytes = 8 * 1024 ** 2
 const modes = [{ value: 'none', label: 'None' }, { value: 'builtin', label: 'Built-in' }, { value: 'upload', label: 'Upload' }] as const
 const tracks = cardMusicTracks.map(({ id, label }) => ({ value: id, label }))
 
 export interface CardSoundPickerProps {
+  /** A film of the user's, which may have a sound already. */
+  isClip: boolean
   audio: CardAudio
   setAudio: (changes: Partial<CardAudio>) => void
 }
 
 /** What is heard with a card. */
-export function CardSoundPicker({ audio, setAudio }: CardSoundPickerProps) {
+export function CardSoundPicker({ isClip, audio, setAudio }: CardSoundPickerProps) {
   const chooser = useFileChooser({
     accept: 'audio/*',
-    isWanted: ({ type, size }) => type.startsWith('audio/') && size <= largestSoundBytes,
+    largestMb: 8,
+    refuse: ({ type }) => (type.startsWith('audio/') ? null : 'is not a sound file. Choose an MP3 or WAV file, for example.'),
     onRead: (dataUrl) => setAudio({ mode: 'upload', dataUrl }),
   })
   return (
     <>
-      {chooser.field}
       <OptionChips label="Sound" options={modes} value={audio.mode} onSelect={(mode) => (mode === 'upload' ? chooser.open() : setAudio({ mode }))} />
+      {chooser.field}
+      {isClip && audio.mode === 'none' && <p className="text-xs text-muted-foreground">The clip is heard with its own sound.</p>}
       {audio.mode === 'builtin' && (
-        <OptionChips label="Track" options={tracks} value={tracks.find(({ value }) => value === audio.trackId)?.value ?? null} onSelect={(trackId) => setAudio({ trackId })} />
+        <>
+          <OptionChips label="Track" options={tracks} value={tracks.find(({ value }) => value === audio.trackId)?.value ?? null} onSelect={(trackId) => setAudio({ trackId })} />
+          <p className="text-xs text-muted-foreground">You hear it in the saved film, not in the preview.</p>
+        </>
       )}
       {audio.mode === 'upload' && audio.dataUrl && <p className="text-xs text-muted-foreground">Custom audio loaded.</p>}
       {audio.mode !== 'none' && (

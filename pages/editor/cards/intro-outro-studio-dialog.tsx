@@ -1,7 +1,8 @@
 import { Dialog, Tabs } from 'radix-ui'
 import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { cardAnimationOptions, cardContainerOptions, cardLayoutOptions, cardPositionOptions } from '../../cards/card-presets'
-import { cardSettingRanges, type CardAudio, type IntroOutroConfig, type IntroOutroSide, type CardBand } from '../../model/cards'
+import { cardSettingRanges, defaultIntroOutroSide, type CardAudio, type IntroOutroConfig, type IntroOutroSide, type CardBand } from '../../model/cards'
+import { deepEqual } from '../../model/deep-equal'
 import { ValueSlider } from '../../panels/value-slider'
 import { percent } from '../../panels/value-texts'
 import { Button } from '../../shell/ui/button'
@@ -10,11 +11,12 @@ import { Input } from '../../shell/ui/fields'
 import { Switch } from '../../shell/ui/switch'
 import { TabsList, TabsTrigger } from '../../shell/ui/tabs'
 import { CardAiEditor } from './card-ai-editor'
-import { CardDownloadRow, type CardDownloadRowProps } from './card-download-row'
+import { CardDownloadRow } from './card-download-row'
 import { IntroOutroCardPreview } from './card-preview'
 import { CardSoundPicker } from './card-sound-picker'
 import { LogoPicker } from './logo-picker'
 import { ColorField, OptionChips, StudioField } from './studio-fields'
+import { useCardDownload, type DownloadSide } from './use-card-download'
 import { VideoClipPicker } from './video-clip-picker'
 
 export interface IntroOutroStudioDialogProps {
@@ -24,7 +26,7 @@ export interface IntroOutroStudioDialogProps {
   onChange: (config: IntroOutroConfig) => void
   activeTab: CardBand
   onTabChange: (tab: CardBand) => void
-  onDownloadSide?: CardDownloadRowProps['onDownloadSide']
+  onDownloadSide?: DownloadSide
 }
 
 const bands = [{ band: 'intro', label: 'Intro' }, { band: 'outro', label: 'Outro' }] as const
@@ -32,7 +34,8 @@ const modeOptions = [{ value: 'card', label: 'Logo card' }, { value: 'video', la
 
 /** Where the cards before and after the recording are designed. */
 export function IntroOutroStudioDialog({ open, onClose, ...studio }: IntroOutroStudioDialogProps) {
-  const { config, activeTab, onTabChange } = studio
+  const { config, activeTab, onTabChange, onDownloadSide } = studio
+  const downloads = useCardDownload(onDownloadSide, open)
   return (
     <Dialog.Root open={open} onOpenChange={(opens) => !opens && onClose()}>
       <DialogContent aria-describedby={undefined} className="flex h-[min(92vh,780px)] max-w-5xl flex-col gap-0 overflow-hidden p-0">
@@ -49,7 +52,7 @@ export function IntroOutroStudioDialog({ open, onClose, ...studio }: IntroOutroS
             </TabsList>
           </header>
           <Tabs.Content value={activeTab} tabIndex={-1} className="grid min-h-0 flex-1 grid-cols-2 outline-none lg:grid-cols-[3fr_2fr]">
-            <Studio key={activeTab} {...studio} />
+            <Studio key={activeTab} {...studio} downloads={onDownloadSide && downloads} />
           </Tabs.Content>
         </Tabs.Root>
         <footer className="flex shrink-0 items-center justify-between border-t px-5 py-3">
@@ -61,7 +64,14 @@ export function IntroOutroStudioDialog({ open, onClose, ...studio }: IntroOutroS
   )
 }
 
-function Studio({ config, onChange, activeTab, onDownloadSide }: Omit<IntroOutroStudioDialogProps, 'open' | 'onClose' | 'onTabChange'>) {
+/** Whoever begins to design a card wants it in the film. */
+const begunSide = (side: IntroOutroSide) => (deepEqual(side, defaultIntroOutroSide) ? { ...side, enabled: true } : side)
+
+interface StudioProps extends Pick<IntroOutroStudioDialogProps, 'config' | 'onChange' | 'activeTab'> {
+  downloads: ReturnType<typeof useCardDownload> | undefined
+}
+
+function Studio({ config, onChange, activeTab, downloads }: StudioProps) {
   const side = config[activeTab]
   // A file may be chosen for long. What it becomes part of is the config as it is then; none once the studio is closed.
   const current = useRef<IntroOutroConfig | null>(null)
@@ -74,12 +84,13 @@ function Studio({ config, onChange, activeTab, onDownloadSide }: Omit<IntroOutro
   const change = (edit: (before: IntroOutroConfig) => IntroOutroConfig) => {
     if (current.current) onChange(edit(current.current))
   }
-  const setSide = (changes: Partial<IntroOutroSide>) => change((before) => ({ ...before, [activeTab]: { ...before[activeTab], ...changes } }))
-  const setAudio = (changes: Partial<CardAudio>) => change((before) => {
-    const { [activeTab]: changed } = before
-    return { ...before, [activeTab]: { ...changed, audio: { ...changed.audio, ...changes } } }
+  const editSide = (edit: (side: IntroOutroSide) => Partial<IntroOutroSide>) => change((before) => {
+    const edited = begunSide(before[activeTab])
+    return { ...before, [activeTab]: { ...edited, ...edit(edited) } }
   })
-  const setLogo = (logoDataUrl: string) => change((before) => ({ ...before, logoDataUrl }))
+  const setSide = (changes: Partial<IntroOutroSide>) => editSide(() => changes)
+  const setAudio = (changes: Partial<CardAudio>) => editSide(({ audio }) => ({ audio: { ...audio, ...changes } }))
+  const setLogo = (logoDataUrl: string) => change((before) => ({ ...before, logoDataUrl, [activeTab]: begunSide(before[activeTab]) }))
   const [run, setRun] = useState<number | null>(null)
   const play = () => setRun((before) => (before ?? 0) + 1)
   const stop = useCallback(() => setRun(null), [])
@@ -99,7 +110,7 @@ function Studio({ config, onChange, activeTab, onDownloadSide }: Omit<IntroOutro
         {isCard ? (
           <>
             <IntroOutroCardPreview side={side} logoDataUrl={config.logoDataUrl} run={run} onPlay={play} onStop={stop} />
-            {onDownloadSide && <CardDownloadRow activeTab={activeTab} onDownloadSide={onDownloadSide} />}
+            {downloads && <CardDownloadRow activeTab={activeTab} downloads={downloads} />}
           </>
         ) : (
           <VideoClipPicker side={side} onChange={(videoPath) => setSide({ videoPath })} />
@@ -107,7 +118,7 @@ function Studio({ config, onChange, activeTab, onDownloadSide }: Omit<IntroOutro
       </div>
       <div className="grid min-h-0 content-start gap-6 overflow-y-auto border-l p-5">
         {isCard && <CardSettings logoDataUrl={config.logoDataUrl} setLogo={setLogo} side={side} setSide={setSide} onAnimate={play} />}
-        <StudioField title="Sound"><CardSoundPicker audio={side.audio} setAudio={setAudio} /></StudioField>
+        <StudioField title="Sound"><CardSoundPicker isClip={!isCard} audio={side.audio} setAudio={setAudio} /></StudioField>
       </div>
     </>
   )

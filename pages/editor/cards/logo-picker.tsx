@@ -5,7 +5,13 @@ import { detectSolidLogoBackground } from './logo-colours'
 import { useFileChooser } from './studio-fields'
 
 const logoTypes = ['image/png', 'image/jpeg', 'image/webp']
-const largestLogoBytes = 2 * 1024 ** 2
+
+async function refuseLogo(file: File): Promise<string | null> {
+  if (!logoTypes.includes(file.type)) return 'is not a PNG, JPEG or WebP picture. Choose one of these.'
+  const picture = await createImageBitmap(file).catch(() => null)
+  picture?.close()
+  return picture ? null : "can't be read as a picture. Choose another file."
+}
 
 export interface LogoPickerProps {
   logoDataUrl: string
@@ -17,12 +23,12 @@ export function LogoPicker({ logoDataUrl, onChange }: LogoPickerProps) {
   const isSolid = useSolidBackground(logoDataUrl)
   const chooser = useFileChooser({
     accept: logoTypes.join(),
-    isWanted: ({ type, size }) => logoTypes.includes(type) && size <= largestLogoBytes,
+    largestMb: 2,
+    refuse: refuseLogo,
     onRead: onChange,
   })
   return (
     <>
-      {chooser.field}
       <div className="flex items-center gap-2">
         {logoDataUrl ? (
           <img src={logoDataUrl} alt="Logo" className="size-12 rounded-lg border bg-white object-contain p-1" />
@@ -39,6 +45,7 @@ export function LogoPicker({ logoDataUrl, onChange }: LogoPickerProps) {
           </Button>
         )}
       </div>
+      {chooser.field}
       <p data-warning={isSolid} className="text-xs leading-relaxed text-muted-foreground data-[warning=true]:text-warning">
         {isSolid ? (
           <>⚠ This logo has a solid background. Upload a <strong>transparent PNG</strong> — or set Logo Container to “None” — to avoid a hard box edge against the card.</>

@@ -1,5 +1,5 @@
 import { ToggleGroup } from 'radix-ui'
-import { useRef, type ReactNode } from 'react'
+import { useRef, useState, type ReactNode } from 'react'
 import { TextChoice } from '../../panels/choice-grid'
 
 /** A group of the studio's settings. */
@@ -45,25 +45,40 @@ export const ColorField = ({ label, value, onChange }: { label: string; value: s
 
 export interface FileChooserOptions {
   accept: string
-  /** Others are left alone. */
-  isWanted: (file: File) => boolean
+  largestMb: number
+  /** Why a file of this size can't be taken; null when it can. */
+  refuse: (file: File) => Promise<string | null> | string | null
   onRead: (dataUrl: string) => void
 }
 
-/** Lets the user choose a small file of which the project keeps the content. Show `field` somewhere. */
-export function useFileChooser({ accept, isWanted, onRead }: FileChooserOptions) {
+/** Lets the user choose a small file of which the project keeps the content. Show `field` where a refusal is to be read. */
+export function useFileChooser({ accept, largestMb, refuse, onRead }: FileChooserOptions) {
   const fieldRef = useRef<HTMLInputElement>(null)
-  const take = (field: HTMLInputElement) => {
+  const [refusal, setRefusal] = useState<string | null>(null)
+  const take = async (field: HTMLInputElement) => {
     const file = field.files?.[0]
     // The same file can be chosen again.
     field.value = ''
-    if (!file || !isWanted(file)) return
+    if (!file) return
+    const isTooLarge = file.size > largestMb * 1024 ** 2
+    const reason = isTooLarge ? `is larger than ${largestMb} MB. Choose a smaller file.` : await refuse(file)
+    setRefusal(reason && `${file.name} ${reason}`)
+    if (reason) return
     const reader = new FileReader()
     reader.onload = () => onRead(reader.result as string)
     reader.readAsDataURL(file)
   }
   return {
-    field: <input ref={fieldRef} type="file" hidden accept={accept} onChange={(event) => take(event.target)} />,
+    field: (
+      <>
+        <input ref={fieldRef} type="file" hidden accept={accept} onChange={(event) => void take(event.target)} />
+        {refusal && (
+          <p role="alert" ref={(notice) => notice?.scrollIntoView({ block: 'nearest' })} className="scroll-my-5 text-xs leading-relaxed wrap-anywhere text-destructive-text">
+            {refusal}
+          </p>
+        )}
+      </>
+    ),
     open: () => fieldRef.current!.click(),
   }
 }
