@@ -91,6 +91,29 @@ describe('windows', () => {
     expect(await screen.colourAt(700, 450)).toBe('#c02020')
   })
 
+  test('leave the keyboard and the front to whoever works in another one when they are clicked without a hand', async () => {
+    const bounds = { x: 200, y: 200, width: 600, height: 400 }
+    const [clicked, above] = await Promise.all([test1.open({ bounds }), test1.open({ bounds: { ...bounds, x: 400 } })])
+    await test1.run(clicked, 'document.body.innerHTML = "<input style=position:fixed;inset:0>"; 0')
+    for (const window of [clicked, above]) {
+      window.show()
+      await waitFor('focus', () => window.isFocused())
+    }
+    await test1.run(above, 'document.body.style.background = "#c02020"; addEventListener("keydown", ({ key }) => { window.keys = (window.keys ?? "") + key }); 0')
+    await waitFor('the upper window', async () => await screen.colourAt(500, 400) === '#c02020')
+    const typing = screen.type('typed on')
+    for (let click = 0; click < 3; click++) await clicked.input.click({ x: 50, y: 50 })
+    await clicked.input.insertText('elsewhere')
+    await typing
+    await waitFor('every key', async () => await test1.run(above, 'window.keys') === 'typed on')
+    expect(await test1.run(clicked, 'document.activeElement.value')).toBe('elsewhere')
+    expect(above.isFocused()).toBe(true)
+    expect(await screen.colourAt(500, 400)).toBe('#c02020')
+
+    clicked.focus()
+    await waitFor('focus for who asks', () => clicked.isFocused())
+  })
+
   test('keep their outline through changes of size, and take it from the marks in their page', async () => {
     const shape = async (window: DesktopWindow) => /shape extents:\s+(\S+)/.exec(await screen.tell('xwininfo', '-shape', '-id', String(window.systemId)))?.[1]
     const [bar, card] = await Promise.all([1, 2].map(() => test1.open({ frame: false, transparent: true, bounds: { x: 300, y: 300, width: 400, height: 100 } })))

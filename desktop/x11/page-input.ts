@@ -15,7 +15,8 @@ const KEYS: Record<string, { number: number; text?: string }> = {
 
 /** The engine's own way to give a page events that it cannot tell from a user's. */
 export class PageInput implements WindowInput {
-  constructor(private readonly call: Call) {}
+  /** `press` surrounds what the engine takes for a wish to have this window in front. */
+  constructor(private readonly call: Call, private readonly press: (action: () => Promise<void>) => Promise<void>) {}
 
   async movePointer(at: Point): Promise<void> {
     await this.mouse('mouseMoved', at)
@@ -23,10 +24,12 @@ export class PageInput implements WindowInput {
 
   async click(at: Point, { button = 'left', times = 1 }: { button?: 'left' | 'right'; times?: number } = {}): Promise<void> {
     await this.movePointer(at)
-    for (let clickCount = 1; clickCount <= times; clickCount++) {
-      await this.mouse('mousePressed', at, { button, buttons: button === 'left' ? 1 : 2, clickCount })
-      await this.mouse('mouseReleased', at, { button, clickCount })
-    }
+    await this.press(async () => {
+      for (let clickCount = 1; clickCount <= times; clickCount++) {
+        await this.mouse('mousePressed', at, { button, buttons: button === 'left' ? 1 : 2, clickCount })
+        await this.mouse('mouseReleased', at, { button, clickCount })
+      }
+    })
   }
 
   async pressKey(key: string, modifiers: KeyModifier[] = []): Promise<void> {

@@ -36,7 +36,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
   readonly id = ++lastId
   readonly url: string
   readonly title: string
-  readonly input = new PageInput((method, values) => this.callUntilGone(method, values))
+  readonly input = new PageInput(
+    (method, values) => this.callUntilGone(method, values),
+    (press) => this.window ? this.window.pressUnasked(press) : press(),
+  )
   private readonly listeners: Listeners = {}
   private readonly releases: Release[] = []
   /** Events that came before the window was handed over. */

@@ -17,6 +17,8 @@ const sourceIsUser = 2
 const [remove, add] = [0, 1]
 const everyWorkspace = 0xffffffff
 const iconic = 3
+const toTop = 0
+const REQUEST_ON_ITS_WAY_MS = 100
 
 /** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
 export class XWindow {
@@ -28,6 +30,9 @@ export class XWindow {
   shown = false
   private edges: Edges = none
   private framed = true
+  private focusable = true
+  /** Presses under way that no hand has made. */
+  private unasked = 0
   private title = ''
   private icon: IconPicture[] | null = null
   private iconified = false
@@ -129,6 +134,12 @@ export class XWindow {
   }
 
   setFocusable(focusable: boolean): void {
+    this.focusable = focusable
+    this.writeFocusable()
+  }
+
+  private writeFocusable(): void {
+    const focusable = this.focusable && this.unasked === 0
     // Flags: the input field is given, and the state in which the window first appears.
     this.x.setNumbers(this.id, 'WM_HINTS', 'WM_HINTS', [3, focusable ? 1 : 0, 1, 0, 0, 0, 0, 0, 0])
     const protocols: AtomName[] = focusable ? ['WM_DELETE_WINDOW', 'WM_TAKE_FOCUS'] : ['WM_DELETE_WINDOW']
@@ -212,6 +223,31 @@ export class XWindow {
 
   raise(): void {
     this.x.do('RaiseWindow', this.id)
+  }
+
+  /**
+   * At each press in its page the engine asks the window manager for the keyboard and the front. When no hand has
+   * pressed, whoever works in another window keeps both.
+   */
+  async pressUnasked(press: () => Promise<void>): Promise<void> {
+    if (this.focused || !this.hasManager()) return press()
+    const stack = await this.x.numbers(this.x.root, '_NET_CLIENT_LIST_STACKING')
+    const goBack = () => {
+      for (const above of stack.slice(stack.indexOf(this.id) + 1)) this.x.tellManager(above, '_NET_RESTACK_WINDOW', [sourceIsUser, 0, toTop])
+    }
+    this.unasked++
+    this.writeFocusable()
+    await this.x.settled()
+    try {
+      await press()
+      goBack()
+      // The engine's request takes its own way, which may be longer.
+      await new Promise((resolve) => setTimeout(resolve, REQUEST_ON_ITS_WAY_MS))
+    } finally {
+      this.unasked--
+      this.writeFocusable()
+      goBack()
+    }
   }
 
   minimize(): void {

@@ -12,7 +12,7 @@ import { listConnectedExtensions } from '../steps/extension-connections'
 import { formatEventLine } from './event-line'
 import { requestRemoteRecord } from './remote-record'
 import {
-  captureWindowPng, clickTarget, evalInWindow, formatWindowSnapshot, hoverTarget, listAppWindows, pressKeyInWindow, readWindowSnapshot,
+  captureWindow, clickTarget, evalInWindow, formatWindowSnapshot, hoverTarget, listAppWindows, pressKeyInWindow, readWindowSnapshot,
   resolveTargetWindow, scrollTarget, typeIntoWindow, waitForWindowText,
 } from './window-automation'
 
@@ -121,9 +121,13 @@ function addWindowTools(server: McpServer): void {
     inputSchema: WINDOW,
   }, async ({ windowId }) => {
     try {
-      return { content: [{ type: 'image', data: await captureWindowPng(await resolveTargetWindow(windowId)), mimeType: 'image/png' }] }
+      const { png, width, pageWidth } = await captureWindow(await resolveTargetWindow(windowId))
+      const picture = { type: 'image' as const, data: png.toString('base64'), mimeType: 'image/png' }
+      if (width === pageWidth) return { content: [picture] }
+      const scale = `The picture is ${width} px wide, the page ${pageWidth}. Multiply a point in it by ${(pageWidth / width).toFixed(3)} for the x and y of a click.`
+      return { content: [picture, { type: 'text', text: scale }] }
     } catch (error) {
-      return toolError(String(error))
+      return toolError(errorText(error))
     }
   })
   server.registerTool('click', {

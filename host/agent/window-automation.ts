@@ -209,8 +209,10 @@ export async function waitForWindowText(windowId: number | undefined, text: stri
   }
 }
 
-export async function captureWindowPng(window: DesktopWindow): Promise<string> {
-  return (await window.capture({ widest: WIDEST_PICTURE })).toString('base64')
+/** A wide window's picture, or that of a dense screen, has other pixels than those by which its page is clicked. */
+export async function captureWindow(window: DesktopWindow): Promise<{ png: Buffer; width: number; pageWidth: number }> {
+  const [png, pageWidth] = await Promise.all([window.capture({ widest: WIDEST_PICTURE }), window.evaluate('innerWidth')])
+  return { png, width: png.readUInt32BE(16), pageWidth: Number(pageWidth) }
 }
 
 export async function evalInWindow(window: DesktopWindow, code: string): Promise<string> {
