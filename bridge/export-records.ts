@@ -73,6 +73,8 @@ export const introOutroCardClipRequest = z.object({
   height: z.number(),
   fps: z.number(),
   defaultFileName: z.optional(z.string()),
+  /** As with a film. */
+  toDownloads: z.optional(z.boolean()),
 })
 export type IntroOutroCardClipRequest = z.infer<typeof introOutroCardClipRequest>
 

@@ -13,6 +13,7 @@ import { makeTempWorkDir, removeFolder } from './card-folders'
 import { discardIntroOutroFrames, findStagedFrames } from './card-frames'
 import { joinClips } from './card-join'
 import type { ClipEncodeParams } from './clip-params'
+import { deliverToDownloads } from './downloads'
 import { moveIntoPlace, onItsWay } from './into-place'
 import { chooseSavePath, mp4Filter } from './save-dialog'
 
@@ -48,19 +49,21 @@ async function exportStandaloneCard(request: IntroOutroCardClipRequest, outPath:
 /** Letting go of the card's frames ends it, whatever it is doing. */
 export async function exportIntroOutroCard(page: DesktopWindow | null, request: IntroOutroCardClipRequest): Promise<SuccessResult<{ path?: string }>> {
   if (!request?.side || typeof request.side !== 'object') return { success: false, error: 'Invalid export-intro-outro-card payload' }
-  const { framesDir, defaultFileName } = request
+  const { framesDir, defaultFileName, toDownloads } = request
+  const fileName = defaultFileName?.trim() ? defaultFileName : 'intro-card.mp4'
   const frames = findStagedFrames(framesDir)
   const signal = frames?.gone.signal ?? new AbortController().signal
-  try {
-    const target = await chooseSavePath(page, {
-      title: 'Save Intro / Outro Clip', fileName: defaultFileName?.trim() ? defaultFileName : 'intro-card.mp4', filter: mp4Filter, signal,
-    })
-    signal.throwIfAborted()
-    if (!target) return { success: false, canceled: true }
+  const deliver = async (path: string) => {
     frames?.keepWithoutPage()
-    await onItsWay(exportStandaloneCard(request, target, signal))
-    await approveMediaPathAndRealPath(target)
-    return { success: true, path: target }
+    await exportStandaloneCard(request, path, signal)
+    await approveMediaPathAndRealPath(path)
+    return { success: true as const, path }
+  }
+  try {
+    if (toDownloads) return await onItsWay(deliverToDownloads(fileName, deliver))
+    const target = await chooseSavePath(page, { title: 'Save Intro / Outro Clip', fileName, filter: mp4Filter, signal })
+    signal.throwIfAborted()
+    return target ? await onItsWay(deliver(target)) : { success: false, canceled: true }
   } catch (error) {
     if (signal.aborted) return { success: false, canceled: true }
     console.error('[introOutro] standalone card export failed:', error)

@@ -186,7 +186,7 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
   // What a killed run of an earlier version has left.
   writeFileSync(join(stings, 'pop.m4a'), '')
   const request = { width: WIDTH, height: HEIGHT, fps: 0, defaultFileName: 'intro-clip.mp4' }
-  const download = async () => ask(operations.exportIntroOutroCard, { ...request, framesDir: await stage('lime', 60), side: card(2000, { audio: { mode: 'builtin', trackId: 'pop', volume: 1 } }) })
+  const download = async (place = {}) => ask(operations.exportIntroOutroCard, { ...request, ...place, framesDir: await stage('lime', 60), side: card(2000, { audio: { mode: 'builtin', trackId: 'pop', volume: 1 } }) })
   expect(await download()).toEqual({ success: true, path: saved })
   expect(colorsOf(saved)).toBe('60 lime')
   expect(soundsIn(saved)[0].fromSec).toBeLessThan(0.3)
@@ -197,6 +197,13 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
   dialogAnswer = null
   expect(await download()).toEqual({ success: false, canceled: true })
   expect(temporaryFiles()).toEqual([])
+
+  vi.stubEnv('HOME', userDataDir)
+  vi.stubEnv('XDG_CONFIG_HOME', userDataDir)
+  mkdirSync(join(userDataDir, 'Downloads'))
+  const path = join(userDataDir, 'Downloads', 'intro-clip.mp4')
+  expect(await download({ toDownloads: true })).toEqual({ success: true, path })
+  expect(colorsOf(path)).toBe('60 lime')
 })
 
 test('a cancel while the host encodes or joins ends it within two seconds, and neither a target nor a folder stays', async () => {

@@ -1,17 +1,15 @@
 // The last step of an export: the user says where the finished file goes.
 
-import { open, rm, stat } from 'node:fs/promises'
-import { basename, join, parse } from 'node:path'
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { getDownloadsFolder } from '../chosen-path'
 import { approveMediaPathAndRealPath } from '../media/approved-media'
 import { isFile } from '../media/recording-files'
 import { whenPageIsGone } from '../page-gone'
 import { resolvePath } from '../paths'
 import { whyNotWritten } from '../plain-failure'
 import { discardIntroOutroFrames } from './card-frames'
+import { deliverToDownloads } from './downloads'
 import { deleteExportTemp, discardExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp } from './export-temps'
 import { moveIntoPlace, onItsWay, writeIntoPlace } from './into-place'
 import { addIntroOutroToExport } from './intro-outro'
@@ -41,21 +39,6 @@ function automatedTarget(path: string): string {
   throw new Error(`Neither a dialog nor an automated export has named this file: ${target}`)
 }
 
-/** An empty file of this name, or of the next that is free: until the film is there, nobody else takes the place. */
-async function reserveInDownloads(fileName: string): Promise<string> {
-  const folder = await getDownloadsFolder()
-  const { name, ext } = parse(basename(fileName))
-  for (let copy = 1; ; copy++) {
-    const path = join(folder, `${name}${copy > 1 ? ` (${copy})` : ''}${ext}`)
-    try {
-      await (await open(path, 'wx')).close()
-      return path
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-    }
-  }
-}
-
 const canceled: ExportSaveResult = { success: false, canceled: true, message: 'Export canceled' }
 
 async function saved(path: string): Promise<ExportSaveResult> {
@@ -82,17 +65,6 @@ async function deliver(request: FinalizeExportRequest, target: string, signal: A
   return { ...(await saved(target)), ...(leftOutCards.length > 0 && { leftOutCards }) }
 }
 
-async function deliverToDownloads(request: FinalizeExportRequest, signal: AbortSignal): Promise<ExportSaveResult> {
-  const target = await reserveInDownloads(request.fileName)
-  try {
-    return await deliver(request, target, signal)
-  } catch (error) {
-    // Not a film that has arrived before something else failed.
-    if ((await stat(target)).size === 0) await rm(target)
-    throw error
-  }
-}
-
 /** Saves a finished export. After a dismissed dialog or a failure it can be saved again. Discarding it ends this, too. */
 export async function finalizeExportedVideo(page: DesktopWindow | null, request: FinalizeExportRequest): Promise<ExportSaveResult> {
   try {
@@ -111,7 +83,7 @@ async function finalize(page: DesktopWindow | null, request: FinalizeExportReque
   if (!(await isFile(tempPath))) return { success: false, error: `Exported video temp file is missing: ${tempPath}` }
   return readExportTemp(tempPath, async (signal) => {
     try {
-      if (toDownloads) return await onItsWay(deliverToDownloads(request, signal))
+      if (toDownloads) return await onItsWay(deliverToDownloads(fileName, (target) => deliver(request, target, signal)))
       const target = outputPath ? automatedTarget(outputPath) : await askForTarget(page, request, signal)
       return target ? await onItsWay(deliver(request, target, signal)) : canceled
     } catch (error) {

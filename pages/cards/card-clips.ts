@@ -59,8 +59,10 @@ export async function stageCardFrames(config: IntroOutroConfig, format: FilmForm
   return { dirs, leftOut }
 }
 
-/** Saves one card as a clip of its own. Never throws. */
-export async function downloadCardClip(config: IntroOutroConfig | null, end: CardBand, format: FilmFormat, run: CardRun = {}): Promise<SuccessResult<{ path?: string }>> {
+/** Saves one card as a clip of its own; with `toDownloads` the host doesn't ask where. Never throws. */
+export async function downloadCardClip(
+  config: IntroOutroConfig | null, end: CardBand, format: FilmFormat, { toDownloads, ...run }: CardRun & { toDownloads?: boolean } = {},
+): Promise<SuccessResult<{ path?: string }>> {
   if (!config) return { success: false, error: 'No intro/outro config' }
   const { logoDataUrl, [end]: side } = config
   if (side.mode !== 'card') return { success: false, error: 'Download supports Logo card mode only' }
@@ -72,7 +74,7 @@ export async function downloadCardClip(config: IntroOutroConfig | null, end: Car
     framesDir = await stageCard({ side, logoDataUrl, ...format }, run)
     run.signal?.addEventListener('abort', letGo)
     const request: IntroOutroCardClipRequest = {
-      side, framesDir, width: format.width, height: format.height, fps: format.frameRate, defaultFileName: `${end}-clip.mp4`,
+      side, framesDir, width: format.width, height: format.height, fps: format.frameRate, defaultFileName: `${end}-clip.mp4`, toDownloads,
     }
     return await window.appApi!.exportIntroOutroCard(request)
   } catch (error) {

@@ -8,6 +8,8 @@ export interface CardDownloadAnswer {
   success: boolean
   error?: string
   canceled?: boolean
+  /** Where nobody was asked for a place. */
+  foundAt?: string
 }
 
 export type DownloadSide = (band: CardBand, run: CardRun) => Promise<CardDownloadAnswer>
@@ -36,13 +38,13 @@ export function useCardDownload(onDownloadSide: DownloadSide | undefined, isStud
     run.current = new AbortController()
     const onProgress = (drawn: number) => setDownload({ band, drawn, outcome: null })
     onProgress(0)
-    const { success, canceled, error }: CardDownloadAnswer = await onDownloadSide!(band, { signal: run.current.signal, onProgress })
+    const { success, canceled, error, foundAt }: CardDownloadAnswer = await onDownloadSide!(band, { signal: run.current.signal, onProgress })
       .catch((failure: unknown) => ({ success: false, error: errorText(failure) }))
     if (canceled) return setDownload(null)
-    const text = success ? 'Saved' : error || 'Export failed'
+    const text = success ? (foundAt ? `Saved to ${foundAt}` : 'Saved') : error || 'Export failed'
     if (isSeen.current) return setDownload({ band, drawn: 1, outcome: { text, isSaved: success } })
     setDownload(null)
-    if (success) toast.success(`The ${band} clip is saved`)
+    if (success) toast.success(`The ${band} clip is saved`, { description: foundAt })
     else toast.error(`The ${band} clip wasn't saved`, { description: text })
   }
   return {

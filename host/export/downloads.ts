@@ -1,0 +1,31 @@
+// For an agent, who answers no dialog: what it saves goes to the folder for downloads.
+
+import { open, rm, stat } from 'node:fs/promises'
+import { basename, join, parse } from 'node:path'
+import { getDownloadsFolder } from '../chosen-path'
+
+/** An empty file of this name, or of the next that is free: until the film is there, nobody else takes the place. */
+async function reserveInDownloads(fileName: string): Promise<string> {
+  const folder = await getDownloadsFolder()
+  const { name, ext } = parse(basename(fileName))
+  for (let copy = 1; ; copy++) {
+    const path = join(folder, `${name}${copy > 1 ? ` (${copy})` : ''}${ext}`)
+    try {
+      await (await open(path, 'wx')).close()
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
+export async function deliverToDownloads<Result>(fileName: string, deliver: (target: string) => Promise<Result>): Promise<Result> {
+  const target = await reserveInDownloads(fileName)
+  try {
+    return await deliver(target)
+  } catch (error) {
+    // Not a film that has arrived before something else failed.
+    if ((await stat(target)).size === 0) await rm(target)
+    throw error
+  }
+}
