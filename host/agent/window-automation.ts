@@ -138,6 +138,8 @@ async function approach(
   const { ref, text, x, y } = query
   if (!ref && !text) {
     if (x === undefined || y === undefined) throw new Error('Give ref, text, or x and y.')
+    const [width, height] = await window.evaluate('[innerWidth, innerHeight]') as [number, number]
+    if (x < 0 || y < 0 || x >= width || y >= height) throw new Error(`${inBrackets({ x, y })} lies outside the window, whose page is ${width} px wide and ${height} px high.`)
     await showAgentCursor(window, { x, y }, kind)
     return { at: { x, y }, target: null }
   }
