@@ -118,6 +118,12 @@ export const uncatalogued = {
         legacyHint: 'Legacy uses the current stable WebCodecs export path.',
         modernHint: 'Doduzovev (Beta) automatically uses the fastest compatible backend and falls back when needed.',
       },
+      nvidiaCuda: {
+        title: 'NVIDIA CUDA',
+        badge: 'Experimental',
+        hint: 'Try GPU export on this Windows device.',
+        toggle: 'Enable experimental NVIDIA CUDA export',
+      },
       sizeTitle: 'Size',
     },
     audio: {

@@ -10,6 +10,7 @@ import { ExportPopover } from './export-popover'
 import { isRunning } from './export-stage'
 import { EditorExport, type ExportNotices } from './editor-export'
 import { whatFilmLacks } from './film-lacks'
+import { useNvidiaCudaExportToggle } from './nvidia-cuda-export'
 
 const choiceOf = (settings: ExportSettings): ExportChoice =>
   settings.exportFormat === 'gif'
@@ -57,6 +58,7 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
   const document = useStore(session.store, (state) => state.document)
   const videoSize = useStore(session.store, (state) => state.videoSize)
   const isWhole = useStore(session.store, (state) => state.arriving.length === 0)
+  const nvidiaCuda = useNvidiaCudaExportToggle({ onEnabled: () => session.change({ exportPipelineModel: 'modern' }) })
   const isExporting = useStore(run.store, (state) => isRunning(state.stage))
 
   useEffect(() => onRunningChange?.(isExporting), [isExporting, onRunningChange])
@@ -75,7 +77,9 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
     if (!content) return void toast.error(t('editor.export.notReady'))
     const { plays } = transport
     transport.pause()
-    await run.start(content, choiceOf(document))
+    const choice = choiceOf(document)
+    const { experimentalNvidiaCudaExport } = nvidiaCuda
+    await run.start(content, choice.format === 'mp4' ? { ...choice, experimentalNvidiaCudaExport } : choice)
     if (plays) transport.play()
   }
 
@@ -86,6 +90,7 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
       settings={document}
       onSettingsChange={(settings) => session.change(settings)}
       frameSize={videoSize && exportFrameSize(videoSize, document)}
+      nvidiaCuda={nvidiaCuda}
       onStart={() => void start()}
       onOpenStudio={(side) => {
         run.close()

@@ -60,7 +60,7 @@ interface ProgressPaneProps extends Running, Pick<EditorExportState, 'drawnCards
 
 function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: ProgressPaneProps) {
   const { t } = useI18n()
-  const { percent, activity, remainingSec, renderFps, runtimeLabel, isMixing } = deriveExportStatus(progress, choice)
+  const { percent, activity, remainingSec, renderFps, runtimeLabel, nativeSkipLabel, isMixing } = deriveExportStatus(progress, choice)
   const speed = isMixing
     ? t('editor.export.processingAudioEdits')
     : renderFps && t('editor.exportStatus.renderSpeed', undefined, { fps: renderFps })
@@ -84,6 +84,7 @@ function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: Pro
         {speed}
         {speed && <br />}
         {runtimeLabel && `Path: ${runtimeLabel}`}
+        {nativeSkipLabel && <span className="block text-warning">{nativeSkipLabel}</span>}
       </p>
       {choice?.format === 'mp4' && choice.pipelineModel === 'legacy' && (
         <p className="text-xs text-muted-foreground">Export too slow? Cancel and try Doduzovev export!</p>

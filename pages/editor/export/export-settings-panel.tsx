@@ -13,6 +13,8 @@ import { Button } from '../../shell/ui/button'
 import { Choice } from '../../shell/ui/choice'
 import { Switch } from '../../shell/ui/switch'
 import { IntroOutroExportSummary } from './intro-outro-export-summary'
+import { NvidiaCudaBox } from './nvidia-cuda-box'
+import type { NvidiaCudaExportToggle } from './nvidia-cuda-export'
 
 export interface ExportSettingsPanelProps {
   settings: ExportSettings & Pick<EditorState, 'introOutro'>
@@ -20,6 +22,7 @@ export interface ExportSettingsPanelProps {
   onOpenStudio: (side: CardBand) => void
   /** The finished picture at full size; null while it is unknown. */
   frameSize: Size | null
+  nvidiaCuda: NvidiaCudaExportToggle
   onStart: () => void
 }
 
@@ -61,7 +64,7 @@ const qualities = [
 
 const pipelines: readonly ExportPipelineModel[] = ['legacy', 'modern']
 
-function Mp4Settings({ settings, onSettingsChange, onOpenStudio, frameSize }: ExportSettingsPanelProps) {
+function Mp4Settings({ settings, onSettingsChange, onOpenStudio, frameSize, nvidiaCuda }: ExportSettingsPanelProps) {
   const { t } = useI18n()
   const { exportQuality, exportEncodingMode, mp4FrameRate, exportPipelineModel } = settings
   const fullSize = useSupportedSize(frameSize, mp4FrameRate)
@@ -97,6 +100,7 @@ function Mp4Settings({ settings, onSettingsChange, onOpenStudio, frameSize }: Ex
         />
         <p className="text-xs text-faint-foreground">{t(`settings.export.pipeline.${exportPipelineModel}Hint`)}</p>
       </div>
+      {exportPipelineModel !== 'legacy' && nvidiaCuda.nvidiaCudaExportAvailable && <NvidiaCudaBox {...nvidiaCuda} />}
       <IntroOutroExportSummary config={settings.introOutro} onChange={(introOutro) => onSettingsChange({ introOutro })} onOpenStudio={onOpenStudio} />
     </>
   )

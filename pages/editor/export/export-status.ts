@@ -13,6 +13,8 @@ export interface ExportStatus {
   isMixing: boolean
   /** What draws and encodes, such as "WebGL + WebCodecs". */
   runtimeLabel: string | null
+  /** Why the host does not make the film alone, where it was to. */
+  nativeSkipLabel: string | null
 }
 
 const rendererNames: Record<string, string> = { webgpu: 'WebGPU', webgl: 'WebGL', cpu: 'CPU' }
@@ -23,9 +25,14 @@ function runtimeLabelOf({ renderBackend, encodeBackend, encoderName }: ExportPro
   return road && encoderName ? `${road} (${encoderName})` : road || encoderName || null
 }
 
+function nativeSkipLabelOf({ nativeStaticLayoutSkipReasons: [first, ...others] = [] }: ExportProgress): string | null {
+  return first ? `Native skipped: ${first}${others.length > 0 ? ` (+${others.length} more)` : ''}` : null
+}
+
 /** What the popover says about a running export. An earlier one, or a GIF, tells less about its end. */
 export function deriveExportStatus(progress: ExportProgress | null, choice: ExportChoice | null): ExportStatus {
-  const quiet = { percent: null, remainingSec: null, renderFps: null, isMixing: false, runtimeLabel: progress && runtimeLabelOf(progress) }
+  const labels = { runtimeLabel: progress && runtimeLabelOf(progress), nativeSkipLabel: progress && nativeSkipLabelOf(progress) }
+  const quiet = { percent: null, remainingSec: null, renderFps: null, isMixing: false, ...labels }
   if (!progress || progress.phase === 'preparing') return { ...quiet, activity: 'preparing' }
   const { phase, renderProgress, percentage, audioProgress, renderFps, estimatedTimeRemaining } = progress
   const remainingSec = estimatedTimeRemaining > 0 ? estimatedTimeRemaining : null

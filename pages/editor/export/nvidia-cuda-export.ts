@@ -1,15 +1,43 @@
+import { useEffect, useState } from 'react'
 import { readAppSetting, writeAppSetting } from '../../shell/app-setting'
 
-export const cudaExportSettingKey = 'tavrix.export.experimentalNvidiaCuda'
+const cudaExportSettingKey = 'tavrix.export.experimentalNvidiaCuda'
+
+const isSwitchedOn = () => readAppSetting(cudaExportSettingKey) === true
 
 /** Whether this machine can compose films on an NVIDIA card. */
-export async function isNvidiaCudaExportAvailable(): Promise<boolean> {
+async function isAvailable(): Promise<boolean> {
   const answer = await window.appApi?.getNativeExportCapabilities().catch(() => null)
   return answer?.capabilities?.nvidiaCuda.available === true
 }
 
-export const isNvidiaCudaExportSwitchedOn = (): boolean => readAppSetting(cudaExportSettingKey) === true
-export const switchNvidiaCudaExport = (isOn: boolean): boolean => writeAppSetting(cudaExportSettingKey, isOn)
-
 /** The switch keeps its place on a machine that has lost its card, and means nothing there. */
-export const isNvidiaCudaExportWanted = async (): Promise<boolean> => isNvidiaCudaExportSwitchedOn() && isNvidiaCudaExportAvailable()
+export const isNvidiaCudaExportWanted = async (): Promise<boolean> => isSwitchedOn() && isAvailable()
+
+export interface NvidiaCudaExportToggle {
+  nvidiaCudaExportAvailable: boolean
+  experimentalNvidiaCudaExport: boolean
+  setExperimentalNvidiaCudaExport: (isOn: boolean) => void
+}
+
+export function useNvidiaCudaExportToggle({ onEnabled }: { onEnabled?: () => void } = {}): NvidiaCudaExportToggle {
+  const [nvidiaCudaExportAvailable, setAvailable] = useState(false)
+  const [isOn, setOn] = useState(isSwitchedOn)
+  useEffect(() => {
+    let isMounted = true
+    void isAvailable().then((available) => isMounted && setAvailable(available))
+    return () => {
+      isMounted = false
+    }
+  }, [])
+  return {
+    nvidiaCudaExportAvailable,
+    experimentalNvidiaCudaExport: nvidiaCudaExportAvailable && isOn,
+    setExperimentalNvidiaCudaExport(value) {
+      const wanted = value && nvidiaCudaExportAvailable
+      setOn(wanted)
+      writeAppSetting(cudaExportSettingKey, wanted)
+      if (wanted) onEnabled?.()
+    },
+  }
+}
