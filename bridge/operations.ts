@@ -3,6 +3,7 @@
 
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
 import type { CaptionsRequest, HeardCue, WhisperModelProgress } from './caption-records'
+import type { ExtensionInstallation, InstalledExtension } from './extension-records'
 import type {
   ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, IntroOutroCardClipRequest, LeftOutCard, NativeExportStartOptions,
   NativeVideoMetadata,
@@ -247,15 +248,17 @@ export const appApiOperations = {
   openNarrationTester: request<[], SuccessResult>('open-narration-tester'),
 
   // Extensions.
-  extensionsDiscover: request<[], OkResult>('extensions:discover'),
-  extensionsList: request<[], OkResult>('extensions:list'),
-  extensionsGet: request<[extensionId: string], OkResult>('extensions:get'),
-  extensionsEnable: request<[extensionId: string], OkResult>('extensions:enable'),
-  extensionsDisable: request<[extensionId: string], OkResult>('extensions:disable'),
-  extensionsInstallFromFolder: request<[], OkResult>('extensions:install-from-folder'),
-  extensionsUninstall: request<[extensionId: string], OkResult>('extensions:uninstall'),
-  extensionsGetDirectory: request<[], OkResult>('extensions:get-directory'),
-  extensionsOpenDirectory: request<[], OkResult>('extensions:open-directory'),
+  /** Reads the folders anew. */
+  extensionsDiscover: request<[], InstalledExtension[]>('extensions:discover'),
+  extensionsList: request<[], InstalledExtension[]>('extensions:list'),
+  extensionsGet: request<[extensionId: string], InstalledExtension | null>('extensions:get'),
+  /** Whether the extension is known. */
+  extensionsEnable: request<[extensionId: string], boolean>('extensions:enable'),
+  extensionsDisable: request<[extensionId: string], boolean>('extensions:disable'),
+  extensionsInstallFromFolder: request<[], ExtensionInstallation>('extensions:install-from-folder'),
+  extensionsUninstall: request<[extensionId: string], { success: boolean }>('extensions:uninstall'),
+  extensionsGetDirectory: request<[], string>('extensions:get-directory'),
+  extensionsOpenDirectory: request<[], { success: boolean }>('extensions:open-directory'),
 }
 
 export const wrenlowOperations = {

@@ -3,7 +3,7 @@
 import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
-const belowPanels = ['pages/render', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
+const belowPanels = ['pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
 const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/service', 'host/steps', 'host/agent']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
@@ -40,7 +40,8 @@ export const rooms = {
   'pages/agent': ['bridge'],
   'pages/shell': ['pages/model', 'bridge', 'locales'],
   'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
-  'pages/render': ['pages/media', 'pages/shell', 'pages/model', 'bridge', 'workers/kernels'],
+  'pages/extensions': ['pages/shell', 'pages/model', 'bridge'],
+  'pages/render': ['pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'workers/kernels'],
   'pages/library': belowPanels,
   'pages/cards': belowPanels,
   'pages/panels': belowPanels,

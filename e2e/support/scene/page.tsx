@@ -7,7 +7,7 @@ import { normalizeEditorState } from '../../../pages/model/normalize-editor-stat
 import { ForwardFrameSource } from '../../../pages/media/forward-frame-source'
 import { paintProjectPicture } from '../../../pages/export/project-picture'
 import { VideoExporter } from '../../../pages/export/video-exporter'
-import { renderExtensions, setRenderExtensions } from '../../../pages/render/extension-port'
+import { extensionHost } from '../../../pages/extensions/extension-host'
 import { VideoPlayback, type VideoPlaybackHandle, type VideoPlaybackProps } from '../../../pages/render/preview/video-playback'
 import { ModernFrameRenderer } from '../../../pages/export/modern-frame-renderer'
 import { PagePictures } from '../../../pages/export/page-pictures'
@@ -179,21 +179,18 @@ function mountPreview(request: PreviewRequest): void {
 
 /** Lets an extension bring a frame of one colour, its screen a tenth smaller on every side. */
 function contributeFrame(id: string, color: string): void {
-  setRenderExtensions({
-    ...renderExtensions(),
-    getFrames: () => [
-      {
-        id,
-        filePath: '',
-        thumbnailPath: '',
-        screenInsets: { top: 0.1, right: 0.1, bottom: 0.1, left: 0.1 },
-        draw(context, width, height) {
-          context.fillStyle = color
-          context.fillRect(0, 0, width, height)
-          context.clearRect(width * 0.1, height * 0.1, width * 0.8, height * 0.8)
-        },
-      },
-    ],
+  extensionHost.frames.splice(0, Infinity, {
+    id,
+    extensionId: 'frames',
+    label: id,
+    filePath: '',
+    thumbnailPath: '',
+    screenInsets: { top: 0.1, right: 0.1, bottom: 0.1, left: 0.1 },
+    draw(context, width, height) {
+      context.fillStyle = color
+      context.fillRect(0, 0, width, height)
+      context.clearRect(width * 0.1, height * 0.1, width * 0.8, height * 0.8)
+    },
   })
 }
 

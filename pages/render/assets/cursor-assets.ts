@@ -1,8 +1,8 @@
 import { CanvasSource, Texture } from 'pixi.js'
 import type { CursorShape } from '../../model/cursor'
 import { clampUnit } from '../../model/values'
-import type { ContributedCursorStyle } from '../extension-port'
-import { renderExtensions } from '../extension-port'
+import type { ContributedCursorStyle } from '../../extensions/contributions'
+import { extensionHost } from '../../extensions/extension-host'
 import { withHighQualitySmoothing } from '../paint/renderer-start'
 import { cursorShadowReach, type CursorPicture } from '../scene/cursor-box'
 import type { GeneratedCursorStyle, SystemCursorPack } from '../scene/cursor-styles'
@@ -98,7 +98,7 @@ async function loadPack(pack: 'macos' | 'tahoe'): Promise<CursorPack> {
 
 /** Extensions come and go; their styles are loaded again only when they have changed. */
 export async function loadExtensionCursorStyles(): Promise<void> {
-  const styles = renderExtensions().getContributedCursorStyles()
+  const styles = extensionHost.getContributedCursorStyles()
   const signature = JSON.stringify(
     styles
       .map(({ id, resolvedDefaultUrl, resolvedClickUrl, cursorStyle }) => [id, resolvedDefaultUrl, resolvedClickUrl, cursorStyle.hotspot])

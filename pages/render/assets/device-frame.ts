@@ -1,4 +1,4 @@
-import { renderExtensions } from '../extension-port'
+import { extensionHost } from '../../extensions/extension-host'
 import type { FrameInsets } from '../scene/layout'
 import { resolveImageSource } from './asset-sources'
 
@@ -12,7 +12,7 @@ const drawnSize = { width: 1920, height: 1080 }
 
 /** The device frame of an extension; null while no active extension has one of this id. Rejects when it cannot be loaded. */
 export async function loadDeviceFrame(id: string | null): Promise<DeviceFrame | null> {
-  const frame = id === null ? undefined : renderExtensions().getFrames().find((candidate) => candidate.id === id)
+  const frame = id === null ? undefined : extensionHost.getFrames().find((candidate) => candidate.id === id)
   if (!frame) return null
   const insets = frame.screenInsets ?? null
   if (frame.draw) {

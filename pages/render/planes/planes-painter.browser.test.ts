@@ -4,7 +4,7 @@ import { defaultAvatarOverlay, defaultWebcamSettings } from '../../model/bubble'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { loadCursorAssets } from '../assets/cursor-assets'
 import { loadDeviceFrame } from '../assets/device-frame'
-import { setRenderExtensions } from '../extension-port'
+import { extensionHost } from '../../extensions/extension-host'
 import { rgbToYuvMatrix } from '../paint/video-color'
 import type { Size } from '../scene/layout'
 import { sceneProjectOf } from '../scene/project'
@@ -183,10 +183,7 @@ const effect = { preset: 'none', brightness: 0, contrast: 0, saturation: 0, blur
 const transition = (kind: string) => ({ ...clips({}), clipTransitions: [{ id: 't-1', atClipId: 'clip-2', kind, durationMs: 700 }] })
 
 beforeAll(() => {
-  setRenderExtensions({
-    getFrames: () => [{ id: 'phone', filePath: '', thumbnailPath: '', screenInsets: insets, draw: drawPhone }],
-    getContributedCursorStyles: () => [],
-  } as never)
+  extensionHost.frames.push({ id: 'phone', extensionId: 'phones', label: 'Phone', filePath: '', thumbnailPath: '', screenInsets: insets, draw: drawPhone })
 })
 
 /** How much a square may differ on average, of 255. Most comes from single lines of text, resampled in another way. */

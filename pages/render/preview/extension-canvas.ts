@@ -1,5 +1,6 @@
-import type { RenderHookFrame } from '../extension-port'
-import { cameraHookPhases, overlayHookPhases, renderExtensions } from '../extension-port'
+import { extensionHost } from '../../extensions/extension-host'
+import { cameraHookPhases, overlayHookPhases, type RenderHookFrame } from '../../extensions/render-hook'
+import { extensionDrawing } from '../extension-port'
 import { applyCameraToContext } from '../scene/camera-transform'
 import { mapMaskPointToCanvas, mapSmoothedCursorToCanvas } from '../scene/cursor-point'
 import { nearestSample, sampleIndexAt } from '../scene/cursor-samples'
@@ -38,16 +39,16 @@ export class ExtensionCanvas {
   constructor(private readonly canvas: HTMLCanvasElement) {}
 
   paint(frame: SceneFrame, project: SceneProject, playing: boolean, durationMs: number): void {
-    const extensions = renderExtensions()
+    const drawing = extensionDrawing()
     const described = renderHookFrame(frame, project, durationMs)
-    extensions.setZoomState(described.zoom)
-    extensions.setSmoothedCursor(described.smoothedCursor && { ...described.smoothedCursor, timeMs: frame.timeMs })
+    extensionHost.setZoomState(described.zoom)
+    extensionHost.setSmoothedCursor(described.smoothedCursor && { ...described.smoothedCursor, timeMs: frame.timeMs })
     if (playing) this.passOnClick(frame, project)
-    else extensions.clearCursorEffects()
+    else drawing.clearCursorEffects()
 
     const draws =
-      extensions.hasCursorEffects() ||
-      [...cameraHookPhases, ...overlayHookPhases].some((phase) => extensions.hasRenderHooks(phase))
+      extensionHost.hasCursorEffects() ||
+      [...cameraHookPhases, ...overlayHookPhases].some((phase) => extensionHost.hasRenderHooks(phase))
     if (!draws && !this.used) return
     const context = this.canvas.getContext('2d')
     if (!context) return
@@ -61,10 +62,10 @@ export class ExtensionCanvas {
 
     context.save()
     applyCameraToContext(context, frame.camera)
-    for (const phase of cameraHookPhases) extensions.runRenderHooks(phase, context, described)
-    extensions.runCursorEffects(context, frame.timeMs, width, height, described)
+    for (const phase of cameraHookPhases) drawing.runRenderHooks(phase, context, described)
+    drawing.runCursorEffects(context, frame.timeMs, width, height, described)
     context.restore()
-    for (const phase of overlayHookPhases) extensions.runRenderHooks(phase, context, described)
+    for (const phase of overlayHookPhases) drawing.runRenderHooks(phase, context, described)
   }
 
   private passOnClick(frame: SceneFrame, project: SceneProject): void {
@@ -75,7 +76,7 @@ export class ExtensionCanvas {
     const { canvas, layout } = frame
     const { cx, cy } = mapMaskPointToCanvas(sample, { ...layout, canvasWidth: canvas.width, canvasHeight: canvas.height })!
     const { interactionType } = sample
-    renderExtensions().emitEvent({ type: 'cursor:click', timeMs: sample.timeMs, data: { cx, cy, interactionType } })
-    renderExtensions().queueCursorEffectInteraction(sample.timeMs, cx, cy, interactionType)
+    extensionHost.emitEvent({ type: 'cursor:click', timeMs: sample.timeMs, data: { cx, cy, interactionType } })
+    extensionDrawing().queueCursorEffectInteraction(sample.timeMs, cx, cy, interactionType)
   }
 }

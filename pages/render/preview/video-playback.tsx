@@ -6,7 +6,7 @@ import type { ZoomFocus } from '../../model/zoom'
 import { isVideoPath } from '../assets/asset-sources'
 import { loadExtensionCursorStyles } from '../assets/cursor-assets'
 import { loadDeviceFrame } from '../assets/device-frame'
-import { renderExtensions } from '../extension-port'
+import { extensionHost } from '../../extensions/extension-host'
 import type { RenderLayout, Size } from '../scene/layout'
 import { lengthFactor } from '../scene/layout'
 import type { SceneFrame, SceneProject } from '../scene/scene'
@@ -215,11 +215,11 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       onPlayStateChange(isPlaying) {
         setPlaying(isPlaying)
         latest.current.onPlayStateChange?.(isPlaying)
-        renderExtensions().emitEvent({ type: isPlaying ? 'playback:play' : 'playback:pause', timeMs: video.currentTime * 1000 })
+        extensionHost.emitEvent({ type: isPlaying ? 'playback:play' : 'playback:pause', timeMs: video.currentTime * 1000 })
       },
       onTimeUpdate(seconds) {
         latest.current.onTimeUpdate?.(seconds)
-        renderExtensions().emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
+        extensionHost.emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
       },
       onPicture(picture, timeMs) {
         if (stage) stage.showPicture(picture, timeMs)
@@ -244,7 +244,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     video.muted = level <= 0.001
   }, [volume, videoPath])
 
-  useEffect(() => renderExtensions().setCursorTelemetry(project.cursorTelemetry), [project.cursorTelemetry])
+  useEffect(() => extensionHost.setCursorTelemetry(project.cursorTelemetry), [project.cursorTelemetry])
 
   useImperativeHandle(
     ref,
@@ -280,11 +280,11 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         .catch(() => null)
         .then((frame) => current && stage.setDeviceFrame(frame))
     void loadFrame()
-    const stop = renderExtensions().onChange(() => {
+    const stop = extensionHost.onChange(() => {
       void loadFrame()
       void loadExtensionCursorStyles().then(() => current && stage.requestDraw())
     })
-    renderExtensions().setActiveFrame(project.frame)
+    extensionHost.setActiveFrame(project.frame)
     return () => {
       current = false
       stop()
@@ -379,7 +379,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
           if (hasOnlySound(video)) return latest.current.onError?.('Failed to load video (format not supported)')
           setVideoSize({ width, height })
           const isEndless = duration === Infinity
-          renderExtensions().setVideoInfo({ width, height, durationMs: isEndless ? 0 : duration * 1000, fps: 60 })
+          extensionHost.setVideoInfo({ width, height, durationMs: isEndless ? 0 : duration * 1000, fps: 60 })
           // A recording that was written as it came names no length: its end tells.
           looksForEndRef.current = isEndless
           if (isEndless) video.currentTime = Number.MAX_SAFE_INTEGER
