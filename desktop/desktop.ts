@@ -284,6 +284,8 @@ export interface Desktop {
   /** Message boxes and menus that the desktop itself shows now. */
   boxes(): DesktopWindow[]
   focusedWindow(): DesktopWindow | null
+  /** Nobody at the screen asks for the windows that come up in the next seconds: who works in another program types on. */
+  leaveKeyboard(): void
   /** Called after each window that closes when none is left. */
   onLastWindowClosed(listener: () => void): Release
   /** What drives the pages' graphics and which parts of it are in use, for reports. */

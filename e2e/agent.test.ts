@@ -56,6 +56,9 @@ async function greenShares(film: string): Promise<number[]> {
 }
 
 test('an agent records a window, gives it a background and a zoom, and exports the film', async () => {
+  // Its user works on in another program.
+  await screen.tell('xdotool', 'windowactivate', '--sync', String(clock.id))
+
   // Home is open. Its button brings the recording bar with its countdown of "3s", where a source is chosen.
   await agent.do('click', { text: 'New Recording' })
   await agent.do('wait_for_text', { value: '3s' })
@@ -89,6 +92,8 @@ test('an agent records a window, gives it a background and a zoom, and exports t
   expect(shares.length).toBeGreaterThan(58)
   expect(shares.at(-1)).toBeGreaterThan(0.05)
   expect(Math.min(...shares.slice(0, 15))).toBeLessThan(shares.at(-1)! / 2)
+
+  expect(Number(await screen.tell('xdotool', 'getwindowfocus'))).toBe(clock.id)
 })
 
 test('menus, lists, sliders, fields and dialogs are worked by their words and by reference', async () => {

@@ -22,6 +22,8 @@ export interface Surroundings {
   channels: HostChannels
   scaleFactor: number
   hasManager(): boolean
+  /** Whether a window that appears now comes to the front without the keyboard. */
+  leavesKeyboard(): boolean
   displays: Desktop['displays']
   openOutside(url: string): void
   /** `at`: in physical pixels. Settles when the menu has gone and its entry has run. */
@@ -206,13 +208,15 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   // Orders. A window that is gone takes none.
 
-  show({ focus = this.options.focusable !== false } = {}): void {
+  show({ focus }: { focus?: boolean } = {}): void {
+    const leavesKeyboard = focus === undefined && this.around.leavesKeyboard()
     this.wantsVisible = true
     if (!this.window) return
     // Where it was before it was hidden; the window manager has forgotten it.
     if (!this.window.shown && !this.isMaximized() && !this.isFullScreen()) this.setBounds({})
     this.hasPlace = true
-    this.window.show(focus)
+    this.window.show(focus ?? (this.options.focusable !== false && !leavesKeyboard))
+    if (leavesKeyboard) this.raise()
   }
 
   hide(): void {

@@ -13,6 +13,8 @@ import { toLogical, XDisplays } from './x-displays'
 import type { PageSettings } from '../../bridge/protocol'
 
 const patienceMs = 20_000
+/** From an order to the window that follows from it. */
+const orderedWindowMs = 5000
 
 export interface X11DesktopOptions extends DesktopOptions { theme?: () => Theme }
 
@@ -44,6 +46,7 @@ class X11Desktop implements Desktop, DocumentWindows {
   private readonly arrivals = new Map<string, (session: string, target: string) => void>()
   private engine: Promise<Engine> | null = null
   private managed = false
+  private leavesKeyboardUntil = 0
   private stopped = false
 
   constructor(
@@ -116,7 +119,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     else window.centre(size, above?.isVisible() ? above.bounds() : this.displays.primary().workArea)
     if (above) window.standOver(above)
     if (popupAt) window.on('blur', () => window.destroy())
-    window.show()
+    window.show({ focus: true })
     const answer = Promise.race([answered, closed])
     void answer.then(() => window.destroy())
     return { answer, close: () => window.destroy(), systemId: window.systemId }
@@ -137,6 +140,7 @@ class X11Desktop implements Desktop, DocumentWindows {
       pipe: engine.pipe, x: this.x, channels: this.pages, scaleFactor: this.scaleFactor, displays: this.displays,
       name: this.options.name,
       hasManager: () => this.managed,
+      leavesKeyboard: () => performance.now() < this.leavesKeyboardUntil && !this.focusedWindow(),
       openOutside: (url) => this.openOutside(url),
       showMenu: (entries, at) => showPopupMenu(entries, at, { ...this.options, documents: this }),
       onGone: (gone) => this.forget(gone),
@@ -184,6 +188,10 @@ class X11Desktop implements Desktop, DocumentWindows {
 
   focusedWindow(): DesktopWindow | null {
     return this.open.find((window) => window.isFocused()) ?? null
+  }
+
+  leaveKeyboard(): void {
+    this.leavesKeyboardUntil = performance.now() + orderedWindowMs
   }
 
   onLastWindowClosed(listener: () => void): Release {

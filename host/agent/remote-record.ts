@@ -6,6 +6,7 @@ import { ensureDefaultSource } from '../capture/source-ipc'
 import { appendDebugLog } from '../debug-log'
 import { getRecorderPhase } from '../hud-window'
 import { isRecordingActive } from '../recording-controls'
+import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../window-registry'
 import { openRecorder } from '../window-switch'
 import { RendererRequestChannel } from './renderer-requests'
@@ -36,6 +37,7 @@ let stopping = false
 let start: { heard: Promise<void>; calledOff: boolean } | null = null
 
 export function requestRemoteRecord(action: Action): Promise<RemoteRecordResult> {
+  getDesktop().leaveKeyboard()
   return action === 'start' ? startRecording() : stopRecording()
 }
 
@@ -83,6 +85,7 @@ async function stopRecording(): Promise<RemoteRecordResult> {
 
 async function askBar(action: Action): Promise<boolean> {
   appendDebugLog('rec', `remote ${action}: asking HUD`)
+  getDesktop().leaveKeyboard()
   channel ??= new RendererRequestChannel(wrenlowOperations.onRemoteRecord, wrenlowOperations.remoteRecordAck)
   return (await channel.send(getHudWindow, { action }, BAR_LIMITS)) !== null
 }

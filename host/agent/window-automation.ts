@@ -152,6 +152,7 @@ async function approach(
 
 /** What follows from it in the page is known to be an agent's doing. */
 async function act(window: DesktopWindow, action: () => Promise<void>): Promise<void> {
+  getDesktop().leaveKeyboard()
   await useHands(window, 'setActing', true)
   try {
     await action()
