@@ -40,7 +40,7 @@ const SHORTEST_LIMIT_MS = 120_000
 const SLOWEST_PACE = 30
 
 /** Runs FFmpeg for something that plays so long. */
-export async function encode(args: string[], playsMs: number, signal: AbortSignal): Promise<void> {
+async function encode(args: string[], playsMs: number, signal: AbortSignal): Promise<void> {
   const run = await runTrackedProcess(getFfmpegPath(), ['-y', '-v', 'error', ...args], Math.max(SHORTEST_LIMIT_MS, playsMs * SLOWEST_PACE), { signal })
   signal.throwIfAborted()
   if (!run.success) throw new Error(describeProcessFailure(run))
@@ -87,10 +87,10 @@ export async function prepareCardAudio({ mode, trackId, dataUrl }: CardAudio, wo
 }
 
 export async function renderCardClip(job: CardJob): Promise<CardClip> {
-  const { side, label, params, workDir, signal } = job
+  const { side, label, workDir, signal } = job
   const picturePath = join(workDir, `${label}.mp4`)
   const volume = Math.min(1, Math.max(0, side.audio.volume))
-  const ownSound = params.hasAudio ? await prepareCardAudio(side.audio, workDir, label, signal) : null
+  const ownSound = await prepareCardAudio(side.audio, workDir, label, signal)
   if (side.mode === 'card') {
     await encodeFrames(job, picturePath)
     return { picturePath, sound: { path: ownSound, volume } }

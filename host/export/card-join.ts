@@ -6,8 +6,8 @@ import {
   EncodedAudioPacketSource, EncodedPacketSink, EncodedVideoPacketSource, FilePathSource, FilePathTarget, Input, MP4, Mp4OutputFormat, Output,
   type EncodedPacket, type InputAudioTrack, type InputVideoTrack,
 } from 'mediabunny'
-import { encode, encodeCardSound, type CardClip } from './card-clip'
-import type { ClipEncodeParams } from './clip-params'
+import { encodeCardSound, type CardClip } from './card-clip'
+import { countSoundChannels, type ClipEncodeParams } from './clip-params'
 import { freeSetIds, mergeH264Headers } from './h264-header'
 
 export interface JoinJob {
@@ -47,6 +47,8 @@ async function* packetsOf(stretches: Stretch<InputVideoTrack | InputAudioTrack>[
   }
 }
 
+const isHeard = async (clip: CardClip | undefined) => !!clip?.sound.path && (await countSoundChannels(clip.sound.path)) > 0
+
 const openFile = (path: string) => new Input({ source: new FilePathSource(path), formats: [MP4] })
 
 async function readHeader(track: InputVideoTrack): Promise<Uint8Array> {
@@ -75,6 +77,13 @@ export async function joinClips({ intro, filmPath, outro, params, workDir, signa
   const soundOf = (path: string) => open(path).getPrimaryAudioTrack()
   const packetSec = PACKET_SAMPLES / params.audioSampleRate
 
+  /** For sound of another kind than the cards have, or none: theirs needs silence between them. The picture stays as it is. */
+  const encodeFilmSound = async (film: string, lengthSec: number) => {
+    const path = join(workDir, 'film-sound.mp4')
+    await encodeCardSound({ path: film, volume: 1 }, { delaySec: 0, lengthSec }, params, path, signal)
+    return path
+  }
+
   /** A clip's sound, placed so that its packets touch those beside them: nothing later is ever pulled forward. */
   const placeSound = async (clip: CardClip, label: string, place: { startSec: number; delaySec: number; packets: number }): Promise<Stretch<InputAudioTrack>> => {
     const path = join(workDir, `${label}-sound.mp4`)
@@ -102,8 +111,8 @@ export async function joinClips({ intro, filmPath, outro, params, workDir, signa
     if (outro) await addPictures(outro.picturePath)
 
     const sounds: Stretch<InputAudioTrack>[] = []
-    if (params.hasAudio) {
-      const filmSound = filmPath ? await soundOf(params.isAacLc ? filmPath : await encodeFilmSound(filmPath, lengthSec, params, workDir, signal)) : null
+    if (params.hasAudio || (await isHeard(intro)) || (await isHeard(outro))) {
+      const filmSound = filmPath ? await soundOf(params.isAacLc ? filmPath : await encodeFilmSound(filmPath, filmEndSec - filmStartSec)) : null
       const firstSec = filmStartSec + (await filmSound?.getFirstTimestamp() ?? 0)
       if (intro) {
         // One packet more: what the decoder gives first is cut off, with what does not fill a packet.
@@ -128,17 +137,6 @@ export async function joinClips({ intro, filmPath, outro, params, workDir, signa
   } finally {
     for (const input of inputs) input.dispose()
   }
-}
-
-/** For sound of another kind than the cards have; the picture stays as it is. */
-async function encodeFilmSound(filmPath: string, lengthSec: number, params: ClipEncodeParams, workDir: string, signal: AbortSignal): Promise<string> {
-  const path = join(workDir, 'film-sound.mp4')
-  const { audioSampleRate, audioChannels } = params
-  await encode([
-    '-i', filmPath, '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0',
-    '-c:a', 'aac', '-b:a', '192k', '-ar', String(audioSampleRate), '-ac', String(audioChannels), path,
-  ], lengthSec * 1000, signal)
-  return path
 }
 
 async function writeFilm(

@@ -136,7 +136,7 @@ test.each(films)('cards stand before and after a film with $film', async ({ code
 
   const introSec = 38 / FPS
   const tones = codecs.includes('-an') ? [] : [0.25, 0.75, 1.25].filter((second) => second < (soundSec ?? 1.5)).map((second) => [introSec + second, introSec + second + 0.05])
-  const expected = codecs.includes('-an') ? [] : [[0, introSec], ...tones, [introSec + 1.5, introSec + 2]]
+  const expected = [[0, introSec], ...tones, [introSec + 1.5, introSec + 2]]
   const heard = soundsIn(saved)
   const isHeard = ([fromSec, toSec]: number[], index: number) => {
     // The film's own sound stays with its picture; that of a card begins with the next packet.

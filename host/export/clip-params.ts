@@ -91,7 +91,8 @@ export async function probeClipParams(path: string): Promise<ClipEncodeParams> {
     },
     hasAudio: audio !== undefined,
     isAacLc: audio?.codec_name === 'aac' && audio.profile === 'LC',
-    audioSampleRate: Number(audio?.sample_rate) || 22_050,
-    audioChannels: audio?.channels || 1,
+    // Without sound of its own a film takes that of its cards as it comes.
+    audioSampleRate: Number(audio?.sample_rate) || 48_000,
+    audioChannels: audio?.channels || 2,
   }
 }
