@@ -266,25 +266,66 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
     expect(distance(at(320, 300), grey)).toBeLessThan(4)
   })
 
-  it('are what the preview shows', async () => {
-    const page = await open({ state: look, cursorTelemetry: walk as never, width: canvas.width, readNumbers: false })
-    await seek(2)
-    await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs === 2000)
-    const [still] = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, timesMs: [2000] })
-    const drawn = picture(still!)
-    // The drawn frame reaches the screen a moment later.
-    await vi.waitFor(
-      async () => {
-        const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
-        let different = 0
-        for (let y = 14; y < 346; y++) for (let x = 14; x < 626; x++) if (Math.abs(brightness(live.at(x, y)) - brightness(drawn.at(x, y))) > 12) different++
-        expect(different).toBeLessThan(200)
-        for (const [x, y] of [[30, 100], [320, 250], [14, 14], [320, 352]] as const) expect(distance(live.at(x, y), drawn.at(x, y))).toBeLessThan(8)
-      },
-      { timeout: 60_000, interval: 500 },
-    )
+  it.each([
+    { painter: 'the processor', hasCard: false },
+    { painter: 'a graphics card', hasCard: true },
+  ])('are what the preview shows when $painter draws it', async ({ hasCard }) => {
+    if (hasCard) await pictures.page.evaluate(pretendGraphicsCard)
+    try {
+      const page = await open({ state: look, cursorTelemetry: walk as never, width: canvas.width, readNumbers: false })
+      expect(await page.evaluate(() => window.scenePictures.preview!.picture!.tagName)).toBe(hasCard ? 'CANVAS' : 'VIDEO')
+      await seek(2)
+      await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs === 2000)
+      const [still] = await pictures.renderStills({ video, state: look, cursorTelemetry: walk as never, ...canvas, timesMs: [2000] })
+      const drawn = picture(still!)
+      // The drawn frame reaches the screen a moment later.
+      await vi.waitFor(
+        async () => {
+          const live = picture(await page.screenshot({ clip: { x: 0, y: 0, ...canvas } }))
+          let different = 0
+          for (let y = 14; y < 346; y++) {
+            for (let x = 14; x < 626; x++) if (!isAtCursor(x, y) && Math.abs(brightness(live.at(x, y)) - brightness(drawn.at(x, y))) > 6) different++
+          }
+          expect(different).toBeLessThan(20)
+          for (const [x, y] of [[30, 100], [320, 250], [14, 14], [320, 352]] as const) expect(distance(live.at(x, y), drawn.at(x, y))).toBeLessThan(8)
+          // Each painter shrinks its picture in another way.
+          const [shown, wanted] = [live, drawn].map(middleOfCursor) as [number[], number[]]
+          expect(distance(shown, wanted), `cursor at ${shown}, not ${wanted}`).toBeLessThan(0.4)
+        },
+        { timeout: 60_000, interval: 500 },
+      )
+    } finally {
+      await pictures.page.reload()
+      await pictures.page.waitForFunction(() => document.body.dataset.ready)
+    }
   })
 })
+
+/** Makes the preview take the scene library, as it does with a real one. */
+function pretendGraphicsCard() {
+  const { getParameter } = WebGL2RenderingContext.prototype
+  WebGL2RenderingContext.prototype.getParameter = function (name) {
+    const value: unknown = getParameter.call(this, name)
+    return typeof value === 'string' ? 'A card' : value
+  }
+}
+
+/** Where the walking cursor's picture lies after two seconds. */
+const isAtCursor = (x: number, y: number) => x >= 164 && x < 200 && y >= 164 && y < 198
+
+/** The middle of what is darker than the recording there. */
+function middleOfCursor({ at }: ReturnType<typeof picture>): number[] {
+  let [sum, sumX, sumY] = [0, 0, 0]
+  for (let y = 164; y < 198; y++) {
+    for (let x = 164; x < 200; x++) {
+      const dark = Math.max(0, grey[1]! - at(x, y)[1]!)
+      sum += dark
+      sumX += dark * x
+      sumY += dark * y
+    }
+  }
+  return [sumX / sum, sumY / sum]
+}
 
 /** Whether pages of this engine can draw a canvas with WebGPU and read it back, tried without any code of ours. */
 const drawsWithWebGpu = async () => {
@@ -370,7 +411,7 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
         const stored = decode(await page.evaluate((size) => window.scenePictures.projectPicture!(size), canvas))
         for (const [name, box] of Object.entries(boxes)) {
           // The avatar's film is shrunk to a quarter, which pages smooth more than the renderer does.
-          const most = name === 'avatar' ? 0.03 : 0.01
+          const most = name === 'avatar' ? 0.02 : 0.004
           expect(shareThatDiffers(live, exported, box), `${name}, preview and film at ${timeMs} ms`).toBeLessThan(most)
           expect(shareThatDiffers(live, stored, box), `${name}, preview and project picture at ${timeMs} ms`).toBeLessThan(most)
         }

@@ -38,10 +38,14 @@ export function captionLayer({ autoCaptions: cues, autoCaptionSettings: settings
     lastBoxes.set(cues, known)
   }
   const { size } = known.box
+  const [restWidth, restHeight] = [size.width * factor, size.height * factor]
+  // Letters between pixels would be blurred.
+  const restX = Math.round((canvas.width - restWidth) / 2)
+  const restY = Math.round(canvas.height * (1 - settings.bottomOffset / 100) - restHeight)
   // It grows and shrinks on its foot.
-  const [width, height] = [size.width * factor * block.scale, size.height * factor * block.scale]
-  const foot = canvas.height * (1 - settings.bottomOffset / 100) + block.translateY * scale
-  return { kind: 'still', id: 'captions', place: { x: (canvas.width - width) / 2, y: foot - height, width, height }, opacity: block.opacity, ...known.box }
+  const [width, height] = [restWidth * block.scale, restHeight * block.scale]
+  const place = { x: restX + (restWidth - width) / 2, y: restY + restHeight - height + block.translateY * scale, width, height }
+  return { kind: 'still', id: 'captions', place, opacity: block.opacity, ...known.box }
 }
 
 function captionBox(block: CaptionBlockLayout, settings: AutoCaptionSettings, fontPx: number, scale: number): Box {
