@@ -72,6 +72,7 @@ export class PlanesPainter {
   private missing: string[] = []
   /** A moving wallpaper's last picture stays until there is another. */
   private wallpaper: PlanePicture | null = null
+  private blurredBackground: { still: PlanePicture; blurPx: number; picture: PlanePicture } | null = null
 
   /** @param colorSpace that of the finished pictures: best the recording's own, which then needs no conversion */
   static async create(size: Size, colorSpace: VideoColorSpaceInit): Promise<PlanesPainter> {
@@ -156,15 +157,29 @@ export class PlanesPainter {
   }
 
   private paintBackground(layer: BackgroundLayer, film: PlanePicture | null): void {
+    if (film) return this.layBackground(film, layer.blurPx)
+    const still = this.pictureOf(backgroundKey(layer), 'background')?.picture
+    if (!still) return
+    const shown = layer.blurPx > 0 ? this.blurredStill(still, layer.blurPx) : still
+    this.canvas.picture.view.set(shown.view.subarray(0, this.canvas.picture.bytes))
+  }
+
+  /** Blurred once, and anew for each step of a dragged slider. */
+  private blurredStill(still: PlanePicture, blurPx: number): PlanePicture {
     const { picture } = this.canvas
-    if (!film) {
-      const still = this.pictureOf(backgroundKey(layer), 'background')
-      if (still) picture.view.set(still.picture.view.subarray(0, picture.bytes))
-      return
-    }
+    if (this.blurredBackground?.still === still && this.blurredBackground.blurPx === blurPx) return this.blurredBackground.picture
+    this.layBackground(still, blurPx)
+    const kept = this.blurredBackground?.picture ?? new PlanePicture(this.kernels, size(picture))
+    kept.view.set(picture.view)
+    this.blurredBackground = { still, blurPx, picture: kept }
+    return kept
+  }
+
+  private layBackground(film: PlanePicture, blurPx: number): void {
+    const { picture } = this.canvas
     const whole = { x: 0, y: 0, width: picture.width, height: picture.height, radius: 0 }
     const covers = { outline: { ...whole, x: -2, y: -2, width: whole.width + 4, height: whole.height + 4 }, picture: covering(whole, { x: 0, y: 0, ...size(film) }, film, { x: 0.5, y: 0.5 }), shown: everything }
-    const blurs: Blur[] = layer.blurPx > 0 ? [{ kind: 'soft', strength: layer.blurPx / SOFT_DEVIATION }] : []
+    const blurs: Blur[] = blurPx > 0 ? [{ kind: 'soft', strength: blurPx / SOFT_DEVIATION }] : []
     this.through('background', this.canvas, blurs, (on) => layFilm(this.kernels, on, film, on === this.canvas ? covers : beyondBorders(covers)), this.beyondCanvas)
   }
 

@@ -25,7 +25,7 @@ export interface PreparedFrame {
 /** What can be moved to a worker in place of being copied. */
 export const transferOf = ({ fresh }: PreparedFrame): Transferable[] => fresh.map(({ pixels }) => pixels.buffer)
 
-export const backgroundKey = ({ wallpaper, blurPx }: BackgroundLayer) => `background ${blurPx} ${wallpaper}`
+export const backgroundKey = ({ wallpaper }: BackgroundLayer) => `background ${wallpaper}`
 export const stillKey = ({ key }: StillLayer, lengthFactor: number) => `still ${lengthFactor} ${key}`
 /** A cursor's picture, and its soft shadow by itself. */
 export const cursorKey = ({ style, shape }: Pick<CursorLayer, 'style' | 'shape'>) => `cursor ${style} ${shape}`

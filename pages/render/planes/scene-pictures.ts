@@ -68,12 +68,12 @@ export class ScenePictures {
 
 type Painted = Omit<ScenePicture, 'key'>
 
-/** A moving wallpaper has none: its film's pictures go to the painter. */
-async function backgroundPicture({ wallpaper, blurPx }: BackgroundLayer, canvas: Size): Promise<Painted | null> {
+/** Without its blur, which the painter adds. A moving wallpaper has none: its film's pictures go to the painter. */
+async function backgroundPicture({ wallpaper }: BackgroundLayer, canvas: Size): Promise<Painted | null> {
   const background = await loadBackground(wallpaper)
   if (background.kind === 'video') return null
   const context = newContext(canvas)
-  paintBackground(context, canvas, background, blurPx)
+  paintBackground(context, canvas, background)
   return { ...pixelsOf(context), isOpaque: true }
 }
 
