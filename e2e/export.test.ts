@@ -184,10 +184,11 @@ async function openEditor(recording = shortVideo): Promise<Page> {
   return page
 }
 
-const startExport = async (page: Page) => {
+const startExport = async (page: Page, format: 'Video' | 'GIF' = 'Video') => {
   await application!.click(page, 'header button:has-text("Export")')
-  await page.locator(buttonNamed('Export Video')).waitFor()
-  await application!.click(page, buttonNamed('Export Video'))
+  if (format === 'GIF') await application!.click(page, 'button[role=radio]:has-text("GIF")')
+  await page.locator(buttonNamed(`Export ${format}`)).waitFor()
+  await application!.click(page, buttonNamed(`Export ${format}`))
 }
 
 /** FFmpegs that work on an export; others make thumbnails. */
@@ -196,12 +197,13 @@ async function encodersAtWork(): Promise<string[]> {
   return stdout.split('\n').filter((command) => /ffmpeg.*tavrix-export-/.test(command))
 }
 
-const unfinishedFiles = () => readdirSync(environment().TMPDIR, { recursive: true, encoding: 'utf8' }).filter((name) => /\.(mp4|h264|wav)$/.test(name))
+const unfinishedFiles = () => readdirSync(environment().TMPDIR, { recursive: true, encoding: 'utf8' }).filter((name) => /\.(mp4|gif|h264|wav)$/.test(name))
 
 test('a cancel at each stage ends within two seconds, leaves nothing, and the next export starts at once', async () => {
   const page = await openEditor()
   // The sound is mixed while pictures are drawn.
-  for (const stage of ['Preparing', 'complete', 'Muxing and saving', 'Muxing audio']) {
+  const stages = ['Preparing', 'complete', 'Muxing and saving', 'Muxing audio'].map((stage) => ({ stage, format: 'Video' as const }))
+  for (const { stage, format } of [...stages, { stage: 'Preparing', format: 'GIF' as const }, { stage: 'complete', format: 'GIF' as const }]) {
     await page.evaluate((text) => {
       const watch = new MutationObserver(() => {
         if (!document.querySelector('[role=status]')?.textContent?.includes(text)) return
@@ -212,7 +214,7 @@ test('a cancel at each stage ends within two seconds, leaves nothing, and the ne
       })
       watch.observe(document.body, { subtree: true, childList: true, characterData: true })
     }, stage)
-    await startExport(page)
+    await startExport(page, format)
     await page.waitForFunction((text) => (window as unknown as { cancelledAt?: string }).cancelledAt === text, stage, { timeout: 60_000 })
     const since = Date.now()
     await vi.waitFor(async () => expect([...(await encodersAtWork()), ...unfinishedFiles()], stage).toEqual([]), { timeout: 5000 })

@@ -6,6 +6,8 @@ import { normalizeEditorState } from '../model/normalize-editor-state'
 import { sceneProjectOf } from '../render/scene/project'
 import { ExportMuxer } from './export-muxer'
 import type { ExportRenderer } from './export-renderer'
+import type { ExportResult } from './export-run'
+import { LegacyVideoExporter } from './legacy-video-exporter'
 import { PagePictures } from './page-pictures'
 import { SegmentedPictures } from './segments/segmented-pictures'
 import { RecordingSound } from './sound/recording-sound'
@@ -146,6 +148,16 @@ test.each(ways.flatMap(([way, createPictures]) => (['preparing', 'extracting', '
   expect(cancelled).toMatchObject({ success: false, cancelled: true, error: 'Export cancelled' })
   const next = await new VideoExporter(config({ createPictures, trimRegions: [{ startMs: 1000, endMs: 6000 }] })).export()
   expect(next.success).toBe(true)
+})
+
+test('the earlier export ends with its pictures, however long a sound goes on, and tells a failure as it is', async () => {
+  const { videoUrl } = config()
+  const sounds = [{ path: videoUrl, startSec: 0.5, endSec: 4, gain: 1 }]
+  const changes = { backendPreference: 'webcodecs', trimRegions: [{ startMs: 1000, endMs: 6000 }], createAudio: () => new RecordingSound({ videoUrl, trimRegions: [{ startMs: 1000, endMs: 6000 }], sounds }) } as const
+  const lengthOf = async ({ blob }: ExportResult) => new Input({ source: new BlobSource(blob!), formats: ALL_FORMATS }).computeDuration()
+  expect(await lengthOf(await new VideoExporter(config(changes)).export())).toBeCloseTo(4, 1)
+  expect(await lengthOf(await new LegacyVideoExporter(config(changes)).export())).toBeCloseTo(1, 1)
+  expect(await new LegacyVideoExporter(config({ videoUrl: '/not-there.mp4' })).export()).toMatchObject({ success: false, error: expect.not.stringContaining('Doduzovev') })
 })
 
 test('a failure in the middle becomes an answer that names the reason', async () => {

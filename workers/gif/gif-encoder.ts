@@ -6,13 +6,10 @@ import { ColorCount } from './palette'
 const TRANSPARENT = 0
 const MOST_COLORS = 255
 
-/** What encoding a film leaves unchanged between two frames: differences that nobody sees. Sum over the three colours. */
-const UNSEEN = 12
-/** A colour of the palette that is off by no more is taken as it is; beyond, its error goes to the pixels around. Summed alike. */
-const EXACT = 3
-const SAMPLED_FROM = 250_000
-/** Colours are looked up by five, six and five of their bits. */
-const cellOf = (r: number, g: number, b: number) => ((r >> 3) << 11) | ((g >> 2) << 5) | (b >> 3)
+/** A colour of the palette that is off by no more, red, green and blue together, is taken as it is. Beyond, its error goes to the pixels around. */
+const EXACT = 5
+/** Colours are looked up by six bits each. */
+const cellOf = (r: number, g: number, b: number) => ((r >> 2) << 12) | ((g >> 2) << 6) | (b >> 2)
 
 interface Area {
   left: number
@@ -39,7 +36,7 @@ export class GifEncoder {
   private indices = new Uint8Array(0)
   private out = new Uint8Array(0)
   private errors: [Int16Array, Int16Array] = [new Int16Array(0), new Int16Array(0)]
-  private readonly nearest = new Uint8Array(65536)
+  private readonly nearest = new Uint8Array(262144)
   private readonly count = new ColorCount()
   private readonly lzw = new LzwWriter()
   private working: Promise<void> = Promise.resolve()
@@ -110,8 +107,7 @@ export class GifEncoder {
       const before = changed
       for (let x = 0; x < width; x += 1, at += 1) {
         const pixel = pixels[at]!
-        const old = shown[at]!
-        if (pixel === old || distance(pixel, old) <= UNSEEN) {
+        if (pixel === shown[at]) {
           pixels[at] = 0
           continue
         }
@@ -129,12 +125,10 @@ export class GifEncoder {
 
   private paletteOf({ left, top, width, height, changed }: Area): Uint8Array {
     const { count, pixels } = this
-    // Every second pixel of every second row says enough of a large picture.
-    const step = changed > SAMPLED_FROM ? 2 : 1
     count.clear()
-    for (let y = top; y < top + height; y += step) {
+    for (let y = top; y < top + height; y += 1) {
       const row = y * this.width
-      for (let at = row + left; at < row + left + width; at += step) {
+      for (let at = row + left; at < row + left + width; at += 1) {
         const pixel = pixels[at]!
         if (pixel !== 0) count.add(pixel & 255, (pixel >> 8) & 255, (pixel >> 16) & 255)
       }
@@ -201,9 +195,6 @@ export class GifEncoder {
     }
   }
 }
-
-const distance = (a: number, b: number) =>
-  Math.abs((a & 255) - (b & 255)) + Math.abs(((a >> 8) & 255) - ((b >> 8) & 255)) + Math.abs(((a >> 16) & 255) - ((b >> 16) & 255))
 
 const clamped = (value: number) => (value < 0 ? 0 : value > 255 ? 255 : value)
 

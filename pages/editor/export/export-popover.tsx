@@ -34,7 +34,7 @@ export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: Expo
           {isRunning(stage) && <RunningBadge {...state} />}
         </Button>
       </Popover.Trigger>
-      <PopoverContent align="end" sideOffset={8} className="w-84">
+      <PopoverContent align="end" sideOffset={8} className="max-h-(--radix-popover-content-available-height) w-92 overflow-y-auto">
         {stage === 'settings' && <ExportSettingsPanel {...panel} />}
         {isRunning(stage) && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => run.cancel()} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}

@@ -60,7 +60,7 @@ function Option({ value, label, icon, detail, unavailable }: ChoiceOption<string
       )}
     >
       {icon ? <span className="flex items-center gap-1.5">{icon}{label}</span> : label}
-      {detail && <span className="tabular text-[11px] font-normal text-muted-foreground">{detail}</span>}
+      {detail && <span className="tabular text-[11px] font-normal whitespace-nowrap text-muted-foreground">{detail}</span>}
     </RadioGroup.Item>
   )
 }
