@@ -1,3 +1,4 @@
+import { ALL_FORMATS, Input, UrlSource, VideoSampleSink } from 'mediabunny'
 import { expect, test } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
 import { normalizeEditorState } from '../model/normalize-editor-state'
@@ -5,13 +6,13 @@ import { sceneProjectOf } from '../render/scene/project'
 import { GifExporter, type GifExportConfig } from './gif-exporter'
 import { SegmentedPictures } from './segments/segmented-pictures'
 
-const size = { width: 320, height: 180 }
 /** The recording fills the frame, so that its numbers can be read. */
 const bare = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false }
 
 const addressOf = (name: string) => new URL(`/.cache/media/${name}`, location.href).href
 
-async function makeGif(changes: Partial<GifExportConfig>, workers?: number) {
+async function makeGif({ width, height, ...changes }: Partial<GifExportConfig>, workers?: number) {
+  const size = { width: width ?? 320, height: height ?? 180 }
   const project = sceneProjectOf(normalizeEditorState(bare), { cursorTelemetry: [] })
   const { blob, error } = await new GifExporter({
     videoUrl: addressOf('numbered-6s.mp4'), ...size, frameRate: 15, loop: true,
@@ -21,38 +22,72 @@ async function makeGif(changes: Partial<GifExportConfig>, workers?: number) {
   return blob!
 }
 
-/** What each picture shows and how long it stays, in hundredths of a second. */
-async function picturesIn(gif: Blob) {
+interface ShownPicture {
+  pixels: Uint8ClampedArray
+  /** In hundredths of a second. */
+  stays: number
+}
+
+async function picturesIn(gif: Blob): Promise<{ pictures: ShownPicture[]; repetitionCount: number }> {
   const decoder = new ImageDecoder({ data: await gif.arrayBuffer(), type: 'image/gif' })
   await Promise.all([decoder.completed, decoder.tracks.ready])
   const { frameCount, repetitionCount } = decoder.tracks.selectedTrack!
-  const context = new OffscreenCanvas(size.width, size.height).getContext('2d', { willReadFrequently: true })!
-  const pictures: { number: number; stays: number }[] = []
+  const pictures: ShownPicture[] = []
   for (let frameIndex = 0; frameIndex < frameCount; frameIndex += 1) {
     const { image } = await decoder.decode({ frameIndex })
-    context.drawImage(image, 0, 0)
-    pictures.push({ number: readFrameNumber(context.getImageData(0, 0, size.width, size.height).data, size.width, size.height), stays: image.duration! / 10_000 })
+    pictures.push({ pixels: pixelsOf(image.displayWidth, image.displayHeight, (context) => context.drawImage(image, 0, 0)), stays: image.duration! / 10_000 })
     image.close()
   }
   decoder.close()
   return { pictures, repetitionCount }
 }
 
+function pixelsOf(width: number, height: number, draw: (context: OffscreenCanvasRenderingContext2D) => void): Uint8ClampedArray {
+  const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
+  draw(context)
+  return context.getImageData(0, 0, width, height).data
+}
+
+const numberIn = ({ pixels }: ShownPicture) => readFrameNumber(pixels, 320, 180)
+const lengthOf = (pictures: ShownPicture[]) => pictures.reduce((sum, { stays }) => sum + stays, 0)
+
 test.each([15, 20, 25, 30])('ten seconds at %i frames a second last ten seconds, and each picture comes at its time', async (frameRate) => {
   const gif = await makeGif({ frameRate, loop: frameRate !== 20, speedRegions: [{ startMs: 0, endMs: 6000, speed: 0.6 }] })
   const { pictures, repetitionCount } = await picturesIn(gif)
   expect(repetitionCount).toBe(frameRate === 20 ? 0 : Infinity)
   let shownFrom = 0
-  for (const { number, stays } of pictures) {
+  for (const picture of pictures) {
+    const number = numberIn(picture)
     expect(Math.abs(number - (shownFrom / 100) * 0.6 * 30), `${number} after ${shownFrom} hundredths`).toBeLessThanOrEqual(1)
-    shownFrom += stays
+    shownFrom += picture.stays
   }
   expect(shownFrom).toBe(1000)
 })
 
-test('where nothing changes the picture stays, also where another worker goes on', async () => {
-  const gif = await makeGif({ videoUrl: addressOf('still-8s.mp4') }, 3)
-  const { pictures } = await picturesIn(gif)
-  expect(pictures.map(({ number }) => number)).toEqual([0, 1, 2, 3])
-  expect(pictures.reduce((sum, { stays }) => sum + stays, 0)).toBe(800)
+test.each([
+  { name: 'where nothing changes the picture stays, also where another worker goes on', changes: {}, numbers: [0, 1, 2, 3], length: 800 },
+  {
+    name: 'a picture stays for longer than a GIF can say', numbers: [0, 0], length: 80_000,
+    changes: { frameRate: 1, trimRegions: [{ startMs: 2000, endMs: 8000 }], speedRegions: [{ startMs: 0, endMs: 2000, speed: 0.0025 }] },
+  },
+])('$name', async ({ changes, numbers, length }) => {
+  const { pictures } = await picturesIn(await makeGif({ videoUrl: addressOf('still-8s.mp4'), ...changes }, 3))
+  expect(pictures.map(numberIn)).toEqual(numbers)
+  expect(lengthOf(pictures)).toBe(length)
+})
+
+test('with 255 colours a picture is off by little, and on the whole by nothing', async () => {
+  const size = { width: 640, height: 360 }
+  const videoUrl = addressOf('colours-2s.mp4')
+  const { pictures } = await picturesIn(await makeGif({ videoUrl, ...size }, 2))
+  const video = (await new Input({ source: new UrlSource(videoUrl), formats: ALL_FORMATS }).getPrimaryVideoTrack())!
+  for (const index of [0, 20]) {
+    const sample = (await new VideoSampleSink(video).getSample(index / 15))!
+    const film = pixelsOf(size.width, size.height, (context) => sample.draw(context, 0, 0))
+    sample.close()
+    const differences = [...film].map((value, at) => pictures[index]!.pixels[at]! - value)
+    const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length
+    expect(mean(differences.map(Math.abs)), `picture ${index}`).toBeLessThan(4)
+    expect(Math.abs(mean(differences)), `picture ${index}`).toBeLessThan(0.5)
+  }
 })
