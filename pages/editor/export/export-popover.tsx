@@ -34,7 +34,8 @@ export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: Expo
           {isRunning(stage) && <RunningBadge {...state} />}
         </Button>
       </Popover.Trigger>
-      <PopoverContent align="end" sideOffset={8} className="max-h-(--radix-popover-content-available-height) w-92 overflow-y-auto">
+      {/* Above a notice that is still there: "Export canceled" would lie on the button that starts the next one. */}
+      <PopoverContent align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 overflow-y-auto">
         {stage === 'settings' && <ExportSettingsPanel {...panel} />}
         {isRunning(stage) && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => run.cancel()} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
