@@ -1,3 +1,4 @@
+import { Toolbar } from 'radix-ui'
 import { useEffect, useState } from 'react'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
@@ -93,10 +94,10 @@ function Workspace() {
           <SidePanel />
         </div>
         <main className="@container/main flex min-w-0 flex-1 flex-col px-5">
-          <div data-editor-region className="flex h-10 shrink-0 items-center justify-center gap-1">
+          <Toolbar.Root aria-label="Picture" data-editor-region className="flex h-10 shrink-0 items-center justify-center gap-1">
             <AspectMenu />
             <CropButton />
-          </div>
+          </Toolbar.Root>
           <PreviewArea isSuspended={isExporting} />
           <PreviewToolbar />
         </main>

@@ -115,7 +115,10 @@ export class Editor {
   private followActions(): () => void {
     const heard = new AbortController()
     let typedInto: EventTarget | null = null
-    const follow = ({ type, target }: Event) => {
+    const follow = (event: Event) => {
+      // A held key is one action, as a drag is.
+      if (event instanceof KeyboardEvent && event.repeat) return
+      const { type, target } = event
       const field = type === 'keydown' && target instanceof Element && isTextField(target) ? target : null
       // What is typed in one go is one step: letter by letter it would push everything before it out of the history.
       if (!field || field !== typedInto) this.session.startAction()

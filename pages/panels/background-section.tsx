@@ -54,7 +54,7 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
   const own = custom.map((value): Choice => ({ value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
   const reset = () => {
     const { wallpaper, backgroundBlur } = opened
-    const isKnown = builtin.some(({ value }) => value === wallpaper) || custom.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
+    const isKnown = builtin.some(({ value }) => isSameBackground(wallpaper, value)) || custom.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
     onChange({ backgroundBlur, wallpaper: wallpaper && isKnown ? wallpaper : fallback })
   }
   const remove = (value: string) => {
@@ -157,7 +157,7 @@ function useCustomWallpapers(selected: string) {
 }
 
 const Panel = ({ kind, children }: { kind: BackgroundKind; children: ReactNode }) => (
-  <Tabs.Content value={kind} className="flex animate-fade-in flex-col gap-2.5 outline-offset-4">
+  <Tabs.Content value={kind} tabIndex={-1} className="flex animate-fade-in flex-col gap-2.5 outline-none">
     {children}
   </Tabs.Content>
 )
@@ -166,7 +166,7 @@ function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Cho
   const t = useScopedTranslator('settings')
   const label = choice.label || t('background.wallpaperPreview')
   return (
-    <div className="group relative">
+    <div className="group relative grid">
       <Tile value={choice.value} label={label} isSelected={isSelected} onClick={onSelect}>
         {isVideoPath(choice.value) ? (
           <HoverPlayVideo src={choice.value} />

@@ -3,7 +3,7 @@ import { classes } from '../shell/ui/classes'
 import { Tip } from '../shell/ui/tip'
 import { ChoiceGrid, ChoiceItem } from './choice-grid'
 
-const tileLook = 'relative aspect-square w-full overflow-hidden rounded-lg ring-1 ring-foreground/10 transition-transform duration-100 ring-inset hover:scale-106'
+const tileLook = 'relative aspect-square w-full overflow-hidden rounded-lg ring-1 ring-foreground/10 transition-transform duration-100 ring-inset hover:scale-106 focus-visible:outline-4 focus-visible:outline-offset-1'
 const chosenLook = 'outline-2 outline-offset-2 outline-accent-text'
 
 export interface TileProps {
@@ -45,7 +45,7 @@ export function ColorSwatches({ colors, selected, name, pickerColor, pickerLabel
       ))}
       <Tip text="Pick">
         <label
-          className={classes(tileLook, isPicked && chosenLook, 'has-focus-visible:outline-2 has-focus-visible:outline-ring')}
+          className={classes(tileLook, isPicked && chosenLook, 'has-focus-visible:outline-4 has-focus-visible:outline-offset-1 has-focus-visible:outline-ring')}
           style={{ background: `linear-gradient(135deg, ${pickerColor} 58%, #ffffff 58%)` }}
         >
           <input type="color" aria-label={pickerLabel} value={pickerColor.toLowerCase()} className="absolute inset-0 size-full opacity-0" onChange={(event) => onChange(event.target.value)} />

@@ -1,5 +1,6 @@
 import type { EditorState } from '../model/editor-state'
 import { cursorImagePath, figmaCursorImagePath } from '../render/assets/cursor-assets'
+import { getCursorPackScale } from '../render/scene/cursor-styles'
 import { cursorClickEffects, type CursorClickEffect } from '../model/cursor'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
@@ -41,7 +42,7 @@ export function CursorSection({ state, onChange, opened, cursor }: CursorSection
             {t('effects.cursorOverlayUnavailable')}
           </p>
         )}
-        <ChoiceGrid label={t('effects.cursorStyle')} columns={5} value={state.cursorStyle}>
+        <ChoiceGrid label={t('effects.cursorStyle')} columns={4} value={state.cursorStyle}>
           {styles.map(([id, label]) => (
             <PictureTile key={id} value={id} label={label} onClick={() => onChange({ cursorStyle: id })}>
               <CursorPicture style={id} />
@@ -119,7 +120,10 @@ const PictureTile = ({ label, tip = label, ...rest }: ChoiceItemProps & { label:
 function CursorPicture({ style }: { style: (typeof styles)[number][0] }) {
   if (style === 'dot') return <span className="size-3.5 rounded-full border-[2.5px] border-[#0f172a] bg-white shadow-low" />
   const path = style === 'figma' ? figmaCursorImagePath : cursorImagePath(style === 'macos' ? 'macos' : 'tahoe', 'arrow')
-  return <img src={path} alt="" draggable={false} data-inverted={style === 'tahoe-inverted'} className="size-9 object-contain drop-shadow-sm data-[inverted=true]:invert" />
+  const side = 28 * getCursorPackScale(style)
+  return (
+    <img src={path} alt="" draggable={false} width={side} height={side} data-inverted={style === 'tahoe-inverted'} className="max-w-none object-contain drop-shadow-sm data-[inverted=true]:invert" />
+  )
 }
 
 /** The rings of each effect as [radius, width, opacity]. */
@@ -139,7 +143,7 @@ function ClickEffectGlyph({ effect, color }: { effect: CursorClickEffect; color:
     )
   }
   return (
-    <svg viewBox="0 0 48 48" width={48} height={48} fill="none" stroke={color}>
+    <svg viewBox="0 0 48 48" width={48} height={48} fill="none" stroke={color} className="dark:brightness-150">
       {rings[effect].map(([radius, width, opacity]) => (
         <circle key={radius} cx={24} cy={24} r={radius} strokeWidth={width} opacity={opacity} />
       ))}

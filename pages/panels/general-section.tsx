@@ -1,4 +1,4 @@
-import { LightningIcon, WavesIcon } from '@phosphor-icons/react'
+import { LightningIcon, WaveSineIcon } from '@phosphor-icons/react'
 import { localeDisplayNames, supportedLocales } from '../../locales/catalog'
 import type { EditorState } from '../model/editor-state'
 import { motionPresets, type MotionPreset } from '../model/motion'
@@ -77,7 +77,7 @@ function MotionPresetCards({ active, onApply }: { active: MotionPreset['id']; on
   const { t } = useI18n()
   return (
     <div className="grid grid-cols-2 gap-2">
-      {([['focused', LightningIcon], ['smooth', WavesIcon]] as const).map(([id, Icon]) => (
+      {([['focused', LightningIcon], ['smooth', WaveSineIcon]] as const).map(([id, Icon]) => (
         <button
           key={id}
           type="button"
@@ -85,7 +85,7 @@ function MotionPresetCards({ active, onApply }: { active: MotionPreset['id']; on
           className="flex flex-col items-start gap-1 rounded-xl border p-3 text-left transition-colors hover:bg-surface-hover aria-pressed:border-accent-text aria-pressed:bg-accent-soft"
           onClick={() => onApply(id)}
         >
-          <Icon size={18} weight="fill" className="text-accent-text" />
+          <Icon size={18} weight="bold" className="text-accent-text" />
           <span className="font-medium">{t(`settings.effects.motionPresets.${id}.label`)}</span>
           <span className="text-xs leading-snug text-muted-foreground">{t(`settings.effects.motionPresets.${id}.description`)}</span>
         </button>

@@ -1,5 +1,5 @@
 import { CaretDownIcon, CheckIcon } from '@phosphor-icons/react'
-import { DropdownMenu } from 'radix-ui'
+import { DropdownMenu, Toolbar } from 'radix-ui'
 import { aspectRatioLabel, aspectRatioPresets, aspectRatioToNumber, type AspectRatio } from '../../model/framing'
 import { Button } from '../../shell/ui/button'
 import { Tip } from '../../shell/ui/tip'
@@ -13,11 +13,13 @@ export function AspectMenu() {
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>
         <Tip text="Aspect ratio">
-          <Button variant="ghost" size="sm" aria-label={`Aspect ratio: ${aspectRatioLabel(aspectRatio)}`} className="data-[state=open]:bg-muted">
-            <Shape of={aspectRatio} />
-            {aspectRatioLabel(aspectRatio)}
-            <CaretDownIcon size={11} weight="bold" className="text-faint-foreground" />
-          </Button>
+          <Toolbar.Button asChild>
+            <Button variant="ghost" size="sm" aria-label={`Aspect ratio: ${aspectRatioLabel(aspectRatio)}`} className="data-[state=open]:bg-muted">
+              <Shape of={aspectRatio} />
+              {aspectRatioLabel(aspectRatio)}
+              <CaretDownIcon size={11} weight="bold" className="text-faint-foreground" />
+            </Button>
+          </Toolbar.Button>
         </Tip>
       </DropdownMenu.Trigger>
       <DropdownMenu.Portal>

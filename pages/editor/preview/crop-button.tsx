@@ -1,5 +1,5 @@
 import { CropIcon } from '@phosphor-icons/react'
-import { Dialog } from 'radix-ui'
+import { Dialog, Toolbar } from 'radix-ui'
 import { useState } from 'react'
 import { isCropped } from '../../model/crop-edits'
 import type { CropRegion } from '../../model/framing'
@@ -28,15 +28,17 @@ export function CropButton() {
   return (
     <Dialog.Root open={isOpen} onOpenChange={(opens) => (opens ? open() : cancel())}>
       <Dialog.Trigger asChild>
-        <Button variant="ghost" size="sm">
-          <span className="relative">
-            <CropIcon size={16} />
-            {isCropped(cropRegion) && <span data-testid="crop-dot" className="absolute -top-0.5 -right-0.5 size-1.5 rounded-full bg-accent ring-2 ring-background" />}
-          </span>
-          {t('settings.crop.title')}
-        </Button>
+        <Toolbar.Button asChild>
+          <Button variant="ghost" size="sm">
+            <span className="relative">
+              <CropIcon size={16} />
+              {isCropped(cropRegion) && <span data-testid="crop-dot" className="absolute -top-0.5 -right-0.5 size-1.5 rounded-full bg-accent ring-2 ring-background" />}
+            </span>
+            {t('settings.crop.title')}
+          </Button>
+        </Toolbar.Button>
       </Dialog.Trigger>
-      <DialogContent className="max-w-3xl">
+      <DialogContent className="max-w-[clamp(36rem,calc((100vh-17rem)*16/9+3rem),64rem)]">
         <DialogHeader>
           <DialogTitle>{t('settings.crop.title')}</DialogTitle>
           <DialogDescription>{t('settings.crop.instruction')}</DialogDescription>
