@@ -10,6 +10,7 @@ import type { EditorState } from '../pages/model/editor-state'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { TestScreen, waitFor } from './support/screen'
+import { placeOnTimeline } from './support/timeline-place'
 
 const size = { width: 1280, height: 800 }
 let screen: TestScreen
@@ -19,12 +20,12 @@ let page: Page
 
 const recording = (name: string) => join(userDataDir, 'recordings', `recording-${name}.mp4`)
 
-const makeFilm = (file: string, colour: string, sound: string[] = []) =>
-  promisify(execFile)('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=640x360:r=10:d=2`, ...sound, '-pix_fmt', 'yuv420p', file])
+const makeFilm = (file: string, picture = 'color=0x907060', sound: string[] = []) =>
+  promisify(execFile)('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `${picture}:s=640x360:r=10:d=4`, ...sound, '-pix_fmt', 'yuv420p', file])
 
 /** In the middle of the picture, where a change is looked for. */
 const spoken = {
-  autoCaptions: [{ id: 'caption-1', startMs: 0, endMs: 2000, text: 'Some words' }],
+  autoCaptions: [{ id: 'caption-1', startMs: 0, endMs: 2000, text: 'Some words of a sentence that is longer than one row, '.repeat(6) }],
   autoCaptionSettings: { enabled: true, animationStyle: 'none', bottomOffset: 30 },
 }
 
@@ -33,8 +34,11 @@ beforeAll(async () => {
   mkdirSync(join(userDataDir, 'recordings'))
   const [first, next, webcam] = ['1700000000001', '1700000000002', '1700000000001-webcam'].map(recording) as [string, string, string]
   screen = await TestScreen.open(size)
-  await Promise.all([makeFilm(first, '0x808080'), makeFilm(next, '0x808080'), makeFilm(webcam, '0x20a040')])
-  const samples = Array.from({ length: 60 }, (_, index) => ({ timeMs: index * 33, cx: 0.5, cy: 0.5, interactionType: 'move', cursorType: 'arrow' }))
+  await Promise.all([makeFilm(first), makeFilm(next), makeFilm(webcam, 'smptebars=sar=1')])
+  // It clicks once on its way.
+  const samples = Array.from({ length: 60 }, (_, index) => ({
+    timeMs: index * 33, cx: 0.3 + index * 0.008, cy: 0.5, interactionType: index === 4 ? 'click' : 'move', cursorType: 'arrow',
+  }))
   writeFileSync(`${first}.cursor.json`, JSON.stringify({ version: 2, samples }))
   writeFileSync(`${first}.project.json`, JSON.stringify({ version: 1, videoPath: first, editor: { webcam: { enabled: true, sourcePath: webcam }, ...spoken } }))
   application = await TestApplication.start({ screen, userDataDir })
@@ -48,17 +52,25 @@ afterAll(async () => {
 
 async function open(path: string, from: Page): Promise<Page> {
   await from.evaluate(async (video) => {
+    document.querySelector('[data-ready]')?.setAttribute('data-before', '')
     await window.appApi!.setCurrentVideoPath(video)
     void window.appApi!.switchToEditor()
   }, path)
   const editor = await application.page('editor')
-  await waitFor('the preview', () => editor.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  await waitFor('the preview', () => editor.locator('[data-ready=true]:not([data-before])').count(), { timeoutMs: 30_000 })
   return editor
 }
 
 /** What the project beside a recording holds. */
 const stored = (name: string) =>
   (JSON.parse(readFileSync(`${recording(name)}.project.json`, 'utf8')) as { editor: EditorState }).editor
+
+/** Puts the playhead shortly after the click, where all there is to set can be seen. */
+async function showClick(): Promise<void> {
+  const { x } = await placeOnTimeline(application, page, 'row-clip', 0.4)
+  const { y } = await application.placeOnScreen(page, '[data-track-header]')
+  await screen.click(x, y)
+}
 
 /** Equal as long as nothing that is drawn has changed. */
 async function previewPicture(): Promise<string> {
@@ -90,6 +102,8 @@ async function dragSlider(name: string, share: number): Promise<void> {
 }
 
 const share = 0.75
+/** A picture that stands still has none of these. */
+const shownInMotion = ['Cursor Motion Blur', 'Cursor Sway']
 /** By section: each slider, where its value is kept, and what it is at three quarters. */
 const sliders: Readonly<Record<string, readonly (readonly [label: string, read: (state: EditorState) => number | undefined, value: number])[]>> = {
   scene: [
@@ -128,11 +142,14 @@ const sliders: Readonly<Record<string, readonly (readonly [label: string, read: 
 }
 
 test('each slider changes its own setting: in the picture at once, in the project, and for the next recording', async () => {
-  for (const [section, [first, ...others]] of Object.entries(sliders)) {
+  await showClick()
+  for (const [section, ofSection] of Object.entries(sliders)) {
     await application.click(page, `[data-testid=rail-section-${section}]`)
-    await page.getByRole('slider', { name: first![0], exact: true }).waitFor()
-    await changesPicture(first![0], () => dragSlider(first![0], share))
-    for (const [label] of others) await dragSlider(label, share)
+    await page.getByRole('slider', { name: ofSection[0]![0], exact: true }).waitFor()
+    for (const [label] of ofSection) {
+      const drag = () => dragSlider(label, share)
+      await (shownInMotion.includes(label) ? drag() : changesPicture(label, drag))
+    }
   }
 
   const all = Object.values(sliders).flat()
@@ -153,14 +170,21 @@ interface Choice {
   press: readonly string[]
   read: Read
   value: unknown
-  /** Seen in the picture at the beginning of the recording. */
+  /** Seen in the picture shortly after the click. */
   shows?: boolean
   /** No Reset covers it. */
   stays?: boolean
+  /** Undo takes it back; looks are not among its steps. */
+  isStep?: boolean
 }
 
 const radio = (name: string) => `role=radio[name="${name}"]`
 const toggle = (name: string) => `role=switch[name="${name}"]`
+/** Pressed in its middle. */
+const slider = (name: string) => `role=slider[name="${name}"]`
+const webcamPlace = (name: string): Choice => ({
+  press: [`role=button[name="${name}"]`], read: ({ webcam }) => webcam.positionPreset, value: name.replace(' ', '-'), shows: true,
+})
 
 /** By what opens the section: everything in it that is no slider. */
 const choices: Readonly<Record<string, readonly Choice[]>> = {
@@ -173,45 +197,74 @@ const choices: Readonly<Record<string, readonly Choice[]>> = {
   ],
   '[data-testid=rail-section-cursor]': [
     { press: [radio('Dot')], read: ({ cursorStyle }) => cursorStyle, value: 'dot', shows: true },
-    { press: [radio('Ripple')], read: ({ cursorClickEffect }) => cursorClickEffect, value: 'ripple' },
-    { press: ['role=button[name="Advanced"]', radio('Effect color #EF4444')], read: ({ cursorClickEffectColor }) => cursorClickEffectColor, value: '#EF4444' },
+    { press: [radio('Spotlight')], read: ({ cursorClickEffect }) => cursorClickEffect, value: 'spotlight', shows: true },
+    { press: [radio('Echo')], read: ({ cursorClickEffect }) => cursorClickEffect, value: 'echo', shows: true },
+    { press: [radio('Ripple')], read: ({ cursorClickEffect }) => cursorClickEffect, value: 'ripple', shows: true },
+    { press: ['role=button[name="Advanced"]', radio('Effect color #EF4444')], read: ({ cursorClickEffectColor }) => cursorClickEffectColor, value: '#EF4444', shows: true },
+    { press: [slider('Effect Size')], read: ({ cursorClickEffectScale }) => cursorClickEffectScale, value: 1.25, shows: true },
+    { press: [slider('Effect Opacity')], read: ({ cursorClickEffectOpacity }) => cursorClickEffectOpacity, value: 0.5, shows: true },
+    { press: [slider('Effect Duration')], read: ({ cursorClickEffectDurationMs }) => cursorClickEffectDurationMs, value: 660, shows: true },
     { press: [toggle('Loop cursor')], read: ({ loopCursor }) => loopCursor, value: true },
     { press: [toggle('Show Cursor')], read: ({ showCursor }) => showCursor, value: false, shows: true },
   ],
+  '[data-testid=rail-section-webcam]': [
+    { press: [toggle('Mirror webcam')], read: ({ webcam }) => webcam.mirror, value: false, shows: true },
+    { press: [toggle('Webcam Reacts To Zoom')], read: ({ webcam }) => webcam.reactToZoom, value: false },
+    ...['top left', 'top center', 'top right', 'center left', 'center', 'center right', 'bottom left', 'bottom center', 'bottom right'].map(webcamPlace),
+    { press: [toggle('Custom position')], read: ({ webcam }) => webcam.positionPreset, value: 'custom' },
+    { press: [slider('Horizontal')], read: ({ webcam }) => webcam.positionX, value: 0.5, shows: true },
+    { press: [slider('Vertical')], read: ({ webcam }) => webcam.positionY, value: 0.5, shows: true },
+    { press: [toggle('Show')], read: ({ webcam }) => webcam.enabled, value: false, shows: true, stays: true },
+  ],
   '[data-testid=rail-section-effects]': [
-    { press: [radio('Sepia')], read: ({ clipRegions }) => clipRegions[0]?.effect?.preset, value: 'sepia', shows: true },
-    { press: [radio('Fade black')], read: ({ clipTransitions }) => clipTransitions[0]?.kind, value: 'fade-black', shows: true, stays: true },
+    { press: [radio('Sepia')], read: ({ clipRegions }) => clipRegions[0]?.effect?.preset, value: 'sepia', shows: true, isStep: true },
+    { press: [radio('Fade black'), slider('Duration')], read: ({ clipTransitions: [first] }) => [first?.kind, first?.durationMs], value: ['fade-black', 1100], shows: true, stays: true, isStep: true },
   ],
   '[data-testid=rail-section-settings]': [
     { press: [toggle('Connect Zooms')], read: ({ connectZooms }) => connectZooms, value: false, stays: true },
     { press: ['role=button[name=/^Smooth/]'], read: ({ zoomInDurationMs }) => zoomInDurationMs, value: 1522.575 },
   ],
   '[data-kind=zoom]': [
-    { press: [radio('Manual')], read: ({ zoomRegions }) => zoomRegions[0]!.mode, value: 'manual', stays: true },
-    { press: [radio('3.5×')], read: ({ zoomRegions }) => zoomRegions[0]!.depth, value: 5, stays: true },
+    { press: [radio('Manual')], read: ({ zoomRegions }) => zoomRegions[0]!.mode, value: 'manual', stays: true, isStep: true },
+    { press: [radio('3.5×')], read: ({ zoomRegions }) => zoomRegions[0]!.depth, value: 5, stays: true, isStep: true },
     { press: [toggle('Classic Animation')], read: ({ zoomClassicMode }) => zoomClassicMode, value: true },
   ],
   '[data-kind=audio]': [
-    { press: [toggle('Normalize')], read: ({ audioRegions }) => audioRegions[0]!.normalize, value: true },
-    { press: ['role=slider[name="Volume"]'], read: ({ audioRegions }) => audioRegions[0]!.volume, value: 0.5 },
+    { press: [toggle('Normalize')], read: ({ audioRegions }) => audioRegions[0]!.normalize, value: true, isStep: true },
+    { press: [slider('Volume')], read: ({ audioRegions }) => audioRegions[0]!.volume, value: 0.5, isStep: true },
   ],
   '[data-kind=clip]': [
-    { press: [toggle('Mute')], read: ({ clipRegions }) => clipRegions[0]!.muted, value: true, stays: true },
+    { press: [toggle('Mute')], read: ({ clipRegions }) => clipRegions[0]!.muted, value: true, stays: true, isStep: true },
+    { press: [toggle('Separate clip from audio')], read: ({ clipRegions }) => clipRegions[0]!.showSourceAudio, value: true, stays: true, isStep: true },
+    { press: [slider('Volume')], read: ({ sourceAudioTrackSettingsByClip: settings }) => Object.values(settings)[0]?.mixed?.volume ?? 1, value: 0.5 },
     { press: [toggle('Normalize')], read: ({ sourceAudioTrackSettingsByClip: settings }) => Object.values(settings)[0]?.mixed?.normalize ?? false, value: true },
-    { press: [radio('2×')], read: ({ clipRegions }) => clipRegions[0]!.speed, value: 2, stays: true },
+    { press: [radio('2×')], read: ({ clipRegions }) => clipRegions[0]!.speed, value: 2, stays: true, isStep: true },
   ],
+}
+
+/** One key takes back what was just chosen, and one more brings it again. */
+async function undoesAndRedoes(control: string): Promise<void> {
+  const shown = () => page.locator(control).first().evaluate((element) => element.ariaChecked ?? element.ariaValueNow)
+  const chosen = await shown()
+  await screen.press('ctrl+z')
+  await waitFor(`${control} to be taken back`, async () => (await shown()) !== chosen)
+  await screen.press('ctrl+shift+z')
+  await waitFor(`${control} to come again`, async () => (await shown()) === chosen)
 }
 
 test('every choice is kept in the project as it is made, and Reset brings back what was opened', async () => {
   const name = '1700000000003'
-  await makeFilm(recording(name), '0x808080', ['-f', 'lavfi', '-i', 'sine=d=2'])
+  await makeFilm(recording(name), undefined, ['-f', 'lavfi', '-i', 'sine=d=4'])
   const opened = normalizeEditorState({
-    zoomRegions: [{ id: 'zoom-1', startMs: 500, endMs: 1500, depth: 2, focus: { cx: 0.5, cy: 0.5 } }],
+    zoomRegions: [{ id: 'zoom-1', startMs: 2500, endMs: 3500, depth: 2, focus: { cx: 0.5, cy: 0.5 } }],
     audioRegions: [{ id: 'audio-1', startMs: 0, endMs: 1500, audioPath: recording(name) }],
+    webcam: { enabled: true, sourcePath: recording(`${name}-webcam`) },
   })
   writeFileSync(`${recording(name)}.project.json`, JSON.stringify({ version: 1, videoPath: recording(name), editor: opened }))
   copyFileSync(`${recording('1700000000001')}.cursor.json`, `${recording(name)}.cursor.json`)
+  copyFileSync(recording('1700000000001-webcam'), recording(`${name}-webcam`))
   await open(recording(name), page)
+  await showClick()
   const press = async (control: string) => {
     await page.locator(control).first().scrollIntoViewIfNeeded()
     await application.click(page, control)
@@ -227,11 +280,12 @@ test('every choice is kept in the project as it is made, and Reset brings back w
   }
   for (const [section, ofSection] of Object.entries(choices)) {
     await openSection(section)
-    for (const { press: controls, shows } of ofSection) {
+    for (const { press: controls, shows, isStep } of ofSection) {
       const choose = async () => {
         for (const control of controls) await press(control)
       }
       await (shows ? changesPicture(controls.at(-1)!, choose) : choose())
+      if (isStep) await undoesAndRedoes(controls.at(-1)!)
     }
   }
   // Later choices of one setting take the place of earlier ones.
@@ -259,4 +313,65 @@ test('by keyboard every control of the header and the settings can be reached; a
   await screen.press('F6')
   await pressUntil('Tab', 'Delete Clip')
   await pressUntil('Tab', 'Scene')
+})
+
+test('by keyboard alone a background is chosen, the picture cropped and a zoom made deeper', async () => {
+  const focus = (key: string, name: string) => application.focusByKey(page, key, name)
+  const inProject = (what: string, holds: (state: EditorState) => boolean) =>
+    waitFor(what, async () => holds(stored((await page.evaluate(() => window.appApi!.getCurrentVideoPath())).path!.match(/\d+/)![0])))
+
+  await focus('F6', 'Scene')
+  await screen.press('Return')
+  await focus('Tab', 'Image')
+  await focus('Right', 'Gradient')
+  await focus('Tab', 'Gradient 1')
+  await focus('Right', 'Gradient 2')
+  await screen.press('Return')
+  await inProject('the background', ({ wallpaper }) => wallpaper.includes('#d4fc79'))
+
+  await focus('F6', 'Aspect ratio: 16:9')
+  await focus('Right', 'Crop Video')
+  await screen.press('Return')
+  await focus('Tab', 'Bottom')
+  await screen.press('Up', 'Up')
+  await focus('Tab', 'Done')
+  await screen.press('Return')
+  await inProject('the crop', ({ cropRegion }) => cropRegion.height < 1)
+
+  await focus('F6', 'Add background music')
+  await screen.press('z')
+  await focus('F6', 'Scene')
+  await focus('Tab', 'Auto')
+  await screen.press('Tab')
+  await focus('Right', '5×')
+  await screen.press('Return')
+  await inProject('the depth', ({ zoomRegions }) => zoomRegions.some(({ depth }) => depth === 6))
+
+  // However long a key is held, one step takes back what it did.
+  await focus('F6', 'Scene')
+  await focus('Down', 'Effects')
+  await screen.press('Return')
+  await focus('Tab', 'Brightness')
+  const brightness = () => page.evaluate(() => document.activeElement!.ariaValueText)
+  const before = await brightness()
+  for (let held = 0; held < 4; held += 1) await page.keyboard.down('ArrowRight')
+  await page.keyboard.up('ArrowRight')
+  expect(await brightness()).not.toBe(before)
+  await screen.press('ctrl+z')
+  await waitFor('the brightness before', async () => (await brightness()) === before)
+})
+
+test('theme and language change at once, and hold in the next window', async () => {
+  const look = (from: Page) => from.evaluate(() => [document.documentElement.dataset.theme, document.documentElement.lang])
+  await application.click(page, '[data-testid=rail-section-settings]')
+  await page.locator(radio('Dark')).waitFor()
+  const [theme] = await look(page)
+  await application.click(page, radio(theme === 'dark' ? 'Light' : 'Dark'))
+  await application.click(page, 'role=combobox[name="Language"]')
+  await application.click(page, 'role=option[name="Français"]')
+  const chosen = [theme === 'dark' ? 'light' : 'dark', 'fr']
+  await waitFor('the choice', async () => isDeepStrictEqual(await look(page), chosen))
+  await application.click(page, 'role=button[name="Back to Home"]')
+  const home = await application.page('home')
+  await waitFor('the same at Home', async () => isDeepStrictEqual(await look(home), chosen))
 })

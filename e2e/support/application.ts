@@ -186,7 +186,10 @@ export class TestApplication {
     const passed: string[] = []
     while ((await focused()) !== name) {
       if (passed.length === 40) throw new Error(`${key} does not lead to ${name}, but to ${passed.join(', ')}`)
+      // On a busy machine a page hears of a key late, and one more would lead too far.
+      const heard = await page.evaluateHandle(() => ({ key: new Promise((done) => window.addEventListener('keyup', done, { capture: true, once: true })) }))
       await this.screen.press(key)
+      await heard.evaluate(async ({ key }) => void (await key))
       passed.push(await focused())
     }
   }

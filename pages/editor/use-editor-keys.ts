@@ -79,7 +79,8 @@ function focusNextRegion(direction: -1 | 1): void {
 /** What Tab stops at, in order. */
 const tabStops = (region: Element) =>
   [...region.querySelectorAll<HTMLElement>('a,button,input,select,textarea,[tabindex]')].filter(
-    (element) => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
+    // Settings that make way for others are still to be seen for a moment, but take no focus.
+    (element) => element.tabIndex >= 0 && !element.matches(':disabled, [inert] *') && element.checkVisibility(),
   )
 
 /** Keeps Tab within a part of the window: from its last control to its first. Answers whether there was anything to do. */

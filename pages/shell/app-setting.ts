@@ -31,6 +31,15 @@ export function readPageSetting(key: string): string | null {
   }
 }
 
+/** Reports what other windows write, also to a window that waits hidden. Answers how to stop. */
+export function onPageSetting(key: string, changed: (value: string) => void): () => void {
+  const listener = (event: StorageEvent) => {
+    if (event.key === key && event.newValue !== null) changed(event.newValue)
+  }
+  window.addEventListener('storage', listener)
+  return () => window.removeEventListener('storage', listener)
+}
+
 export function removePageSetting(key: string): void {
   try {
     localStorage.removeItem(key)

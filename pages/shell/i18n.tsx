@@ -1,10 +1,10 @@
 // The current locale of a window, and the lookup bound to it.
 
-import { createContext, use, useCallback, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
-import type { UiLocale } from '../../locales/catalog'
+import { createContext, use, useCallback, useEffect, useLayoutEffect, useMemo, useState, type ReactNode } from 'react'
+import { normalizeLocaleTag, type UiLocale } from '../../locales/catalog'
 import type { TextKey, TextKeyOf } from '../../locales/keys'
 import type { I18nNamespace } from '../../locales/texts'
-import { writeAppSetting, writePageSetting } from './app-setting'
+import { onPageSetting, writeAppSetting, writePageSetting } from './app-setting'
 import { detectInitialLocale, localeSettingKey, translate, type TextValues } from './translate'
 
 export type Translator<Key extends string = TextKey> = (key: Key, fallback?: string, values?: TextValues) => string
@@ -23,6 +23,8 @@ export function I18nProvider({ children }: { children: ReactNode }) {
   useLayoutEffect(() => {
     document.documentElement.lang = locale
   }, [locale])
+
+  useEffect(() => onPageSetting(localeSettingKey, (chosen) => keepLocale(normalizeLocaleTag(chosen))), [])
 
   const setLocale = useCallback((chosen: UiLocale) => {
     keepLocale(chosen)

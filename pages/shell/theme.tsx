@@ -1,7 +1,7 @@
-// Light, dark or as the system has it; chosen in one window, in force in every window that opens after.
+// Light, dark or as the system has it; chosen in one window, in force in all.
 
-import { createContext, use, useCallback, useLayoutEffect, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react'
-import { readAppSetting, readPageSetting, writeAppSetting, writePageSetting } from './app-setting'
+import { createContext, use, useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore, type ReactNode } from 'react'
+import { onPageSetting, readAppSetting, readPageSetting, writeAppSetting, writePageSetting } from './app-setting'
 
 export const themePreferences = ['light', 'dark', 'system'] as const
 export type ThemePreference = (typeof themePreferences)[number]
@@ -60,6 +60,7 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   const theme = useSyncExternalStore(preference === 'system' ? subscribeToSystem : subscribeToNothing, () => resolveTheme(preference))
 
   useLayoutEffect(() => applyThemeToDocument(theme), [theme])
+  useEffect(() => onPageSetting(settingKey, (chosen) => isPreference(chosen) && keepPreference(chosen)), [])
 
   const setPreference = useCallback((chosen: ThemePreference) => {
     keepPreference(chosen)
