@@ -21,6 +21,7 @@ interface FinishedFilm {
   fileName: string
   missingMedia: readonly string[]
   isWithoutAvatar: boolean
+  isWithoutMotionBlur: boolean
   /** Its cards are drawn anew for each attempt to save it, at its own size and rate. A GIF has none. */
   introOutro: IntroOutroConfig | null
   format: FilmFormat
@@ -41,6 +42,7 @@ export interface EditorExportState {
   leftOutCards: readonly LeftOutCard[]
   /** The project has one, and this kind of export does not. */
   isWithoutAvatar: boolean
+  isWithoutMotionBlur: boolean
   /** While a film with cards is saved: how much of these is drawn, from 0 to 1. */
   drawnCards: number | null
 }
@@ -55,7 +57,7 @@ export interface ExportNotices {
 }
 
 /** What a saved film had to go without. */
-export type FilmLacks = Pick<EditorExportState, 'missingMedia' | 'leftOutCards' | 'isWithoutAvatar'>
+export type FilmLacks = Pick<EditorExportState, 'missingMedia' | 'leftOutCards' | 'isWithoutAvatar' | 'isWithoutMotionBlur'>
 
 export interface ExportOutcome {
   phase: 'export' | 'save' | 'saved' | 'exception'
@@ -67,7 +69,10 @@ export interface ExportOutcome {
 
 const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
 
-const nothingYet = { choice: null, progress: null, isOpen: false, error: '', savedPath: '', missingMedia: [], leftOutCards: [], isWithoutAvatar: false, drawnCards: null }
+const nothingYet = {
+  choice: null, progress: null, isOpen: false, error: '', savedPath: '', drawnCards: null,
+  missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutMotionBlur: false,
+}
 
 const discardTemp = (tempPath: string) => void window.appApi?.discardExportedTemp(tempPath).catch(() => {})
 
@@ -132,7 +137,7 @@ export class EditorExport {
       })
       if (!isCurrent()) return null
       this.exporter = exporter
-      const { success, tempFilePath, error = 'Export failed', missingMedia = [], metrics } = await exporter.export()
+      const { success, tempFilePath, error = 'Export failed', missingMedia = [], isWithoutMotionBlur = false, metrics } = await exporter.export()
       const elapsedMs = elapsed()
       if (!isCurrent()) {
         // Finished in the very moment of the cancel: nobody waits for the file any more.
@@ -149,6 +154,7 @@ export class EditorExport {
         fileName: `export-${Date.now()}.${choice.format}`,
         missingMedia,
         isWithoutAvatar: isEarlier && filmPathsOf(scene).avatar !== null,
+        isWithoutMotionBlur,
         introOutro: choice.format === 'gif' ? null : document.introOutro,
         format: { ...size, frameRate: choice.frameRate },
       }
@@ -197,7 +203,7 @@ export class EditorExport {
 
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
-    const { tempPath, fileName, missingMedia, isWithoutAvatar, introOutro, format } = film
+    const { tempPath, fileName, missingMedia, isWithoutAvatar, isWithoutMotionBlur, introOutro, format } = film
     const cards = introOutro && introOutroHasContent(introOutro) ? await this.drawCards(introOutro, format) : null
     if (this.film !== film) {
       for (const dir of Object.values(cards?.dirs ?? {})) void window.appApi!.discardIntroOutroFrames(dir).catch(() => {})
@@ -223,7 +229,7 @@ export class EditorExport {
     recordEditorAction('export-done')
     // Why a card could not be drawn is known here, why it could not be joined the host knows.
     const leftOutCards = (answer.leftOutCards ?? []).map((left) => cards?.leftOut.find(({ card }) => card === left.card) ?? left)
-    const lacks = { missingMedia, leftOutCards, isWithoutAvatar }
+    const lacks = { missingMedia, leftOutCards, isWithoutAvatar, isWithoutMotionBlur }
     this.send('done', { savedPath: answer.path, ...lacks, drawnCards: null, isOpen: false })
     this.notices.saved(answer.path, lacks)
     return { savedPath: answer.path }

@@ -47,6 +47,10 @@ const rules: readonly Rule[] = [
 
 export const showsCursor = ({ showCursor, cursorTelemetry }: SceneProject): boolean => showCursor && cursorTelemetry.length > 0
 
+/** What makes movements softer, and keeps no film from being made without it. */
+export const hasMotionBlur = (project: SceneProject): boolean =>
+  (project.zoomRegions.length > 0 && project.zoomMotionBlur > 0) || (showsCursor(project) && project.cursorMotionBlur + project.cursorSway > 0)
+
 /** Everything that keeps the host from making this film alone; none of it may be missing from a finished one. */
 export const getNativeStaticLayoutSkipReasons = (layout: LayoutToCheck): string[] =>
   rules.filter(([, applies]) => applies(layout)).map(([reason]) => reason)

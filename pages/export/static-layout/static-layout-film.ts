@@ -1,3 +1,4 @@
+import { errorText } from '../../../bridge/error-text'
 import type { StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult } from '../../../bridge/static-layout-records'
 import { toLocalMediaPath } from '../../media/media-address'
 import { clampRange } from '../../model/values'
@@ -13,7 +14,7 @@ import { ExportCancelled, type RunSteps } from '../run-steps'
 import { StreamingVideoDecoder } from '../streaming-video-decoder'
 import { resolveNativeStaticLayoutBackground, type StaticLayoutBackground } from './background-file'
 import { describeLayout, type LayoutDescription } from './layout-description'
-import { getNativeStaticLayoutSkipReasons } from './skip-reasons'
+import { getNativeStaticLayoutSkipReasons, hasMotionBlur } from './skip-reasons'
 
 /** What the host is offered before the page makes a film itself. */
 export interface StaticLayoutChoice {
@@ -131,7 +132,10 @@ export class StaticLayoutFilm {
 
     const description = await steps.step(describeLayout({ project, width, height, video, pieces, frameRate }, () => steps.step(nextTask())))
     if (typeof description === 'string') throw new LayoutDeclined([description])
-    const background = await steps.step(resolveNativeStaticLayoutBackground(project, { width, height }), discardBackground)
+    const painting = resolveNativeStaticLayoutBackground(project, { width, height }).catch((error) => {
+      throw new LayoutDeclined(['unsupported-background'], errorText(error))
+    })
+    const background = await steps.step(painting, discardBackground)
     let answered: Promise<unknown> = Promise.resolve()
     try {
       const report = (audioProgress: number) => this.progress.report(0, this.totalFrames, 'preparing', { audioProgress })
@@ -168,7 +172,7 @@ export class StaticLayoutFilm {
       })
       if (!answer.success || !answer.tempPath) throw new LayoutDeclined([], answer.error)
       if (!this.steps.isCancelled) this.note(answer, performance.now() - startedMs)
-      return { tempFilePath: answer.tempPath }
+      return { tempFilePath: answer.tempPath, ...(hasMotionBlur(this.config.project) && { isWithoutMotionBlur: true }) }
     } finally {
       this.isWithHost = false
       stopListening()
