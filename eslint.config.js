@@ -11,6 +11,17 @@ export default tseslint.config(
     rules: { 'react-hooks/rules-of-hooks': 'error', 'react-hooks/exhaustive-deps': 'error' },
   },
   {
+    files: ['pages/**/*.{ts,tsx}'],
+    ignores: ['**/*.test.{ts,tsx}', 'pages/shell/page-objects.ts'],
+    rules: {
+      'no-restricted-properties': ['error', ...['appApi', 'wrenlow'].map((property) => ({
+        object: 'window',
+        property,
+        message: `It is empty while an extension starts. Use pageObjects.${property} of pages/shell/page-objects.ts.`,
+      }))],
+    },
+  },
+  {
     rules: {
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_', caughtErrors: 'none' }],
       'no-console': 'off',

@@ -3,10 +3,13 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { I18nProvider } from './shell/i18n'
+import { installBridgeApiGuard } from './shell/page-objects'
 import { ThemeProvider } from './shell/theme'
 import './shell/theme.css'
 import { WindowGuard } from './window-guard'
 import { WindowRouter } from './window-router'
+
+installBridgeApiGuard()
 
 document.documentElement.dataset.platform = /mac/i.test(navigator.platform) ? 'macos' : 'other'
 

@@ -2,6 +2,7 @@
 
 import { useEffect, useRef, type ReactNode } from 'react'
 import { CrashGuard } from './shell/crash-guard'
+import { pageObjects } from './shell/page-objects'
 import { Button } from './shell/ui/button'
 
 export const WindowGuard = ({ children }: { children: ReactNode }) => (
@@ -16,7 +17,7 @@ function FailedWindow() {
   const isFrameless = kind !== 'editor' && kind !== 'home'
   const leave = (go: () => void) => {
     // The take was stored as far as it had come when its view failed; the host must not wait for its end.
-    if (isBar) window.appApi?.hudOverlaySetRecorderPhase('idle')
+    if (isBar) pageObjects.appApi?.hudOverlaySetRecorderPhase('idle')
     go()
   }
   useEffect(() => {
@@ -29,12 +30,12 @@ function FailedWindow() {
         <p role="alert" className="max-w-80 text-[13px] leading-snug text-pretty">Something went wrong, and this window could not go on. What was saved is safe.</p>
         <div className="flex gap-2">
           {kind === 'editor' && (
-            <Button variant="outline" onClick={() => void window.appApi?.openHome().catch(() => {})}>
+            <Button variant="outline" onClick={() => void pageObjects.appApi?.openHome().catch(() => {})}>
               Back to Home
             </Button>
           )}
           {isFrameless && (
-            <Button variant="outline" onClick={() => leave(() => (isBar ? window.appApi?.hudOverlayClose() : window.close()))}>
+            <Button variant="outline" onClick={() => leave(() => (isBar ? pageObjects.appApi?.hudOverlayClose() : window.close()))}>
               Close
             </Button>
           )}
@@ -47,7 +48,7 @@ function FailedWindow() {
 
 /** The recording bar's window shows only what its page names. */
 function showInBar(card: HTMLElement): void {
-  const host = window.appApi
+  const host = pageObjects.appApi
   const { x, y, width, height } = card.getBoundingClientRect()
   host?.hudOverlaySetIgnoreMouse(false)
   host?.hudOverlaySetShape({

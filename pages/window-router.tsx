@@ -4,6 +4,7 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
 import { storedFontsSettled } from './shell/custom-fonts'
 import { useI18n } from './shell/i18n'
+import { pageObjects } from './shell/page-objects'
 import { Toaster } from './shell/ui/toaster'
 
 const HomeScreen = lazy(async () => ({ default: (await import('./recorder/home/home-screen')).HomeScreen }))
@@ -23,7 +24,7 @@ function enterWindow(): string {
   if (seeThroughKinds.includes(kind)) root.classList.add('see-through')
   if (kind === 'hud-overlay') {
     for (const element of [root, document.body, document.getElementById('root')]) element?.classList.add('hud-overlay-window')
-    window.appApi?.hudOverlaySetIgnoreMouse?.(true)
+    pageObjects.appApi?.hudOverlaySetIgnoreMouse?.(true)
   }
   return kind
 }

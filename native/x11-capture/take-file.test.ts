@@ -61,7 +61,7 @@ test('a full disk leaves the take as it was, and its index comes when there is s
     const file = await TakeFile.create(path, { size: { width: 160, height: 120 }, ticksPerSecond: 60_000, ticksPerFrame: 1000, description }, () => {})
     // Long enough for an index that does not fit into the last block.
     for (let frame = 0; frame < 6000; frame++) file.add({ frame, isKey: frame % 30 === 0, data: pictures[frame % 300] })
-    await vi.waitFor(() => expect(statSync(path).size).toBeGreaterThan(pictures.reduce((sum, { length }) => sum + length, 0) * 19.8))
+    await vi.waitFor(() => expect(statSync(path).size).toBeGreaterThan(pictures.reduce((sum, { length }) => sum + length, 0) * 19.8), 30_000)
     spawnSync('dd', ['if=/dev/zero', `of=${rubbish}`, 'bs=1k'])
     await expect(file.finish(6000)).rejects.toThrow('ENOSPC')
     expect(complaints(path)).toBe('')

@@ -4,6 +4,7 @@ import { errorText, failureText } from '../../bridge/error-text'
 import type { IntroOutroCardClipRequest, LeftOutCard } from '../../bridge/export-records'
 import type { SuccessResult } from '../../bridge/records'
 import { cardHasContent, type IntroOutroConfig, type CardBand } from '../model/cards'
+import { pageObjects } from '../shell/page-objects'
 import { renderCardFrames, type CardFilm, type CardRun } from './card-frames'
 
 /** Of the film that the cards belong to. */
@@ -11,7 +12,7 @@ export type FilmFormat = Pick<CardFilm, 'width' | 'height' | 'frameRate'>
 
 /** Has a card drawn into a folder of the host. Leaves none behind when it fails or is called off. */
 async function stageCard(film: CardFilm, run: CardRun): Promise<string> {
-  const host = window.appApi!
+  const host = pageObjects.appApi!
   let dir: string | undefined
   try {
     for await (const frames of renderCardFrames(film, run)) {
@@ -49,7 +50,7 @@ export async function stageCardFrames(config: IntroOutroConfig, format: FilmForm
       dirs[end] = await stageCard({ side: config[end], logoDataUrl, ...format }, { signal: run.signal, onProgress })
     } catch (error) {
       if (run.signal?.aborted) {
-        for (const dir of Object.values(dirs)) void window.appApi!.discardIntroOutroFrames(dir).catch(() => {})
+        for (const dir of Object.values(dirs)) void pageObjects.appApi!.discardIntroOutroFrames(dir).catch(() => {})
         throw error
       }
       console.warn(`[introOutro] The ${end} could not be drawn:`, error)
@@ -69,14 +70,14 @@ export async function downloadCardClip(
   if (!logoDataUrl && !side.text.brandName && !side.text.tagline) return { success: false, error: 'Add a logo or brand text first' }
   let framesDir = ''
   // Letting go of the frames ends whatever the host makes of them.
-  const letGo = () => void window.appApi!.discardIntroOutroFrames(framesDir).catch(() => {})
+  const letGo = () => void pageObjects.appApi!.discardIntroOutroFrames(framesDir).catch(() => {})
   try {
     framesDir = await stageCard({ side, logoDataUrl, ...format }, run)
     run.signal?.addEventListener('abort', letGo)
     const request: IntroOutroCardClipRequest = {
       side, framesDir, width: format.width, height: format.height, fps: format.frameRate, defaultFileName: `${end}-clip.mp4`, toDownloads,
     }
-    return await window.appApi!.exportIntroOutroCard(request)
+    return await pageObjects.appApi!.exportIntroOutroCard(request)
   } catch (error) {
     return run.signal?.aborted ? { success: false, canceled: true } : { success: false, error: errorText(error) }
   } finally {

@@ -1,5 +1,6 @@
 import { Toolbar } from 'radix-ui'
 import { useEffect, useState } from 'react'
+import { pageObjects } from '../shell/page-objects'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
 import { TipProvider } from '../shell/ui/tip'
@@ -65,7 +66,7 @@ function EditorScreen() {
 function useHostCommands(): void {
   const editor = useEditor()
   useEffect(() => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const stops = [
       host?.onCurrentContentChosen(() => void showChosenContent(editor)),
       host?.onCloseQuestion((isOpen) => editor.saver.hold(isOpen)),

@@ -3,6 +3,7 @@ import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { createStore } from 'zustand/vanilla'
 import { timelineEndMs } from '../model/clip-map'
+import { pageObjects } from '../shell/page-objects'
 import { CaptionMaker } from './captions/caption-maker'
 import type { EditorExportState } from './export/editor-export'
 import { PresetShelf } from './presets/preset-shelf'
@@ -70,7 +71,7 @@ export class Editor {
 
   /** Loads the window's content the first time. Answers how to end everything that it has started. */
   start(): () => void {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const ends = [
       this.followActions(),
       this.guideTimeline(),

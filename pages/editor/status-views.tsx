@@ -1,6 +1,7 @@
 import { FilmSlateIcon } from '@phosphor-icons/react'
 import type { ReactNode } from 'react'
 import { useI18n } from '../shell/i18n'
+import { pageObjects } from '../shell/page-objects'
 import { Button } from '../shell/ui/button'
 import { ProjectsPopover } from './projects/projects-popover'
 
@@ -25,7 +26,7 @@ export function ErrorView({ text }: { text: string }) {
         <FilmSlateIcon size={40} weight="light" className="text-faint-foreground" />
         <p role="alert" className="mt-4 mb-6 text-[15px] leading-relaxed text-pretty wrap-anywhere select-text">{text}</p>
         <div className="flex gap-2">
-          <Button variant="outline" size="lg" onClick={() => void window.appApi?.openHome().catch(() => {})}>
+          <Button variant="outline" size="lg" onClick={() => void pageObjects.appApi?.openHome().catch(() => {})}>
             {t('editor.backToHome')}
           </Button>
           <ProjectsPopover align="center">

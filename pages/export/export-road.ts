@@ -1,3 +1,4 @@
+import { pageObjects } from '../shell/page-objects'
 import type { ExportAudio, ExportAudioPlan } from './export-audio'
 import type { EncodeBackend } from './export-progress'
 
@@ -46,7 +47,7 @@ export interface ExportRoad {
 
 /** Lets go of a file that nobody will save. */
 export const discardFile = async ({ tempFilePath }: FinishedFile) => {
-  if (tempFilePath) await window.appApi?.discardExportedTemp(tempFilePath).catch(() => {})
+  if (tempFilePath) await pageObjects.appApi?.discardExportedTemp(tempFilePath).catch(() => {})
 }
 
 /** The host's answer to a request that finishes a film. */

@@ -1,22 +1,24 @@
+import { pageObjects } from '../shell/page-objects'
+
 /** A temporary file of the host that grows piece by piece. */
 export class HostFile {
-  private readonly host: NonNullable<typeof window.appApi>
+  private readonly host: NonNullable<typeof pageObjects.appApi>
   private readonly streamId: string
 
   /** Not in a page that was opened outside the application. */
   static isAvailable(): boolean {
-    return Boolean(window.appApi && 'openExportStream' in window.appApi)
+    return Boolean(pageObjects.appApi && 'openExportStream' in pageObjects.appApi)
   }
 
   static async open(extension: string): Promise<HostFile> {
-    const host = window.appApi
+    const host = pageObjects.appApi
     if (!host || !HostFile.isAvailable()) throw new Error('openExportStream IPC is unavailable in this environment')
     const { success, streamId, tempPath, error } = await host.openExportStream({ extension })
     if (!success || !streamId || !tempPath) throw new Error(error ?? 'Failed to open export stream')
     return new HostFile(host, streamId)
   }
 
-  private constructor(host: NonNullable<typeof window.appApi>, streamId: string) {
+  private constructor(host: NonNullable<typeof pageObjects.appApi>, streamId: string) {
     this.host = host
     this.streamId = streamId
   }

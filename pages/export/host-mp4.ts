@@ -1,5 +1,6 @@
 import type { ExportAudioMuxOptions } from '../../bridge/export-records'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
+import { pageObjects } from '../shell/page-objects'
 import type { EncoderPath } from './encoder-path'
 import type { ProgressReporter } from './export-progress'
 import { discardFile, finishedFileOf, type ExportRoad, type PlannedSound, type FinishedFile, type PictureEncoding } from './export-road'
@@ -46,7 +47,7 @@ export class HostMp4 implements ExportRoad {
   /** Throws with the reason when this road is closed here. */
   static async open(config: HostMp4Config, steps: RunSteps, progress: ProgressReporter): Promise<HostMp4> {
     const { width, height, frameRate, bitrate } = config
-    const host = window.appApi
+    const host = pageObjects.appApi
     if (!host) throw new Error('Devido export is not available in this build.')
     if (width % 2 !== 0 || height % 2 !== 0) throw new Error(`Devido export requires even output dimensions (${width}x${height}).`)
     const encoder: VideoEncoderConfig = {
@@ -101,7 +102,7 @@ export class HostMp4 implements ExportRoad {
     this.writesInFlight += 1
     this.peakWritesInFlight = Math.max(this.peakWritesInFlight, this.writesInFlight)
     try {
-      const answer = await window.appApi!.nativeVideoExportWriteFrames(this.sessionId, batch)
+      const answer = await pageObjects.appApi!.nativeVideoExportWriteFrames(this.sessionId, batch)
       if (!answer.success) throw new Error(answer.error ?? 'Failed to write H.264 chunks to native encoder')
     } catch (error) {
       this.failure.set(error)
@@ -120,7 +121,7 @@ export class HostMp4 implements ExportRoad {
     this.progress.reportFinalizing(99)
     const answer = await steps.finish({
       name: 'nativeExportFinalizeMs', stage: 'Devido export finalization', workload: this.hasSound ? 'audio' : 'default',
-      work: window.appApi!.nativeVideoExportFinish(this.sessionId, options),
+      work: pageObjects.appApi!.nativeVideoExportFinish(this.sessionId, options),
       letGo: ({ tempPath }) => void discardFile({ tempFilePath: tempPath }),
     })
     if (answer.metrics) steps.finishingTimes.ffmpegAudioMuxBreakdown = answer.metrics
@@ -131,6 +132,6 @@ export class HostMp4 implements ExportRoad {
   /** The host's FFmpeg stops, and its file goes. */
   cancel(): void {
     this.failure.set(new Error('The host no longer takes pictures'))
-    void window.appApi?.nativeVideoExportCancel(this.sessionId).catch(() => {})
+    void pageObjects.appApi?.nativeVideoExportCancel(this.sessionId).catch(() => {})
   }
 }

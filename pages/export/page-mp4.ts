@@ -1,5 +1,6 @@
 import type { ExportAudioMuxOptions } from '../../bridge/export-records'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
+import { pageObjects } from '../shell/page-objects'
 import { defaultH264Codec, type EncoderPath } from './encoder-path'
 import { ExportMuxer } from './export-muxer'
 import { discardFile, finishedFileOf, type ExportRoad, type PlannedSound, type FinishedFile, type PictureEncoding } from './export-road'
@@ -151,7 +152,7 @@ export class PageMp4 implements ExportRoad {
     try {
       const options = await this.steps.finish({ name: 'editedAudioRenderMs', stage: 'FFmpeg audio encoding', work: sound, workload: 'audio' })
       const answer = await this.steps.finish({
-        name: 'ffmpegAudioMuxMs', stage: 'FFmpeg audio muxing', work: window.appApi!.muxExportedVideoAudioFromPath(tempFilePath, options), workload: 'audio',
+        name: 'ffmpegAudioMuxMs', stage: 'FFmpeg audio muxing', work: pageObjects.appApi!.muxExportedVideoAudioFromPath(tempFilePath, options), workload: 'audio',
         letGo: ({ tempPath }) => void discardFile({ tempFilePath: tempPath }),
       })
       if (answer.metrics) this.steps.finishingTimes.ffmpegAudioMuxBreakdown = answer.metrics

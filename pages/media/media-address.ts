@@ -3,6 +3,7 @@
 import { pathBaseName } from '../model/wording'
 import { fileUrlToPath } from '../shell/file-url'
 import { recordEditorAction } from '../shell/action-log'
+import { pageObjects } from '../shell/page-objects'
 
 export interface PlayableSource {
   src: string
@@ -11,7 +12,7 @@ export interface PlayableSource {
 }
 
 /** None in a worker, which gets addresses that its page has resolved. */
-const host = () => globalThis.window?.appApi
+const host = () => pageObjects.appApi
 
 const lastSegment = (value: string) => pathBaseName(value.split(/[?#]/)[0]!)
 

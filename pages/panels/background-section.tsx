@@ -7,6 +7,7 @@ import { getWallpaperThumbnail, isAppAssetPath, isVideoPath } from '../render/as
 import { loadEditorPreferences, saveEditorPreferencesSoon } from '../shell/editor-preferences'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../model/wording'
+import { pageObjects } from '../shell/page-objects'
 import { Button } from '../shell/ui/button'
 import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, isSameBackground, type BackgroundKind } from './backgrounds'
 import { ChoiceGrid } from './choice-grid'
@@ -243,7 +244,7 @@ function PickVideo({ onPick }: { onPick: (path: string) => void }) {
   const t = useScopedTranslator('settings')
   const pick = async () => {
     try {
-      const picked = await window.appApi?.openVideoFilePicker()
+      const picked = await pageObjects.appApi?.openVideoFilePicker()
       if (!picked?.success || !picked.path) return
       if (!isVideoPath(picked.path)) {
         toast.error('Unsupported format', { description: 'Please select a video file (mp4, webm, mov, etc.)' })

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { BUILTIN_WALLPAPERS } from '../render/assets/wallpapers'
+import { pageObjects } from '../shell/page-objects'
 
 export interface BuiltinWallpaper {
   /** What a project stores. */
@@ -15,7 +16,7 @@ export function useBuiltinWallpapers(): readonly BuiltinWallpaper[] {
   useEffect(() => {
     let isCurrent = true
     const look = async () => {
-      const listed = await window.appApi?.listAssetDirectory('wallpapers')
+      const listed = await pageObjects.appApi?.listAssetDirectory('wallpapers')
       const held = all.filter(({ value }) => listed?.files?.includes(decodeURIComponent(value.replace(/^\/wallpapers\//, ''))))
       if (isCurrent && held.length > 0) setWallpapers(held)
     }

@@ -1,12 +1,13 @@
 // The seconds until a recording starts. The host counts; a click or Escape calls it off.
 
 import { useEffect, useState } from 'react'
+import { pageObjects } from '../shell/page-objects'
 
 export function CountdownOverlay() {
   const [seconds, setSeconds] = useState<number | null>(null)
 
   useEffect(() => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const release = host?.onCountdownTick(setSeconds)
     host?.getActiveCountdown().then((answer) => {
       // A tick that came meanwhile is newer.
@@ -36,4 +37,4 @@ export function CountdownOverlay() {
   )
 }
 
-const cancel = () => void window.appApi?.cancelCountdown()
+const cancel = () => void pageObjects.appApi?.cancelCountdown()

@@ -1,3 +1,5 @@
+import { pageObjects } from './page-objects'
+
 export interface EditorActionEntry {
   readonly action: string
   readonly details?: unknown
@@ -16,7 +18,7 @@ export function recordEditorAction(action: string, details?: unknown): void {
   entries.push({ action, ...(details !== undefined && { details }), at: new Date().toISOString() })
   if (entries.length > longestLog) entries.splice(0, entries.length - longestLog)
   try {
-    window.wrenlow?.logEditorAction?.(action, details)
+    pageObjects.wrenlow?.logEditorAction?.(action, details)
   } catch {
     // The entry is kept here at least.
   }

@@ -1,8 +1,10 @@
 // Settings of the pages that must hold in the next window too. The host keeps them; a page reads them at once.
 
+import { pageObjects } from './page-objects'
+
 /** The stored value; null when there is none or no host. */
 export function readAppSetting(key: string): unknown {
-  const host = window.appApi
+  const host = pageObjects.appApi
   if (!host?.getAppSetting || !host.setAppSetting) return null
   try {
     return host.getAppSetting(key) ?? null
@@ -13,7 +15,7 @@ export function readAppSetting(key: string): unknown {
 
 /** Whether the host has taken the value. */
 export function writeAppSetting(key: string, value: unknown): boolean {
-  const host = window.appApi
+  const host = pageObjects.appApi
   if (!host?.getAppSetting || !host.setAppSetting) return false
   try {
     return host.setAppSetting(key, value)

@@ -1,3 +1,5 @@
+import { pageObjects } from './page-objects'
+
 let known: string | undefined
 
 function guessPlatform() {
@@ -11,7 +13,7 @@ function guessPlatform() {
 export async function resolvePlatform(): Promise<string> {
   if (known === undefined) {
     try {
-      known = (await window.appApi?.getPlatform()) ?? guessPlatform()
+      known = (await pageObjects.appApi?.getPlatform()) ?? guessPlatform()
     } catch {
       known = guessPlatform()
     }

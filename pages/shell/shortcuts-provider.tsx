@@ -1,4 +1,5 @@
 import { createContext, use, useCallback, useEffect, useMemo, useState, type ReactNode } from 'react'
+import { pageObjects } from './page-objects'
 import { isMacPlatform } from './platform'
 import type { ShortcutMap } from './shortcuts'
 import { defaultShortcuts, readShortcuts } from './shortcuts'
@@ -27,7 +28,7 @@ export function ShortcutsProvider({ children }: { children: ReactNode }) {
       if (!gone) take(value)
     }
     isMacPlatform().then(whileHere(setIsMac), () => {})
-    window.appApi?.getShortcuts?.().then(whileHere((stored) => stored !== null && setShortcuts(readShortcuts(stored))), () => {})
+    pageObjects.appApi?.getShortcuts?.().then(whileHere((stored) => stored !== null && setShortcuts(readShortcuts(stored))), () => {})
     return () => {
       gone = true
     }
@@ -36,7 +37,7 @@ export function ShortcutsProvider({ children }: { children: ReactNode }) {
   const persistShortcuts = useCallback(
     async (changed = shortcuts) => {
       try {
-        return (await window.appApi?.saveShortcuts?.(changed))?.success === true
+        return (await pageObjects.appApi?.saveShortcuts?.(changed))?.success === true
       } catch {
         return false
       }

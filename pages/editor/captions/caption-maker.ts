@@ -6,6 +6,7 @@ import { normalizeCaptionCues } from '../../model/captions'
 import { edit } from '../../model/editor-document'
 import type { EditorState } from '../../model/editor-state'
 import { loadEditorPreferences, saveEditorPreferencesSoon } from '../../shell/editor-preferences'
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from '../session/editor-session'
 import { announceRecording } from '../session/open-content'
 
@@ -40,7 +41,7 @@ export class CaptionMaker {
   }
 
   start(): () => void {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const stops = [
       host?.onWhisperSmallModelDownloadProgress((progress) => this.takeDownload(progress)),
       host?.onAutoCaptionsProgress((heardPercent) => this.store.setState({ heardPercent })),
@@ -70,7 +71,7 @@ export class CaptionMaker {
   }
 
   async pickModel(): Promise<void> {
-    const picked = await window.appApi?.openWhisperModelPicker()
+    const picked = await pageObjects.appApi?.openWhisperModelPicker()
     if (!picked?.success || !picked.path) return
     this.useModel(picked.path)
     toast.success('Whisper model selected')
@@ -79,7 +80,7 @@ export class CaptionMaker {
   async downloadModel(): Promise<void> {
     if (this.state.download === 'downloading') return
     this.store.setState({ download: 'downloading', downloadPercent: 0 })
-    const answer = await window.appApi?.downloadWhisperSmallModel()
+    const answer = await pageObjects.appApi?.downloadWhisperSmallModel()
     if (answer?.success && answer.path) return this.useModel(answer.path)
     this.store.setState({ download: 'error' })
     toast.error('Failed to download Whisper small model', { description: answer?.error })
@@ -87,7 +88,7 @@ export class CaptionMaker {
 
   async deleteModel(): Promise<void> {
     const { downloadedPath, modelPath } = this.state
-    const answer = await window.appApi?.deleteWhisperSmallModel()
+    const answer = await pageObjects.appApi?.deleteWhisperSmallModel()
     this.store.setState({ download: 'idle', downloadPercent: 0 })
     if (!answer?.success) return void toast.error('Failed to delete Whisper small model', { description: answer?.error })
     this.store.setState({ downloadedPath: null })
@@ -110,7 +111,7 @@ export class CaptionMaker {
     try {
       // The host may know of other footage, or work on another recording by now.
       await announceRecording(work.sourcePath, document.webcam, work.projectPath)
-      const answer = await window.appApi!.generateAutoCaptions({
+      const answer = await pageObjects.appApi!.generateAutoCaptions({
         videoPath: work.sourcePath,
         whisperExecutablePath: loadEditorPreferences().whisperExecutablePath ?? undefined,
         whisperModelPath: modelPath,
@@ -131,7 +132,7 @@ export class CaptionMaker {
   }
 
   async cancel(): Promise<void> {
-    await window.appApi?.cancelAutoCaptions()
+    await pageObjects.appApi?.cancelAutoCaptions()
   }
 
   clear(): void {

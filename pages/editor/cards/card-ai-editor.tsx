@@ -4,6 +4,7 @@ import { parsePastedCardDesign } from '../../cards/card-design'
 import { buildCardDesignPrompt } from '../../cards/design-prompt'
 import { analyzeMusicEnergy } from '../../cards/music-energy'
 import type { IntroOutroSide } from '../../model/cards'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { Textarea } from '../../shell/ui/fields'
 import { sampleLogoDominantColor } from './logo-colours'
@@ -34,7 +35,7 @@ export function CardAiEditor({ side, setSide, logoDataUrl }: CardAiEditorProps) 
   const copyPrompt = async () => {
     const [music, logoColor] = await Promise.all([musicUrl ? analyzeMusicEnergy(musicUrl) : null, logoDataUrl ? sampleLogoDominantColor(logoDataUrl) : null])
     const prompt = buildCardDesignPrompt(side, music, logoColor)
-    const host = window.appApi
+    const host = pageObjects.appApi
     const isWritten = host
       ? await host.writeClipboard(prompt).then(({ ok }) => ok, () => false)
       : await navigator.clipboard.writeText(prompt).then(() => true, () => false)

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useMediaUrl } from '../../media/use-media-url'
 import type { IntroOutroSide } from '../../model/cards'
 import { pathBaseName } from '../../model/wording'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 
 export interface VideoClipPickerProps {
@@ -15,7 +16,7 @@ export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPick
   const url = useMediaUrl(videoPath)
   const [failedPath, setFailedPath] = useState('')
   const choose = async () => {
-    const picked = await window.appApi?.openVideoFilePicker().catch(() => null)
+    const picked = await pageObjects.appApi?.openVideoFilePicker().catch(() => null)
     if (picked?.success && picked.path) onChange(picked.path)
   }
   if (!videoPath) {

@@ -12,6 +12,7 @@ import { hasClipLooks } from '../../model/clip-tracks'
 import { filmPathsOf } from '../../render/scene/bubbles'
 import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
+import { pageObjects } from '../../shell/page-objects'
 import { createExport, isEarlierExport, type ExportChoice, type ExportContent, type ExportJob } from './export-job'
 import { nextStage, type ExportEvent, type ExportStage } from './export-stage'
 
@@ -74,7 +75,7 @@ const nothingYet = {
   missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutMotionBlur: false,
 }
 
-const discardTemp = (tempPath: string) => void window.appApi?.discardExportedTemp(tempPath).catch(() => {})
+const discardTemp = (tempPath: string) => void pageObjects.appApi?.discardExportedTemp(tempPath).catch(() => {})
 
 export class EditorExport {
   readonly store = createStore<EditorExportState>(() => ({ stage: 'settings', ...nothingYet }))
@@ -206,11 +207,11 @@ export class EditorExport {
     const { tempPath, fileName, missingMedia, isWithoutAvatar, isWithoutMotionBlur, introOutro, format } = film
     const cards = introOutro && introOutroHasContent(introOutro) ? await this.drawCards(introOutro, format) : null
     if (this.film !== film) {
-      for (const dir of Object.values(cards?.dirs ?? {})) void window.appApi!.discardIntroOutroFrames(dir).catch(() => {})
+      for (const dir of Object.values(cards?.dirs ?? {})) void pageObjects.appApi!.discardIntroOutroFrames(dir).catch(() => {})
       return {}
     }
     this.withHost = film
-    const answer = await window.appApi!.finalizeExportedVideo({ tempPath, fileName, ...place, ...(cards && { introOutro, introOutroFrameDirs: cards.dirs }) })
+    const answer = await pageObjects.appApi!.finalizeExportedVideo({ tempPath, fileName, ...place, ...(cards && { introOutro, introOutroFrameDirs: cards.dirs }) })
       .catch((error) => ({ success: false as const, canceled: false, message: undefined, error: errorText(error) }))
     if (this.withHost === film) this.withHost = null
     // Cancelled or put away while the dialog was open.

@@ -3,6 +3,7 @@ import { toast } from 'sonner'
 import { useStore } from 'zustand'
 import type { ExportSettings } from '../../model/export-settings'
 import { useI18n, type Translator } from '../../shell/i18n'
+import { pageObjects } from '../../shell/page-objects'
 import { useEditor } from '../editor'
 import { takeExportContent } from './export-content'
 import { exportFrameSize, type ExportChoice } from './export-job'
@@ -30,7 +31,7 @@ function showErrorToast(text: string): void {
 }
 
 async function showInFolder(path: string): Promise<void> {
-  const answer = await window.appApi?.revealInFolder(path).catch((error) => ({ success: false, error: String(error), message: undefined }))
+  const answer = await pageObjects.appApi?.revealInFolder(path).catch((error) => ({ success: false, error: String(error), message: undefined }))
   if (!answer?.success) toast.error(answer?.error ?? answer?.message ?? 'Failed to reveal item in folder.')
 }
 

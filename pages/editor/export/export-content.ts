@@ -1,3 +1,4 @@
+import { pageObjects } from '../../shell/page-objects'
 import { editedScene, telemetryInputs, telemetryOf } from '../preview/edited-scene'
 import { readSamples } from '../session/cursor-tracking'
 import { whenWhole } from '../session/arriving-parts'
@@ -18,7 +19,7 @@ async function gather(session: EditorSession, { work, ...opened }: Opened): Prom
   await whenWhole(session)
   if (session.state.openings !== state.openings) throw new Error('Another recording was opened before this one was stored. Open it again to export it.')
   const [companions, samples] = await Promise.all([
-    window.appApi?.getVideoAudioFallbackPaths(work.sourcePath).catch(() => null),
+    pageObjects.appApi?.getVideoAudioFallbackPaths(work.sourcePath).catch(() => null),
     readSamples(work),
   ])
   // Whoever exports at once after opening is ahead of the editor's own reading.

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { readAppSetting, writeAppSetting } from '../../shell/app-setting'
+import { pageObjects } from '../../shell/page-objects'
 
 const cudaExportSettingKey = 'tavrix.export.experimentalNvidiaCuda'
 
@@ -7,7 +8,7 @@ const isSwitchedOn = () => readAppSetting(cudaExportSettingKey) === true
 
 /** Whether this machine can compose films on an NVIDIA card. */
 async function isAvailable(): Promise<boolean> {
-  const answer = await window.appApi?.getNativeExportCapabilities().catch(() => null)
+  const answer = await pageObjects.appApi?.getNativeExportCapabilities().catch(() => null)
   return answer?.capabilities?.nvidiaCuda.available === true
 }
 

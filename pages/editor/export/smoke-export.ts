@@ -2,6 +2,7 @@
 
 import type { ExportBackendPreference, ExportEncodingMode, ExportPipelineModel, ExportQuality, Mp4FrameRate } from '../../model/export-settings'
 import { exportBackendPreferences, exportEncodingModes, exportPipelineModels, exportQualities, mp4FrameRates } from '../../model/export-settings'
+import { pageObjects } from '../../shell/page-objects'
 
 export interface SmokeExportConfig {
   enabled: boolean
@@ -64,5 +65,5 @@ export function parseSmokeExportConfig(query: string): SmokeExportConfig {
 export async function writeExportReport(outputPath: string | null, report: Record<string, unknown>): Promise<void> {
   if (!outputPath) return
   const bytes = new TextEncoder().encode(JSON.stringify(report, null, 2))
-  await window.appApi?.writeExportedVideoToPath(bytes, `${outputPath}.report.json`).catch(() => {})
+  await pageObjects.appApi?.writeExportedVideoToPath(bytes, `${outputPath}.report.json`).catch(() => {})
 }

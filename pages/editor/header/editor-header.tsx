@@ -1,6 +1,7 @@
 import { ArrowUUpLeftIcon, ArrowUUpRightIcon, FilmSlateIcon, HouseIcon, RecordIcon } from '@phosphor-icons/react'
 import { Toolbar } from 'radix-ui'
 import { useI18n } from '../../shell/i18n'
+import { pageObjects } from '../../shell/page-objects'
 import { classes } from '../../shell/ui/classes'
 import { useEditor, useSession } from '../editor'
 import { ExportButton } from '../export/export-button'
@@ -33,14 +34,14 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
           name={t('editor.backToHome')}
           icon={<HouseIcon size={17} />}
           label={t('editor.home')}
-          onClick={() => void window.appApi?.openHome().catch(() => {})}
+          onClick={() => void pageObjects.appApi?.openHome().catch(() => {})}
         />
         <ToolButton
           name="New recording"
           tip="Start a new recording"
           icon={<RecordIcon size={17} weight="fill" className="text-record" />}
           label="New Recording"
-          onClick={() => void window.appApi?.openRecorder().catch(() => {})}
+          onClick={() => void pageObjects.appApi?.openRecorder().catch(() => {})}
         />
         <ProjectsPopover>
           <ToolButton name={t('editor.project.projects')} icon={<FilmSlateIcon size={17} />} />

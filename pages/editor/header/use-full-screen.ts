@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
+import { pageObjects } from '../../shell/page-objects'
 
 /** Whether the editor's window fills the screen. */
 export function useFullScreen(): boolean {
   const [isFullScreen, setIsFullScreen] = useState(false)
   useEffect(() => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     let heard = false
     const stop = host?.onEditorFullScreenChanged((full) => {
       heard = true

@@ -1,8 +1,9 @@
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
 
 /** Follows what of the opened recording is still being stored. Answers how to end it. */
 export function followArrivingParts(session: EditorSession): (() => void) | undefined {
-  return window.appApi?.onArrivingPartsChanged(({ videoPath, parts }) => {
+  return pageObjects.appApi?.onArrivingPartsChanged(({ videoPath, parts }) => {
     if (session.state.work?.sourcePath === videoPath) session.store.setState({ arriving: parts })
   })
 }

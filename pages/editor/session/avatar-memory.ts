@@ -5,6 +5,7 @@ import { normalizeRegions } from '../../model/region'
 import { isFiniteNumber, recordOrEmpty } from '../../model/values'
 import { pathBaseName } from '../../model/wording'
 import { readPageSetting, removePageSetting, writePageSetting } from '../../shell/app-setting'
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
 
 const WRITE_AFTER_MS = 400
@@ -50,7 +51,7 @@ async function restoreAvatar(session: EditorSession): Promise<void> {
   if (!work) return
   const { avatar, avatarRegions } = readAvatar(work.sourcePath)
   if (!avatar.sourcePath) return
-  const answer = await window.appApi?.avatarClipCreatedAt(avatar.sourcePath).catch(() => null)
+  const answer = await pageObjects.appApi?.avatarClipCreatedAt(avatar.sourcePath).catch(() => null)
   if (session.state.openings !== openings) return
   if (isAvatarClipStale(answer?.createdMs, work.sourcePath)) return forget(work.sourcePath)
   session.store.setState(({ voices }) => ({ voices: { ...voices, avatar }, avatarRegions }))

@@ -2,6 +2,7 @@ import type { CursorTelemetrySample } from '../../model/cursor'
 import type { EditorDocument } from '../../model/editor-document'
 import { addSuggestedZooms } from '../../model/zoom-edits'
 import type { ZoomSuggestions } from '../../model/zoom-suggestions'
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession, OpenedWork, SessionState, VideoSize } from './editor-session'
 
 /** The recorder may still be writing the last samples while the editor opens. */
@@ -95,7 +96,7 @@ const waitsFor = ({ awaitsAutoZooms, isPreviewReady, durationSec, videoSize, loa
 
 /** Without readable samples the editor works on, without a cursor of its own. */
 export async function readSamples({ sourcePath }: OpenedWork): Promise<readonly CursorTelemetrySample[]> {
-  const answer = await window.appApi?.getCursorTelemetry(sourcePath).catch(() => null)
+  const answer = await pageObjects.appApi?.getCursorTelemetry(sourcePath).catch(() => null)
   // The host writes the same records; there the times are plain numbers.
   return ((answer?.success && answer.samples) || []) as unknown as readonly CursorTelemetrySample[]
 }

@@ -9,6 +9,7 @@ import { defaultAutoCaptionSettings } from '../../model/captions'
 import type { ArrivingPart, RecordingSession } from '../../../bridge/records'
 import { loadEditorPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
 
 /** What the window's address asks to open in place of the host's current recording. */
@@ -44,7 +45,7 @@ export function takeRecordingSession(session: EditorSession, recording: Recordin
 }
 
 const arrivingPartsOf = async (sourcePath: string): Promise<readonly ArrivingPart[]> =>
-  (await window.appApi?.getArrivingParts(sourcePath).catch(() => null))?.parts ?? []
+  (await pageObjects.appApi?.getArrivingParts(sourcePath).catch(() => null))?.parts ?? []
 
 const NOTICE_ID = 'recording-notice'
 
@@ -81,7 +82,7 @@ async function openFresh(session: EditorSession, path: string, options: { footag
 
 /** Tells the host which recording is worked on, so that its other windows and services work on the same. */
 export async function announceRecording(sourcePath: string, webcam: WebcamSettings, projectPath: string | null): Promise<void> {
-  const host = window.appApi!
+  const host = pageObjects.appApi!
   const keepProject = { preserveProjectPath: Boolean(projectPath) }
   const { sourcePath: webcamPath, timeOffsetMs } = webcam
   if (webcamPath) await host.setCurrentRecordingSession({ videoPath: sourcePath, webcamPath, timeOffsetMs }, keepProject)
@@ -101,7 +102,7 @@ export async function applyProjectFile(
   const state = recording ? { ...stored, webcam: withFootage(stored.webcam, footageOf(recording)) } : stored
   const videoUrl = await resolveMediaUrl(sourcePath)
   if (!recording) await announceRecording(sourcePath, state.webcam, projectPath)
-  const current = recording ?? (await window.appApi!.getCurrentRecordingSession().catch(() => null))?.session
+  const current = recording ?? (await pageObjects.appApi!.getCurrentRecordingSession().catch(() => null))?.session
   const arriving = await arrivingPartsOf(sourcePath)
   session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, isStored: true }, videoUrl, state, arriving })
   session.applySessionFlags(current)
@@ -122,7 +123,7 @@ export async function loadInitialEditorContent(session: EditorSession, request: 
 
 /** Answers why nothing could be opened. */
 async function openFirst(session: EditorSession, request: OpeningRequest): Promise<string | null> {
-  const host = window.appApi
+  const host = pageObjects.appApi
   if (!host) return 'The editor opens recordings only inside the application.'
   const { automated, projectPath, videoPath, webcamPath } = request
   const awaitsAutoZooms = session.state.autoApplyFreshRecordingAutoZooms

@@ -1,6 +1,7 @@
 import { failureText } from '../../../bridge/error-text'
 import { pathBaseName } from '../../model/wording'
 import { buildProjectFile, type StoredEditorState } from '../../model/project-file'
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession, OpenedWork } from './editor-session'
 import { storedStateOf } from './editor-session'
 
@@ -56,7 +57,7 @@ export class ProjectSaver {
     const unsaved = this.session.hasUnsavedChanges()
     if (unsaved === this.reported) return
     this.reported = unsaved
-    window.appApi?.setHasUnsavedChanges(unsaved)
+    pageObjects.appApi?.setHasUnsavedChanges(unsaved)
   }
 
   /** While the user decides whether to keep the changes, only saves that are asked for run. */
@@ -90,7 +91,7 @@ export class ProjectSaver {
     const editor = storedStateOf(document)
     const written = this.inTurn(async () => {
       if (work.projectPath) return (await this.writeProject(work, editor, work.projectPath)).saved
-      const answer = await window.appApi!.saveRecordingProject(work.sourcePath, buildProjectFile(work.sourcePath, editor, work.projectId))
+      const answer = await pageObjects.appApi!.saveRecordingProject(work.sourcePath, buildProjectFile(work.sourcePath, editor, work.projectId))
       if (answer.success) this.session.markSaved(work, editor)
       return answer.success
     })
@@ -121,14 +122,14 @@ export class ProjectSaver {
     const editor = storedStateOf(document)
     return this.asAsked(async () => {
       const picture = await this.takePicture().catch(() => undefined)
-      const answer = await window.appApi!.saveProjectFileNamed(buildProjectFile(work.sourcePath, editor, work.projectId), trimmed, picture)
+      const answer = await pageObjects.appApi!.saveProjectFileNamed(buildProjectFile(work.sourcePath, editor, work.projectId), trimmed, picture)
       return this.take(work, editor, answer)
     })
   }
 
   private async writeProject(work: OpenedWork, editor: StoredEditorState, path?: string, picture?: string): Promise<SaveOutcome> {
     const project = buildProjectFile(work.sourcePath, editor, work.projectId)
-    return this.take(work, editor, await window.appApi!.saveProjectFile(project, nameOf(work.sourcePath), path, picture))
+    return this.take(work, editor, await pageObjects.appApi!.saveProjectFile(project, nameOf(work.sourcePath), path, picture))
   }
 
   private take(
@@ -165,6 +166,6 @@ export class ProjectSaver {
 
 /** The project that the host has open, when this session came without naming it. */
 async function currentProjectPath(): Promise<string | null> {
-  const answer = await window.appApi!.loadCurrentProjectFile()
+  const answer = await pageObjects.appApi!.loadCurrentProjectFile()
   return (answer.success && answer.path) || null
 }

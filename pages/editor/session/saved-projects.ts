@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ProjectListEntry } from '../../../bridge/records'
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
 import { announceRecording, applyProjectFile, loadInitialEditorContent } from './open-content'
 import type { ProjectSaver } from './project-saver'
@@ -27,7 +28,7 @@ export class ProjectLibrary {
 
   /** Keeps the old list when the host can't give one. */
   async refresh(): Promise<void> {
-    const answer = await window.appApi?.listProjectFiles().catch(() => null)
+    const answer = await pageObjects.appApi?.listProjectFiles().catch(() => null)
     if (answer?.success) this.store.setState({ entries: answer.entries })
   }
 
@@ -62,7 +63,7 @@ export class ProjectLibrary {
    */
   async showChosen(): Promise<OpeningOutcome> {
     const { store } = this.session
-    const host = window.appApi!
+    const host = pageObjects.appApi!
     while (store.getState().isSwitching) {
       await new Promise<void>((resolve) => {
         const stop = store.subscribe(({ isSwitching }) => {
@@ -92,7 +93,7 @@ export class ProjectLibrary {
   }
 
   private async replaceBy(path: string): Promise<OpeningOutcome> {
-    const answer = await window.appApi!.openProjectFileAtPath(path)
+    const answer = await pageObjects.appApi!.openProjectFileAtPath(path)
     if (answer.canceled) return { opened: false }
     if (!answer.success) return { opened: false, message: answer.message ?? 'Failed to load project' }
     if (!(await applyProjectFile(this.session, answer.project, answer.path ?? null))) {
@@ -107,7 +108,7 @@ export class ProjectLibrary {
   /** The host has made the refused file its current one; saves would then ask where to go. */
   private async putBack(): Promise<void> {
     const { work, document } = this.session.state
-    if (work?.projectPath) await window.appApi!.openProjectFileAtPath(work.projectPath)
+    if (work?.projectPath) await pageObjects.appApi!.openProjectFileAtPath(work.projectPath)
     else if (work) await announceRecording(work.sourcePath, document.webcam, null)
   }
 }

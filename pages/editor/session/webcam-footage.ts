@@ -1,3 +1,4 @@
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
 
 /** Tells the host too, whose other windows and next openings then find the same footage. */
@@ -5,7 +6,7 @@ async function setFootage(session: EditorSession, sourcePath: string | null): Pr
   const { work, document } = session.state
   session.change({ webcam: { ...document.webcam, enabled: sourcePath !== null, sourcePath, timeOffsetMs: 0 } })
   if (!work) return
-  await window.appApi?.setCurrentRecordingSession(
+  await pageObjects.appApi?.setCurrentRecordingSession(
     { videoPath: work.sourcePath, webcamPath: sourcePath, timeOffsetMs: 0 },
     { preserveProjectPath: Boolean(work.projectPath) },
   )
@@ -13,7 +14,7 @@ async function setFootage(session: EditorSession, sourcePath: string | null): Pr
 
 /** Lets the user choose the webcam's recording. Answers whether one was chosen. */
 export async function linkWebcamFootage(session: EditorSession): Promise<boolean> {
-  const picked = await window.appApi?.openVideoFilePicker().catch(() => null)
+  const picked = await pageObjects.appApi?.openVideoFilePicker().catch(() => null)
   if (!picked?.success || !picked.path) return false
   await setFootage(session, picked.path)
   return true

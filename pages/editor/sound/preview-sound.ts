@@ -12,6 +12,7 @@ import { resolveCompanionStartDelaySec } from '../../media/media-time'
 import { listSourceTracks, planSourceAudio } from '../../media/source-audio'
 import { recordEditorAction } from '../../shell/action-log'
 import { pathBaseName } from '../../model/wording'
+import { pageObjects } from '../../shell/page-objects'
 import { cardLengthsOf } from '../session/card-lengths'
 import type { EditorSession } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
@@ -73,7 +74,7 @@ export class PreviewSound {
     this.sidesOf = key
     this.sideFiles = noSideFiles
     if (!recordingPath) return
-    const answer = await window.appApi?.getVideoAudioFallbackPaths(recordingPath).catch((error: unknown) => ({ success: false, error: shortError(error) }) as const)
+    const answer = await pageObjects.appApi?.getVideoAudioFallbackPaths(recordingPath).catch((error: unknown) => ({ success: false, error: shortError(error) }) as const)
     if (!answer || key !== this.sidesOf) return
     if (answer.success) this.sideFiles = { paths: answer.paths ?? [], startDelayMsByPath: answer.startDelayMsByPath ?? {} }
     void this.listTracks(recordingPath, key)

@@ -2,6 +2,7 @@ import { MusicNotesPlusIcon, MusicNotesIcon, XIcon } from '@phosphor-icons/react
 import { newBackgroundMusic, type BackgroundMusic } from '../../model/audio'
 import { clampUnit } from '../../model/values'
 import { pathBaseName } from '../../model/wording'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { Slider } from '../../shell/ui/slider'
 import { Tip } from '../../shell/ui/tip'
@@ -11,7 +12,7 @@ export function AddMusicButton() {
   const { session } = useEditor()
   const choose = async () => {
     const { work } = session.state
-    const picked = await window.appApi?.openAudioFilePicker().catch(() => null)
+    const picked = await pageObjects.appApi?.openAudioFilePicker().catch(() => null)
     // Another recording may have been opened meanwhile.
     if (picked?.success && picked.path && session.state.work === work) session.change({ backgroundMusic: newBackgroundMusic(picked.path) })
   }

@@ -3,6 +3,7 @@ import { addAudio } from '../../model/audio-edits'
 import { roomForSound } from '../../model/placement'
 import { newTrackIndex } from '../../model/region'
 import { resolveLocalMediaUrl } from '../../media/media-address'
+import { pageObjects } from '../../shell/page-objects'
 import type { Editor } from '../editor'
 
 /** 0 for a file that cannot be read as media. */
@@ -23,7 +24,7 @@ async function soundLengthMs(path: string): Promise<number> {
 /** Asks for a file and puts it at the playhead, on a row of its own. */
 export async function addSound({ session, transport }: Editor): Promise<void> {
   const { work } = session.state
-  const picked = await window.appApi?.openAudioFilePicker().catch(() => null)
+  const picked = await pageObjects.appApi?.openAudioFilePicker().catch(() => null)
   if (!picked?.success || !picked.path) return
   const { path } = picked
   const lengthMs = await soundLengthMs(path)

@@ -1,4 +1,5 @@
 import { resolveLocalMediaUrl, toLocalMediaPath } from '../../media/media-address'
+import { pageObjects } from '../../shell/page-objects'
 import { SoundReader } from './sound-reader'
 
 /** A file that is heard in the film, as a page and its workers can read it. */
@@ -29,7 +30,7 @@ export class HeardFiles {
   }
 
   private async copyByHost(path: string): Promise<string | null> {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const localPath = toLocalMediaPath(path)
     if (!host || !localPath) return null
     const tempPath = await newHostFile('wav')
@@ -43,14 +44,14 @@ export class HeardFiles {
 
   release(): void {
     this.isReleased = true
-    for (const copy of this.copies) void window.appApi?.discardExportedTemp(copy).catch(() => {})
+    for (const copy of this.copies) void pageObjects.appApi?.discardExportedTemp(copy).catch(() => {})
     this.copies.clear()
   }
 }
 
 /** An empty file of the host for its FFmpeg to write: discarding it also ends that. */
 export async function newHostFile(extension: string): Promise<string | null> {
-  const host = window.appApi!
+  const host = pageObjects.appApi!
   const { streamId, tempPath } = await host.openExportStream({ extension })
   if (!streamId || !tempPath) return null
   await host.closeExportStream(streamId)

@@ -6,6 +6,7 @@ import { openMediaInput } from '../../media/media-input'
 import { resolveCompanionStartDelaySec, resolveEffectiveDurationSec } from '../../media/media-time'
 import { audioTrackGain, embeddedTrackKind, mediaPathKey, planSourceAudio, sourceTrackKindFromPath } from '../../media/source-audio'
 import { pathBaseName } from '../../model/wording'
+import { pageObjects } from '../../shell/page-objects'
 import type { ExportAudio, ExportAudioPlan } from '../export-audio'
 import type { ExportMuxer } from '../export-muxer'
 import { computeSegments, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
@@ -197,7 +198,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     if (!tempPath) throw new Error('Failed to open export stream')
     this.hostFiles.push(tempPath)
     if (this.cancelled) this.discardHostFiles()
-    const answer = await window.appApi!.encodeExportSound(options, tempPath)
+    const answer = await pageObjects.appApi!.encodeExportSound(options, tempPath)
     if (!answer.success || !answer.options) throw new Error(answer.error ?? 'Failed to encode the sound')
     return answer.options
   }
@@ -218,7 +219,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
 
   /** Hands the finished mix to the host piece by piece; the page never holds it whole. */
   private async writeWav(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<string> {
-    const host = window.appApi!
+    const host = pageObjects.appApi!
     const { success, streamId, tempPath, error } = await host.openExportStream({ extension: 'wav' })
     if (!success || !streamId || !tempPath) throw new Error(error ?? 'Failed to open export stream')
     this.hostFiles.push(tempPath)
@@ -265,6 +266,6 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   }
 
   private discardHostFiles(): void {
-    for (const path of this.hostFiles.splice(0)) void window.appApi?.discardExportedTemp(path).catch(() => {})
+    for (const path of this.hostFiles.splice(0)) void pageObjects.appApi?.discardExportedTemp(path).catch(() => {})
   }
 }

@@ -3,6 +3,7 @@ import { isWholeCrop } from '../../render/scene/crop'
 import type { Size } from '../../render/scene/layout'
 import type { SceneProject } from '../../render/scene/scene'
 import { toLocalMediaPath } from '../../media/media-address'
+import { pageObjects } from '../../shell/page-objects'
 import type { PacedSpan } from '../output-grid'
 import { buildTimelineMap, needsTimelineMap } from './timeline-map'
 
@@ -24,7 +25,7 @@ const lacksMap = ({ pieces }: LayoutToCheck) => needsTimelineMap(pieces) && buil
 
 /** The compositors know the video over its background, the cursor, the camera and a plain webcam bubble. All else stays with the page. */
 const rules: readonly Rule[] = [
-  ['native-static-api-unavailable', () => !window.appApi],
+  ['native-static-api-unavailable', () => !pageObjects.appApi],
   ['odd-output-dimensions', ({ width, height }) => width % 2 !== 0 || height % 2 !== 0],
   ['missing-source-path', ({ videoUrl }) => toLocalMediaPath(videoUrl) === null],
   ['audio-runs-past-video', ({ tailSec }) => tailSec > 0],

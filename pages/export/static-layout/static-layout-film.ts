@@ -3,6 +3,7 @@ import type { StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayou
 import { toLocalMediaPath } from '../../media/media-address'
 import { clampRange } from '../../model/values'
 import type { SceneProject } from '../../render/scene/scene'
+import { pageObjects } from '../../shell/page-objects'
 import type { ExportAudio } from '../export-audio'
 import { getRuntimePlatform } from '../export-errors'
 import type { ProgressReporter, RoadTaken } from '../export-progress'
@@ -101,7 +102,7 @@ export class StaticLayoutFilm {
   }
 
   cancel(): void {
-    if (this.isWithHost) void window.appApi!.nativeStaticLayoutExportCancel(this.sessionId).catch(() => {})
+    if (this.isWithHost) void pageObjects.appApi!.nativeStaticLayoutExportCancel(this.sessionId).catch(() => {})
     this.isWithHost = false
     this.letGo()
   }
@@ -151,7 +152,7 @@ export class StaticLayoutFilm {
 
   private async ask(film: LayoutDescription & StaticLayoutBackground & Pick<StaticLayoutExportRequest, 'durationSec' | 'audioOptions'>): Promise<FinishedFile> {
     const { videoUrl, bitrate, encodingMode, experimentalNativeExport, experimentalNvidiaCudaExport } = this.config
-    const host = window.appApi!
+    const host = pageObjects.appApi!
     const usesWindows = experimentalNativeExport && getRuntimePlatform() === 'win32'
     this.road = { encodeBackend: 'ffmpeg', encoderName: usesWindows ? 'windows-native-compositor' : 'static-layout-h264-nvenc' }
     this.progress.restart()

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { useScopedTranslator } from '../../shell/i18n'
+import { pageObjects } from '../../shell/page-objects'
 import { useCameraPreview } from './use-camera-preview'
 import { useDragWithinWindow } from './use-drag-within-window'
 
@@ -11,8 +12,8 @@ export function FloatingCamera({ deviceId }: { deviceId: string | undefined }) {
   const previewRef = useCameraPreview(deviceId)
 
   useEffect(() => {
-    window.appApi?.hudOverlaySetWebcamPreviewVisible(true)
-    return () => window.appApi?.hudOverlaySetWebcamPreviewVisible(false)
+    pageObjects.appApi?.hudOverlaySetWebcamPreviewVisible(true)
+    return () => pageObjects.appApi?.hudOverlaySetWebcamPreviewVisible(false)
   }, [])
 
   return (

@@ -4,6 +4,7 @@ import { CircleNotchIcon, DotsSixVerticalIcon } from '@phosphor-icons/react'
 import { useEffect, useState, type RefObject } from 'react'
 import { toast } from 'sonner'
 import { useScopedTranslator } from '../../shell/i18n'
+import { pageObjects } from '../../shell/page-objects'
 import { classes } from '../../shell/ui/classes'
 import { preparePermissions } from '../take/permissions'
 import { isFinishing, isPaused, isRunning } from '../take/recorder-phase'
@@ -42,7 +43,7 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
   useRemoteRecord(recorder)
   useEffect(() => onLayout(layout), [layout, onLayout])
   useEffect(() => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     void host?.getPlatform().then((platform) => preparePermissions(host, platform, (text) => void showNotice(text), { startup: true })).catch(() => {})
   }, [])
 
@@ -88,7 +89,7 @@ function useChange(layout: BarLayout): { shown: BarLayout; leaving: boolean } {
 function TakeControls({ recorder, state }: ControlsProps) {
   const elapsed = useElapsedSeconds(state.clock)
   const paused = isPaused(state.phase)
-  const log = (request: string) => window.wrenlow?.logRecording(`${request} (elapsed ${formatTime(elapsed)})`)
+  const log = (request: string) => pageObjects.wrenlow?.logRecording(`${request} (elapsed ${formatTime(elapsed)})`)
   return (
     <RecordingControls
       paused={paused}
@@ -99,7 +100,7 @@ function TakeControls({ recorder, state }: ControlsProps) {
         log('Stop requested: HUD Stop button')
         recorder?.send('stop')
       }}
-      onHideHud={() => window.appApi?.hudOverlayHide()}
+      onHideHud={() => pageObjects.appApi?.hudOverlayHide()}
       onCancelRecording={() => {
         log('Cancel requested: HUD Cancel button')
         recorder?.send('cancel')

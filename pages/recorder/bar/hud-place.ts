@@ -3,6 +3,7 @@
 
 import { createContext, use, useEffect, useState, type RefObject } from 'react'
 import type { HudShape } from '../../../bridge/records'
+import { pageObjects } from '../../shell/page-objects'
 
 export interface HudPlace {
   /** The window is cut to its pieces. Nothing outside them shows, so nothing may cast a shadow or grow. */
@@ -23,12 +24,12 @@ export function useHudWindow(stage: RefObject<HTMLElement | null>, bar: RefObjec
   const [opens, setOpens] = useState<HudPlace['opens']>('up')
 
   useEffect(() => {
-    const answer = window.appApi?.getHudOverlayMousePassthroughSupported() ?? Promise.reject()
+    const answer = pageObjects.appApi?.getHudOverlayMousePassthroughSupported() ?? Promise.reject()
     answer.then(({ supported }) => setCut(supported === false), () => setCut(false))
   }, [])
 
   useEffect(() => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     if (cut === null || !stage.current || !bar.current || !host) return
     document.documentElement.classList.toggle('see-through', !cut)
     const release = cut

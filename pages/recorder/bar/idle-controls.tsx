@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react'
 import type { AppApi } from '../../../bridge/operations'
 import { ProjectsList } from '../../library/projects-list'
 import { useScopedTranslator } from '../../shell/i18n'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { choiceIsTheSystems } from '../source/system-picker'
 import { BarButton } from './bar-button'
@@ -29,7 +30,7 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
   const busy = state.phase !== 'idle'
 
   useEffect(() => {
-    if (environment.platform === 'linux') void choiceIsTheSystems(window.appApi!).then(setSystemPicks)
+    if (environment.platform === 'linux') void choiceIsTheSystems(pageObjects.appApi!).then(setSystemPicks)
   }, [environment.platform])
 
   const record = () => {
@@ -38,7 +39,7 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
   }
   const leave = async (go: (host: AppApi) => unknown) => {
     await recorder?.callOff()
-    if (window.appApi) go(window.appApi)
+    if (pageObjects.appApi) go(pageObjects.appApi)
   }
   return (
     <>
@@ -89,12 +90,12 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
         supportsHudCaptureProtection={environment.platform !== null && environment.platform !== 'linux'}
         hideHudFromCapture={environment.hideHudFromCapture}
         onToggleHudCaptureProtection={() => void environment.toggleHudCaptureProtection()}
-        onChooseRecordingsDirectory={() => void window.appApi?.chooseRecordingsDirectory().catch(() => {})}
+        onChooseRecordingsDirectory={() => void pageObjects.appApi?.chooseRecordingsDirectory().catch(() => {})}
         onOpenVideoFile={library.openVideoFile}
         onOpenProjectBrowser={() => void library.refresh().then(() => coordinator.requestOpen('projects'))}
         appVersion={environment.appVersion}
       />
-      <BarButton label={t('recording.hideHud')} onClick={() => window.appApi?.hudOverlayHide()}>
+      <BarButton label={t('recording.hideHud')} onClick={() => pageObjects.appApi?.hudOverlayHide()}>
         <MinusIcon size={18} />
       </BarButton>
       <BarButton label={t('recording.closeApp')} onClick={() => void leave((host) => host.hudOverlayClose())}>

@@ -7,6 +7,7 @@ import {
 import { useEffect, useRef, useState } from 'react'
 import { minutesAndSeconds } from '../../model/wording'
 import type { CapturedEvent } from '../../../bridge/records'
+import { pageObjects } from '../../shell/page-objects'
 import { classes } from '../../shell/ui/classes'
 import { useHudPlace } from './hud-place'
 
@@ -45,11 +46,11 @@ export function LiveEventsPanel() {
   const [connected, setConnected] = useState(false)
   const list = useRef<HTMLOListElement>(null)
 
-  useEffect(() => window.wrenlow?.onLiveEvent((event) => {
+  useEffect(() => pageObjects.wrenlow?.onLiveEvent((event) => {
     setEvents((earlier) => [...earlier, event].slice(-keptEvents))
   }), [])
   useEffect(() => {
-    window.appApi?.connectedExtensions().then((extensions) => setConnected(extensions.length > 0), () => {})
+    pageObjects.appApi?.connectedExtensions().then((extensions) => setConnected(extensions.length > 0), () => {})
   }, [])
   useEffect(() => {
     // Newer engines answer with a promise, which is no way to end an effect.

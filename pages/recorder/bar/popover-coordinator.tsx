@@ -1,6 +1,7 @@
 // At most one popover of the bar is open, and none once the user turns to another window.
 
 import { createContext, use, useEffect, useMemo, useState, type ReactNode } from 'react'
+import { pageObjects } from '../../shell/page-objects'
 
 export type LaunchPopoverId = 'sources' | 'mic' | 'webcam' | 'countdown' | 'projects' | 'more'
 
@@ -29,7 +30,7 @@ export function LaunchPopoverCoordinatorProvider({ children }: { children: React
   // The bar leaves the keyboard to the user's programs, but for as long as a popover is open.
   const wantsKeyboard = openId !== null
   useEffect(() => {
-    const tell = () => window.wrenlow?.setHudFocusable(wantsKeyboard)
+    const tell = () => pageObjects.wrenlow?.setHudFocusable(wantsKeyboard)
     const timer = setTimeout(tell, wantsKeyboard ? 0 : handBackAfterMs)
     return () => clearTimeout(timer)
   }, [wantsKeyboard])

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { pageObjects } from '../../shell/page-objects'
 import { isFinishing, type TakePhase } from '../take/recorder-phase'
 import type { ScreenRecorder } from '../take/screen-recorder'
 
@@ -7,7 +8,7 @@ const isOver = (phase: TakePhase) => phase === 'idle' || phase === 'discarding' 
 /** The browser's steps are captured beside the screen, from Record until the take ends or comes to nothing. */
 export function useBrowserSession(recorder: ScreenRecorder | null): void {
   useEffect(() => {
-    const host = window.wrenlow
+    const host = pageObjects.wrenlow
     if (!recorder || !host) return
     let session: Promise<string | null> | null = null
     return recorder.state.subscribe(({ phase }) => {

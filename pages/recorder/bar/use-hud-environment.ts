@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { pageObjects } from '../../shell/page-objects'
 
 /** What the bar knows of the application around it. */
 export function useHudEnvironment() {
@@ -7,7 +8,7 @@ export function useHudEnvironment() {
   const [hideHudFromCapture, setHideHudFromCapture] = useState(true)
 
   useEffect(() => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const ignored = () => {}
     host?.getPlatform().then(setPlatform, ignored)
     host?.getAppVersion().then(setAppVersion, ignored)
@@ -21,7 +22,7 @@ export function useHudEnvironment() {
     async toggleHudCaptureProtection() {
       const wanted = !hideHudFromCapture
       setHideHudFromCapture(wanted)
-      const answer = await window.appApi?.setHudOverlayCaptureProtection(wanted).catch(() => null)
+      const answer = await pageObjects.appApi?.setHudOverlayCaptureProtection(wanted).catch(() => null)
       setHideHudFromCapture(answer?.success ? (answer.enabled ?? wanted) : !wanted)
     },
   }

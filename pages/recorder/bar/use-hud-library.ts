@@ -2,9 +2,10 @@
 
 import { useCallback, useState } from 'react'
 import type { ProjectListEntry, RecordingListEntry } from '../../../bridge/records'
+import { pageObjects } from '../../shell/page-objects'
 
 async function editVideo(path: string): Promise<void> {
-  const host = window.appApi!
+  const host = pageObjects.appApi!
   if ((await host.setCurrentVideoPath(path)).success) await host.switchToEditor()
 }
 
@@ -16,7 +17,7 @@ export function useHudLibrary() {
   const [recordings, setRecordings] = useState<RecordingListEntry[]>([])
 
   const refresh = useCallback(async () => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const [listedProjects, listedRecordings] = await Promise.allSettled([host?.listProjectFiles(), host?.listRecordings()])
     if (listedProjects.status === 'fulfilled' && listedProjects.value?.success) setProjects(listedProjects.value.entries)
     if (listedRecordings.status === 'fulfilled' && listedRecordings.value?.success) setRecordings(listedRecordings.value.entries)
@@ -28,12 +29,12 @@ export function useHudLibrary() {
     refresh,
     openRecording: (path: string) => quietly(() => editVideo(path)),
     openVideoFile: () => quietly(async () => {
-      const picked = await window.appApi!.openVideoFilePicker()
+      const picked = await pageObjects.appApi!.openVideoFilePicker()
       if (picked.success && !picked.canceled && typeof picked.path === 'string') await editVideo(picked.path)
     }),
     openProject: (path: string) => quietly(async () => {
-      const opened = await window.appApi!.openProjectFileAtPath(path)
-      if (opened.success && !opened.canceled) await window.appApi!.switchToEditor()
+      const opened = await pageObjects.appApi!.openProjectFileAtPath(path)
+      if (opened.success && !opened.canceled) await pageObjects.appApi!.switchToEditor()
     }),
   }
 }

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { pageObjects } from '../../shell/page-objects'
 import type { ScreenRecorder } from '../take/screen-recorder'
 
 /** Programs start and stop recordings through the host, which repeats a request until it is answered. */
@@ -12,10 +13,10 @@ export function useRemoteRecord(recorder: ScreenRecorder | null): void {
       recorder.send(action === 'start' ? 'record' : 'stop')
       return answer
     }
-    return window.wrenlow?.onRemoteRecord(({ id, action }) => {
+    return pageObjects.wrenlow?.onRemoteRecord(({ id, action }) => {
       const answer = answers.get(id) ?? act(action)
       answers.set(id, answer)
-      void answer.then((result) => window.wrenlow?.remoteRecordAck(id, result))
+      void answer.then((result) => pageObjects.wrenlow?.remoteRecordAck(id, result))
     })
   }, [recorder])
 }

@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useState } from 'react'
 import type { BridgeStatus, ConnectedBrowserExtension, McpServerStatus } from '../../../bridge/records'
+import { pageObjects } from '../../shell/page-objects'
 import { BrowserExtensionStatusItem } from './browser-extension-status'
 import { McpStatusItem } from './mcp-status'
 
@@ -14,7 +15,7 @@ function useConnectedExtensions() {
   const [refreshing, setRefreshing] = useState(false)
 
   const load = useCallback(async () => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     if (!host) return
     const [extensions, status] = await Promise.all([host.connectedExtensions(), host.bridgeStatus()])
     setList(extensions)
@@ -22,9 +23,9 @@ function useConnectedExtensions() {
   }, [])
   useEffect(() => {
     void load().catch(() => {})
-    return window.appApi?.onExtensionsChanged((extensions) => {
+    return pageObjects.appApi?.onExtensionsChanged((extensions) => {
       setList(extensions)
-      void window.appApi!.bridgeStatus().then(setBridge, () => {})
+      void pageObjects.appApi!.bridgeStatus().then(setBridge, () => {})
     })
   }, [load])
 
@@ -39,7 +40,7 @@ function useConnectedExtensions() {
 export function ConnectionStatus() {
   const { list, failure, refresh, refreshing } = useConnectedExtensions()
   const [mcp, setMcp] = useState<McpServerStatus | null>(null)
-  useEffect(() => void window.appApi?.mcpStatus().then(setMcp, () => {}), [])
+  useEffect(() => void pageObjects.appApi?.mcpStatus().then(setMcp, () => {}), [])
   if (!list && !mcp) return null
   return (
     <div className="hidden items-center gap-1 md:flex">

@@ -2,6 +2,7 @@ import { CircleNotchIcon } from '@phosphor-icons/react'
 import { Dialog } from 'radix-ui'
 import { useState } from 'react'
 import { toast } from 'sonner'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../shell/ui/dialog'
 
@@ -22,7 +23,7 @@ export interface DeleteDialogProps {
 }
 
 async function deleteEntry({ kind, path }: PendingDeletion): Promise<boolean> {
-  const answer = await (kind === 'project' ? window.appApi?.deleteProject(path) : window.appApi?.deleteRecording(path))
+  const answer = await (kind === 'project' ? pageObjects.appApi?.deleteProject(path) : pageObjects.appApi?.deleteRecording(path))
   return answer?.success ?? false
 }
 

@@ -3,6 +3,7 @@
 import { useEffect, useState } from 'react'
 import { createStore, useStore } from 'zustand'
 import type { BrowserExtensionState, ExtensionDownload, TesterSetupInfo } from '../../../bridge/records'
+import { pageObjects } from '../../shell/page-objects'
 import { describeError } from '../take/describe-error'
 
 interface ExtensionCopy {
@@ -16,7 +17,7 @@ interface ExtensionCopy {
 const copy = createStore<ExtensionCopy>(() => ({ state: null, downloading: false, moved: false }))
 
 async function refresh(): Promise<void> {
-  const state = await window.appApi?.testerExtensionState().catch(() => null)
+  const state = await pageObjects.appApi?.testerExtensionState().catch(() => null)
   if (state) copy.setState({ state })
 }
 
@@ -28,7 +29,7 @@ export function useExtensionCopy(): ExtensionCopy {
 export async function downloadExtensionCopy(): Promise<ExtensionDownload> {
   copy.setState({ downloading: true })
   try {
-    const answer = await window.appApi!.testerDownloadExtension()
+    const answer = await pageObjects.appApi!.testerDownloadExtension()
     if (answer.ok) {
       copy.setState({ moved: answer.movedFromLegacy })
       await refresh()
@@ -43,6 +44,6 @@ export async function downloadExtensionCopy(): Promise<ExtensionDownload> {
 
 export function useTesterSetupInfo(): TesterSetupInfo | null {
   const [info, setInfo] = useState<TesterSetupInfo | null>(null)
-  useEffect(() => void window.appApi?.testerSetupInfo().then(setInfo, () => {}), [])
+  useEffect(() => void pageObjects.appApi?.testerSetupInfo().then(setInfo, () => {}), [])
   return info
 }

@@ -3,6 +3,7 @@
 import { ArrowsClockwiseIcon, RecordIcon } from '@phosphor-icons/react'
 import { useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { classes } from '../../shell/ui/classes'
 import { Skeleton } from '../../shell/ui/skeleton'
@@ -21,16 +22,16 @@ import { useDurations, useThumbnails } from './use-recording-details'
 async function openInEditor(choose: () => Promise<{ success: boolean; canceled?: boolean; message?: string; error?: string }> | undefined): Promise<void> {
   try {
     const answer = await choose()
-    if (answer?.success) await window.appApi?.switchToEditor()
+    if (answer?.success) await pageObjects.appApi?.switchToEditor()
     else if (answer && !answer.canceled) toast.error(answer.message ?? answer.error ?? 'This could not be opened.')
   } catch (error) {
     toast.error(describeError(error))
   }
 }
 
-const openProject = (path: string) => void openInEditor(() => window.appApi?.openProjectFileAtPath(path))
-const openRecording = (path: string) => void openInEditor(() => window.appApi?.setCurrentVideoPath(path))
-const newRecording = () => void window.appApi?.openRecorder()
+const openProject = (path: string) => void openInEditor(() => pageObjects.appApi?.openProjectFileAtPath(path))
+const openRecording = (path: string) => void openInEditor(() => pageObjects.appApi?.setCurrentVideoPath(path))
+const newRecording = () => void pageObjects.appApi?.openRecorder()
 
 export function HomeScreen() {
   const { library, refreshing, refresh, forget } = useLibrary()

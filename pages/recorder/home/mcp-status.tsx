@@ -1,6 +1,7 @@
 import { CheckIcon, CopyIcon, RobotIcon } from '@phosphor-icons/react'
 import { useEffect, useState } from 'react'
 import type { McpServerStatus } from '../../../bridge/records'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { classes } from '../../shell/ui/classes'
 import { HoverPopover } from './hover-popover'
@@ -18,7 +19,7 @@ export function McpStatusItem({ listening, url }: McpServerStatus) {
     const timer = setTimeout(() => setCopied(false), copiedMs)
     return () => clearTimeout(timer)
   }, [copied])
-  const copy = () => void window.appApi?.writeClipboard(command).then(({ ok }) => setCopied(ok), () => {})
+  const copy = () => void pageObjects.appApi?.writeClipboard(command).then(({ ok }) => setCopied(ok), () => {})
   return (
     <HoverPopover
       label={`MCP server ${listening ? 'on' : 'off'}`}

@@ -3,6 +3,7 @@
 import { FolderOpenIcon, PuzzlePieceIcon } from '@phosphor-icons/react'
 import { useState } from 'react'
 import { toast } from 'sonner'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { downloadExtensionCopy, useExtensionCopy, useTesterSetupInfo } from './extension-copy'
 
@@ -15,7 +16,7 @@ async function download(): Promise<boolean> {
     toast.error('Couldn’t download the extension', { description: answer.error || 'Unknown error.' })
     return false
   }
-  void window.appApi?.testerRevealExtension()
+  void pageObjects.appApi?.testerRevealExtension()
   if (answer.movedFromLegacy) {
     toast.warning(`Chrome extension ${answer.version} moved to Downloads`, { description: moveOnce, duration: Infinity, closeButton: true })
   } else {
@@ -43,7 +44,7 @@ export function TesterExtensionSetup({ variant }: { variant: 'card' | 'banner' }
       {installedPath && (
         <Button
           variant="ghost" size="icon" className="size-7" aria-label="Show extension folder" title={`Show folder — ${installedPath}`}
-          onClick={() => void window.appApi?.testerRevealExtension()}
+          onClick={() => void pageObjects.appApi?.testerRevealExtension()}
         >
           <FolderOpenIcon size={16} />
         </Button>

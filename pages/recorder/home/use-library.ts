@@ -3,6 +3,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { ProjectListEntry, RecordingListEntry } from '../../../bridge/records'
 import { recordingDateFromName } from '../../library/labels'
+import { pageObjects } from '../../shell/page-objects'
 
 interface Library {
   projects: ProjectListEntry[]
@@ -14,7 +15,7 @@ const recordedAt = (entry: RecordingListEntry) => recordingDateFromName(entry.na
 
 /** Without a list that could not be read. */
 async function loadLibrary(): Promise<Partial<Library>> {
-  const [projects, recordings] = await Promise.all([window.appApi?.listProjectFiles(), window.appApi?.listRecordings()])
+  const [projects, recordings] = await Promise.all([pageObjects.appApi?.listProjectFiles(), pageObjects.appApi?.listRecordings()])
   return {
     ...(projects?.success && { projects: projects.entries }),
     ...(recordings?.success && { recordings: recordings.entries.toSorted((one, other) => recordedAt(other) - recordedAt(one)) }),

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import type { RecordingListEntry } from '../../../bridge/records'
 import { resolveLocalMediaUrl } from '../../media/media-address'
+import { pageObjects } from '../../shell/page-objects'
 
 const patienceMs = 5000
 
@@ -25,7 +26,7 @@ async function probeDuration(path: string): Promise<number> {
 }
 
 async function findThumbnail(path: string): Promise<string | undefined> {
-  const answer = await window.appApi?.getRecordingThumbnail(path)
+  const answer = await pageObjects.appApi?.getRecordingThumbnail(path)
   return answer?.success ? answer.thumbnailPath : undefined
 }
 

@@ -3,6 +3,7 @@
 import { AppWindowIcon, CircleNotchIcon, MonitorIcon, XIcon } from '@phosphor-icons/react'
 import { useEffect } from 'react'
 import { useScopedTranslator } from '../../shell/i18n'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { isScreenSource, type SelectorSource } from './capture-source'
 import { useCaptureSources } from './use-capture-sources'
@@ -10,7 +11,7 @@ import { useCaptureSources } from './use-capture-sources'
 const thumbnailSize = { width: 360, height: 203 }
 
 /** The host closes the window once a source is chosen. */
-const choose = (source: SelectorSource) => void window.appApi?.selectSource(source).catch(() => {})
+const choose = (source: SelectorSource) => void pageObjects.appApi?.selectSource(source).catch(() => {})
 
 export function SourceSelector() {
   const t = useScopedTranslator('launch')

@@ -1,4 +1,5 @@
 import { useCallback, useRef, useState } from 'react'
+import { pageObjects } from '../../shell/page-objects'
 import { normalizeCaptureSource, type SelectorSource } from './capture-source'
 
 /** Listing draws a picture of every window, so a list this young is used again. */
@@ -13,7 +14,7 @@ export function useCaptureSources(thumbnailSize = smallThumbnail) {
   const state = useRef({ running: false, finishedAt: -Infinity })
 
   const refresh = useCallback(async ({ evenIfFresh = false } = {}) => {
-    const host = window.appApi
+    const host = pageObjects.appApi
     const { running, finishedAt } = state.current
     if (!host || running || (!evenIfFresh && performance.now() - finishedAt < freshMs)) return
     state.current.running = true

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
+import { pageObjects } from '../../shell/page-objects'
 import { ScreenRecorder, type RecorderMessages, type ScreenRecorderState } from './screen-recorder'
 
 const nothingRecords = createStore<ScreenRecorderState>(() => ({
@@ -9,7 +10,7 @@ const nothingRecords = createStore<ScreenRecorderState>(() => ({
 
 /** The one recorder of the bar's page; null in a page without a host. */
 export function useScreenRecorder(messages: RecorderMessages): [ScreenRecorder | null, ScreenRecorderState] {
-  const [recorder] = useState(() => (window.appApi ? new ScreenRecorder(window.appApi, messages) : null))
+  const [recorder] = useState(() => (pageObjects.appApi ? new ScreenRecorder(pageObjects.appApi, messages) : null))
   useEffect(() => recorder?.connect(), [recorder])
   return [recorder, useStore(recorder?.state ?? nothingRecords)]
 }

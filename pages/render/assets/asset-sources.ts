@@ -1,6 +1,7 @@
 import { DEFAULT_WALLPAPER } from '../../model/editor-state'
 import { fileUrlToPath, pathToFileUrl } from '../../shell/file-url'
 import { resolveLocalMediaUrl, toLocalMediaPath } from '../../media/media-address'
+import { pageObjects } from '../../shell/page-objects'
 
 const imageTypes: Record<string, string> = {
   png: 'image/png',
@@ -27,8 +28,8 @@ const isLocalFile = (value: string) => toLocalMediaPath(value) !== null
 /** The address of a packaged file, such as "wallpapers/dunes.jpg". */
 export async function resolveAssetUrl(assetPath: string): Promise<string> {
   const relative = assetPath.split('/').filter(Boolean).map(encodeURIComponent).join('/')
-  if (location.protocol.startsWith('http') || !window.appApi?.getAssetBasePath) return `/${relative}`
-  const base = await window.appApi.getAssetBasePath()
+  if (location.protocol.startsWith('http') || !pageObjects.appApi?.getAssetBasePath) return `/${relative}`
+  const base = await pageObjects.appApi.getAssetBasePath()
   if (!base) throw new Error(`Failed to resolve asset base path for ${assetPath}`)
   return new URL(relative, base.endsWith('/') ? base : `${base}/`).href
 }
@@ -69,12 +70,12 @@ export async function resolveImageSource(value: string): Promise<string> {
 
 async function isMissing(wallpaper: string): Promise<boolean> {
   const name = builtinWallpaperFileName(wallpaper)
-  const listed = await window.appApi?.listAssetDirectory?.('wallpapers').catch(() => null)
+  const listed = await pageObjects.appApi?.listAssetDirectory?.('wallpapers').catch(() => null)
   return Boolean(name && listed?.success && listed.files?.length && !listed.files.includes(name))
 }
 
 async function readAsDataUrl(path: string): Promise<string> {
-  const answer = await window.appApi?.readLocalFile?.(path)
+  const answer = await pageObjects.appApi?.readLocalFile?.(path)
   if (!answer?.success || !answer.data) throw new Error(answer?.error ?? 'The file cannot be read')
   const extension = /\.([a-z0-9]+)$/i.exec(path)?.[1]?.toLowerCase() ?? ''
   return `data:${imageTypes[extension] ?? 'image/jpeg'};base64,${bytesToBase64(new Uint8Array(answer.data))}`
@@ -104,12 +105,12 @@ export async function getWallpaperThumbnail(value: string): Promise<string> {
   const known = thumbnails.get(value)
   if (known) return known
   const path = isAppAssetPath(value) ? await packagedFilePath(value) : toLocalMediaPath(value)
-  if (!path || !window.appApi?.generateWallpaperThumbnail) return resolveImageSource(value)
+  if (!path || !pageObjects.appApi?.generateWallpaperThumbnail) return resolveImageSource(value)
 
   if (busy >= thumbnailsAtOnce) await new Promise<void>((resolve) => waiting.push(resolve))
   else busy++
   try {
-    const answer = await window.appApi.generateWallpaperThumbnail(path)
+    const answer = await pageObjects.appApi.generateWallpaperThumbnail(path)
     if (!answer.success || !answer.data) return await resolveImageSource(value)
     const thumbnail = `data:image/jpeg;base64,${bytesToBase64(new Uint8Array(answer.data))}`
     thumbnails.set(value, thumbnail)
@@ -126,6 +127,6 @@ export async function getWallpaperThumbnail(value: string): Promise<string> {
 
 /** Where the host finds what the page has from its own server. */
 async function packagedFilePath(value: string): Promise<string | null> {
-  const folder = await window.appApi?.getAssetBasePath?.().catch(() => null)
+  const folder = await pageObjects.appApi?.getAssetBasePath?.().catch(() => null)
   return folder ? fileUrlToPath(new URL(value.slice(1), folder).href) : null
 }
