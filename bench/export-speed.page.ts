@@ -1,5 +1,6 @@
 // The page's side of export-speed.ts.
 
+import type { TimeRange } from '../pages/export/output-grid'
 import { SegmentedPictures } from '../pages/export/segments/segmented-pictures'
 import { VideoExporter } from '../pages/export/video-exporter'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
@@ -38,11 +39,12 @@ export function takeFilms(): void {
   Object.assign(window, { appApi: { openExportStream: done, writeExportStreamChunk: done, closeExportStream: done, getLocalMediaUrl: async () => ({ success: false }) } })
 }
 
-export async function drawn(videoUrl: string, state: object, cursorTelemetry: object[], workers: number): Promise<DrawnFilm> {
+/** @param trimRegions what is cut away */
+export async function drawn(videoUrl: string, state: object, cursorTelemetry: object[], workers: number, trimRegions?: TimeRange[]): Promise<DrawnFilm> {
   const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: cursorTelemetry as never })
   const startedMs = performance.now()
   const { success, error, metrics } = await new VideoExporter({
-    videoUrl, ...size, frameRate, bitrate, backendPreference: 'webcodecs',
+    videoUrl, ...size, frameRate, bitrate, trimRegions, backendPreference: 'webcodecs',
     createPictures: () => new SegmentedPictures({ ...size, project, workers }),
     createAudio: () => silentFilm,
   }).export()

@@ -1,6 +1,7 @@
 /**
- * How fast films are made without a graphics card: `npx tsx bench/export-speed.ts [rounds] [seconds]`, and how much memory
- * two workers take over ten minutes: `npx tsx bench/export-speed.ts memory`.
+ * How fast films are made without a graphics card: `npx tsx bench/export-speed.ts [rounds] [seconds]`, how much memory two
+ * workers take over ten minutes: `npx tsx bench/export-speed.ts memory`, and how long five seconds take that are kept at the
+ * end of five minutes, beside those at their start: `npx tsx bench/export-speed.ts cut`.
  *
  * The same 1080p clip in one run, in turns, each from start to finished file: decoded and encoded in one worker with
  * nothing drawn; exported with the default look, a cursor, and the camera moving in two frames of three, by one worker and
@@ -12,10 +13,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { openScenePictures } from '../e2e/support/scene-pictures'
+import type { TimeRange } from '../pages/export/output-grid'
 import { heldMegabytes } from './held-memory'
 
-const isAboutMemory = process.argv[2] === 'memory'
-const rounds = isAboutMemory ? 0 : Number(process.argv[2] ?? 3)
+const part = process.argv[2] === 'memory' || process.argv[2] === 'cut' ? process.argv[2] : null
+const rounds = part ? 0 : Number(process.argv[2] ?? 3)
 const seconds = Number(process.argv[3] ?? 60)
 const folder = mkdtempSync(join(tmpdir(), 'export-speed-'))
 const video = join(folder, 'recording.mp4')
@@ -72,16 +74,26 @@ try {
     const page = (await import(path!)) as typeof import('./export-speed.page')
     return page.nothingDrawn(url!)
   }, [module, videoUrl])
-  const drawn = (workers: number) => pictures.page.evaluate(async ([path, url, state, telemetry, count]) => {
+  const drawn = (workers: number, cut?: TimeRange[]) => pictures.page.evaluate(async ([path, url, state, telemetry, count, trims]) => {
     const page = (await import(path)) as typeof import('./export-speed.page')
-    return page.drawn(url, state, telemetry, count)
-  }, [module, videoUrl, { showCursor: true, zoomRegions }, cursorTelemetry, workers] as const)
+    return page.drawn(url, state, telemetry, count, trims)
+  }, [module, videoUrl, { showCursor: true, zoomRegions }, cursorTelemetry, workers, cut] as const)
 
-  if (isAboutMemory) {
+  const useLongVideo = (lengthSec: number) => {
     const long = join(folder, 'long.mp4')
-    ffmpeg('-stream_loop', String(600 / seconds - 1), '-i', video, '-c', 'copy', long)
-    await pictures.page.evaluate(async (path) => ((await import(path)) as typeof import('./export-speed.page')).takeFilms(), module)
+    ffmpeg('-stream_loop', String(lengthSec / seconds - 1), '-i', video, '-c', 'copy', long)
     videoUrl = pictures.urlOf(long)
+  }
+  if (part === 'cut') {
+    useLongVideo(300)
+    for (const place of ['start', 'end', 'start', 'end', 'start', 'end']) {
+      const { seconds: taken } = await drawn(2, [place === 'start' ? { startMs: 5000, endMs: 300_000 } : { startMs: 0, endMs: 295_000 }])
+      console.log(`five seconds at the ${place}: ${taken.toFixed(1)} s`)
+    }
+  }
+  if (part === 'memory') {
+    useLongVideo(600)
+    await pictures.page.evaluate(async (path) => ((await import(path)) as typeof import('./export-speed.page')).takeFilms(), module)
     /** The engine without this process, which started it. */
     const engine = () => heldMegabytes(process.pid) - heldMegabytes(process.pid, { alone: true })
     const idle = engine()

@@ -2,6 +2,7 @@ import {
   AudioSampleSource, BufferTarget, canEncodeAudio, EncodedAudioPacketSource, EncodedPacket, EncodedVideoPacketSource,
   Mp4OutputFormat, Output, Quality, StreamTarget, type AudioSample, type StreamTargetChunk,
 } from 'mediabunny'
+import type { ChunkData } from '../../workers/codec-protocol'
 import { FirstFailure } from './first-failure'
 import { HostFile } from './host-file'
 
@@ -74,10 +75,10 @@ export class ExportMuxer {
     return new StreamTarget(writable, { chunked: true, chunkSize: PIECE_BYTES })
   }
 
-  async addVideoChunk(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void> {
+  async addVideoChunk({ data, type, timestamp, duration = 0 }: ChunkData, meta?: EncodedVideoChunkMetadata): Promise<void> {
     if (!this.video) throw new Error('Muxer not initialized')
-    await this.video.add(EncodedPacket.fromEncodedChunk(chunk), meta)
-    this.pictureSec = chunk.timestamp / 1e6
+    await this.video.add(new EncodedPacket(new Uint8Array(data), type, timestamp / 1e6, duration / 1e6), meta)
+    this.pictureSec = timestamp / 1e6
     this.failure.notify()
     if (this.audio) await this.failure.until(() => this.pictureSec - this.soundSec < MOST_AHEAD_SEC)
   }

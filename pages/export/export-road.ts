@@ -1,3 +1,4 @@
+import type { ChunkData } from '../../workers/codec-protocol'
 import { pageObjects } from '../shell/page-objects'
 import type { ExportAudio, ExportAudioPlan } from './export-audio'
 import type { EncodeBackend } from './export-progress'
@@ -37,8 +38,11 @@ export interface ExportRoad {
   readonly peakWritesInFlight: number
   /** Begins the film. Its sound is worked on while pictures are still drawn. */
   start(sound: PlannedSound): Promise<void>
-  /** Takes the pictures in their order, whoever has encoded them. Settles when the next one may come. */
-  take(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void>
+  /**
+   * Takes the pictures in their order, whoever has encoded them, and keeps their bytes. Settles when the next one may come.
+   * They come as plain data: the engine's own chunks would hold a long film's memory until garbage is collected.
+   */
+  take(chunk: ChunkData, meta?: EncodedVideoChunkMetadata): Promise<void>
   /** All pictures are there. */
   finish(): Promise<FinishedFile>
   /** Ends all that the road has started and deletes what it has written. Harmless after the end. */

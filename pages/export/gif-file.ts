@@ -1,3 +1,4 @@
+import type { ChunkData } from '../../workers/codec-protocol'
 import type { ExportRoad, FinishedFile, PictureEncoding } from './export-road'
 import { discardFile } from './export-road'
 import { HostFile } from './host-file'
@@ -51,9 +52,8 @@ export class GifFile implements ExportRoad {
 
   async start(): Promise<void> {}
 
-  async take(chunk: EncodedVideoChunk): Promise<void> {
-    const picture = new Uint8Array(chunk.byteLength)
-    chunk.copyTo(picture)
+  async take(chunk: ChunkData): Promise<void> {
+    const picture = new Uint8Array(chunk.data)
     // GIF counts hundredths of a second: what is rounded off one picture goes to the next.
     const delay = hundredths(chunk.timestamp + chunk.duration!) - hundredths(chunk.timestamp)
     const { last } = this

@@ -1,4 +1,5 @@
 import type { ExportAudioMuxOptions } from '../../bridge/export-records'
+import type { ChunkData } from '../../workers/codec-protocol'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import { pageObjects } from '../shell/page-objects'
 import type { EncoderPath } from './encoder-path'
@@ -85,9 +86,8 @@ export class HostMp4 implements ExportRoad {
     this.sound.catch((error) => this.failure.set(error))
   }
 
-  async take(chunk: EncodedVideoChunk): Promise<void> {
-    const bytes = new Uint8Array(chunk.byteLength)
-    chunk.copyTo(bytes)
+  async take({ data }: ChunkData): Promise<void> {
+    const bytes = new Uint8Array(data)
     this.batch.push(bytes)
     this.batchBytes += bytes.byteLength
     if (this.batch.length >= NATIVE_WRITE_BATCH_MAX_CHUNKS || this.batchBytes >= NATIVE_WRITE_BATCH_MAX_BYTES) void this.send()

@@ -1,4 +1,5 @@
 import type { ExportAudioMuxOptions } from '../../bridge/export-records'
+import type { ChunkData } from '../../workers/codec-protocol'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import { pageObjects } from '../shell/page-objects'
 import { defaultH264Codec, type EncoderPath } from './encoder-path'
@@ -117,7 +118,7 @@ export class PageMp4 implements ExportRoad {
     }
   }
 
-  take(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): Promise<void> {
+  take(chunk: ChunkData, meta?: EncodedVideoChunkMetadata): Promise<void> {
     const described = this.isFirst ? this.describe(meta) : meta
     this.isFirst = false
     return this.muxer!.addVideoChunk(chunk, described)

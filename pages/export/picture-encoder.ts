@@ -1,3 +1,4 @@
+import type { ChunkData } from '../../workers/codec-protocol'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
 import type { ExportRoad } from './export-road'
 import { FirstFailure } from './first-failure'
@@ -47,7 +48,7 @@ export class PictureEncoder {
     }
   }
 
-  private handOn(chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
+  private handOn(chunk: ChunkData, meta?: EncodedVideoChunkMetadata): void {
     this.taking = this.taking
       .then(() => this.road.take(chunk, meta))
       .then(() => {

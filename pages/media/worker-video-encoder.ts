@@ -6,7 +6,7 @@ const createVideoEncoderWorker = () =>
 
 const supportQueries = new SupportQueries<VideoEncoderConfig>(createVideoEncoderWorker)
 
-type EncodedOutput = [chunk: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata]
+type EncodedOutput = [chunk: ChunkData, meta?: EncodedVideoChunkMetadata]
 
 /** The platform's video encoder in a worker. */
 export class WorkerVideoEncoder extends WorkerCodec<VideoEncoderConfig, { chunk: ChunkData; meta?: ChunkMeta }, EncodedOutput> {
@@ -37,6 +37,6 @@ export class WorkerVideoEncoder extends WorkerCodec<VideoEncoderConfig, { chunk:
   }
 
   protected override deliver({ chunk, meta }: { chunk: ChunkData; meta?: ChunkMeta }, closed: boolean): void {
-    if (!closed) this.emit(new EncodedVideoChunk(chunk), meta as EncodedVideoChunkMetadata | undefined)
+    if (!closed) this.emit(chunk, meta as EncodedVideoChunkMetadata | undefined)
   }
 }

@@ -19,7 +19,7 @@ export interface PageSide {
   take(output: ReturnType<typeof encodedOutput>): void
 }
 
-const ENCODE_QUEUE = 4
+const ENCODE_QUEUE = 8
 
 interface Moment {
   slot: OutputSlot

@@ -197,7 +197,7 @@ export class SegmentedPictures implements FilmPictures {
           const { chunk, meta } = waiting.shift()!
           this.waitingBytes -= chunk.data.byteLength
           // All encoders have the same settings, so that the first one's description holds for the whole film.
-          await road.take(new EncodedVideoChunk(chunk), frame === 0 ? (meta as EncodedVideoChunkMetadata) : undefined)
+          await road.take(chunk, frame === 0 ? (meta as EncodedVideoChunkMetadata) : undefined)
         }
       }
     } catch (error) {

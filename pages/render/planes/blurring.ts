@@ -1,15 +1,17 @@
 import type { Blur } from '../paint/frame-blurs'
+import type { CameraTransform } from '../scene/camera-transform'
 import type { Rect, Size } from '../scene/layout'
 import type { PictureKernels, Place } from './kernels'
 import { around, layOver, layWhole, onPairs, type Target } from './laying'
 import { PlanePicture, type Plane } from './plane-picture'
 
 const MOST_TAPS = 64
-const ZOOM_COPIES = 13
+/** Of what a zoom blur is made. Its colours lie half as far apart as its brightness, and are seen half as well. */
+const ZOOM_COPIES = 32
 /** The deviation that the scene library's soft blur has for a strength of one pixel. */
 export const SOFT_DEVIATION = 1.29
-/** How far a soft blur of that strength reaches. */
-const SOFT_REACH = 3.5
+/** How far a soft blur of that strength reaches, also when it is made of a smaller picture. */
+const SOFT_REACH = 5.25
 
 /** A moved copy of a plane, in its own samples. */
 interface Tap {
@@ -21,6 +23,34 @@ interface Tap {
 interface Point {
   x: number
   y: number
+}
+
+/** How far a blur mixes in what lies around a box. */
+export function reachAround(box: Rect, blur: Blur): number {
+  if (blur.kind === 'soft') return blur.strength * SOFT_REACH + 2
+  if (blur.kind === 'move') return Math.hypot(blur.velocity.x, blur.velocity.y) + Math.abs(blur.offset) + 2
+  return (farthestFrom(blur.center, box) * blur.strength) / 2 + 2
+}
+
+/**
+ * A zoom blur takes everything towards its centre. That is done by painting it there, to a fraction of a pixel: the copies
+ * then lie evenly on both sides and need no more than whole ones.
+ */
+export const beforeBlurs = (camera: CameraTransform, blurs: readonly Blur[]): CameraTransform =>
+  blurs.reduce((seen, blur) => {
+    if (blur.kind !== 'zoom') return seen
+    const larger = 1 / (1 - blur.strength / 2)
+    const { x, y } = blur.center
+    return { scale: seen.scale * larger, x: x + (seen.x - x) * larger, y: y + (seen.y - y) * larger }
+  }, camera)
+
+/** What of a box, in which nothing shines through, is left so by a blur. */
+export function solidAfter(solid: Rect | null, blur: Blur): Rect | null {
+  if (!solid) return null
+  const reach = reachAround(solid, blur)
+  const { x, y, width, height } = solid
+  const smaller = { x: x + reach, y: y + reach, width: width - 2 * reach, height: height - 2 * reach }
+  return smaller.width > 0 && smaller.height > 0 ? smaller : null
 }
 
 /** Something that is painted by itself, blurred and then laid over the picture. */
@@ -35,13 +65,13 @@ export class BlurredLayer {
   private back: PlanePicture
   /** Where the layer's corner lies on the canvas. */
   private corner: Point = { x: 0, y: 0 }
-  /** Where nothing shines through, on the layer: there its alpha needs no work. */
+  /** Where nothing shines through, on the canvas: there the layer's alpha needs no work. */
   private solid: Rect | null = null
 
   constructor(kernels: PictureKernels, size: Size) {
     this.kernels = kernels
     this.size = size
-    this.taps = kernels.allocate(MOST_TAPS * 16)
+    this.taps = kernels.allocate(MOST_TAPS * 12)
     this.front = this.first = new PlanePicture(kernels, size, { hasAlpha: true })
     this.back = this.second = new PlanePicture(kernels, size, { hasAlpha: true })
   }
@@ -53,7 +83,7 @@ export class BlurredLayer {
    */
   begin(corner: Point, solid: Rect | null): Target {
     this.corner = corner
-    this.solid = solid && { ...solid, x: solid.x - corner.x, y: solid.y - corner.y }
+    this.solid = solid
     this.front = this.first
     this.back = this.second
     for (const plane of this.front.planes) this.fill(plane, this.rim(plane), 0)
@@ -63,12 +93,13 @@ export class BlurredLayer {
 
   layOver(on: Target, blurs: readonly Blur[]): void {
     for (const blur of blurs) {
+      this.solid = solidAfter(this.solid, blur)
       if (blur.kind === 'soft') this.soften(blur.strength)
       else if (blur.kind === 'move') this.move(blur)
       else this.shrink(blur)
     }
     const { kernels, front, corner, solid } = this
-    const inner = solid && onPairs({ ...solid, x: solid.x + corner.x, y: solid.y + corner.y })
+    const inner = solid && onPairs(solid)
     const box = { ...corner, ...this.size }
     for (const part of around(box, inner)) layOver(kernels, on, front, box, 1, part)
     if (inner) layWhole(kernels, on, front, box, inner)
@@ -88,7 +119,6 @@ export class BlurredLayer {
       this.front = this.front.half()
       this.back = this.back.halfRoom()
     }
-    this.letShineIn(strength * SOFT_REACH + 2 * side)
     // Making it smaller and larger again blurs a little by itself.
     const own = side === 1 ? 0 : (side * side - 1) / 12 + (side * side) / 6
     const within = (unit: number) => Math.sqrt(Math.max(0, (deviation / unit) ** 2 - own)) / side
@@ -102,33 +132,21 @@ export class BlurredLayer {
     const start = -offset / speed - 0.5
     const along = [0, ...Array.from({ length: steps }, (_, step) => step / steps + start)]
     const { scale } = this
-    this.letShineIn(speed + Math.abs(offset) + 2)
     this.mixMoved((unit) => along.map((at) => ({ x: (velocity.x * at * scale) / unit, y: (velocity.y * at * scale) / unit, share: 1 })))
   }
 
   private shrink({ strength, center }: Extract<Blur, { kind: 'zoom' }>): void {
     const about = { x: center.x - this.corner.x, y: center.y - this.corner.y }
-    const copies = Array.from({ length: ZOOM_COPIES }, (_, copy) => copy / ZOOM_COPIES)
-    const share = (at: number) => (at + 0.5 / ZOOM_COPIES) * (1 - at - 0.5 / ZOOM_COPIES)
-    const farthest = Math.hypot(this.size.width, this.size.height) * strength
+    const farthest = farthestFrom(about, { x: 0, y: 0, ...this.size }) * strength
     // Copies that lie far apart would be seen one by one: what is between them is filled first.
-    const isFilled = farthest / ZOOM_COPIES > 2
-    // What comes from nearer the centre is as solid as the place itself.
-    this.letShineIn(this.solid && isWithin(this.solid, about) ? 2 : farthest)
-    if (isFilled) this.mixShrunk(copies.map((at) => ({ shrinks: (at * strength) / ZOOM_COPIES, share: 1 })), about)
-    this.mixShrunk(copies.map((at) => ({ shrinks: (at + (isFilled ? 0 : 0.5 / ZOOM_COPIES)) * strength, share: share(at) })), about)
+    const isFilled = farthest > ZOOM_COPIES
+    if (isFilled) this.mixShrunk(strength / ZOOM_COPIES, (part) => part - 0.5, about)
+    this.mixShrunk(strength / (1 - strength / 2), zoomPlace, about)
   }
 
   /** How many of the newest picture's pixels make one of the canvas. */
   private get scale(): number {
     return this.front.width / this.size.width
-  }
-
-  private letShineIn(reach: number): void {
-    if (!this.solid) return
-    const { x, y, width, height } = this.solid
-    const smaller = { x: x + reach, y: y + reach, width: width - 2 * reach, height: height - 2 * reach }
-    this.solid = smaller.width > 0 && smaller.height > 0 ? smaller : null
   }
 
   private mixMoved(tapsFor: (unit: number) => readonly Tap[]): void {
@@ -141,21 +159,16 @@ export class BlurredLayer {
     })
   }
 
-  private mixShrunk(copies: readonly { shrinks: number; share: number }[], about: Point): void {
+  /** @param placeOf gives copies that are counted from 0 to 1 their share of the way */
+  private mixShrunk(strength: number, placeOf: (part: number) => number, about: Point): void {
     const { kernels, scale } = this
-    const shares = wholeShares(copies.map(({ share }) => share))
-    const numbers = new DataView(kernels.memory.buffer, this.taps, copies.length * 16)
-    const middle = (ZOOM_COPIES - 1) / 2
-    copies.forEach(({ shrinks }, copy) => {
-      numbers.setInt32(copy * 16, shares[copy]!, true)
-      // Each copy lies on whole samples, and together they lie right to a fraction of one.
-      const added = [5, 8].map((stride) => ((((copy - middle) * stride + middle + 8 * ZOOM_COPIES) % ZOOM_COPIES) - middle) / ZOOM_COPIES)
-      for (const [index, part] of [shrinks, ...added].entries()) numbers.setFloat32(copy * 16 + 4 + index * 4, part, true)
-    })
     this.mix((from, to, mixPart) => {
+      const count = ZOOM_COPIES / from.unit
+      const copies = Array.from({ length: count }, (_, copy) => [placeOf((copy + 0.5) / count) * strength, partOfSample(copy, count)])
+      new Float32Array(kernels.memory.buffer, this.taps, count * 2).set(copies.flat())
       const place = (value: number) => (value * scale) / from.unit - 0.5
       mixPart((...part) => kernels.mixShrunk(
-        from.place, to.place, from.stride, from.width, from.height, place(about.x), place(about.y), this.taps, copies.length, ...part,
+        from.place, to.place, from.stride, from.height, place(about.x), place(about.y), this.taps, count, ...part,
       ))
     })
   }
@@ -183,7 +196,8 @@ export class BlurredLayer {
   private core({ unit, stride, height: rows }: Plane): Part | null {
     if (!this.solid) return null
     const samples = this.scale / unit
-    const { x, y, width, height } = this.solid
+    const { width, height } = this.solid
+    const [x, y] = [this.solid.x - this.corner.x, this.solid.y - this.corner.y]
     // The last block of a row may reach beyond the picture.
     const endX = x + width >= this.size.width ? stride : Math.floor(((x + width) * samples) / 16) * 16
     const part: Part = [
@@ -206,7 +220,8 @@ export class BlurredLayer {
 
 type Part = [fromX: number, toX: number, fromY: number, toY: number]
 
-const isWithin = ({ x, y, width, height }: Rect, point: Point) => point.x >= x && point.y >= y && point.x <= x + width && point.y <= y + height
+const farthestFrom = (point: Point, { x, y, width, height }: Rect) =>
+  Math.hypot(Math.max(point.x - x, x + width - point.x), Math.max(point.y - y, y + height - point.y))
 
 /** The line of samples that makes a soft blur: what several passes of five come to, each half as wide as the one before. */
 function softLine(deviation: number): { at: number; share: number }[] {
@@ -220,6 +235,19 @@ function softLine(deviation: number): { at: number; share: number }[] {
 }
 
 const passShares = [0.153388, 0.221461, 0.250301, 0.221461, 0.153388]
+
+/** Where the copies of a zoom blur lie on their way, from -0.5 to 0.5: closest in the middle, as x * (1 - x) says. */
+const zoomPlace = (part: number) => -Math.sin(Math.asin(1 - 2 * part) / 3)
+
+/**
+ * Is added before a copy's places are rounded, so that they don't all jump at once. For its counterpart it is the opposite,
+ * and in all it takes the copies neither apart nor together.
+ */
+function partOfSample(copy: number, count: number): number {
+  const half = count / 2
+  if (copy >= half) return -partOfSample(count - 1 - copy, count)
+  return ((((copy + 1) * 5) % (half + 1)) - 0.5) / half - 0.5
+}
 
 /** Shares what lies between samples out among them, so that moved copies are right to a fraction of a pixel. */
 function onWholeSamples(taps: readonly Tap[]): Tap[] {

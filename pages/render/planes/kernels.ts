@@ -38,8 +38,8 @@ export interface PictureKernels {
     fromX: number, toX: number, fromY: number, toY: number,
   ): void
   mixShrunk(
-    source: Place, target: Place, stride: number, width: number, height: number,
-    centreX: number, centreY: number, taps: Place, count: number, fromX: number, toX: number, fromY: number, toY: number,
+    source: Place, target: Place, stride: number, height: number,
+    centreX: number, centreY: number, copies: Place, count: number, fromX: number, toX: number, fromY: number, toY: number,
   ): void
   sink(plane: Place, bytes: number, value: number, amount: number): void
   convertPixels(

@@ -1,5 +1,5 @@
 import { blurArea } from '../paint/area-blur'
-import { overBorders, roomForBlurs, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
+import { overBorders, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
 import { drawShadow, type CastShadow } from '../paint/shadow-image'
 import { covering } from '../scene/bubbles'
 import type { CameraTransform } from '../scene/camera-transform'
@@ -8,11 +8,11 @@ import type { BackgroundLayer, BlurLayer, FilmId, FilmLayer, LayerOf, PlacedPict
 import { isOverlay, layerOf } from '../scene/layers'
 import type { Rect, Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
-import { BlurredLayer, SOFT_DEVIATION } from './blurring'
+import { beforeBlurs, BlurredLayer, reachAround, SOFT_DEVIATION, solidAfter } from './blurring'
 import { PlaneColors } from './colors'
 import { FilmReader } from './film-reader'
 import { startKernels, type PictureKernels } from './kernels'
-import { layFilm, layOver, layRing, layShadow, layTurned, ringBox, turnedBox, type Target } from './laying'
+import { around, layFilm, layOver, layRing, layShadow, layTurned, layWhole, onPairs, ringBox, turnedBox, type Target } from './laying'
 import { PlanePicture } from './plane-picture'
 import {
   backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type PreparedFrame, type ScenePicture,
@@ -106,10 +106,11 @@ export class PlanesPainter {
       if (isShown && films[id]) bubbles[id] = await this.read(id, films[id])
     }
 
-    this.paintBackground(background, films.wallpaper === undefined ? null : this.wallpaper)
-    // A video that is blurred by itself lets something through at its rim.
-    const solid = videoBlurs(frame, video).length > 0 ? null : solidPart(frame)
-    this.through('transition', this.canvas, transitionBlurs(frame), (on) => this.paintCamera(frame, recorded, on), solid)
+    const blurs = transitionBlurs(frame)
+    const camera = beforeBlurs(cameraOf(frame), blurs)
+    const hidden = hiddenBy(video, frame, camera)
+    this.paintBackground(background, films.wallpaper === undefined ? null : this.wallpaper, blurs.reduce(solidAfter, hidden))
+    this.through('transition', this.canvas, blurs, (on) => this.paintCamera(frame, camera, hidden, recorded, on), hidden)
     for (const layer of frame.layers.filter(isOverlay)) {
       if (layer.kind === 'still') this.paintStill(layer, frame.lengthFactor)
       else if (layer.kind === 'blur') this.blurArea(layer)
@@ -156,12 +157,13 @@ export class PlanesPainter {
     return kept ?? null
   }
 
-  private paintBackground(layer: BackgroundLayer, film: PlanePicture | null): void {
+  private paintBackground(layer: BackgroundLayer, film: PlanePicture | null, hidden: Rect | null): void {
     if (film) return this.layBackground(film, layer.blurPx)
     const still = this.pictureOf(backgroundKey(layer), 'background')?.picture
     if (!still) return
     const shown = layer.blurPx > 0 ? this.blurredStill(still, layer.blurPx) : still
-    this.canvas.picture.view.set(shown.view.subarray(0, this.canvas.picture.bytes))
+    const whole = boxOf(this.canvas)
+    for (const part of around(whole, hidden && onPairs(hidden))) layWhole(this.kernels, this.canvas, shown, whole, part)
   }
 
   /** Blurred once, and anew for each step of a dragged slider. */
@@ -180,14 +182,16 @@ export class PlanesPainter {
     const whole = { x: 0, y: 0, width: picture.width, height: picture.height, radius: 0 }
     const covers = { outline: { ...whole, x: -2, y: -2, width: whole.width + 4, height: whole.height + 4 }, picture: covering(whole, { x: 0, y: 0, ...size(film) }, film, { x: 0.5, y: 0.5 }), shown: everything }
     const blurs: Blur[] = blurPx > 0 ? [{ kind: 'soft', strength: blurPx / SOFT_DEVIATION }] : []
-    this.through('background', this.canvas, blurs, (on) => layFilm(this.kernels, on, film, on === this.canvas ? covers : beyondBorders(covers)), this.beyondCanvas)
+    this.through('background', this.canvas, blurs, (on) => layFilm(this.kernels, on, film, on === this.canvas ? covers : beyondBorders(covers)), grown(whole, whole.width))
   }
 
   /** Paints at once, or by way of a layer that is blurred first. */
-  private through(id: string, on: Target, blurs: readonly Blur[], paint: (on: Target) => void, solid: Rect | null, area = this.beyondCanvas): void {
+  private through(id: string, on: Target, blurs: readonly Blur[], paint: (on: Target) => void, solid: Rect | null, box = boxOf(on)): void {
     if (blurs.length === 0) return paint(on)
+    // The border of a blurred picture takes in what lies outside it.
+    const area = grown(box, blurs.reduce((room, blur) => room + reachAround(box, blur), 0))
     const corner = { x: Math.floor(area.x / 2) * 2, y: Math.floor(area.y / 2) * 2 }
-    const length = (pixels: number) => Math.ceil((pixels + 2) / 64) * 64
+    const length = (pixels: number) => Math.ceil((pixels + 2) / 32) * 32
     const wanted = { width: length(area.width), height: length(area.height) }
     let layer = this.blurred.get(id)
     if (layer?.size.width !== wanted.width || layer.size.height !== wanted.height) {
@@ -198,29 +202,22 @@ export class PlanesPainter {
     layer.layOver(on, blurs)
   }
 
-  /** The border of a blurred picture takes in what lies outside it. */
-  private get beyondCanvas(): Rect {
-    const { width, height } = this.canvas.picture
-    const room = roomForBlurs({ width, height })
-    return { x: -room, y: -room, width: width + 2 * room, height: height + 2 * room }
-  }
-
-  private paintCamera(frame: SceneFrame, recorded: PlanePicture, on: Target): void {
-    const camera = cameraOf(frame)
+  /** @param hidden where the video covers the shadow */
+  private paintCamera(frame: SceneFrame, camera: CameraTransform, hidden: Rect | null, recorded: PlanePicture, on: Target): void {
     const video = layerOf(frame, 'video')!
     const blurs = videoBlurs(frame, video)
-    const isBlurred = blurs.length > 0 || on !== this.canvas
+    const videoCamera = beforeBlurs(camera, blurs)
     const shadow = layerOf(frame, 'video-shadow')
     if (shadow) {
       const { picture, place } = this.shadowFor('video', shadow)
-      layShadow(this.kernels, on, picture, seenBy(camera, place), this.black, isBlurred ? null : innerBox(seenBy(camera, video.outline), video.outline.radius * camera.scale))
+      layShadow(this.kernels, on, picture, seenBy(camera, place), this.black, hidden)
     }
-    const placed = isBlurred ? overBorders(video, frame) : video
-    this.through('video', on, blurs, (target) => layFilm(this.kernels, target, recorded, placedBy(camera, placed)), solidPart(frame))
+    const placed = blurs.length > 0 || on !== this.canvas ? overBorders(video, frame) : video
+    this.through('video', on, blurs, (target) => layFilm(this.kernels, target, recorded, placedBy(videoCamera, placed)), solidPart(video, frame, videoCamera))
 
     const deviceFrame = layerOf(frame, 'device-frame')
-    const around = deviceFrame && this.pictureOf(deviceFrameKey, 'device-frame')
-    if (around) layOver(this.kernels, on, around.picture, seenBy(camera, deviceFrame.place))
+    const framing = deviceFrame && this.pictureOf(deviceFrameKey, 'device-frame')
+    if (framing) layOver(this.kernels, on, framing.picture, seenBy(camera, deviceFrame.place))
     const cursor = layerOf(frame, 'cursor')
     if (cursor) this.paintCursor(cursor, camera, on)
   }
@@ -249,7 +246,7 @@ export class PlanesPainter {
         layTurned(kernels, target, shadow.picture, seenBy(camera, shadowBox), shadowAt, rotation, cursorShadowAlpha)
       }
       layTurned(kernels, target, image.picture, seenBy(camera, cursorBox(layer, asset)), seenPoint(layer.x, layer.y), rotation, layer.alpha)
-    }, null, boxAround(touched, speed))
+    }, null, boxAround(touched))
   }
 
   private paintStill(layer: StillLayer, lengthFactor: number): void {
@@ -337,17 +334,28 @@ const placedBy = (camera: CameraTransform, { outline, picture, shown }: PlacedPi
   shown,
 })
 
-/** Where the video covers whatever is behind it, also when it is blurred afterwards. */
-function solidPart(frame: SceneFrame): Rect {
-  const { outline } = placedBy(cameraOf(frame), overBorders(layerOf(frame, 'video')!, frame))
+/** Where nothing shines through the video, before it is blurred. */
+function solidPart(video: LayerOf<'video'>, frame: SceneFrame, camera: CameraTransform): Rect {
+  const { outline } = placedBy(camera, overBorders(video, frame))
   return innerBox(outline, outline.radius)
 }
 
-function boxAround(boxes: readonly Rect[], room: number): Rect {
-  const x = Math.min(...boxes.map((box) => box.x)) - room
-  const y = Math.min(...boxes.map((box) => box.y)) - room
-  const right = Math.max(...boxes.map((box) => box.x + box.width)) + room
-  const bottom = Math.max(...boxes.map((box) => box.y + box.height)) + room
+/** Where the video, blurred by itself, covers whatever is behind it. */
+function hiddenBy(video: LayerOf<'video'>, frame: SceneFrame, camera: CameraTransform): Rect | null {
+  const blurs = videoBlurs(frame, video)
+  return blurs.reduce(solidAfter, solidPart(video, frame, beforeBlurs(camera, blurs)))
+}
+
+/** What of the canvas, and around it, lies on a target. */
+const boxOf = ({ picture, x, y }: Target): Rect => ({ x: -x, y: -y, ...size(picture) })
+
+const grown = ({ x, y, width, height }: Rect, room: number): Rect => ({ x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room })
+
+function boxAround(boxes: readonly Rect[]): Rect {
+  const x = Math.min(...boxes.map((box) => box.x))
+  const y = Math.min(...boxes.map((box) => box.y))
+  const right = Math.max(...boxes.map((box) => box.x + box.width))
+  const bottom = Math.max(...boxes.map((box) => box.y + box.height))
   return { x, y, width: right - x, height: bottom - y }
 }
 

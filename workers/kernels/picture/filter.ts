@@ -26,56 +26,62 @@ export function mixMoved(
   }
 }
 
-const MOST_TAPS = 16
-const LONGEST = 16384
-const bases = memory.data(MOST_TAPS * (LONGEST / 16) * 4, 16)
-const picks = memory.data(MOST_TAPS * LONGEST, 16)
-const lines = memory.data(MOST_TAPS * 4, 16)
+/** The widest plane, in blocks. */
+const MOST_BLOCKS = 1024
+const COPIES = 32
+const columns = memory.data(MOST_BLOCKS * COPIES * 4, 16)
+const lines = memory.data(COPIES * 4, 16)
+
+/** The mean of two, rounded down: in turns with the usual one it leaves a picture as bright as it was. */
+function meanBelow(a: v128, b: v128): v128 {
+  return v128.not(i8x16.avgr_u(v128.not(a), v128.not(b)))
+}
+
+/** Of four copies that follow each other, in one block. */
+function meanOfFour(at: usize, line: usize): v128 {
+  const a = v128.load(load<usize>(line) + load<usize>(at))
+  const b = v128.load(load<usize>(line, 4) + load<usize>(at, 4))
+  const c = v128.load(load<usize>(line, 8) + load<usize>(at, 8))
+  const d = v128.load(load<usize>(line, 12) + load<usize>(at, 12))
+  return meanBelow(i8x16.avgr_u(a, b), i8x16.avgr_u(c, d))
+}
 
 /**
- * One plane as a sum of copies that shrink towards a centre: `taps` holds for each its share of 256, how much it shrinks,
- * and what is added to its places before they are rounded. A block of sixteen pixels comes out of no more than sixteen.
+ * A plane as the mean of sixteen or thirty-two copies that shrink towards a centre: `copies` holds for each how much it
+ * shrinks, and what is added to its columns and taken from its rows before they are rounded. Within a block a copy is only
+ * moved.
  */
 export function mixShrunk(
-  source: usize, target: usize, stride: i32, width: i32, height: i32, centreX: f32, centreY: f32, taps: usize, count: i32,
+  source: usize, target: usize, stride: i32, height: i32, centreX: f32, centreY: f32, copies: usize, count: i32,
   fromX: i32, toX: i32, fromY: i32, toY: i32,
 ): void {
   const blocks = (toX - fromX) >> 4
-  for (let tap = 0; tap < count; tap++) {
-    const share = load<f32>(taps + usize(tap * 16), 4)
-    const added = load<f32>(taps + usize(tap * 16), 8)
-    for (let block = 0; block < blocks; block++) {
-      const entry = usize(block * MOST_TAPS + tap)
-      let base = 0
-      for (let i = 0; i < 16; i++) {
-        const x = f32(fromX + block * 16 + i)
-        const from = min(max(i32(nearest(x + (centreX - x) * share + added)), 0), width - 1)
-        if (i == 0) base = from
-        store<u8>(picks + entry * 16 + usize(i), u8(from - base))
-      }
-      store<i32>(bases + entry * 4, base)
+  for (let block = 0; block < blocks; block++) {
+    const x = fromX + block * 16
+    for (let copy = 0; copy < count; copy++) {
+      const numbers = copies + usize(copy * 8)
+      const moved = (centreX - f32(x) - 7.5) * load<f32>(numbers) + load<f32>(numbers, 4)
+      store<i32>(columns + usize((block * COPIES + copy) * 4), x + i32(nearest(moved)))
     }
   }
-  const half = i16x8.splat(128)
   for (let y = fromY; y < toY; y++) {
-    const row = target + usize(y * stride + fromX)
-    for (let tap = 0; tap < count; tap++) {
-      const numbers = taps + usize(tap * 16)
-      const place = f32(y) + (centreY - f32(y)) * load<f32>(numbers, 4) + load<f32>(numbers, 12)
-      store<usize>(lines + usize(tap * 4), source + usize(min(max(i32(nearest(place)), 0), height - 1) * stride))
+    for (let copy = 0; copy < count; copy++) {
+      const numbers = copies + usize(copy * 8)
+      const moved = (centreY - f32(y)) * load<f32>(numbers) - load<f32>(numbers, 4)
+      store<usize>(lines + usize(copy * 4), source + usize(min(max(y + i32(nearest(moved)), 0), height - 1) * stride))
     }
-    for (let block = 0; block < blocks; block++) {
-      let low = half
-      let high = half
-      for (let tap = 0; tap < count; tap++) {
-        const entry = usize(block * MOST_TAPS + tap)
-        const bytes = v128.load(load<usize>(lines + usize(tap * 4)) + usize(load<i32>(bases + entry * 4)))
-        const picked = i8x16.swizzle(bytes, v128.load(picks + entry * 16))
-        const weight = i8x16.splat(i8(load<i32>(taps + usize(tap * 16))))
-        low = i16x8.add(low, i16x8.extmul_low_i8x16_u(picked, weight))
-        high = i16x8.add(high, i16x8.extmul_high_i8x16_u(picked, weight))
+    const row = target + usize(y * stride + fromX)
+    for (let copy = 0; copy < count; copy += 16) {
+      const line = lines + usize(copy * 4)
+      for (let block = 0; block < blocks; block++) {
+        const at = columns + usize((block * COPIES + copy) * 4)
+        const place = row + usize(block * 16)
+        const mean = meanBelow(
+          i8x16.avgr_u(meanOfFour(at, line), meanOfFour(at + 16, line + 16)),
+          i8x16.avgr_u(meanOfFour(at + 32, line + 32), meanOfFour(at + 48, line + 48)),
+        )
+        v128.store(place, copy == 0 ? mean : i8x16.avgr_u(v128.load(place), mean))
       }
-      v128.store(row + usize(block * 16), i8x16.narrow_i16x8_u(i16x8.shr_u(low, 8), i16x8.shr_u(high, 8)))
     }
   }
 }
