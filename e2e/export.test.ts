@@ -231,7 +231,12 @@ test('a finished film is kept until it is saved, and names the sound that it had
   await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(2*PI*300*t):s=48000:d=3', '-c:a', 'alac', join(folder, 'take.mic.m4a')])
   const page = await openEditor(take)
   const dialogs = () => screen.findWindows('Save Exported Video')
-  const dialog = () => waitFor('the save dialog', async () => (await dialogs())[0], { timeoutMs: 60_000 })
+  /** Keys that are pressed before it has them go to the editor. */
+  const dialog = async () => {
+    const window = await waitFor('the save dialog', async () => (await dialogs())[0], { timeoutMs: 60_000 })
+    await screen.tell('xdotool', 'windowactivate', '--sync', String(window.id))
+    return window
+  }
   const saveAs = async (path: string) => {
     await dialog()
     await screen.press('ctrl+a')
