@@ -3,7 +3,8 @@
  * rate: `npx tsx bench/gif-beside-ffmpeg.ts [seconds] [height] [rate] [folder that keeps the files]`.
  *
  * The recording is a page of text that scrolls and stands still in turns; the camera moves in two seconds of six. Ours is
- * decoded, drawn and encoded within its time, FFmpeg's only decoded and encoded. The error is that against the MP4's frames.
+ * decoded, drawn and encoded within its time, FFmpeg's only decoded and encoded. Errors are measured against the frames of
+ * that MP4, from which FFmpeg's is made, and against those of one with ten times its bits: what was drawn.
  */
 import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
@@ -35,23 +36,27 @@ const cursorTelemetry = Array.from({ length: seconds * 30 }, (_, index) => ({
 const pictures = await openScenePictures()
 try {
   const module = `/@fs${resolve(import.meta.dirname, 'gif-beside-ffmpeg.page.ts')}`
-  const make = async (format: 'mp4' | 'gif') => {
-    const film = { format, videoUrl: pictures.urlOf(file('recording.mp4')), ...size, frameRate, state: { showCursor: true, zoomRegions }, cursorTelemetry }
+  const make = async (format: 'mp4' | 'gif', name = `ours.${format}`, bitrate?: number) => {
+    const film = { format, bitrate, videoUrl: pictures.urlOf(file('recording.mp4')), ...size, frameRate, state: { showCursor: true, zoomRegions }, cursorTelemetry }
     const made = await pictures.page.evaluate(async ([path, wanted]) => ((await import(path)) as typeof import('./gif-beside-ffmpeg.page')).makeFilm(wanted), [module, film] as const)
-    writeFileSync(file(`ours.${format}`), Buffer.from(made.file.slice(made.file.indexOf(',') + 1), 'base64'))
+    writeFileSync(file(name), Buffer.from(made.file.slice(made.file.indexOf(',') + 1), 'base64'))
     return made.seconds
   }
   const mp4 = await make('mp4')
   const ours = await make('gif')
+  await make('mp4', 'drawn.mp4', 300_000_000)
   const startedMs = performance.now()
   ffmpeg('-i', file('ours.mp4'), '-vf', 'split[a][b];[a]palettegen[p];[b][p]paletteuse', file('ffmpeg.gif'))
   const theirs = (performance.now() - startedMs) / 1000
 
-  const look = (gif: string) => {
+  const errorAgainst = (film: string, gif: string) => {
     const compare = `[0]fps=${frameRate},format=rgb24[a];[1]format=rgb24[b];[a][b]psnr`
-    const { stderr } = spawnSync('ffmpeg', ['-i', file(gif), '-i', file('ours.mp4'), '-lavfi', compare, '-f', 'null', '-'])
+    const { stderr } = spawnSync('ffmpeg', ['-i', file(gif), '-i', file(film), '-lavfi', compare, '-f', 'null', '-'])
+    return `${Number(/average:(\S+)/.exec(String(stderr))?.[1]).toFixed(1)} dB`
+  }
+  const look = (gif: string) => {
     const length = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', file(gif)])
-    return `${(statSync(file(gif)).size / 1e6).toFixed(2)} MB, ${String(length).trim()} s long, ${/average:\S+ min:\S+/.exec(String(stderr))?.[0]} dB`
+    return `${(statSync(file(gif)).size / 1e6).toFixed(2)} MB, ${Number(length).toFixed(2)} s long, ${errorAgainst('ours.mp4', gif)} against the MP4, ${errorAgainst('drawn.mp4', gif)} against what was drawn`
   }
   console.log(`${size.width} x ${height} at ${frameRate}: the MP4 took ${mp4.toFixed(1)} s`)
   console.log(`ours:   ${ours.toFixed(1)} s, ${look('ours.gif')}`)
