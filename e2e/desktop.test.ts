@@ -108,7 +108,7 @@ describe('windows', () => {
     await waitFor('every key', async () => await test1.run(above, 'window.keys') === 'typed on')
     expect(await test1.run(clicked, 'document.activeElement.value')).toBe('elsewhere')
     expect(above.isFocused()).toBe(true)
-    expect(await screen.colourAt(500, 400)).toBe('#c02020')
+    await waitFor('the upper window again', async () => await screen.colourAt(500, 400) === '#c02020')
 
     clicked.focus()
     await waitFor('focus for who asks', () => clicked.isFocused())

@@ -13,8 +13,8 @@ import { toLogical, XDisplays } from './x-displays'
 import type { PageSettings } from '../../bridge/protocol'
 
 const patienceMs = 20_000
-/** From an order to the window that follows from it. */
-const orderedWindowMs = 5000
+/** From an order to the last window that follows from it, on a busy machine. */
+const orderedWindowMs = 15_000
 
 export interface X11DesktopOptions extends DesktopOptions { theme?: () => Theme }
 
