@@ -19,7 +19,7 @@ export interface ExportAudio<Plan extends ExportAudioPlan = ExportAudioPlan> {
   tailPastVideoSec(videoDurationSec: number): number
   /** Writes the finished sound into the page's own MP4. */
   writeInto(muxer: ExportMuxer, plan: Plan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<void>
-  /** What the host's FFmpeg is told about the sound; an edited track is mixed first and lies in a file of the host by then. */
+  /** What the host's FFmpeg is told about the sound, which lies cut, mixed and encoded in a file of the host by then. */
   hostOptions(plan: Plan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<ExportAudioMuxOptions>
   cancel(): void
 }
