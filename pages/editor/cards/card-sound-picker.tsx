@@ -21,9 +21,14 @@ export function CardSoundPicker({ isClip, audio, setAudio }: CardSoundPickerProp
     refuse: ({ type }) => (type.startsWith('audio/') ? null : 'is not a sound file. Choose an MP3 or WAV file, for example.'),
     onRead: (dataUrl) => setAudio({ mode: 'upload', dataUrl }),
   })
+  const selectMode = (mode: CardAudio['mode']) => {
+    if (mode === 'upload') return chooser.open()
+    chooser.forgetRefusal()
+    setAudio({ mode })
+  }
   return (
     <>
-      <OptionChips label="Sound" options={modes} value={audio.mode} onSelect={(mode) => (mode === 'upload' ? chooser.open() : setAudio({ mode }))} />
+      <OptionChips label="Sound" options={modes} value={audio.mode} onSelect={selectMode} />
       {chooser.field}
       {isClip && audio.mode === 'none' && <p className="text-xs text-muted-foreground">The clip is heard with its own sound.</p>}
       {audio.mode === 'builtin' && (

@@ -80,5 +80,7 @@ export function useFileChooser({ accept, largestMb, refuse, onRead }: FileChoose
       </>
     ),
     open: () => fieldRef.current!.click(),
+    /** The user has gone another way. */
+    forgetRefusal: () => setRefusal(null),
   }
 }
