@@ -30,6 +30,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'tools', 'where'), '#!/bin/sh\nexec which "$@"\n', { mode: 0o755 })
   video = join(folder, 'recording.mp4')
   copyFileSync(await makeNumberedVideo('numbered-wide-3s.mp4', { seconds: 3, width: WIDTH, height: HEIGHT }), video)
+  copyFileSync(await makeNumberedVideo('numbered-3s.mp4', { seconds: 3 }), join(folder, 'webcam.mp4'))
   // It runs along the upper edge, where the recording is black.
   const samples = Array.from({ length: 91 }, (_, index) => ({ timeMs: index * 33.333, cx: 0.1 + index * 0.004, cy: 0.1, cursorType: 'arrow' }))
   writeFileSync(`${video}.cursor.json`, JSON.stringify({ version: 2, samples }))
@@ -58,6 +59,10 @@ function writeProject(): string {
     clipRegions: [{ ...clip, id: 'clip-1', startMs: 0, endMs: 1000, sourceStartMs: 0 }, { ...clip, id: 'clip-2', startMs: 1000, endMs: 2000, sourceStartMs: 2000 }],
     cropRegion: { x: 0, y: 0, width: 0.5, height: 1 },
     zoomRegions: [{ id: 'zoom-1', startMs: 1400, endMs: 2000, depth: 2, focus: { cx: 0.3, cy: 0.4 }, mode: 'manual' }],
+    webcam: {
+      enabled: true, sourcePath: join(folder, 'webcam.mp4'), size: 40, margin: 24, positionPreset: 'bottom-right', mirror: true, timeOffsetMs: 400,
+      cornerRadius: 0, shadow: 0, reactToZoom: false,
+    },
     aspectRatio: '16:9', wallpaper: 'linear-gradient(90deg, #ff0000, #0000ff)', backgroundBlur: 0, borderRadius: 20, shadowIntensity: 0,
     // A compositor draws neither.
     cursorMotionBlur: 0, cursorSway: 0, zoomMotionBlur: 0,
