@@ -22,6 +22,7 @@ import { registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import { registerExportIpc } from './export/export-ipc'
 import { registerStaticLayoutIpc } from './export/static-layout/static-layout-ipc'
+import { findExtensionFile, registerExtensionIpc } from './extensions/extensions-ipc'
 import { DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
 import { finishRecordings, hasUnstoredTake, isBarInUse, onBarCrash, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
@@ -69,7 +70,7 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
 let nextStart: string[] | null = null
 
 async function start(begun: BegunDesktop): Promise<void> {
-  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL)
+  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL, findExtensionFile)
   const [pages, desktop] = await Promise.all([
     pageServer,
     timed('startDesktop', () => begun.start({ theme: readTheme })),
@@ -119,6 +120,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerAgentIpc()
   registerSettingsIpc()
   registerCountdownIpc((seconds) => void listenAhead(seconds))
+  registerExtensionIpc()
 
   startAgentMcpServer()
   onQuit('the server for agents', stopAgentMcpServer)

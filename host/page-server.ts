@@ -5,6 +5,7 @@ import { createServer, request as sendRequest, type IncomingMessage, type Server
 import { readFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { extname, posix, resolve, sep } from 'node:path'
+import { extensionFilesRoot } from '../bridge/extension-records'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from './json-file'
 
 const MIME_TYPES: Record<string, string> = {
@@ -51,13 +52,15 @@ export function resolveRendererFilePath(root: string, requestPath: string): stri
   return file.startsWith(folder + sep) ? file : null
 }
 
-async function serveRendererFile(root: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+type FindFile = (requestPath: string) => string | null | Promise<string | null>
+
+async function serveFile(find: FindFile, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const refuse = (status: number, text: string) => {
     response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
   }
   try {
     const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1')
-    const file = resolveRendererFilePath(root, pathname)
+    const file = await find(pathname)
     if (!file) return refuse(403, 'Forbidden')
     const content = await readFile(file)
     response.writeHead(200, { 'Cache-Control': 'no-cache', 'Content-Type': rendererMimeType(file), 'Content-Security-Policy': CONTENT_POLICY })
@@ -115,10 +118,14 @@ const newPort = () => 20_000 + Math.floor(Math.random() * 12_000)
  * Starts the server on the first port of the earlier starts that is free. Ports that were taken stay in the list:
  * the next start returns to the address under which most is stored.
  */
-export async function startPageServer(root: string, portsPath: string, developmentServer: string | null = null): Promise<PageServer> {
+export async function startPageServer(
+  root: string, portsPath: string, developmentServer: string | null = null, findExtensionFile: FindFile = () => null,
+): Promise<PageServer> {
+  const isOfExtension = (path: string) => path.startsWith(`${extensionFilesRoot}/`)
+  const find: FindFile = (path) => (isOfExtension(path) ? findExtensionFile(path) : resolveRendererFilePath(root, path))
   const server = createServer((request, response) => {
-    if (developmentServer) forward(developmentServer, request, response)
-    else void serveRendererFile(root, request, response)
+    if (developmentServer && !isOfExtension(request.url ?? '')) forward(developmentServer, request, response)
+    else void serveFile(find, request, response)
   })
   const kept = await readKeptPorts(portsPath)
   const candidates = [...kept, newPort(), newPort(), newPort(), 0]
