@@ -59,6 +59,11 @@ describe('windows', () => {
     expect(window.isVisible()).toBe(false)
     window.restore()
     await waitFor('it to come back', () => !window.isMinimized())
+    await test1.run(window, 'void addEventListener("keydown", ({ key }) => (window.pressed = key))')
+    await waitFor('its keyboard', async () => {
+      await screen.press('a')
+      return await test1.run(window, 'window.pressed') === 'a'
+    })
     window.setFullScreen(true)
     await waitFor('full screen', async () => (await screen.describeWindow(window.systemId!)).height === 900 && window.isFullScreen())
     window.setFullScreen(false)

@@ -58,6 +58,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private hasPlace = false
   private listening = false
   private wasMinimized = false
+  /** Minimised since it last had the keyboard. */
+  private lostKeys = false
   private wasFullScreen = false
   private guard: (() => boolean | Promise<boolean>) | null = null
   private asking = false
@@ -96,7 +98,11 @@ export class PageWindow implements DesktopWindow, PageWishes {
     const window: XWindow = new XWindow(x, systemId, hasManager, {
       moved: () => this.listening && this.emit('moved'),
       resized: () => this.listening && this.emit('resized'),
-      focusChanged: (focused) => this.listening && this.emit(focused ? 'focus' : 'blur'),
+      focusChanged: (focused) => {
+        if (!this.listening) return
+        if (focused) this.giveBackKeys()
+        this.emit(focused ? 'focus' : 'blur')
+      },
       stateChanged: () => this.listening && this.reportStates(),
     })
     this.window = window
@@ -542,6 +548,14 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (full !== this.wasFullScreen) this.emit('full-screen', full)
     this.wasMinimized = minimized
     this.wasFullScreen = full
+    this.lostKeys ||= minimized
+  }
+
+  /** The engine forgets that a page had the keyboard when its window is minimised, and hears no key until somebody clicks. */
+  private giveBackKeys(): void {
+    if (!this.lostKeys) return
+    this.lostKeys = false
+    void this.call('Page.bringToFront').catch(() => {})
   }
 
   private toPhysical(area: Rectangle): Rectangle {
