@@ -317,8 +317,10 @@ test('by keyboard every control of the header and the settings can be reached; a
 
 test('by keyboard alone a background is chosen, the picture cropped and a zoom made deeper', async () => {
   const focus = (key: string, name: string) => application.focusByKey(page, key, name)
-  const inProject = (what: string, holds: (state: EditorState) => boolean) =>
-    waitFor(what, async () => holds(stored((await page.evaluate(() => window.appApi!.getCurrentVideoPath())).path!.match(/\d+/)![0])))
+  const name = '1700000000004'
+  await makeFilm(recording(name))
+  const inProject = (what: string, holds: (state: EditorState) => boolean) => waitFor(what, () => holds(stored(name)))
+  await open(recording(name), page)
 
   await focus('F6', 'Scene')
   await screen.press('Return')
