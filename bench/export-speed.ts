@@ -12,8 +12,10 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { openScenePictures } from '../e2e/support/scene-pictures'
+import { setTimeout } from 'node:timers/promises'
+import { openScenePictures, plainSwitches } from '../e2e/support/scene-pictures'
 import type { TimeRange } from '../pages/export/output-grid'
+import { openBarePage } from './bare-page'
 import { heldMegabytes } from './held-memory'
 
 const part = process.argv[2] === 'memory' || process.argv[2] === 'cut' ? process.argv[2] : null
@@ -93,12 +95,17 @@ try {
   }
   if (part === 'memory') {
     useLongVideo(600)
-    await pictures.page.evaluate(async (path) => ((await import(path)) as typeof import('./export-speed.page')).takeFilms(), module)
-    /** The engine without this process, which started it. */
-    const engine = () => heldMegabytes(process.pid) - heldMegabytes(process.pid, { alone: true })
-    const idle = engine()
-    const watch = setInterval(() => console.log(`+${engine() - idle} MB`), 5000)
-    console.log(await drawn(2).finally(() => clearInterval(watch)))
+    const bare = await openBarePage(pictures.page.url(), plainSwitches)
+    try {
+      while (!(await bare.evaluate('document.body?.dataset.ready'))) await setTimeout(100)
+      await bare.evaluate(`import(${JSON.stringify(new URL(module, pictures.page.url()).href)}).then((page) => (window.bench = page).takeFilms())`)
+      const idle = heldMegabytes(bare.processId)
+      const watch = setInterval(() => console.log(`+${heldMegabytes(bare.processId) - idle} MB`), 5000)
+      const film = [videoUrl, { showCursor: true, zoomRegions }, cursorTelemetry, 2]
+      console.log(await bare.evaluate(`bench.drawn(...${JSON.stringify(film)})`).finally(() => clearInterval(watch)))
+    } finally {
+      await bare.close()
+    }
   }
 
   const times: Record<string, number[]> = {}
