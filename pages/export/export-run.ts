@@ -1,3 +1,4 @@
+import { extensionHost } from '../extensions/extension-host'
 import type { ExportAudio } from './export-audio'
 import { completeMetrics, type ExportMetrics } from './export-metrics'
 import { ProgressReporter, type ExportProgress, type RoadTaken } from './export-progress'
@@ -103,6 +104,8 @@ export class ExportRun {
     const config = this.config
     const steps = this.steps
     this.progress.report(0, 0, 'preparing')
+    // Right after the editor has opened, extensions may still be starting.
+    await this.steps.step(extensionHost.autoActivateBuiltins())
     this.hostFilm = this.pipeline.offerToHost?.(steps, this.progress) ?? null
     const hostFile = await this.hostFilm?.make({ forceReadableFileSource: this.fromBytes })
     if (hostFile) return hostFile

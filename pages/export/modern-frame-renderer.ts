@@ -1,4 +1,4 @@
-import { Container, Graphics, Sprite, type WebGLRenderer } from 'pixi.js'
+import { CanvasSource, Container, Graphics, Sprite, Texture, type WebGLRenderer } from 'pixi.js'
 import { loadCursorAssets } from '../render/assets/cursor-assets'
 import { loadDeviceFrame } from '../render/assets/device-frame'
 import { assertNotLost, startRenderer, type RenderBackend, type StartedRenderer } from '../render/paint/renderer-start'
@@ -10,6 +10,7 @@ import { composeScene, createSceneState, layoutScene, type SceneFrame, type Scen
 import { ExportBackground } from './export-background'
 import { ExportOverlays } from './export-overlays'
 import type { ExportMoment, ExportRenderer } from './export-renderer'
+import type { ExtensionLayer } from './extension-layer'
 import { openFilmFile, type OpenFilm } from './film'
 import { MissingMedia } from './missing-media'
 import { PaintedPicture } from './painted-picture'
@@ -24,6 +25,7 @@ export interface ModernFrameRendererConfig extends Size {
   isPicture?: boolean
   /** What the video's frames are to be in, where it can be chosen. */
   colorSpace?: VideoColorSpaceInit
+  extensions?: ExtensionLayer | null
 }
 
 /** Draws whole frames of a project, with the painters that also draw the preview. */
@@ -32,6 +34,8 @@ export class ModernFrameRenderer implements ExportRenderer {
   private readonly config: ModernFrameRendererConfig
   private readonly state = createSceneState()
   private readonly root = new Container()
+  /** Of extensions, over all layers. */
+  private readonly extended = new Sprite()
   private readonly dip = new Graphics()
   private started: StartedRenderer | null = null
   private painter: ScenePainter | null = null
@@ -86,7 +90,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     this.sizes = { canvas, video, frameInsets: deviceFrame?.insets, films: this.overlays.filmSizes }
     this.layout = layoutScene(project, this.sizes)
     if (!this.layout) throw new Error('Renderer layout cache is unavailable')
-    this.root.addChild(this.background.view, this.painter.stage, this.overlays.view, this.dip)
+    this.root.addChild(this.background.view, this.painter.stage, this.overlays.view, this.extended, this.dip)
     if (isPicture || started.backend !== 'webgl' || !started.isSoftware) return
     this.readback = new PlanesReadback(started.renderer as WebGLRenderer, canvas, colorSpace)
   }
@@ -105,8 +109,24 @@ export class ModernFrameRenderer implements ExportRenderer {
     await Promise.all([painter.video.show(picture), background.show(layerOf(frame, 'background')!), overlays.show(frame)])
     if (this.destroyed) return
     painter.paint(frame)
+    this.extend(frame, started.renderer)
     this.paintDip(frame)
     this.paint(frame, started.renderer)
+  }
+
+  /** Has extensions draw over what is shown. */
+  private extend(frame: SceneFrame, renderer: StartedRenderer['renderer']): void {
+    const { extended, dip } = this
+    const canvas = this.config.extensions?.draw(frame, () => {
+      extended.visible = false
+      dip.clear()
+      this.paint(frame, renderer)
+      return this.capture(0, 0)
+    })
+    if (!canvas) return
+    if (extended.texture === Texture.EMPTY) extended.texture = new Texture({ source: new CanvasSource({ resource: canvas }) })
+    else extended.texture.source.update()
+    extended.visible = true
   }
 
   private paint(frame: SceneFrame, renderer: StartedRenderer['renderer']): void {
@@ -117,7 +137,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     steps.forEach((step, index) => {
       if (step.blur) picture.blur(step.blur)
       for (const view of beneath) view.renderable = index === 0
-      this.dip.renderable = index === steps.length - 1
+      this.extended.renderable = this.dip.renderable = index === steps.length - 1
       this.overlays!.only(step, () => picture.paint(this.root, { isOver: index > 0 }))
     })
     for (const view of beneath) view.renderable = true
@@ -152,6 +172,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     this.readback?.destroy()
     this.picture?.destroy()
     this.painter?.destroy()
+    if (this.extended.texture !== Texture.EMPTY) this.extended.texture.destroy(true)
     if (!this.root.destroyed) this.root.destroy({ children: true })
     this.started?.renderer.destroy({ removeView: true })
     this.background = this.overlays = this.readback = this.picture = this.painter = this.started = null

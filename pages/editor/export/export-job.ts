@@ -12,6 +12,7 @@ import type { FilmPictures } from '../../export/film-pictures'
 import { earlierScene } from '../../export/earlier-scene'
 import { GifExporter } from '../../export/gif-exporter'
 import { LegacyVideoExporter } from '../../export/legacy-video-exporter'
+import { ExtensionLayer } from '../../export/extension-layer'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
 import { computeAspectOutputSize, computeExportBitrate, gifOutputSize, qualityOutputSize, type Size } from '../../export/output-size'
 import { PagePictures } from '../../export/page-pictures'
@@ -145,7 +146,7 @@ async function createMp4Export(content: ExportContent, choice: Mp4Choice, onProg
 
 /** Without a graphics card the processor draws by itself, far faster than it can stand in for one. */
 const picturesOf = (film: Size & { project: SceneProject }, preferredRenderBackend: Mp4Choice['renderBackend']): FilmPictures =>
-  preferredRenderBackend || hasGraphicsCard() ? new PagePictures(new ModernFrameRenderer({ ...film, preferredRenderBackend })) : new SegmentedPictures(film)
+  preferredRenderBackend || hasGraphicsCard() ? new PagePictures(new ModernFrameRenderer({ ...film, preferredRenderBackend, extensions: ExtensionLayer.of(film.project) })) : new SegmentedPictures(film)
 
 const addedSound = ({ audioPath, startMs, endMs, gain, loopCrossfadeMs }: HeardSound): AddedSound => ({
   path: audioPath,

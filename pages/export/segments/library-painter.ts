@@ -1,4 +1,5 @@
 import type { SceneFrame, SceneProject, SceneSizes } from '../../render/scene/scene'
+import type { ExtensionLayer } from '../extension-layer'
 import type { Film } from '../film'
 import { ModernFrameRenderer } from '../modern-frame-renderer'
 import type { FilmFrames } from './segment-messages'
@@ -17,13 +18,13 @@ export class LibraryPainter {
   /** One frame at a time, whichever worker asks. */
   private drawing: Promise<unknown>
 
-  constructor(project: SceneProject, sizes: SceneSizes, colorSpace: VideoColorSpaceInit) {
+  constructor(project: SceneProject, sizes: SceneSizes, colorSpace: VideoColorSpaceInit, extensions: ExtensionLayer | null) {
     const openFilm = async (id: keyof FilmFrames): Promise<Film> => ({
       size: (id !== 'wallpaper' && sizes.films?.[id]) || sizes.canvas,
       pictureAt: async () => this.films[id]?.clone() ?? null,
       destroy() {},
     })
-    this.renderer = new ModernFrameRenderer({ ...sizes.canvas, project, openFilm, colorSpace })
+    this.renderer = new ModernFrameRenderer({ ...sizes.canvas, project, openFilm, colorSpace, extensions })
     this.drawing = this.renderer.initialize(sizes.video)
   }
 

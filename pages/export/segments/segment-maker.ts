@@ -2,7 +2,7 @@ import { encodedOutput } from '../../../workers/encoded-output'
 import { GifEncoder } from '../../../workers/gif/gif-encoder'
 import { openMediaInput, type MediaInput } from '../../media/media-input'
 import { completeColorSpace, PlanesPainter } from '../../render/planes/planes-painter'
-import type { PreparedFrame } from '../../render/planes/scene-picture'
+import type { DrawnOver, PreparedFrame } from '../../render/planes/scene-picture'
 import { isOverlay, layerOf } from '../../render/scene/layers'
 import type { SceneFrame } from '../../render/scene/scene'
 import { openFilmFile, type Film } from '../film'
@@ -16,6 +16,7 @@ import type { Segment } from './segment-plan'
 export interface PageSide {
   prepare(frame: number, takenMs: number): Promise<PreparedFrame>
   draw(request: Omit<Extract<SegmentReply, { kind: 'draw' }>, 'kind'>): Promise<VideoFrame>
+  extend(frame: number, picture: VideoFrame): Promise<DrawnOver | null>
   take(output: ReturnType<typeof encodedOutput>): void
 }
 
@@ -106,12 +107,13 @@ export class SegmentMaker {
     const ready = await prepared
     const films = await this.filmsAt(ready.frame)
     const colorSpace = completeColorSpace(recording)
-    this.painter ??= await PlanesPainter.create(this.film.size, colorSpace)
-    const missing = await this.painter.paint(ready, { recording, films })
+    const painter = (this.painter ??= await PlanesPainter.create(this.film.size, colorSpace))
+    const extend = this.film.hasExtensions ? () => this.page.extend(slot.frame, painter.capture(timestamp, 0)) : undefined
+    const missing = await painter.paint(ready, { recording, films }, extend)
     if (missing.length > 0) return this.page.draw({ frame: slot.frame, recording, films, colorSpace })
     recording.close()
     for (const film of Object.values(films)) film?.close()
-    return this.painter.capture(timestamp, 0)
+    return painter.capture(timestamp, 0)
   }
 
   private async filmsAt(frame: SceneFrame): Promise<FilmFrames> {

@@ -2,7 +2,7 @@
 
 import type { ChunkData, ChunkMeta } from '../../../workers/codec-protocol'
 import type { FeedLimits } from '../../media/frame-feed'
-import type { PreparedFrame } from '../../render/planes/scene-picture'
+import type { DrawnOver, PreparedFrame } from '../../render/planes/scene-picture'
 import type { FilmId } from '../../render/scene/layers'
 import type { Size } from '../../render/scene/layout'
 import type { PacedSpan } from '../output-grid'
@@ -23,6 +23,8 @@ export interface SegmentedFilm {
   films: { readonly [name in FilmName]?: string }
   limits: FeedLimits
   encoding: { config: VideoEncoderConfig; keyFrameInterval: number }
+  /** Extensions draw over the frames, each after the one before. */
+  hasExtensions: boolean
 }
 
 /** The films' pictures at a frame's moment. */
@@ -34,6 +36,7 @@ export type SegmentRequest =
   | { kind: 'make'; segment: Segment }
   | { kind: 'prepared'; prepared: PreparedFrame }
   | { kind: 'drawn'; picture: VideoFrame }
+  | { kind: 'extended'; over: DrawnOver | null }
 
 export interface SegmentFigures {
   frameCallbackMs: number
@@ -48,6 +51,8 @@ export type SegmentReply =
   | { kind: 'prepare'; frame: number; takenMs: number }
   /** What the painter here cannot draw. Answered by `drawn`. */
   | { kind: 'draw'; frame: number; recording: VideoFrame; films: FilmFrames; colorSpace: VideoColorSpaceInit }
+  /** What do extensions draw over this painted frame? Answered by `extended`. */
+  | { kind: 'extend'; frame: number; picture: VideoFrame }
   | { kind: 'chunk'; chunk: ChunkData; meta?: ChunkMeta }
   | { kind: 'made'; figures: SegmentFigures }
   | { kind: 'error'; message: string }

@@ -2,6 +2,7 @@ import type { DeviceFrame } from '../../render/assets/device-frame'
 import { transferOf } from '../../render/planes/scene-picture'
 import { ScenePictures } from '../../render/planes/scene-pictures'
 import type { SceneFrame } from '../../render/scene/scene'
+import type { ExtensionLayer } from '../extension-layer'
 import type { SceneWalk } from './scene-walk'
 import { FRAMES_AHEAD, type SegmentedFilm, type SegmentFigures, type SegmentReply, type SegmentRequest } from './segment-messages'
 import type { Segment } from './segment-plan'
@@ -14,6 +15,7 @@ export interface SegmentWorkerInit {
   film: SegmentedFilm
   scenes: SceneWalk
   deviceFrame: DeviceFrame['picture'] | null
+  extensions: ExtensionLayer | null
   /** Draws with the scene library what the worker's painter cannot. */
   draw(scene: SceneFrame, request: Reply<'draw'>): Promise<VideoFrame>
   onError(error: unknown): void
@@ -61,6 +63,8 @@ export class SegmentWorker {
       case 'draw':
         this.drawHere(reply).then((picture) => this.post({ kind: 'drawn', picture }, [picture]), onError)
         return
+      case 'extend':
+        return this.extend(reply)
       case 'chunk':
         return this.onChunk(reply)
       case 'made':
@@ -80,7 +84,17 @@ export class SegmentWorker {
   }
 
   private async drawHere(request: Reply<'draw'>): Promise<VideoFrame> {
-    return this.init.draw(this.asked.find(({ frame }) => frame === request.frame)!.scene, request)
+    return this.init.draw(this.sceneOf(request.frame), request)
+  }
+
+  private extend({ frame, picture }: Reply<'extend'>): void {
+    const over = this.init.extensions!.drawPixels(this.sceneOf(frame), () => picture)
+    picture.close()
+    this.post({ kind: 'extended', over }, over ? [over.pixels.buffer] : [])
+  }
+
+  private sceneOf(asked: number): SceneFrame {
+    return this.asked.find(({ frame }) => frame === asked)!.scene
   }
 
   private post(request: SegmentRequest, moved: Transferable[] = []): void {

@@ -1,5 +1,5 @@
 import { errorText } from '../../../bridge/error-text'
-import type { PreparedFrame } from '../../render/planes/scene-picture'
+import type { DrawnOver, PreparedFrame } from '../../render/planes/scene-picture'
 import { SegmentMaker, type PageSide } from './segment-maker'
 import type { SegmentReply, SegmentRequest } from './segment-messages'
 
@@ -10,6 +10,7 @@ const port = self as unknown as {
 
 const preparing: ((prepared: PreparedFrame) => void)[] = []
 let drawn: (picture: VideoFrame) => void = () => {}
+let extended: (over: DrawnOver | null) => void = () => {}
 
 /** The page answers in the order in which it is asked. */
 const page: PageSide = {
@@ -23,6 +24,11 @@ const page: PageSide = {
       drawn = resolve
       const films = Object.values(request.films).filter((film) => film != null)
       port.postMessage({ kind: 'draw', ...request }, [request.recording, ...films])
+    }),
+  extend: (frame, picture) =>
+    new Promise((resolve) => {
+      extended = resolve
+      port.postMessage({ kind: 'extend', frame, picture }, [picture])
     }),
   take: ({ output, moved }) => port.postMessage({ kind: 'chunk', ...output }, moved),
 }
@@ -42,6 +48,8 @@ port.onmessage = async ({ data: request }) => {
         return preparing.shift()!(request.prepared)
       case 'drawn':
         return drawn(request.picture)
+      case 'extended':
+        return extended(request.over)
     }
   } catch (error) {
     port.postMessage({ kind: 'error', message: errorText(error) })

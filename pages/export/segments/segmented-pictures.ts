@@ -10,6 +10,7 @@ import { filmIds } from '../../render/scene/layers'
 import type { RenderLayout, Size } from '../../render/scene/layout'
 import { layoutScene, type SceneProject, type SceneSizes } from '../../render/scene/scene'
 import type { ExportRoad } from '../export-road'
+import { ExtensionLayer } from '../extension-layer'
 import type { FilmPictures, FilmToDraw, PictureFigures } from '../film-pictures'
 import { FirstFailure } from '../first-failure'
 import { MissingMedia } from '../missing-media'
@@ -126,7 +127,9 @@ export class SegmentedPictures implements FilmPictures {
     const slots = [...outputSlots(pieces, frameRate)]
     if (slots.length === 0) throw new Error('Everything in this recording has been cut away, so there is nothing to export')
     const sharing = road.encoding.config.codec === 'gif' ? gifSharing() : videoSharing()
-    const workerCount = this.workerCount ?? sharing.workers
+    const extensions = ExtensionLayer.of(project)
+    // Extensions carry what they draw from frame to frame.
+    const workerCount = extensions ? 1 : (this.workerCount ?? sharing.workers)
     const segments = await this.plan(slots, road.encoding.keyFrameInterval, { ...sharing, workers: workerCount })
 
     const film: SegmentedFilm = {
@@ -140,13 +143,15 @@ export class SegmentedPictures implements FilmPictures {
         maxPendingFrames: Math.min(limits.maxPendingFrames, most.pendingFrames),
       },
       encoding: road.encoding,
+      hasExtensions: extensions !== null,
     }
     if (this.isDestroyed) return
     this.workers = Array.from({ length: Math.min(workerCount, segments.length) }, () => new SegmentWorker({
       film,
       scenes: new SceneWalk(project, sizes, layout, slots.values(), frameRate),
       deviceFrame,
-      draw: (frame, request) => (this.library ??= new LibraryPainter(project, sizes, request.colorSpace)).draw(frame, request),
+      extensions,
+      draw: (frame, request) => (this.library ??= new LibraryPainter(project, sizes, request.colorSpace, extensions)).draw(frame, request),
       onError: (error) => this.failure.set(error),
     }))
     // Each worker takes the next segment that nobody has begun.

@@ -1,4 +1,5 @@
 import { isVideoPath } from '../../render/assets/asset-sources'
+import { drawsExtensions } from '../../render/extension-drawing'
 import { isWholeCrop } from '../../render/scene/crop'
 import type { Size } from '../../render/scene/layout'
 import type { SceneProject } from '../../render/scene/scene'
@@ -44,6 +45,7 @@ const rules: readonly Rule[] = [
   ['unsupported-avatar-overlay', ({ project }) => Boolean(project.avatar?.enabled)],
   ['unsupported-frame-overlay', ({ project }) => Boolean(project.frame)],
   ['unsupported-clip-looks', ({ project }) => !project.clipLooks.isEmpty],
+  ['unsupported-extension-drawing', drawsExtensions],
 ]
 
 export const showsCursor = ({ showCursor, cursorTelemetry }: SceneProject): boolean => showCursor && cursorTelemetry.length > 0

@@ -15,7 +15,7 @@ import { startKernels, type PictureKernels } from './kernels'
 import { around, layFilm, layOver, layRing, layShadow, layTurned, layWhole, onPairs, ringBox, turnedBox, type Target } from './laying'
 import { PlanePicture } from './plane-picture'
 import {
-  backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type PreparedFrame, type ScenePicture,
+  backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type DrawnOver, type PreparedFrame, type ScenePicture,
 } from './scene-picture'
 
 export { completeColorSpace } from './colors'
@@ -91,7 +91,8 @@ export class PlanesPainter {
     this.waiting.push(prepared)
   }
 
-  async paint(prepared: PreparedFrame, { recording, films = {} }: FilmPictures): Promise<string[]> {
+  /** @param drawOver gives what lies over all layers, once these are painted and can be captured */
+  async paint(prepared: PreparedFrame, { recording, films = {} }: FilmPictures, drawOver?: () => Promise<DrawnOver | null>): Promise<string[]> {
     this.skip(prepared)
     for (const { fresh, gone } of this.waiting.splice(0)) this.takeOver(fresh, gone)
     this.missing = []
@@ -116,6 +117,8 @@ export class PlanesPainter {
       else if (layer.kind === 'blur') this.blurArea(layer)
       else if (bubbles[layer.id]) this.paintBubble(layer, bubbles[layer.id]!)
     }
+    const over = this.missing.length === 0 ? await drawOver?.() : null
+    if (over) this.layPixels(over)
     const { dip } = frame.transition
     if (dip) this.sink(dip.color === 'white' ? this.colors.planesOf(1, 1, 1) : this.black, dip.amount)
     return this.missing
@@ -149,6 +152,12 @@ export class PlanesPainter {
     this.colors.convert(place, picture)
     kernels.release(place)
     return picture
+  }
+
+  private layPixels(over: DrawnOver): void {
+    const picture = this.converted(over)
+    layOver(this.kernels, this.canvas, picture, over)
+    picture.destroy()
   }
 
   private pictureOf(key: string, name: string): KeptPicture | null {

@@ -1,6 +1,6 @@
 import type { CursorLayer } from '../scene/cursor-motion'
 import type { BackgroundLayer, StillLayer } from '../scene/layers'
-import type { Size } from '../scene/layout'
+import type { Rect, Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
 
 /** Something of a scene that only a page can paint: it is painted there once and handed over. */
@@ -10,6 +10,12 @@ export interface ScenePicture extends Size {
   isOpaque?: boolean
   /** The point by which a cursor is placed, as fractions. */
   anchor?: { x: number; y: number }
+  /** RGBA as `getImageData` has it. */
+  pixels: Uint8ClampedArray<ArrayBuffer>
+}
+
+/** Something that is drawn anew for each frame, where it lies on the canvas. */
+export interface DrawnOver extends Rect {
   /** RGBA as `getImageData` has it. */
   pixels: Uint8ClampedArray<ArrayBuffer>
 }

@@ -205,6 +205,12 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       ready = isReady
       latest.current.onPreviewReadyChange?.(isReady)
     }
+    const tellExtensions = (type: string, seconds: number) => {
+      const timeMs = seconds * 1000
+      const durationMs = extensionHost.getVideoInfoSnapshot()?.durationMs ?? 0
+      extensionHost.setPlaybackState({ currentTimeMs: timeMs, durationMs, isPlaying: controllerRef.current?.isPlaying ?? false })
+      extensionHost.emitEvent({ type, timeMs })
+    }
     const controller = new PreviewPlaybackController({
       video,
       plan: () => ({
@@ -215,11 +221,11 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       onPlayStateChange(isPlaying) {
         setPlaying(isPlaying)
         latest.current.onPlayStateChange?.(isPlaying)
-        extensionHost.emitEvent({ type: isPlaying ? 'playback:play' : 'playback:pause', timeMs: video.currentTime * 1000 })
+        tellExtensions(isPlaying ? 'playback:play' : 'playback:pause', video.currentTime)
       },
       onTimeUpdate(seconds) {
         latest.current.onTimeUpdate?.(seconds)
-        extensionHost.emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
+        tellExtensions('playback:timeupdate', seconds)
       },
       onPicture(picture, timeMs) {
         if (stage) stage.showPicture(picture, timeMs)
@@ -245,6 +251,8 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   }, [volume, videoPath])
 
   useEffect(() => extensionHost.setCursorTelemetry(project.cursorTelemetry), [project.cursorTelemetry])
+  // A preview begins at rest.
+  useEffect(() => extensionHost.emitEvent({ type: 'playback:pause', timeMs: (latest.current.startTimeSec ?? 0) * 1000 }), [latest])
 
   useImperativeHandle(
     ref,

@@ -8,7 +8,7 @@ import { projectCursorIntoCrop } from './cursor-point'
 import { getCursorPackScale } from './cursor-styles'
 import { cursorTypeAt, lastClickAt, sampleCursorAt } from './cursor-samples'
 import type { MaskRect, Rect } from './layout'
-import { keptSpans, longestPlayedMs, playedSteps } from './played-steps'
+import { playedSteps, playsThrough } from './played-steps'
 import type { Point } from '../../model/rounded-rect'
 import type { SpringState, SpringTuning } from './spring'
 import { advanceSpring, createSpringState, getCursorSpringConfig, resetSpringState, springStepMs, stepSpring } from './spring'
@@ -165,7 +165,8 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
     dampingMultiplier: project.cursorSpringDampingMultiplier,
     massMultiplier: project.cursorSpringMassMultiplier,
   }
-  const snapped = Boolean(frame.snap) || (state.lastTimeMs !== null && !playsThrough(project, state.lastTimeMs, timeMs))
+  // However late a frame comes and however fast its clip runs, the cursor glides on to it; a cut or a jump is no movement.
+  const snapped = Boolean(frame.snap) || (state.lastTimeMs !== null && !playsThrough(project.trimRegions, state.lastTimeMs, timeMs))
   // The same frame drawn once more, as when playing stops, keeps the cursor where the eye last saw it.
   if (snapped && !(again && state.lastPoint)) smoothed.snapTo(target.cx, target.cy, timeMs)
   else if (!snapped) smoothed.follow((atMs) => recordedPoint(samples, atMs, mask) ?? target, timeMs)
@@ -224,13 +225,6 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
   state.lastTimeMs = timeMs
   state.layer = layer
   return layer
-}
-
-/** However late a frame comes and however fast its clip runs, the cursor glides on to it; a cut or a jump is no movement. */
-function playsThrough({ trimRegions }: CursorProject, fromMs: number, toMs: number): boolean {
-  if (toMs <= fromMs) return fromMs - toMs < 1e-4
-  const [first] = keptSpans(trimRegions, fromMs, toMs)
-  return toMs - fromMs <= longestPlayedMs && first?.startMs === fromMs && first.endMs === toMs
 }
 
 export function resetCursorMotion(state: CursorMotionState): void {

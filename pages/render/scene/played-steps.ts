@@ -44,3 +44,10 @@ export function keptSpans(removed: readonly TrimRegion[], fromMs: number, toMs: 
   if (atMs < toMs) kept.push({ startMs: atMs, endMs: toMs })
   return kept
 }
+
+/** Whether playing alone leads from one source time to another: no cut and no jump lies between them. */
+export function playsThrough(removed: readonly TrimRegion[], fromMs: number, toMs: number): boolean {
+  if (toMs <= fromMs) return fromMs - toMs < 1e-4
+  const [first] = keptSpans(removed, fromMs, toMs)
+  return toMs - fromMs <= longestPlayedMs && first?.startMs === fromMs && first.endMs === toMs
+}

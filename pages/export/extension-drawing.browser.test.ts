@@ -1,0 +1,181 @@
+import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
+import { createElement } from 'react'
+import { createRoot } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { extensionHost } from '../extensions/extension-host'
+import type { CursorEffectContext, RenderHookContext, RenderHookPhase } from '../extensions/render-hook'
+import type { CursorTelemetrySample } from '../model/cursor'
+import { normalizeEditorState } from '../model/normalize-editor-state'
+import { ScenePictures } from '../render/planes/scene-pictures'
+import '../shell/theme.css'
+import { VideoPlayback, type VideoPlaybackHandle } from '../render/preview/video-playback'
+import { sceneProjectOf } from '../render/scene/project'
+import { ExtensionLayer } from './extension-layer'
+import type { FilmPictures } from './film-pictures'
+import { GifExporter } from './gif-exporter'
+import { ModernFrameRenderer } from './modern-frame-renderer'
+import { PagePictures } from './page-pictures'
+import { SegmentedPictures } from './segments/segmented-pictures'
+import { silentFilm } from './silent-film'
+import { VideoExporter } from './video-exporter'
+
+const size = { width: 480, height: 270 }
+const videoUrl = new URL('/.cache/media/numbered-6s.mp4', location.href).href
+const lengthMs = 3000
+
+const clicks = [500, 1200, 1250, 2300]
+const cursorTelemetry = Array.from({ length: 90 }, (_, index) => index * 33 + 1)
+  .map((timeMs): Partial<CursorTelemetrySample> => ({ timeMs: timeMs as never, cx: 0.2 + timeMs / 6000, cy: 0.6, interactionType: 'move' }))
+  .concat(clicks.map((timeMs) => ({ timeMs: timeMs as never, cx: 0.2 + timeMs / 6000, cy: 0.6, interactionType: 'click' })))
+  .sort((one, other) => one.timeMs! - other.timeMs!) as CursorTelemetrySample[]
+
+/** An area is blurred from the first second on, and the camera moves with motion blur from the second one on. */
+const project = sceneProjectOf(normalizeEditorState({
+  showCursor: true, cursorMotionBlur: 1, zoomMotionBlur: 1,
+  annotationRegions: [{ id: 'hidden', type: 'blur', startMs: 1000, endMs: lengthMs, position: { x: 0, y: 0 }, size: { width: 100, height: 100 }, blurIntensity: 10 }],
+  zoomRegions: [{ id: 'zoom', startMs: 2000, endMs: 5000, depth: 2, focus: { cx: 0.6, cy: 0.6 }, mode: 'manual' }],
+}), { cursorTelemetry })
+
+const magenta = [255, 0, 255]
+const green = [0, 255, 0]
+
+/** A square that walks over the picture as its time goes on. */
+const markerAt = (timeMs: number) => ({ x: 20 + (timeMs / lengthMs) * 400, y: 30 })
+function drawMarker({ ctx, timeMs, width }: RenderHookContext): void {
+  const unit = width / size.width
+  const { x, y } = markerAt(timeMs)
+  ctx.fillStyle = '#f0f'
+  ctx.fillRect((x - 10) * unit, (y - 10) * unit, 20 * unit, 20 * unit)
+}
+
+const shownMs = 300
+function drawRipple({ ctx, cx, cy, width, height, elapsedMs }: CursorEffectContext): boolean {
+  if (elapsedMs > shownMs) return false
+  ctx.fillStyle = '#0f0'
+  ctx.fillRect(cx * width - width / 60, cy * height - width / 60, width / 30, width / 30)
+  return true
+}
+
+const register = (phase: RenderHookPhase, hook: (context: RenderHookContext) => void) => extensionHost.renderHooks.push({ extensionId: 'test', phase, hook })
+
+interface ShownFrame {
+  timeMs: number
+  marker: { x: number; y: number } | null
+  ripple: { x: number; y: number } | null
+}
+
+const reader = new OffscreenCanvas(size.width, size.height).getContext('2d', { willReadFrequently: true })!
+
+function shownIn(picture: CanvasImageSource, timeMs: number): ShownFrame {
+  reader.clearRect(0, 0, size.width, size.height)
+  reader.drawImage(picture, 0, 0, size.width, size.height)
+  const { data } = reader.getImageData(0, 0, size.width, size.height)
+  const middleOf = (color: number[]) => {
+    const places: number[] = []
+    for (let at = 0; at < data.length; at += 4) if (color.every((value, channel) => Math.abs(data[at + channel]! - value) < 70)) places.push(at / 4)
+    const mean = (of: (place: number) => number) => places.reduce((sum, place) => sum + of(place), 0) / places.length + 0.5
+    return places.length > 20 ? { x: mean((place) => place % size.width), y: mean((place) => Math.floor(place / size.width)) } : null
+  }
+  return { timeMs, marker: middleOf(magenta), ripple: middleOf(green) }
+}
+
+const cut = { videoUrl, ...size, trimRegions: [{ startMs: lengthMs, endMs: 6000 }] }
+
+async function framesOfMp4(createPictures: () => FilmPictures): Promise<ShownFrame[]> {
+  const { blob, error } = await new VideoExporter({
+    ...cut, frameRate: 30, bitrate: 8_000_000, backendPreference: 'webcodecs', createPictures, createAudio: () => silentFilm,
+  }).export()
+  expect(error).toBeUndefined()
+  const track = (await new Input({ source: new BlobSource(blob!), formats: ALL_FORMATS }).getPrimaryVideoTrack())!
+  const frames: ShownFrame[] = []
+  for await (const sample of new VideoSampleSink(track).samples()) {
+    const picture = sample.toVideoFrame()
+    frames.push(shownIn(picture, sample.timestamp * 1000))
+    picture.close()
+    sample.close()
+  }
+  return frames
+}
+
+async function framesOfGif(): Promise<ShownFrame[]> {
+  const { blob, error } = await new GifExporter({ ...cut, frameRate: 15, loop: true, createPictures: () => new SegmentedPictures({ ...size, project }) }).export()
+  expect(error).toBeUndefined()
+  const decoder = new ImageDecoder({ data: await blob!.arrayBuffer(), type: 'image/gif' })
+  await Promise.all([decoder.completed, decoder.tracks.ready])
+  const frames: ShownFrame[] = []
+  for (let frameIndex = 0; frameIndex < decoder.tracks.selectedTrack!.frameCount; frameIndex += 1) {
+    const { image } = await decoder.decode({ frameIndex })
+    frames.push(shownIn(image, (frameIndex * 1000) / 15))
+    image.close()
+  }
+  decoder.close()
+  return frames
+}
+
+async function framesOfPreview(): Promise<ShownFrame[]> {
+  const place = document.body.appendChild(Object.assign(document.createElement('div'), { style: `width: ${size.width}px` }))
+  const root = createRoot(place)
+  const frames: ShownFrame[] = []
+  try {
+    await new Promise<void>((resolve, reject) => {
+      let preview: VideoPlaybackHandle | null = null
+      root.render(createElement(VideoPlayback, {
+        ref: (handle: VideoPlaybackHandle | null) => void (preview = handle),
+        videoPath: videoUrl, project, aspectRatio: '16:9',
+        onPreviewReadyChange: (isReady: boolean) => isReady && void preview!.play().catch(reject),
+        onFrame: ({ timeMs }) => {
+          frames.push(shownIn(place.querySelector('canvas.pointer-events-none')!, timeMs))
+          if (timeMs >= lengthMs - 100) resolve()
+        },
+        onError: (message: string) => reject(new Error(message)),
+      }))
+    })
+  } finally {
+    root.unmount()
+    place.remove()
+  }
+  return frames
+}
+
+const onPage = () => new PagePictures(new ModernFrameRenderer({ ...size, project, extensions: ExtensionLayer.of(project) }))
+
+beforeEach(() => {
+  register('final', drawMarker)
+  extensionHost.cursorEffects.push({ extensionId: 'test', effect: drawRipple })
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  extensionHost.renderHooks.splice(0)
+  extensionHost.cursorEffects.splice(0)
+})
+
+test('markers and ripples stand at the same places and moments in the playing preview and in every film', async () => {
+  const films: Record<string, ShownFrame[]> = {
+    mp4: await framesOfMp4(() => new SegmentedPictures({ ...size, project })),
+    'drawn on the page': await framesOfMp4(onPage),
+    gif: await framesOfGif(),
+    preview: await framesOfPreview(),
+  }
+  // The processor's painter leaves its frames to the scene library when a picture is missing.
+  const { prepare } = ScenePictures.prototype
+  vi.spyOn(ScenePictures.prototype, 'prepare').mockImplementation(async function (this: ScenePictures, frame) {
+    const prepared = await prepare.call(this, frame)
+    return frame.timeMs > 900 && frame.timeMs < 1300 ? { ...prepared, frame: { ...prepared.frame, layers: [...prepared.frame.layers, { kind: 'device-frame', place: { x: 0, y: 0, width: 1, height: 1 } }] } } : prepared
+  })
+  films['drawn by both'] = await framesOfMp4(() => new SegmentedPictures({ ...size, project }))
+
+  expect(films.mp4!.length).toBe(90)
+  for (const [name, frames] of Object.entries(films)) {
+    expect(frames.length, name).toBeGreaterThan(10)
+    for (const { timeMs, marker, ripple } of frames) {
+      const moment = `${name} at ${Math.round(timeMs)}`
+      const expected = markerAt(timeMs)
+      expect(Math.hypot(marker!.x - expected.x, marker!.y - expected.y), moment).toBeLessThan(3)
+      const age = Math.min(...clicks.map((clickMs) => timeMs - clickMs).filter((sinceMs) => sinceMs >= 0))
+      if (Math.abs(age - shownMs) > 2) expect(ripple !== null, `${moment}, ${age} after a click`).toBe(age <= shownMs)
+      const nearest = films.mp4!.toSorted((one, other) => Math.abs(one.timeMs - timeMs) - Math.abs(other.timeMs - timeMs))[0]!
+      if (ripple && nearest.ripple) expect(Math.hypot(ripple.x - nearest.ripple.x, ripple.y - nearest.ripple.y), moment).toBeLessThan(8)
+    }
+  }
+})

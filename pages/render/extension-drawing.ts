@@ -1,0 +1,87 @@
+import { CursorEffectQueue, type CursorEffectInteraction } from '../extensions/cursor-effect-queue'
+import { extensionHost } from '../extensions/extension-host'
+import { cameraHookPhases, overlayHookPhases, type RenderHookFrame } from '../extensions/render-hook'
+import { runRenderHooks, type PictureBeneath } from '../extensions/run-render-hooks'
+import type { CursorTelemetrySample } from '../model/cursor'
+import { applyCameraToContext } from './scene/camera-transform'
+import { mapMaskPointToCanvas, mapSmoothedCursorToCanvas, projectCursorIntoCrop } from './scene/cursor-point'
+import { nearestSample, sampleIndexAt } from './scene/cursor-samples'
+import { layerOf } from './scene/layers'
+import { playsThrough } from './scene/played-steps'
+import type { SceneFrame, SceneProject } from './scene/scene'
+
+/** After a jump, only clicks as young as this are still drawn. */
+const newClickMs = 100
+
+/** Whether any extension draws into the picture. */
+export const drawsExtensions = (): boolean =>
+  extensionHost.hasCursorEffects() || [...cameraHookPhases, ...overlayHookPhases].some((phase) => extensionHost.hasRenderHooks(phase))
+
+const mappingOf = ({ canvas, layout }: SceneFrame) => ({ maskRect: layout.maskRect, canvasWidth: canvas.width, canvasHeight: canvas.height })
+
+/** Where a recorded place lies on the canvas, and whether the crop has left it there. */
+function placeOnCanvas(sample: CursorTelemetrySample, frame: SceneFrame) {
+  const inCrop = projectCursorIntoCrop(sample, frame.layout.maskRect.sourceCrop)
+  return { ...mapMaskPointToCanvas(inCrop, mappingOf(frame))!, interactionType: sample.interactionType }
+}
+
+/** Describes a drawn frame to extensions. */
+export function renderHookFrame(frame: SceneFrame, project: SceneProject, durationMs: number): RenderHookFrame {
+  const { sourceCrop: _, ...maskRect } = frame.layout.maskRect
+  const smoothedCursor = mapSmoothedCursorToCanvas(layerOf(frame, 'cursor')?.snapshot ?? null, mappingOf(frame))
+  const nearest = nearestSample(project.cursorTelemetry, frame.timeMs)
+  const recorded = nearest && placeOnCanvas(nearest, frame)
+  const at = smoothedCursor ?? recorded
+  const { scale, focusX, focusY, progress } = frame.zoom
+  return {
+    ...frame.canvas,
+    timeMs: frame.timeMs,
+    durationMs,
+    cursor: at && { cx: at.cx, cy: at.cy, interactionType: recorded?.interactionType },
+    smoothedCursor,
+    ...(maskRect.width > 0 && { videoLayout: { maskRect, borderRadius: project.borderRadius, padding: project.padding } }),
+    zoom: { scale, focusX, focusY, progress },
+    shadow: { enabled: project.shadowIntensity > 0, intensity: project.shadowIntensity },
+    sceneTransform: frame.camera,
+  }
+}
+
+/** Lets extensions draw over the frames of one run through a video, be it the preview's or an export's. */
+export class ExtensionDrawing {
+  private readonly effects = new CursorEffectQueue()
+  /** The last frame up to which clicks have been handed on. */
+  private heardMs: number | null = null
+
+  /** Goes on to a frame that plays. Answers what the cursor did since the one before. */
+  follow(frame: SceneFrame, project: SceneProject): CursorEffectInteraction[] {
+    const { timeMs } = frame
+    this.restAt(timeMs, project)
+    const samples = project.cursorTelemetry
+    const fromMs = this.heardMs ?? timeMs - newClickMs
+    this.heardMs = timeMs
+    const since = samples.slice(sampleIndexAt(samples, fromMs) + 1, sampleIndexAt(samples, timeMs) + 1)
+    return since.flatMap((sample) => {
+      const { visible, cx, cy, interactionType } = placeOnCanvas(sample, frame)
+      if (!interactionType || interactionType === 'move') return []
+      if (visible) this.effects.queueCursorEffectInteraction(sample.timeMs, cx, cy, interactionType)
+      return [{ interactionTimeMs: sample.timeMs, cx, cy, interactionType }]
+    })
+  }
+
+  /** Paused at a frame: what was being drawn stays, unless a jump has led here. */
+  restAt(timeMs: number, { trimRegions }: SceneProject): void {
+    if (this.heardMs === null || playsThrough(trimRegions, this.heardMs, timeMs)) return
+    this.heardMs = null
+    this.effects.clear()
+  }
+
+  /** Runs the hooks and cursor effects on a context that is as large as the frame. */
+  draw(context: CanvasRenderingContext2D, frame: RenderHookFrame, beneath?: PictureBeneath): void {
+    context.save()
+    applyCameraToContext(context, frame.sceneTransform)
+    for (const phase of cameraHookPhases) runRenderHooks(phase, context, frame, beneath)
+    this.effects.runCursorEffects(context, frame.timeMs, frame.width, frame.height, frame)
+    context.restore()
+    for (const phase of overlayHookPhases) runRenderHooks(phase, context, frame, beneath)
+  }
+}
