@@ -205,12 +205,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       ready = isReady
       latest.current.onPreviewReadyChange?.(isReady)
     }
-    const tellExtensions = (type: string, seconds: number) => {
-      const timeMs = seconds * 1000
-      const durationMs = extensionHost.getVideoInfoSnapshot()?.durationMs ?? 0
-      extensionHost.setPlaybackState({ currentTimeMs: timeMs, durationMs, isPlaying: controllerRef.current?.isPlaying ?? false })
-      extensionHost.emitEvent({ type, timeMs })
-    }
     const controller = new PreviewPlaybackController({
       video,
       plan: () => ({
@@ -221,11 +215,11 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       onPlayStateChange(isPlaying) {
         setPlaying(isPlaying)
         latest.current.onPlayStateChange?.(isPlaying)
-        tellExtensions(isPlaying ? 'playback:play' : 'playback:pause', video.currentTime)
+        extensionHost.emitEvent({ type: isPlaying ? 'playback:play' : 'playback:pause', timeMs: video.currentTime * 1000 })
       },
       onTimeUpdate(seconds) {
         latest.current.onTimeUpdate?.(seconds)
-        tellExtensions('playback:timeupdate', seconds)
+        extensionHost.emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
       },
       onPicture(picture, timeMs) {
         if (stage) stage.showPicture(picture, timeMs)
@@ -251,8 +245,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   }, [volume, videoPath])
 
   useEffect(() => extensionHost.setCursorTelemetry(project.cursorTelemetry), [project.cursorTelemetry])
-  // A preview begins at rest.
-  useEffect(() => extensionHost.emitEvent({ type: 'playback:pause', timeMs: (latest.current.startTimeSec ?? 0) * 1000 }), [latest])
 
   useImperativeHandle(
     ref,
