@@ -3,13 +3,14 @@ import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { extensionHost } from '../extensions/extension-host'
-import type { CursorEffectContext, RenderHookContext, RenderHookPhase } from '../extensions/render-hook'
+import type { CursorEffectContext, PixelColor, RenderHookContext, RenderHookPhase } from '../extensions/render-hook'
 import type { CursorTelemetrySample } from '../model/cursor'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { ScenePictures } from '../render/planes/scene-pictures'
 import '../shell/theme.css'
 import { VideoPlayback, type VideoPlaybackHandle } from '../render/preview/video-playback'
 import { sceneProjectOf } from '../render/scene/project'
+import type { SceneProject } from '../render/scene/scene'
 import { ExtensionLayer } from './extension-layer'
 import type { FilmPictures } from './film-pictures'
 import { GifExporter } from './gif-exporter'
@@ -81,11 +82,15 @@ function shownIn(picture: CanvasImageSource, timeMs: number): ShownFrame {
 
 const cut = { videoUrl, ...size, trimRegions: [{ startMs: lengthMs, endMs: 6000 }] }
 
-async function framesOfMp4(createPictures: () => FilmPictures): Promise<ShownFrame[]> {
-  const { blob, error } = await new VideoExporter({
-    ...cut, frameRate: 30, bitrate: 8_000_000, backendPreference: 'webcodecs', createPictures, createAudio: () => silentFilm,
+const film = (createPictures: () => FilmPictures, untilMs = lengthMs) =>
+  new VideoExporter({
+    ...cut, trimRegions: [{ startMs: untilMs, endMs: 6000 }],
+    frameRate: 30, bitrate: 8_000_000, backendPreference: 'webcodecs', createPictures, createAudio: () => silentFilm,
   }).export()
-  expect(error).toBeUndefined()
+
+async function framesOfMp4(createPictures: () => FilmPictures, { leftToLibrary = 0 } = {}): Promise<ShownFrame[]> {
+  const { blob, error, metrics } = await film(createPictures)
+  expect([error, metrics.sceneLibraryFrames]).toEqual([undefined, leftToLibrary])
   const track = (await new Input({ source: new BlobSource(blob!), formats: ALL_FORMATS }).getPrimaryVideoTrack())!
   const frames: ShownFrame[] = []
   for await (const sample of new VideoSampleSink(track).samples()) {
@@ -163,7 +168,7 @@ test('markers and ripples stand at the same places and moments in the playing pr
     const prepared = await prepare.call(this, frame)
     return frame.timeMs > 900 && frame.timeMs < 1300 ? { ...prepared, frame: { ...prepared.frame, layers: [...prepared.frame.layers, { kind: 'device-frame', place: { x: 0, y: 0, width: 1, height: 1 } }] } } : prepared
   })
-  films['drawn by both'] = await framesOfMp4(() => new SegmentedPictures({ ...size, project }))
+  films['drawn by both'] = await framesOfMp4(() => new SegmentedPictures({ ...size, project }), { leftToLibrary: 11 })
 
   expect(films.mp4!.length).toBe(90)
   for (const [name, frames] of Object.entries(films)) {
@@ -178,4 +183,19 @@ test('markers and ripples stand at the same places and moments in the playing pr
       if (ripple && nearest.ripple) expect(Math.hypot(ripple.x - nearest.ripple.x, ripple.y - nearest.ripple.y), moment).toBeLessThan(8)
     }
   }
+})
+
+test.each([
+  ['on the processor', (blue: SceneProject) => new SegmentedPictures({ ...size, project: blue })],
+  ['on the page', (blue: SceneProject) => new PagePictures(new ModernFrameRenderer({ ...size, project: blue, extensions: ExtensionLayer.of(blue) }))],
+])('extensions see the colours of a film that is drawn %s, and what was drawn before them', async (_, picturesOf) => {
+  const seen: PixelColor[] = []
+  register('post-video', ({ getPixelColor }) => seen.push(getPixelColor(4, 4)))
+  register('final', ({ getPixelColor }) => seen.push(getPixelColor(20, 30)))
+  const blue = { ...project, wallpaper: '#2060a0' }
+  expect(await film(() => picturesOf(blue), 100)).toMatchObject({ success: true })
+  expect(seen.length).toBe(6)
+  const [background, marker] = seen as [PixelColor, PixelColor]
+  expect(Math.hypot(background.r - 0x20, background.g - 0x60, background.b - 0xa0)).toBeLessThan(8)
+  expect(marker).toEqual({ r: 255, g: 0, b: 255, a: 255 })
 })

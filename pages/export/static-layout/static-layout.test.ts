@@ -1,5 +1,6 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import type { StaticLayoutCursorSample } from '../../../bridge/static-layout-records'
+import { extensionHost } from '../../extensions/extension-host'
 import { defaultAvatarOverlay, defaultWebcamSettings } from '../../model/bubble'
 import type { EditorState } from '../../model/editor-state'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
@@ -41,6 +42,9 @@ test('a film that a compositor cannot show in full names each reason', () => {
     [{ project: { ...projectOf(), clipLooks: { ...projectOf().clipLooks, isEmpty: false } } }, ['unsupported-clip-looks']],
   ]
   for (const [values, reasons] of cases) expect(getNativeStaticLayoutSkipReasons({ ...plain, ...values })).toEqual(reasons)
+  extensionHost.cursorEffects.push({ extensionId: 'ripples', effect: () => false })
+  expect(getNativeStaticLayoutSkipReasons(plain)).toEqual(['unsupported-extension-drawing'])
+  extensionHost.cursorEffects.pop()
 })
 
 test('cuts and speeds become a map without gaps; a recording that only ends early needs none', () => {
