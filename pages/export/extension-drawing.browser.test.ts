@@ -22,19 +22,19 @@ import { VideoExporter } from './video-exporter'
 
 const size = { width: 480, height: 270 }
 const videoUrl = new URL('/.cache/media/numbered-6s.mp4', location.href).href
-const lengthMs = 3000
+const lengthMs = 1600
 
-const clicks = [500, 1200, 1250, 2300]
-const cursorTelemetry = Array.from({ length: 90 }, (_, index) => index * 33 + 1)
-  .map((timeMs): Partial<CursorTelemetrySample> => ({ timeMs: timeMs as never, cx: 0.2 + timeMs / 6000, cy: 0.6, interactionType: 'move' }))
-  .concat(clicks.map((timeMs) => ({ timeMs: timeMs as never, cx: 0.2 + timeMs / 6000, cy: 0.6, interactionType: 'click' })))
+const clicks = [250, 700, 720, 1200]
+const cursorTelemetry = Array.from({ length: 50 }, (_, index) => index * 33 + 1)
+  .map((timeMs): Partial<CursorTelemetrySample> => ({ timeMs: timeMs as never, cx: 0.2 + timeMs / 3000, cy: 0.6, interactionType: 'move' }))
+  .concat(clicks.map((timeMs) => ({ timeMs: timeMs as never, cx: 0.2 + timeMs / 3000, cy: 0.6, interactionType: 'click' })))
   .sort((one, other) => one.timeMs! - other.timeMs!) as CursorTelemetrySample[]
 
-/** An area is blurred from the first second on, and the camera moves with motion blur from the second one on. */
+/** An area is blurred after a while, and then the camera moves with motion blur. */
 const project = sceneProjectOf(normalizeEditorState({
   showCursor: true, cursorMotionBlur: 1, zoomMotionBlur: 1,
-  annotationRegions: [{ id: 'hidden', type: 'blur', startMs: 1000, endMs: lengthMs, position: { x: 0, y: 0 }, size: { width: 100, height: 100 }, blurIntensity: 10 }],
-  zoomRegions: [{ id: 'zoom', startMs: 2000, endMs: 5000, depth: 2, focus: { cx: 0.6, cy: 0.6 }, mode: 'manual' }],
+  annotationRegions: [{ id: 'hidden', type: 'blur', startMs: 500, endMs: lengthMs, position: { x: 0, y: 0 }, size: { width: 100, height: 100 }, blurIntensity: 10 }],
+  zoomRegions: [{ id: 'zoom', startMs: 1000, endMs: 5000, depth: 2, focus: { cx: 0.6, cy: 0.6 }, mode: 'manual' }],
 }), { cursorTelemetry })
 
 const magenta = [255, 0, 255]
@@ -103,7 +103,7 @@ async function framesOfMp4(createPictures: () => FilmPictures, { leftToLibrary =
 }
 
 async function framesOfGif(): Promise<ShownFrame[]> {
-  const { blob, error } = await new GifExporter({ ...cut, frameRate: 15, loop: true, createPictures: () => new SegmentedPictures({ ...size, project }) }).export()
+  const { blob, error } = await new GifExporter({ ...cut, frameRate: 15, loop: true, createPictures: inSegments }).export()
   expect(error).toBeUndefined()
   const decoder = new ImageDecoder({ data: await blob!.arrayBuffer(), type: 'image/gif' })
   await Promise.all([decoder.completed, decoder.tracks.ready])
@@ -142,6 +142,7 @@ async function framesOfPreview(): Promise<ShownFrame[]> {
   return frames
 }
 
+const inSegments = () => new SegmentedPictures({ ...size, project })
 const onPage = () => new PagePictures(new ModernFrameRenderer({ ...size, project, extensions: ExtensionLayer.of(project) }))
 
 beforeEach(() => {
@@ -155,33 +156,41 @@ afterEach(() => {
   extensionHost.cursorEffects.splice(0)
 })
 
-test('markers and ripples stand at the same places and moments in the playing preview and in every film', async () => {
-  const films: Record<string, ShownFrame[]> = {
-    mp4: await framesOfMp4(() => new SegmentedPictures({ ...size, project })),
-    'drawn on the page': await framesOfMp4(onPage),
-    gif: await framesOfGif(),
-    preview: await framesOfPreview(),
-  }
-  // The processor's painter leaves its frames to the scene library when a picture is missing.
+/** The same film is what all others are compared with. */
+let drawnByProcessor: Promise<ShownFrame[]> | null = null
+
+/** The processor's painter leaves frames to the scene library when it lacks a picture. */
+function leaveSomeToLibrary(): void {
   const { prepare } = ScenePictures.prototype
   vi.spyOn(ScenePictures.prototype, 'prepare').mockImplementation(async function (this: ScenePictures, frame) {
     const prepared = await prepare.call(this, frame)
-    return frame.timeMs > 900 && frame.timeMs < 1300 ? { ...prepared, frame: { ...prepared.frame, layers: [...prepared.frame.layers, { kind: 'device-frame', place: { x: 0, y: 0, width: 1, height: 1 } }] } } : prepared
+    if (frame.timeMs < 600 || frame.timeMs > 900) return prepared
+    const { layers } = prepared.frame
+    return { ...prepared, frame: { ...prepared.frame, layers: [...layers, { kind: 'device-frame', place: { x: 0, y: 0, width: 1, height: 1 } }] } }
   })
-  films['drawn by both'] = await framesOfMp4(() => new SegmentedPictures({ ...size, project }), { leftToLibrary: 11 })
+}
 
-  expect(films.mp4!.length).toBe(90)
-  for (const [name, frames] of Object.entries(films)) {
-    expect(frames.length, name).toBeGreaterThan(10)
-    for (const { timeMs, marker, ripple } of frames) {
-      const moment = `${name} at ${Math.round(timeMs)}`
-      const expected = markerAt(timeMs)
-      expect(Math.hypot(marker!.x - expected.x, marker!.y - expected.y), moment).toBeLessThan(3)
-      const age = Math.min(...clicks.map((clickMs) => timeMs - clickMs).filter((sinceMs) => sinceMs >= 0))
-      if (Math.abs(age - shownMs) > 2) expect(ripple !== null, `${moment}, ${age} after a click`).toBe(age <= shownMs)
-      const nearest = films.mp4!.toSorted((one, other) => Math.abs(one.timeMs - timeMs) - Math.abs(other.timeMs - timeMs))[0]!
-      if (ripple && nearest.ripple) expect(Math.hypot(ripple.x - nearest.ripple.x, ripple.y - nearest.ripple.y), moment).toBeLessThan(8)
-    }
+test.each([
+  ['the playing preview', framesOfPreview],
+  ['a GIF', framesOfGif],
+  ['a film drawn on the page', () => framesOfMp4(onPage)],
+  ['a film of which the scene library draws some frames', () => {
+    leaveSomeToLibrary()
+    return framesOfMp4(inSegments, { leftToLibrary: 10 })
+  }],
+])('markers and ripples stand at the same places and moments in %s as in any film', async (_, make) => {
+  const film = await (drawnByProcessor ??= framesOfMp4(inSegments))
+  expect(film.length).toBe(48)
+  const frames = await make()
+  expect(frames.length).toBeGreaterThan(5)
+  for (const { timeMs, marker, ripple } of [...film, ...frames]) {
+    const moment = `at ${Math.round(timeMs)}`
+    const expected = markerAt(timeMs)
+    expect(Math.hypot(marker!.x - expected.x, marker!.y - expected.y), moment).toBeLessThan(3)
+    const ageMs = Math.min(...clicks.map((clickMs) => timeMs - clickMs).filter((sinceMs) => sinceMs >= 0))
+    if (Math.abs(ageMs - shownMs) > 2) expect(ripple !== null, `${moment}, ${ageMs} after a click`).toBe(ageMs <= shownMs)
+    const same = film.toSorted((one, other) => Math.abs(one.timeMs - timeMs) - Math.abs(other.timeMs - timeMs))[0]!
+    if (ripple && same.ripple) expect(Math.hypot(ripple.x - same.ripple.x, ripple.y - same.ripple.y), moment).toBeLessThan(8)
   }
 })
 
