@@ -9,8 +9,6 @@ import { sceneProjectOf } from '../pages/render/scene/project'
 
 export interface Film {
   format: 'mp4' | 'gif'
-  /** Of an MP4. */
-  bitrate?: number
   videoUrl: string
   width: number
   height: number
@@ -20,13 +18,13 @@ export interface Film {
 }
 
 /** The finished file as a data URL, and the seconds that it took. */
-export async function makeFilm({ format, bitrate = 30_000_000, state, cursorTelemetry, ...film }: Film): Promise<{ seconds: number; file: string }> {
+export async function makeFilm({ format, state, cursorTelemetry, ...film }: Film): Promise<{ seconds: number; file: string }> {
   const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: cursorTelemetry as never })
   const config = { ...film, createPictures: () => new SegmentedPictures({ ...film, project }) }
   const startedMs = performance.now()
   const exporter = format === 'gif'
     ? new GifExporter({ ...config, loop: true })
-    : new VideoExporter({ ...config, bitrate, backendPreference: 'webcodecs', createAudio: () => silentFilm })
+    : new VideoExporter({ ...config, bitrate: 30_000_000, backendPreference: 'webcodecs', createAudio: () => silentFilm })
   const { blob, error } = await exporter.export()
   const seconds = (performance.now() - startedMs) / 1000
   if (!blob) throw new Error(error)

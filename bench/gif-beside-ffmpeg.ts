@@ -3,8 +3,8 @@
  * rate: `npx tsx bench/gif-beside-ffmpeg.ts [seconds] [height] [rate] [folder that keeps the files]`.
  *
  * The recording is a page of text that scrolls and stands still in turns; the camera moves in two seconds of six. Ours is
- * decoded, drawn and encoded within its time, FFmpeg's only decoded and encoded. Errors are measured against the frames of
- * that MP4, from which FFmpeg's is made, and against those of one with ten times its bits: what was drawn.
+ * decoded, drawn and encoded within its time, FFmpeg's only decoded and encoded. For the
+ * errors, ours is made once more from the MP4's own frames: those that were drawn differ from them by what encoding took away.
  */
 import { execFileSync, spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
@@ -36,31 +36,32 @@ const cursorTelemetry = Array.from({ length: seconds * 30 }, (_, index) => ({
 const pictures = await openScenePictures()
 try {
   const module = `/@fs${resolve(import.meta.dirname, 'gif-beside-ffmpeg.page.ts')}`
-  const make = async (format: 'mp4' | 'gif', name = `ours.${format}`, bitrate?: number) => {
-    const film = { format, bitrate, videoUrl: pictures.urlOf(file('recording.mp4')), ...size, frameRate, state: { showCursor: true, zoomRegions }, cursorTelemetry }
+  const make = async (format: 'mp4' | 'gif', name = `ours.${format}`, from = 'recording.mp4', state: object = { showCursor: true, zoomRegions }) => {
+    const film = { format, videoUrl: pictures.urlOf(file(from)), ...size, frameRate, state, cursorTelemetry }
     const made = await pictures.page.evaluate(async ([path, wanted]) => ((await import(path)) as typeof import('./gif-beside-ffmpeg.page')).makeFilm(wanted), [module, film] as const)
     writeFileSync(file(name), Buffer.from(made.file.slice(made.file.indexOf(',') + 1), 'base64'))
     return made.seconds
   }
   const mp4 = await make('mp4')
   const ours = await make('gif')
-  await make('mp4', 'drawn.mp4', 300_000_000)
+  const bare = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false }
+  await make('gif', 'of-mp4.gif', 'ours.mp4', bare)
   const startedMs = performance.now()
   ffmpeg('-i', file('ours.mp4'), '-vf', 'split[a][b];[a]palettegen[p];[b][p]paletteuse', file('ffmpeg.gif'))
   const theirs = (performance.now() - startedMs) / 1000
 
-  const errorAgainst = (film: string, gif: string) => {
+  const errorOf = (gif: string) => {
     const compare = `[0]fps=${frameRate},format=rgb24[a];[1]format=rgb24[b];[a][b]psnr`
-    const { stderr } = spawnSync('ffmpeg', ['-i', file(gif), '-i', file(film), '-lavfi', compare, '-f', 'null', '-'])
+    const { stderr } = spawnSync('ffmpeg', ['-i', file(gif), '-i', file('ours.mp4'), '-lavfi', compare, '-f', 'null', '-'])
     return `${Number(/average:(\S+)/.exec(String(stderr))?.[1]).toFixed(1)} dB`
   }
   const look = (gif: string) => {
     const length = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', file(gif)])
-    return `${(statSync(file(gif)).size / 1e6).toFixed(2)} MB, ${Number(length).toFixed(2)} s long, ${errorAgainst('ours.mp4', gif)} against the MP4, ${errorAgainst('drawn.mp4', gif)} against what was drawn`
+    return `${(statSync(file(gif)).size / 1e6).toFixed(2)} MB, ${Number(length).toFixed(2)} s long`
   }
   console.log(`${size.width} x ${height} at ${frameRate}: the MP4 took ${mp4.toFixed(1)} s`)
-  console.log(`ours:   ${ours.toFixed(1)} s, ${look('ours.gif')}`)
-  console.log(`FFmpeg: ${theirs.toFixed(1)} s, ${look('ffmpeg.gif')}`)
+  console.log(`ours:   ${ours.toFixed(1)} s, ${look('ours.gif')}, ${errorOf('of-mp4.gif')}`)
+  console.log(`FFmpeg: ${theirs.toFixed(1)} s, ${look('ffmpeg.gif')}, ${errorOf('ffmpeg.gif')}`)
 } finally {
   await pictures.close()
   if (!kept) rmSync(folder, { recursive: true, force: true })
