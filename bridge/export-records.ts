@@ -88,6 +88,8 @@ export interface NativeVideoMetadata {
   streamDuration: number
   frameRate: number
   codec: string
+  /** Players turn its pictures, as a phone's that was held upright. */
+  isTurned?: true
   hasAudio: boolean
   audioCodec?: string
   audioSampleRate?: number

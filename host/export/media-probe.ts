@@ -35,6 +35,7 @@ export function parseNativeVideoMetadata(text: string): NativeVideoMetadata | nu
     streamDuration: duration,
     frameRate: frameRate || FALLBACK_FRAME_RATE,
     codec: codecIn(videoLine, /\bVideo:([^,]*)/i),
+    ...(/displaymatrix: rotation of -?(?!0+\.0+ )\d/i.test(text) && { isTurned: true }),
     hasAudio: audioLine !== undefined,
     ...(audioLine !== undefined && {
       audioCodec: codecIn(audioLine, /\bAudio:([^,]*)/i),

@@ -28,7 +28,8 @@ function thumbnailFile(image: string, mtimeMs: number): string {
 /** The real path of a regular file that pages may read. */
 async function resolveReadableFilePath(path: unknown): Promise<string> {
   const resolved = resolvePath(toLocalPath(path) ?? '')
-  const real = (await realPathOrNull(resolved)) ?? resolved
+  const real = await realPathOrNull(resolved)
+  if (!real) throw new Error(`This file is missing: ${resolved}. Put it back and try again.`)
   if (!(await stat(real)).isFile()) throw new Error('Path is not a readable file')
   if (!isReadableMediaPath(real)) throw new Error(`Pages may not read this file: ${real}`)
   return real

@@ -60,9 +60,11 @@ export function getModernExportErrorGuidance(message: string, { platform, lastNa
   return advice
 }
 
+/** The host's answers carry the name of its error along. */
+export const failureReason = (failure: unknown): string => errorText(failure).replace(/^Error: /, '')
+
 export function buildModernExportError(failure: unknown, at: ExportCircumstances): string {
-  // The host's answers carry the name of its error along.
-  const message = errorText(failure).replace(/^Error: /, '')
+  const message = failureReason(failure)
   const encoder = at.encodeBackend && (at.encodeBackend === 'ffmpeg' ? 'Devido native' : 'WebCodecs')
   const fallback = at.lastNativeExportError
   return [

@@ -1,4 +1,4 @@
-import { errorText } from '../../bridge/error-text'
+import { failureReason } from './export-errors'
 import type { FilmConfig, Pipeline } from './export-run'
 import { FilmExporter } from './film-exporter'
 import { GifFile } from './gif-file'
@@ -17,7 +17,7 @@ export class GifExporter extends FilmExporter<GifExportConfig & FilmConfig> {
   protected override createPipeline(): Pipeline {
     return {
       openRoad: (steps) => steps.step(GifFile.open(this.config, steps), (late) => late.cancel()),
-      failureText: (error) => errorText(error) || 'GIF export failed',
+      failureText: (error) => failureReason(error) || 'GIF export failed',
     }
   }
 }

@@ -1,4 +1,4 @@
-import { errorText } from '../../bridge/error-text'
+import { failureReason } from './export-errors'
 import type { Pipeline } from './export-run'
 import { FilmExporter } from './film-exporter'
 import { openRoad } from './road-choice'
@@ -9,7 +9,7 @@ export class LegacyVideoExporter extends FilmExporter<VideoExportConfig> {
   protected override createPipeline(): Pipeline {
     return {
       openRoad: (steps, progress) => openRoad({ ...this.config, backendPreference: 'devido' }, steps, progress, () => {}),
-      failureText: errorText,
+      failureText: failureReason,
       endsWithPicture: true,
     }
   }

@@ -1,4 +1,4 @@
-// The compositors read H.264 in MP4 and MOV. Whatever else a recording or a webcam film is gets a copy of that kind first.
+// The compositors read H.264 in MP4 and MOV, and turn no pictures. Whatever else a recording or a webcam film is gets a copy of that kind first.
 
 import { extname } from 'node:path'
 import type { StaticLayoutExportRequest } from '../../../bridge/static-layout-records'
@@ -40,7 +40,7 @@ async function encodeProxy(ffmpegPath: string, args: string[], limitMs: number, 
 export async function prepareSourceProxy(ffmpegPath: string, request: StaticLayoutExportRequest, proxyPath: string, signal: AbortSignal): Promise<SourceProxy> {
   const { inputPath } = request
   const source = await readNativeVideoMetadata(ffmpegPath, inputPath, signal)
-  if (isH264(source.codec) && isReadableContainer(inputPath)) return { inputPath, elapsedMs: 0 }
+  if (isH264(source.codec) && isReadableContainer(inputPath) && !source.isTurned) return { inputPath, elapsedMs: 0 }
   const rate = rateOf(request)
   const lengthSec = Math.max(0.001, source.streamDuration)
   const elapsedMs = await encodeProxy(ffmpegPath, [

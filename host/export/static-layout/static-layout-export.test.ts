@@ -188,6 +188,15 @@ test('a crop fills the content, and recordings and webcams of other kinds are co
   await deleteExportTemp(answer.tempPath!)
 })
 
+test('a recording that players turn is turned before a compositor reads it', async () => {
+  const turned = join(userDataDir, 'turned.mp4')
+  execFileSync('ffmpeg', ['-v', 'error', '-i', recording, '-c', 'copy', '-metadata:s:v:0', 'rotate=180', turned])
+  approveMediaPath(turned)
+  const answer = await exportLayout('turned', { inputPath: turned })
+  expect(answer).toMatchObject({ success: true, metrics: { staticAssetExecMs: expect.any(Number) } })
+  await deleteExportTemp(answer.tempPath!)
+})
+
 const seenCursor = { cursorTelemetry: [{ timeMs: 1000, cx: 0.5, cy: 0.1 }], ...blueCursor() }
 const byWindowsGpu = { success: true, encoderName: 'windows-d3d11-compositor', metrics: { fallbackChunkCount: 1 } }
 
