@@ -4,8 +4,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Desktop } from '../../desktop/desktop'
+import { eventually } from '../../testing/eventually'
 import { useDesktop } from '../running-desktop'
 
 let server: typeof import('./agent-server')
@@ -20,14 +21,17 @@ beforeAll(async () => {
   useDesktop({ system: { isOwnConnection: async () => isOwnProgram }, windows: () => [], boxes: () => [] } as unknown as Desktop)
   server = await import('./agent-server')
 })
-afterEach(() => server.stopAgentMcpServer())
-afterAll(() => vi.restoreAllMocks())
+// Not after each test: a client keeps its connections, and would write to one that is just being closed.
+afterAll(() => {
+  server.stopAgentMcpServer()
+  vi.restoreAllMocks()
+})
 
-const whenListening = () => vi.waitFor(() => expect(server.getMcpServerStatus().listening).toBe(true))
+const whenListening = () => eventually(() => expect(server.getMcpServerStatus().listening).toBe(true))
 
 test('a taken port leaves agents outside, and the status says so; once it is free they are served', async () => {
   server.startAgentMcpServer()
-  await vi.waitFor(() => expect(console.warn).toHaveBeenCalled())
+  await eventually(() => expect(console.warn).toHaveBeenCalled())
   expect(server.getMcpServerStatus().listening).toBe(false)
   holder.close()
   server.startAgentMcpServer()

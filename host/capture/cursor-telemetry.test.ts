@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import type { CaptureSource } from '../../bridge/records'
 import type { Desktop } from '../../desktop/desktop'
+import { eventually } from '../../testing/eventually'
 import { useDesktop } from '../running-desktop'
 import { keepSelectedSource } from './captured-source'
 import {
@@ -129,10 +130,10 @@ test('a running take has its samples on disk as whole JSON', async () => {
   await startCursorTelemetry()
   for (let second = 0; second < 3; second++) {
     await pass(1000)
-    await vi.waitFor(() => JSON.parse(readFileSync(`${video}.cursor.json`, 'utf8')))
+    await eventually(() => JSON.parse(readFileSync(`${video}.cursor.json`, 'utf8')))
   }
   vi.useRealTimers()
-  await vi.waitFor(() => {
+  await eventually(() => {
     const { version, samples } = JSON.parse(readFileSync(`${video}.cursor.json`, 'utf8'))
     expect([version, samples[0].timeMs]).toEqual([2, 0])
     expect(samples.at(-1).timeMs).toBeGreaterThan(2500)

@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CaptureSource } from '../../bridge/records'
 import type { Desktop } from '../../desktop/desktop'
+import { eventually } from '../../testing/eventually'
 import { useDesktop } from '../running-desktop'
 import { CaptureProgram } from './capture-program'
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
@@ -50,14 +51,11 @@ beforeEach(() => {
 afterEach(() => runOn(realPlatform))
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }))
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-
 describe('on macOS', () => {
   test('a take is paused, stopped and stored with its sound beside it', async () => {
     runOn('darwin')
     expect(await startNativeRecording(source, { capturesSystemAudio: true })).toMatchObject({ success: true, microphoneFallbackRequired: false })
     expect(await startNativeRecording(source)).toEqual({ success: false, message: 'A native screen recording is already active.' })
-    await pause(700)
     for (const step of [pauseNativeRecording, pauseNativeRecording, resumeNativeRecording, resumeNativeRecording]) {
       expect(await step()).toEqual({ success: true })
     }
@@ -74,7 +72,6 @@ describe('on macOS', () => {
   ])('a program that %s still gives its take', async (_what, fault) => {
     runOn('darwin')
     await startNativeRecording(source, { microphoneLabel: fault })
-    await pause(700)
     expect(await stopNativeRecording()).toMatchObject({ success: true, path: expect.stringMatching(/recording-\d+\.mp4$/) })
   })
 
@@ -83,7 +80,6 @@ describe('on macOS', () => {
     expect(await startNativeRecording(source, { capturesMicrophone: true, microphoneLabel: 'no microphone' }))
       .toMatchObject({ success: true, microphoneFallbackRequired: true })
     expect(lastNativeCaptureDiagnostics()!.microphonePath).toBeNull()
-    await pause(500)
     await stopNativeRecording()
   })
 
@@ -99,7 +95,7 @@ describe('on macOS', () => {
   ])('a take that breaks off (%s) tells why and can still be recovered', async (fault, reason, message) => {
     runOn('darwin')
     await startNativeRecording(source, { microphoneLabel: fault })
-    await vi.waitFor(() => expect(events).toHaveLength(2), 10_000)
+    await eventually(() => expect(events).toHaveLength(2))
     expect(events).toEqual([
       ['recording-state-changed', { recording: false, sourceName: 'Screen' }],
       ['recording-interrupted', { reason, message }],
@@ -107,7 +103,6 @@ describe('on macOS', () => {
     expect(await recoverNativeScreenRecording()).toMatchObject({ success: true })
     // The next start begins clean.
     expect(await startNativeRecording(source)).toMatchObject({ success: true })
-    await pause(500)
     await stopNativeRecording()
   })
 })
@@ -117,7 +112,6 @@ describe('on Windows', () => {
     runOn('win32')
     expect(await startNativeRecording(source, { capturesSystemAudio: true, capturesMicrophone: true }))
       .toMatchObject({ success: true, microphoneFallbackRequired: true })
-    await pause(700)
     const stopped = await stopNativeRecording()
     expect(stopped).toMatchObject({ success: true })
     const name = /recording-\d+/.exec(stopped.path!)![0]

@@ -1,8 +1,9 @@
 import { userDataDir } from '../../testing/own-user-data'
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { appendFile, mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { mountSmallDisk } from '../../testing/small-disk'
 import { writeShortVideo } from '../../testing/short-video'
 import type { Desktop, DesktopWindow } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
@@ -107,10 +108,6 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
   for (const name of ['recording-2', 'recording-3']) await rm(at(`${name}.${kind}`))
 })
 
-const smallDisk = join(userDataDir, 'small disk')
-const mountSmallDisk = () => process.getuid?.() === 0 && spawnSync('mkdir', ['-p', smallDisk]).status === 0 &&
-  spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=70m', 'tmpfs', smallDisk]).status === 0
-
 test('a recorder that delivers nothing leaves nothing', async () => {
   const opened = await openPageRecording(openPage().page, 'recording-7.webm')
   expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: false, error: 'Nothing was recorded' })
@@ -124,7 +121,8 @@ test('tells a bad folder and a full disk at once, and keeps what was recorded un
   await writeFile(at('recording-4.webm'), 'an earlier take')
   expect(await openPageRecording(openPage().page, 'recording-4.webm')).toMatchObject({ success: false })
   expect(await readFile(at('recording-4.webm'), 'utf8')).toBe('an earlier take')
-  if (!mountSmallDisk()) return
+  const smallDisk = join(userDataDir, 'small disk')
+  if (!mountSmallDisk(smallDisk, '70m')) return
 
   try {
     await setRecordingsDir(smallDisk)
@@ -139,6 +137,5 @@ test('tells a bad folder and a full disk at once, and keeps what was recorded un
     expect(probe(opened.path!).duration).toBeGreaterThan(7)
   } finally {
     await setRecordingsDir(folder)
-    spawnSync('umount', [smallDisk])
   }
 })

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { chmod, copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../testing/eventually'
 import { writeShortVideo } from '../../testing/short-video'
 import type { MicrophoneSidecarMeta } from '../../bridge/records'
 import type { Desktop, DesktopWindow } from '../../desktop/desktop'
@@ -158,7 +159,7 @@ test('a narration is on disk while it is recorded, whatever ends its page or the
     const most = narration.subarray(0, Math.floor(narration.length * 0.8))
     await record(most)
     events.crashed()
-    await vi.waitFor(async () => expect(await narrationFiles()).toEqual(['recording-1.mic.webm', 'recording-1.mic.webm.json']))
+    await eventually(async () => expect(await narrationFiles()).toEqual(['recording-1.mic.webm', 'recording-1.mic.webm.json']))
     expect(await getVideoAudioFallbackPaths(video)).toEqual({ success: true, paths: [track], startDelayMsByPath: { [track]: 120 } })
     const heard = execFileSync('ffmpeg', ['-v', 'quiet', '-i', track, '-f', 's16le', '-ac', '1', '-ar', '8000', '-'])
     expect(heard.length / 16_000).toBeGreaterThan(2)

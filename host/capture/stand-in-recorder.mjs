@@ -1,8 +1,8 @@
 #!/usr/bin/env node
-// Stands in for the capture programs of macOS and Windows in tests: understands the same words and really records.
+// Stands in for the capture programs of macOS and Windows in tests: understands the same words and writes a real film, all of it at its end.
 // `microphoneLabel` or, on Windows, `micDeviceName` chooses how it misbehaves.
 
-import { spawn } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { copyFileSync, renameSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 
@@ -18,9 +18,8 @@ if (fault === 'denied') {
 if (fault === 'no microphone') await say('MICROPHONE_CAPTURE_UNAVAILABLE\nWARNING: Failed to initialize WASAPI mic capture\n')
 if (fault === 'silent') console.error('Recording started')
 
-const ffmpeg = spawn('ffmpeg', ['-v', 'error', '-y', '-re', '-f', 'lavfi', '-i', 'testsrc=size=320x240:rate=30', '-c:v', 'libx264',
-  '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-t', '10', order.outputPath], { stdio: ['pipe', 'ignore', 'ignore'] })
-const written = new Promise((resolve) => ffmpeg.once('close', resolve))
+const writeFilm = () => execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', 'testsrc=size=320x240:rate=30:duration=1',
+  '-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', order.outputPath])
 if (fault !== 'silent') {
   await say('Recording sta')
   await pause(100)
@@ -29,9 +28,7 @@ if (fault !== 'silent') {
 
 const broken = { 'window closes': 'WINDOW_UNAVAILABLE', 'disk full': 'ENOSPC: no space left on device, write' }[fault]
 if (broken) {
-  await pause(1500)
-  ffmpeg.stdin.write('q')
-  await written
+  writeFilm()
   await say(`one\ntwo\nthree\nfour\nfive\n${broken}\n`)
   process.exit(1)
 }
@@ -41,8 +38,7 @@ for await (const line of createInterface({ input: process.stdin })) {
   if (line === 'stop') break
 }
 if (fault === 'deaf') await pause(1e9)
-ffmpeg.stdin.write('q')
-await written
+writeFilm()
 const track = order.systemAudioOutputPath ?? order.audioOutputPath
 if (track) copyFileSync(order.outputPath, track)
 if (fault === 'other path') {

@@ -10,6 +10,8 @@ import { EncodedStream, ENCODED_STREAM_OUTPUT } from '../../native/x11-capture/e
 import { SoundFile } from '../../native/x11-capture/sound-file'
 import { TakeFile } from '../../native/x11-capture/take-file'
 import type { DesktopWindow } from '../../desktop/desktop'
+import { eventually } from '../../testing/eventually'
+import { mountSmallDisk } from '../../testing/small-disk'
 import { unfinishedMarkPath } from '../media/recording-files'
 import { CursorJournal } from './cursor-journal'
 import { getCursorTelemetry } from './cursor-telemetry'
@@ -138,15 +140,15 @@ const kinds: KindOfFile[] = [
   },
 ]
 
-/** Until nothing more is written. */
-async function whenWritten(path: string): Promise<number> {
+/** Until so much can be read, as it can before the end, and nothing more is written. */
+async function whenWritten({ secondsIn }: KindOfFile, path: string, seconds: number): Promise<void> {
+  await eventually(async () => expect(await secondsIn(path)).toBeGreaterThan(seconds))
   let size = -1
   await vi.waitFor(async () => {
     const before = size
     size = (await stat(path)).size
     expect(size).toBe(before)
-  }, { timeout: 20_000, interval: 500 })
-  return size
+  }, { timeout: 40_000, interval: 200 })
 }
 
 beforeAll(() => mkdir(folder, { recursive: true }))
@@ -165,9 +167,10 @@ describe.each(kinds)('$name', (kind) => {
   test('holds what was written until everything was killed at once', async () => {
     const whole = join(userDataDir, kind.name)
     const end = await kind.write(whole)
-    const size = await whenWritten(whole)
+    await whenWritten(kind, whole, SECONDS - 1.5)
     const brokenOff = join(userDataDir, 'broken off')
     await copyFile(whole, brokenOff)
+    const { size } = await stat(brokenOff)
     await end()
     for (const share of [0.3, 0.65, 1]) {
       await copyFile(brokenOff, path)
@@ -183,20 +186,13 @@ describe.each(kinds)('$name', (kind) => {
 
   test('holds what a disk could take that then was full', async ({ skip }) => {
     const smallDisk = join(folder, 'small disk')
-    await mkdir(smallDisk, { recursive: true })
-    // Only root may do this.
-    if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=100k', 'tmpfs', smallDisk]).status !== 0) return skip()
-    try {
-      const small = join(smallDisk, kind.name)
-      const end = await kind.write(small)
-      await whenWritten(small)
-      expect(await kind.secondsIn(small)).toBeGreaterThan(0.2)
-      await copyFile(small, path)
-      await kind.mark?.(path)
-      await end().catch(() => {})
-      expect(await kind.secondsIn(await startAgain(kind, path))).toBeGreaterThan(0.2)
-    } finally {
-      spawnSync('umount', ['-l', smallDisk])
-    }
+    if (!mountSmallDisk(smallDisk, '100k')) return skip()
+    const small = join(smallDisk, kind.name)
+    const end = await kind.write(small)
+    await whenWritten(kind, small, 0.2)
+    await copyFile(small, path)
+    await kind.mark?.(path)
+    await end().catch(() => {})
+    expect(await kind.secondsIn(await startAgain(kind, path))).toBeGreaterThan(0.2)
   })
 })

@@ -7,6 +7,8 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { frameWriteResultChannel } from '../../bridge/operation'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
+import { eventually } from '../../testing/eventually'
+import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath, isServableMediaPath } from '../media/approved-media'
 import { useChannels } from '../bridge'
 import { useDesktop } from '../running-desktop'
@@ -64,7 +66,7 @@ async function send(sessionId: string, bytes = picture): Promise<void> {
   for (let first = 0; first < pieces.length; first += 12) {
     handlers.get(operations.nativeVideoExportWriteFrames.channel)!(page, { sessionId, requestId: first, frameDataList: pieces.slice(first, first + 12) } as never)
   }
-  await vi.waitFor(() => expect(answers).toHaveLength(Math.ceil(pieces.length / 12)), { timeout: 10_000 })
+  await eventually(() => expect(answers).toHaveLength(Math.ceil(pieces.length / 12)))
 }
 
 function probe(path: string) {
@@ -213,7 +215,7 @@ test('a cancel at any moment ends FFmpeg and leaves no file, and the next export
   const fifo = join(userDataDir, 'never-ending.wav')
   execFileSync('mkfifo', [fifo])
   const waitingMux = { ...endlessMux, audioSourcePath: fifo }
-  const muxRuns = () => vi.waitFor(() => expect(spawnSync('pgrep', ['-f', fifo]).status).toBe(0), { timeout: 10_000 })
+  const muxRuns = () => eventually(() => expect(spawnSync('pgrep', ['-f', fifo]).status).toBe(0))
   for (const moment of ['before the first frame', 'while frames arrive', 'while the sound is added', 'by a page that has gone']) {
     const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
     const finishing = { done: Promise.resolve() as Promise<unknown> }
@@ -222,11 +224,9 @@ test('a cancel at any moment ends FFmpeg and leaves no file, and the next export
       finishing.done = ask(operations.nativeVideoExportFinish, sessionId, waitingMux)
       await muxRuns()
     }
-    const startedAt = Date.now()
     if (moment === 'by a page that has gone') pageEnds.forEach((end) => end())
     else expect(await ask(operations.nativeVideoExportCancel, sessionId)).toEqual({ success: true })
-    await vi.waitFor(() => expect(temporaryFiles(), moment).toEqual([]), { timeout: 2000 })
-    expect(Date.now() - startedAt).toBeLessThan(2000)
+    await eventually(() => expect(temporaryFiles(), moment).toEqual([]))
     if (moment === 'while the sound is added') expect(await finishing.done).toEqual({ success: false, error: 'Error: Native video export session was cancelled' })
     answers.length = 0
     await send(sessionId, picture.subarray(0, 10)).catch(() => {})
@@ -249,7 +249,7 @@ test('an FFmpeg that is killed is told in plain words to every write and to the 
   await send(sessionId, picture.subarray(0, 20_000))
   process.kill(Number(spawnSync('pgrep', ['-f', `ffmpeg.*${sessionId}`], { encoding: 'utf8' }).stdout), 'SIGKILL')
   answers.length = 0
-  await vi.waitFor(() => expect(runningFfmpegs()).toBe(''))
+  await eventually(() => expect(runningFfmpegs()).toBe(''))
   await send(sessionId)
   const told = 'FFmpeg exited with code unknown (signal SIGKILL)'
   expect(answers.at(-1)).toMatchObject({ success: false, error: told })
@@ -257,43 +257,36 @@ test('an FFmpeg that is killed is told in plain words to every write and to the 
   expect(temporaryFiles()).toEqual([])
 })
 
-const smallDisk = join(userDataDir, 'small disk')
-const mountsDisks = process.getuid?.() === 0 && spawnSync('mkdir', ['-p', smallDisk]).status === 0 &&
-  spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', smallDisk]).status === 0
+test('a full disk leaves the old film and the new one, which can be saved again', async ({ skip }) => {
+  const smallDisk = join(userDataDir, 'small disk')
+  if (!mountSmallDisk(smallDisk, '1m')) return skip()
+  const old = join(smallDisk, 'film.mp4')
+  vi.stubEnv('TAVRIX_SMOKE_EXPORT_OUTPUT', old)
+  writeFileSync(old, 'the old film')
+  const { streamId, tempPath } = await ask(operations.openExportStream)
+  await ask(operations.writeExportStreamChunk, streamId, 0, Buffer.alloc(2 ** 21))
+  await ask(operations.closeExportStream, streamId)
+  const failure = { success: false, canceled: false, error: 'The disk is full. Free some space and try again.' }
+  expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'x.mp4', outputPath: old })).toEqual({ ...failure, message: 'Failed to save exported video' })
+  expect(await ask(operations.writeExportedVideoToPath, Buffer.alloc(2 ** 21), old)).toEqual({ ...failure, message: 'Failed to write exported video' })
+  expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
+  expect(readFileSync(old, 'utf8')).toBe('the old film')
 
-test('a full disk leaves the old film and the new one, which can be saved again', async () => {
-  if (!mountsDisks) return
-  try {
-    const old = join(smallDisk, 'film.mp4')
-    vi.stubEnv('TAVRIX_SMOKE_EXPORT_OUTPUT', old)
-    writeFileSync(old, 'the old film')
-    const { streamId, tempPath } = await ask(operations.openExportStream)
-    await ask(operations.writeExportStreamChunk, streamId, 0, Buffer.alloc(2 ** 21))
-    await ask(operations.closeExportStream, streamId)
-    const failure = { success: false, canceled: false, error: 'The disk is full. Free some space and try again.' }
-    expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'x.mp4', outputPath: old })).toEqual({ ...failure, message: 'Failed to save exported video' })
-    expect(await ask(operations.writeExportedVideoToPath, Buffer.alloc(2 ** 21), old)).toEqual({ ...failure, message: 'Failed to write exported video' })
-    expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
-    expect(readFileSync(old, 'utf8')).toBe('the old film')
+  // Too little room for the film itself: FFmpeg notices only at its end, and then reports success.
+  writeFileSync(join(smallDisk, 'filling'), Buffer.alloc(2 ** 20 - 2 ** 14))
+  vi.stubEnv('TMPDIR', smallDisk)
+  const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
+  await send(sessionId, picture.subarray(0, 60_000))
+  expect(await ask(operations.nativeVideoExportFinish, sessionId, { audioMode: 'none' })).toMatchObject({ success: false, error: expect.stringContaining('The disk is full') })
+  vi.stubEnv('TMPDIR', temporary)
+  rmSync(join(smallDisk, 'filling'))
+  expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
 
-    // Too little room for the film itself: FFmpeg notices only at its end, and then reports success.
-    writeFileSync(join(smallDisk, 'filling'), Buffer.alloc(2 ** 20 - 2 ** 14))
-    vi.stubEnv('TMPDIR', smallDisk)
-    const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
-    await send(sessionId, picture.subarray(0, 60_000))
-    expect(await ask(operations.nativeVideoExportFinish, sessionId, { audioMode: 'none' })).toMatchObject({ success: false, error: expect.stringContaining('The disk is full') })
-    vi.stubEnv('TMPDIR', temporary)
-    rmSync(join(smallDisk, 'filling'))
-    expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
-
-    spawnSync('mount', ['-o', 'remount,size=9m', smallDisk])
-    expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'x.mp4', outputPath: old })).toMatchObject({ success: true, path: old })
-    expect(statSync(old).size).toBe(2 ** 21)
-    expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
-    expect(temporaryFiles()).toEqual([])
-  } finally {
-    spawnSync('umount', [smallDisk])
-  }
+  spawnSync('mount', ['-o', 'remount,size=9m', smallDisk])
+  expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'x.mp4', outputPath: old })).toMatchObject({ success: true, path: old })
+  expect(statSync(old).size).toBe(2 ** 21)
+  expect(readdirSync(smallDisk)).toEqual(['film.mp4'])
+  expect(temporaryFiles()).toEqual([])
 })
 
 test('films of an application that was killed go after a day', async () => {

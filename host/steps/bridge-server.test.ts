@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Desktop } from '../../desktop/desktop'
+import { eventually } from '../../testing/eventually'
 
 const occupy = (port = 0) => new Promise<Server>((done) => {
   const server = createServer().listen(port, '127.0.0.1', () => done(server))
@@ -33,7 +34,7 @@ beforeEach(async () => {
 })
 afterEach(() => bridge.stopBridgeServer())
 
-const listening = () => vi.waitFor(() => expect(bridge.getBridgeStatus().listening).toBe(true))
+const listening = () => eventually(() => expect(bridge.getBridgeStatus().listening).toBe(true))
 
 function connect(role: string, origin?: string): { socket: WebSocket; answer: Promise<number>; heard: unknown[] } {
   const socket = new WebSocket(`ws://127.0.0.1:${port}/?role=${role}`, { origin })
@@ -67,7 +68,7 @@ test('an extension that comes late learns of the recording first; it is listed w
     '{"type":"extension:hello","extensionId":"abc","buildId":"7","profileEmail":"ada@example.com"}', '{"type":"tester:identity","name":"Ada","email":"","sessionId":"1"}',
     '{"type":"auth","token":"x"}',
   ]) socket.send(frame)
-  await vi.waitFor(() => expect(heard).toHaveLength(2))
+  await eventually(() => expect(heard).toHaveLength(2))
   expect(heard).toEqual([
     { type: 'recording:start', sessionId: id, repoId: '', repoName: '', startedAt: expect.any(Number) }, { type: 'auth:fail', reason: 'Invalid token' },
   ])
@@ -75,7 +76,7 @@ test('an extension that comes late learns of the recording first; it is listed w
   expect(await connections.listConnectedExtensions())
     .toEqual([{ extensionId: 'abc', buildId: '7', profileEmail: 'ada@example.com', kind: 'unpacked', tester: 'Ada' }])
   socket.terminate()
-  await vi.waitFor(async () => expect(await connections.listConnectedExtensions()).toEqual([]))
+  await eventually(async () => expect(await connections.listConnectedExtensions()).toEqual([]))
 })
 
 test('only an old build of the downloaded copy is asked to load itself anew', async () => {
@@ -89,12 +90,12 @@ test('only an old build of the downloaded copy is asked to load itself anew', as
   const extensions = [[copy, 'old'], [copy, 'new'], ['elsewhere', 'old']].map(([extensionId, buildId]) => ({ ...connect('chrome'), extensionId, buildId }))
   await Promise.all(extensions.map(({ answer }) => answer))
   for (const { socket, extensionId, buildId } of extensions) socket.send(JSON.stringify({ type: 'extension:hello', extensionId, buildId }))
-  await vi.waitFor(async () => {
+  await eventually(async () => {
     expect((await connections.listConnectedExtensions()).map(({ kind }) => kind).sort()).toEqual(['downloads', 'downloads', 'unpacked'])
     expect(extensions[0].heard).toEqual([{ type: 'extension:reload', buildId: 'new' }])
   })
   await connections.requestExtensionReloads()
-  await vi.waitFor(() => expect(extensions.map(({ heard }) => heard.length)).toEqual([2, 0, 0]))
+  await eventually(() => expect(extensions.map(({ heard }) => heard.length)).toEqual([2, 0, 0]))
 })
 
 test('a port that stays busy is given up after five more tries, and the status says why', async () => {

@@ -1,8 +1,10 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { eventually } from '../../testing/eventually'
+import { mountSmallDisk } from '../../testing/small-disk'
 import { findBox, readBoxHeader } from './mp4-box'
 import { completeTake, TakeFile } from './take-file'
 
@@ -32,7 +34,8 @@ beforeAll(async () => {
   // Every second frame of the grid, with a pause in which nothing came after the fifth second.
   pictures.forEach((data, index) => file.add({ frame: index * 2 + (index >= 150 ? 60 : 0), isKey: index % 30 === 0, data }))
   brokenOff = join(folder, 'broken-off.mp4')
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  // All but the fragment that is not full yet.
+  await eventually(() => expect(Number(probe(whole).streams[0].nb_read_packets)).toBeGreaterThan(290))
   copyFileSync(whole, brokenOff)
   await file.finish(660)
 })
@@ -51,26 +54,20 @@ test('a finished take has one index over all its pictures, and its length', () =
 
 test('a full disk leaves the take as it was, and its index comes when there is space', async ({ skip }) => {
   const smallDisk = join(folder, 'small disk')
-  mkdirSync(smallDisk)
-  // Only root may do this.
-  if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=20m', 'tmpfs', smallDisk]).status !== 0) return skip()
+  if (!mountSmallDisk(smallDisk, '20m')) return skip()
   const path = join(smallDisk, 'take.mp4')
   const rubbish = join(smallDisk, 'rubbish')
-  try {
-    const { description, pictures } = film
-    const file = await TakeFile.create(path, { size: { width: 160, height: 120 }, ticksPerSecond: 60_000, ticksPerFrame: 1000, description }, () => {})
-    // Long enough for an index that does not fit into the last block.
-    for (let frame = 0; frame < 6000; frame++) file.add({ frame, isKey: frame % 30 === 0, data: pictures[frame % 300] })
-    await vi.waitFor(() => expect(statSync(path).size).toBeGreaterThan(pictures.reduce((sum, { length }) => sum + length, 0) * 19.8), 30_000)
-    spawnSync('dd', ['if=/dev/zero', `of=${rubbish}`, 'bs=1k'])
-    await expect(file.finish(6000)).rejects.toThrow('ENOSPC')
-    expect(complaints(path)).toBe('')
-    rmSync(rubbish)
-    expect(await completeTake(path)).toBe(true)
-    expect(complaints(path)).toBe('')
-  } finally {
-    spawnSync('umount', [smallDisk])
-  }
+  const { description, pictures } = film
+  const file = await TakeFile.create(path, { size: { width: 160, height: 120 }, ticksPerSecond: 60_000, ticksPerFrame: 1000, description }, () => {})
+  // Long enough for an index that does not fit into the last block.
+  for (let frame = 0; frame < 6000; frame++) file.add({ frame, isKey: frame % 30 === 0, data: pictures[frame % 300] })
+  await eventually(() => expect(statSync(path).size).toBeGreaterThan(pictures.reduce((sum, { length }) => sum + length, 0) * 19.8))
+  spawnSync('dd', ['if=/dev/zero', `of=${rubbish}`, 'bs=1k'])
+  await expect(file.finish(6000)).rejects.toThrow('ENOSPC')
+  expect(complaints(path)).toBe('')
+  rmSync(rubbish)
+  expect(await completeTake(path)).toBe(true)
+  expect(complaints(path)).toBe('')
 })
 
 test('one that was cut off at any place plays as it is, and can be made whole', async () => {

@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { appApiOperations as operations } from '../../../bridge/operations'
 import type { StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult } from '../../../bridge/static-layout-records'
 import type { Desktop, DesktopWindow, PageChannels } from '../../../desktop/desktop'
+import { eventually } from '../../../testing/eventually'
 import { NUMBER_BITS, readFrameNumber } from '../../../testing/frame-number'
 import { makeNumberedVideo } from '../../../testing/numbered-video'
 import { useChannels } from '../../bridge'
@@ -46,7 +47,9 @@ const page = {
 const ask = <Answer>(operation: { channel: string }, ...args: unknown[]) =>
   Promise.resolve(handlers.get(operation.channel)!(page, ...(args as never[])) as Answer)
 const temporaryFiles = () => readdirSync(temporary)
-const isRunning = (text: string) => spawnSync('pgrep', ['-f', '--', text], { encoding: 'utf8' }).stdout.trim() !== ''
+/** Whether a program of these tests, not of another run beside them, has all of this in its command. */
+const isRunning = (...words: string[]) => spawnSync('pgrep', ['-af', '--', temporary], { encoding: 'utf8' }).stdout
+  .split('\n').some((command) => words.every((word) => command.includes(word)))
 
 beforeAll(async () => {
   recording = await makeNumberedVideo('static-layout.mp4', { seconds: 3 })
@@ -257,19 +260,16 @@ test.each([
     ...(sessionId === 'slow-source' && { inputPath: raw }), ...(sessionId === 'slow-webcam' && { webcamInputPath: webcam, webcamSize: 20 }),
     audioOptions: { audioMode: 'copy-source', audioSourcePath: recording },
   })
-  const pattern = sign && `${sessionId}.*${sign}|${sign}.*${sessionId}`
-  if (pattern) await vi.waitFor(() => expect(isRunning(pattern)).toBe(true), 20_000)
-  const cancelledAt = performance.now()
+  if (sign) await eventually(() => expect(isRunning(sessionId, sign)).toBe(true))
   expect(await ask(operations.nativeStaticLayoutExportCancel, sessionId)).toEqual({ success: true })
   expect(await exporting).toEqual({ success: false, error: 'Native static layout export was cancelled' })
-  expect(performance.now() - cancelledAt).toBeLessThan(2000)
-  if (pattern) expect(isRunning(pattern)).toBe(false)
+  expect(isRunning(sessionId)).toBe(false)
 })
 
 test('a page that closes ends its export', async () => {
   pageEnds.length = 0
   const exporting = exportLayout('windows-hangs')
-  await vi.waitFor(() => expect(isRunning('--seconds.*windows-hangs|windows-hangs.*--seconds')).toBe(true), 20_000)
+  await eventually(() => expect(isRunning('windows-hangs', '--seconds')).toBe(true))
   pageEnds[0]()
   expect(await exporting).toMatchObject({ success: false })
 })

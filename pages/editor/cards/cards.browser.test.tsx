@@ -1,5 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { eventually } from '../../../testing/eventually'
 import { defaultIntroOutroSide, type IntroOutroSide } from '../../model/cards'
 import '../../shell/theme.css'
 import { IntroOutroOverlay, type IntroOutroOverlayProps } from './intro-outro-overlay'
@@ -46,7 +47,7 @@ test('a card plays on from where it stood, as long as is left of it, and then te
   const { place, heard, onEnded, show } = showOverlay()
   const text = { brandName: 'Acme', tagline: '', color: '#ffffff' }
   show({ text }, { frozenProgress: 0.5 })
-  await vi.waitFor(() => expect(place.querySelector('canvas')!.width).toBe(320))
+  await eventually(() => expect(place.querySelector('canvas')!.width).toBe(320))
   expect(heard).toEqual([])
   show({ text }, { startProgress: 0.5 })
   const startedMs = performance.now()

@@ -1,5 +1,6 @@
 import fc from 'fast-check'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../testing/eventually'
 import { addAnnotation, deleteAnnotation } from '../../model/annotation-edits'
 import { splitClip, setClipSpeed, deleteClip } from '../../model/clip-edits'
 import type { Operation } from '../../model/editor-document'
@@ -204,7 +205,7 @@ test('edits reach the file also after a refused name, an undo during a slow save
 
   edit()
   expect(await saver.rename('Full')).toMatchObject({ saved: false, message: 'Failed to save project file. The disk is full' })
-  await vi.waitFor(() => expect(stored()).toBe(1), 3000)
+  await eventually(() => expect(stored()).toBe(1))
 
   edit()
   const saving = saver.flush()
@@ -215,7 +216,7 @@ test('edits reach the file also after a refused name, an undo during a slow save
 
   edit()
   stop()
-  await vi.waitFor(() => expect(stored()).toBe(2))
+  await eventually(() => expect(stored()).toBe(2))
 })
 
 test('nothing is written by itself while the user decides whether to keep it', async () => {

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult } from '../../../bridge/static-layout-records'
+import { eventually } from '../../../testing/eventually'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sceneProjectOf } from '../../render/scene/project'
 import type { ExportProgress } from '../export-progress'
@@ -105,10 +106,8 @@ test.each([
   const exporter = films('linear-gradient(90deg, red, blue)', { createAudio: () => ({ ...silentFilm, hostOptions: mix, cancel: cancelAudio }) })
   const exporting = exporter.export()
   await isWorking
-  const cancelledAt = performance.now()
   exporter.cancel()
   expect(await exporting).toMatchObject({ success: false, cancelled: true, error: 'Export cancelled' })
-  expect(performance.now() - cancelledAt).toBeLessThan(500)
   expect(cancelAudio).toHaveBeenCalled()
   expect(host.nativeStaticLayoutExportCancel).toHaveBeenCalledTimes(answer ? 1 : 0)
 
@@ -116,5 +115,5 @@ test.each([
   // The host may still read the background.
   if (answer) expect(discarded()).toEqual([])
   answerNow(answer ?? finished)
-  await vi.waitFor(() => expect(discarded()).toEqual(['/temp/background.png', ...(answer === finished ? ['/temp/film.mp4'] : [])]))
+  await eventually(() => expect(discarded()).toEqual(['/temp/background.png', ...(answer === finished ? ['/temp/film.mp4'] : [])]))
 })

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { eventually } from '../../../testing/eventually'
 import { getWallpaperThumbnail, isVideoPath, resolveImageSource, resolveMediaSourceUrl } from './asset-sources'
 import { BUILTIN_WALLPAPERS, makeWallpaperEntry } from './wallpapers'
 
@@ -38,10 +39,10 @@ describe('a wallpaper', () => {
     const waiting: ((answer: object) => void)[] = []
     appApi.generateWallpaperThumbnail.mockImplementation(() => new Promise((resolve) => waiting.push(resolve)))
     const thumbnails = ['/a.png', '/b.png', '/c.png', '/d.png'].map(getWallpaperThumbnail)
-    await vi.waitFor(() => expect(waiting).toHaveLength(3))
+    await eventually(() => expect(waiting).toHaveLength(3))
     waiting[0]!({ success: true, data: new Uint8Array([9]) })
     expect(await thumbnails[0]).toBe('data:image/jpeg;base64,CQ==')
-    await vi.waitFor(() => expect(waiting).toHaveLength(4))
+    await eventually(() => expect(waiting).toHaveLength(4))
     for (const answer of waiting.slice(1)) answer({ success: false })
     expect(await thumbnails[3]).toBe('data:image/png;base64,AQID')
   })
