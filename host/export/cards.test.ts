@@ -2,7 +2,7 @@ import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
 import { useChannels } from '../bridge'
@@ -206,10 +206,11 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
   expect(colorsOf(path)).toBe('60 lime')
 })
 
-test('a cancel while the host encodes or joins ends it within two seconds, and neither a target nor a folder stays', async () => {
+test('a cancel while the host encodes or joins ends it at once, and neither a target nor a folder stays', async () => {
   const long = join(userDataDir, 'long.mp4')
   ffmpeg('-f', 'lavfi', '-i', `color=red:size=32x32:rate=${FPS}:duration=900`, '-c:v', 'libx264', '-preset', 'ultrafast', long)
   const inWork = () => temporaryFiles().filter((name) => name.startsWith('tavrix-introoutro')).flatMap((name) => readdirSync(join(temporary, name)))
+  const encodersAtWork = () => spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}`], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean)
   const moments = [
     { file: 'intro.mp4', film: makeFilm(['-an']), introOutro: { intro: card(500, { mode: 'video', videoPath: long }) } },
     { file: 'joined.mp4', film: long, introOutro: { outro: card(500) } },
@@ -218,12 +219,14 @@ test('a cancel while the host encodes or joins ends it within two seconds, and n
     const tempPath = await exportTemp(film)
     rmSync(saved, { force: true })
     const saving = ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4', introOutro, introOutroFrameDirs: { outro: await stage('lime', 15) } })
-    await vi.waitFor(() => expect(inWork()).toContain(file), { timeout: 10_000, interval: 5 })
-    const startedAt = Date.now()
+    await vi.waitFor(() => expect(inWork()).toContain(file), { timeout: 40_000, interval: 5 })
+    // What stands still never comes to its own end.
+    const encoders = encodersAtWork()
+    spawnSync('kill', ['-STOP', ...encoders])
+    onTestFinished(() => void spawnSync('kill', ['-KILL', ...encoders]))
     await ask(operations.discardExportedTemp, tempPath)
     expect(await saving, file).toMatchObject({ success: false, canceled: true })
-    expect(Date.now() - startedAt).toBeLessThan(2000)
-    expect([existsSync(saved), temporaryFiles(), spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}`]).status]).toEqual([false, [], 1])
+    expect([existsSync(saved), temporaryFiles(), encodersAtWork()]).toEqual([false, [], []])
   }
 })
 

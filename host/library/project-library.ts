@@ -81,7 +81,17 @@ async function writeProject(path: string, document: unknown, preview: string | n
 
 const saved = (path: string, projectId: string) => ({ success: true, path, projectId, message: 'Project saved successfully' })
 
-/** Saves over the open project, or asks where to. */
+const projectIdIn = (path: string) => readFile(path, 'utf8').then((text) => projectIdOf(parseJsonText(text))).catch(() => null)
+
+/** The open project's file; or that of the one before, whose last edits come when another window has just chosen something else. */
+async function ownFileOf(projectId: string, path: unknown): Promise<string | null> {
+  if (typeof path !== 'string') return null
+  const open = currentRecording.projectPath
+  if (open && resolvePath(path) === resolvePath(open)) return open
+  return (await projectIdIn(resolvePath(path))) === projectId ? resolvePath(path) : null
+}
+
+/** Saves over the project's own file, or asks where to. */
 export async function saveProjectFile(
   page: DesktopWindow, project: unknown, suggestedName?: unknown, currentPath?: unknown, preview?: string | null,
 ): Promise<ProjectSaveResult> {
@@ -89,10 +99,9 @@ export async function saveProjectFile(
     const { document, projectId } = ensureProjectId(project)
     const save = (path: string) => writeProject(path, document, preview)
     const written = await afterEarlierWrites(OPEN_PROJECT, async () => {
-      const open = currentRecording.projectPath
-      if (!open || typeof currentPath !== 'string' || resolvePath(currentPath) !== resolvePath(open)) return null
-      await save(open)
-      return open
+      const path = await ownFileOf(projectId, currentPath)
+      if (path) await save(path)
+      return path
     })
     if (written) return saved(written, projectId)
 
@@ -136,7 +145,7 @@ async function refuseName(target: string, document: unknown, previous: string | 
 
 /** Whether a file holds another project, as when one is saved while the next is being opened. */
 async function holdsAnotherProject(path: string, projectId: string): Promise<boolean> {
-  const held = await readFile(path, 'utf8').then((text) => projectIdOf(parseJsonText(text))).catch(() => null)
+  const held = await projectIdIn(path)
   return held !== null && held !== projectId
 }
 

@@ -94,6 +94,19 @@ test('saving writes over the open project only, else asks where to', async () =>
   expect(asked).toHaveLength(1)
   expect(await readJson(at('Chosen.tavrix'))).toMatchObject({ editor: { showCursor: true } })
 
+  // Another window has chosen something else while the last edits were on their way.
+  const { projectId } = await readJson(at('Chosen.tavrix'))
+  await writeFile(at('Next.tavrix'), JSON.stringify({ videoPath: video, projectId: 'next' }))
+  for (const choose of [() => openProjectFileAtPath(at('Next.tavrix')), () => setCurrentVideoPath(video)]) {
+    await choose()
+    const { projectPath } = currentRecording
+    expect(await saveProjectFile(page, { videoPath: video, projectId }, '', at('Chosen.tavrix'))).toMatchObject({ success: true, path: at('Chosen.tavrix') })
+    expect([asked.length, currentRecording.projectPath]).toEqual([1, projectPath])
+  }
+  dialogAnswer = null
+  expect(await saveProjectFile(page, { videoPath: video, projectId }, '', at('Next.tavrix'))).toMatchObject({ canceled: true })
+  await openProjectFileAtPath(at('Chosen.tavrix'))
+
   // The picture stays without a word, goes with an empty one, and must be a PNG.
   const hasPicture = async () => (await readdir(projects)).includes('Chosen.tavrix.preview.png')
   await saveProjectFile(page, { videoPath: video }, '', at('Chosen.tavrix'))
