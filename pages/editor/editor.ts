@@ -2,6 +2,7 @@ import { createContext, use } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { createStore } from 'zustand/vanilla'
+import { extensionHost } from '../extensions/extension-host'
 import { timelineEndMs } from '../model/clip-map'
 import { pageObjects } from '../shell/page-objects'
 import { CaptionMaker } from './captions/caption-maker'
@@ -18,6 +19,7 @@ import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } f
 import { ProjectLibrary } from './session/saved-projects'
 import { ProjectSaver } from './session/project-saver'
 import { takeProjectPicture } from './session/picture-under-playhead'
+import { tellExtensionsOfZooms } from './session/zoom-events'
 import { PreviewSound } from './sound/preview-sound'
 import { TimelineView } from '../timeline/timeline-view'
 import { rangeBesideCards, wholeRange } from '../timeline/visible-range'
@@ -82,11 +84,13 @@ export class Editor {
       followArrivingParts(this.session),
       followAvatar(this.session),
       followCardClips(this.session),
+      tellExtensionsOfZooms(this.session),
       this.transport.start(),
       reportEditor(this),
       host?.onRecordingSessionChanged((recording) => takeRecordingSession(this.session, recording)),
     ]
     void this.library.refresh()
+    void extensionHost.autoActivateBuiltins()
     if (!this.isLoaded) void loadInitialEditorContent(this.session, this.request)
     this.isLoaded = true
     return () => ends.forEach((end) => end?.())

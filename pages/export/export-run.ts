@@ -33,6 +33,8 @@ export interface Pipeline {
   /** A film that the host is to make alone, before the page does it. */
   offerToHost?(steps: RunSteps, progress: ProgressReporter): StaticLayoutFilm | null
   openRoad(steps: RunSteps, progress: ProgressReporter): Promise<ExportRoad>
+  /** Told after each picture that has gone to the encoder. */
+  onPicture?(done: number, total: number): void
   failureText(error: unknown, taken: RoadTaken): string
   /** Sound that goes on after the last picture is cut off. */
   endsWithPicture?: boolean
@@ -135,7 +137,10 @@ export class ExportRun {
 
     await road.start({ audio, plan, durationSec })
     this.progress.restart()
-    await steps.timed('decodeLoopMs', pictures.draw(road, (frames) => this.progress.report(frames, totalFrames)))
+    await steps.timed('decodeLoopMs', pictures.draw(road, (frames) => {
+      this.progress.report(frames, totalFrames)
+      this.pipeline.onPicture?.(frames, totalFrames)
+    }))
     return steps.timed('finalizationMs', this.finish(pictures, road))
   }
 

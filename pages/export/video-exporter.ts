@@ -1,3 +1,4 @@
+import { extensionHost } from '../extensions/extension-host'
 import { buildModernExportError, getPlatformLabel } from './export-errors'
 import type { ExportResult, FilmConfig, Pipeline } from './export-run'
 import { FilmExporter } from './film-exporter'
@@ -26,6 +27,7 @@ export class VideoExporter extends FilmExporter<VideoExportConfig> {
     return {
       offerToHost: (steps, progress) => staticLayout ? new StaticLayoutFilm({ ...this.config, ...staticLayout }, steps, progress) : null,
       openRoad: (steps, progress) => openRoad(this.config, steps, progress, (reason) => (lastNativeExportError = reason)),
+      onPicture: (frameIndex, totalFrames) => extensionHost.emitEvent({ type: 'export:frame', data: { frameIndex, totalFrames } }),
       failureText: (error, taken) =>
         buildModernExportError(error, { platform: getPlatformLabel(), backendPreference, width, height, frameRate, ...taken, lastNativeExportError }),
     }

@@ -2,6 +2,7 @@ import type { ExtensionPermission, InstalledExtension } from '../../bridge/exten
 import type { CursorStyleDefinition, FrameDefinition, SettingsPanelDefinition, WallpaperDefinition } from './contributions'
 import { extensionAddress, resolveExtensionPath } from './extension-path'
 import type { ExtensionSettings } from './extension-settings'
+import { drawIcon } from './icon-set'
 import { playSound } from './play-sound'
 import type { ExtensionEvent, Registrations } from './registrations'
 import type { CursorEffect, RenderHook, RenderHookPhase } from './render-hook'
@@ -138,6 +139,7 @@ export function createExtensionApi(run: ExtensionRun, { registrations, settings,
     getActiveFrame: () => scene.activeFrame,
     isExtensionActive,
     getPlaybackState: () => structuredClone(scene.playback),
+    drawIcon,
     getCanvasDimensions: () => scene.videoLayout && { width: scene.videoLayout.canvasWidth, height: scene.videoLayout.canvasHeight },
   }
 }

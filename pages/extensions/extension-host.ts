@@ -3,6 +3,7 @@ import { pageObjects, withoutPageObjects } from '../shell/page-objects'
 import { createExtensionApi, type ExtensionAPI, type ExtensionRun } from './extension-api'
 import { extensionModuleUrl } from './extension-path'
 import { ExtensionSettings } from './extension-settings'
+import { loadIconSet } from './icon-set'
 import { attempt, Registrations } from './registrations'
 import {
   emptyScene, type ExtensionCursorSample, type ExtensionPlaybackState, type ExtensionShadowConfig, type ExtensionVideoInfo,
@@ -74,7 +75,7 @@ export class ExtensionHost extends Registrations {
 
   getVideoInfoSnapshot = () => this.scene.videoInfo
   setVideoInfo = (info: ExtensionVideoInfo | null) => void (this.scene.videoInfo = info)
-  setVideoLayout = (layout: ExtensionVideoLayout | null) => void (this.scene.videoLayout = layout)
+  setVideoLayout = (layout: ExtensionVideoLayout | null) => void (this.scene.videoLayout = layout && { ...layout, padding: sidesOf(layout.padding) })
   setZoomState = (zoom: ExtensionZoomState | null) => void (this.scene.zoom = zoom)
   setShadowConfig = (shadow: ExtensionShadowConfig) => void (this.scene.shadow = shadow)
   setCursorTelemetry = (samples: readonly ExtensionCursorSample[]) => void (this.scene.cursorTelemetry = samples)
@@ -105,6 +106,8 @@ export class ExtensionHost extends Registrations {
       }))
     }
     try {
+      // Drawing an icon can't wait for it.
+      if (info.manifest.permissions.some((permission) => ['render', 'cursor', 'ui'].includes(permission))) await loadIconSet()
       await withoutPageObjects(() => answerInTime(load))
       this.activeExtensions.set(info.manifest.id, { run, module: module! })
     } catch (error) {
@@ -128,6 +131,12 @@ export class ExtensionHost extends Registrations {
     this.settings.flush()
     this.notifyListeners()
   }
+}
+
+function sidesOf(padding: ExtensionVideoLayout['padding']): ExtensionVideoLayout['padding'] {
+  if (typeof padding === 'number') return padding
+  const { top, right, bottom, left } = padding
+  return { top, right, bottom, left }
 }
 
 async function answerInTime(ask: () => unknown): Promise<void> {

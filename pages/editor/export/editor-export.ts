@@ -7,6 +7,7 @@ import type { FinalizeExportRequest, LeftOutCard } from '../../../bridge/export-
 import { stageCardFrames, type FilmFormat, type StagedCards } from '../../cards/card-clips'
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
+import { extensionHost } from '../../extensions/extension-host'
 import { introOutroHasContent, type IntroOutroConfig } from '../../model/cards'
 import { hasClipLooks } from '../../model/clip-tracks'
 import { filmPathsOf } from '../../render/scene/bubbles'
@@ -14,7 +15,7 @@ import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
 import { pageObjects } from '../../shell/page-objects'
 import { createExport, isEarlierExport, type ExportChoice, type ExportContent, type ExportJob } from './export-job'
-import { nextStage, type ExportEvent, type ExportStage } from './export-stage'
+import { isRunning, nextStage, type ExportEvent, type ExportStage } from './export-stage'
 
 /** A finished film in a temporary folder of the host. */
 interface FinishedFilm {
@@ -97,9 +98,11 @@ export class EditorExport {
 
   /** Whether the event meant anything; only then the values belong to the new stage. */
   private send(event: ExportEvent, values: Partial<EditorExportState> = {}): boolean {
-    const stage = nextStage(this.store.getState().stage, event)
+    const before = this.store.getState().stage
+    const stage = nextStage(before, event)
     if (!stage) return false
     this.store.setState(stage === 'settings' ? { stage, ...nothingYet, ...values } : { stage, ...values })
+    if (isRunning(stage) !== isRunning(before)) extensionHost.emitEvent({ type: isRunning(stage) ? 'export:start' : 'export:complete' })
     return true
   }
 
@@ -126,7 +129,9 @@ export class EditorExport {
     const elapsed = () => Math.round(performance.now() - startedMs)
     recordEditorAction('export-start')
     try {
-      const gathered = await Promise.race([content, new Promise<null>((resolve) => { this.stopWaiting = () => resolve(null) })])
+      // The film has what extensions draw, also when it is asked for while they still start.
+      const ready = extensionHost.autoActivateBuiltins().then(() => content)
+      const gathered = await Promise.race([ready, new Promise<null>((resolve) => { this.stopWaiting = () => resolve(null) })])
       if (!gathered || !isCurrent()) return null
       const { document, scene } = gathered
       const isEarlier = isEarlierExport(choice)

@@ -215,10 +215,12 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       onPlayStateChange(isPlaying) {
         setPlaying(isPlaying)
         latest.current.onPlayStateChange?.(isPlaying)
+        tellOfPlayback(video.currentTime, isPlaying)
         extensionHost.emitEvent({ type: isPlaying ? 'playback:play' : 'playback:pause', timeMs: video.currentTime * 1000 })
       },
       onTimeUpdate(seconds) {
         latest.current.onTimeUpdate?.(seconds)
+        tellOfPlayback(seconds, controller.isPlaying)
         extensionHost.emitEvent({ type: 'playback:timeupdate', timeMs: seconds * 1000 })
       },
       onPicture(picture, timeMs) {
@@ -229,6 +231,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       onMoment: (timeMs) => stage?.showMoment(timeMs),
     })
     controllerRef.current = controller
+    extensionHost.emitEvent({ type: 'playback:pause', timeMs: video.currentTime * 1000 })
     return () => {
       controller.pause()
       controller.dispose()
@@ -379,14 +382,16 @@ export function VideoPlayback(props: VideoPlaybackProps) {
           if (hasOnlySound(video)) return latest.current.onError?.('Failed to load video (format not supported)')
           setVideoSize({ width, height })
           const isEndless = duration === Infinity
-          extensionHost.setVideoInfo({ width, height, durationMs: isEndless ? 0 : duration * 1000, fps: 60 })
+          tellOfVideo(video)
           // A recording that was written as it came names no length: its end tells.
           looksForEndRef.current = isEndless
           if (isEndless) video.currentTime = Number.MAX_SAFE_INTEGER
           else controllerRef.current?.seek(latest.current.startTimeSec ?? 0)
         }}
-        onDurationChange={({ currentTarget: { duration } }) => {
+        onDurationChange={({ currentTarget: video }) => {
+          const { duration } = video
           if (!Number.isFinite(duration)) return
+          tellOfVideo(video)
           latest.current.onDurationChange?.(duration)
           if (looksForEndRef.current) controllerRef.current?.seek(latest.current.startTimeSec ?? 0)
           looksForEndRef.current = false
@@ -400,6 +405,16 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       <div ref={dipRef} data-clip-dip-overlay hidden className="pointer-events-none absolute inset-0 z-40" />
     </div>
   )
+}
+
+/** For extensions. A recording that was written as it came names its length later. */
+function tellOfVideo({ videoWidth: width, videoHeight: height, duration }: HTMLVideoElement): void {
+  extensionHost.setVideoInfo({ width, height, durationMs: Number.isFinite(duration) ? duration * 1000 : 0, fps: 60 })
+}
+
+function tellOfPlayback(seconds: number, isPlaying: boolean): void {
+  const durationMs = extensionHost.getVideoInfoSnapshot()?.durationMs ?? 0
+  extensionHost.setPlaybackState({ currentTimeMs: seconds * 1000, durationMs, isPlaying })
 }
 
 function RendererNotice() {
