@@ -1,5 +1,6 @@
 // What the editor tells extensions of its scene between frames.
 
+import { sampleCursorAt, sampleIndexAt } from '../model/cursor-path'
 import type { Padding } from '../model/framing'
 import type { RenderHookFrame } from './render-hook'
 
@@ -61,23 +62,8 @@ export const emptyScene = (): SceneState => ({
   playback: null,
 })
 
-/** The cursor at a time, between two samples on the straight line that joins them. */
+/** The last sample before the time, with the cursor's place at that time. */
 export function cursorAt(samples: readonly ExtensionCursorSample[], timeMs: number): ExtensionCursorSample | null {
-  const first = samples[0]
-  const last = samples.at(-1)
-  if (!first || !last) return null
-  if (timeMs <= first.timeMs) return { ...first, timeMs }
-  if (timeMs >= last.timeMs) return { ...last, timeMs }
-  let low = 0
-  let high = samples.length - 1
-  while (high - low > 1) {
-    const middle = (low + high) >> 1
-    if (samples[middle]!.timeMs <= timeMs) low = middle
-    else high = middle
-  }
-  const before = samples[low]!
-  const after = samples[high]!
-  const share = (timeMs - before.timeMs) / (after.timeMs - before.timeMs || 1)
-  const between = (from: number, to: number) => from + (to - from) * share
-  return { ...before, timeMs, cx: between(before.cx, after.cx), cy: between(before.cy, after.cy) }
+  const place = sampleCursorAt(samples, timeMs)
+  return place && { ...samples[Math.max(0, sampleIndexAt(samples, timeMs))]!, ...place, timeMs }
 }

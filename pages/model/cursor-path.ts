@@ -1,0 +1,25 @@
+/** Where a cursor was, in order of time. */
+type Path = readonly { readonly timeMs: number; readonly cx: number; readonly cy: number }[]
+
+/** Index of the last sample at or before the time, -1 when the time lies before all of them. */
+export function sampleIndexAt(samples: Path, timeMs: number): number {
+  let low = 0
+  let high = samples.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (samples[middle]!.timeMs <= timeMs) low = middle + 1
+    else high = middle
+  }
+  return low - 1
+}
+
+/** The cursor's place at a time, between two samples on the line from one to the other. */
+export function sampleCursorAt(samples: Path, timeMs: number): { cx: number; cy: number } | null {
+  if (samples.length === 0) return null
+  const index = sampleIndexAt(samples, timeMs)
+  const before = samples[Math.max(0, index)]!
+  const after = samples[index + 1]
+  if (index < 0 || !after || after.timeMs === before.timeMs) return { cx: before.cx, cy: before.cy }
+  const share = (timeMs - before.timeMs) / (after.timeMs - before.timeMs)
+  return { cx: before.cx + (after.cx - before.cx) * share, cy: before.cy + (after.cy - before.cy) * share }
+}
