@@ -24,7 +24,7 @@ export default defineConfig({
         publicDir: 'public',
         plugins: [tailwindcss(), pictureKernels()],
         worker: { format: 'es', plugins: () => [pictureKernels()] },
-        optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder', 'pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur'] },
+        optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder', 'pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur', '@phosphor-icons/react/ssr'] },
         test: {
           name: 'browser',
           globalSetup: './testing/browser-media.setup.ts',

@@ -2,7 +2,7 @@ import type { IconWeight } from '@phosphor-icons/react'
 import { Children, isValidElement, type ReactElement, type ReactNode } from 'react'
 import { isRecord } from '../model/values'
 
-type IconSet = typeof import('@phosphor-icons/react')
+type IconSet = typeof import('@phosphor-icons/react/ssr')
 
 /** The square in which the icons are drawn. */
 const iconSize = 256
@@ -10,9 +10,12 @@ const iconSize = 256
 let iconSet: IconSet | null = null
 const paths = new Map<string, Path2D | null>()
 
-/** All icons by their names: five megabytes, which the page loads only for extensions. */
+/**
+ * All icons by their names: five megabytes, which the page loads only for extensions. They come by this entry of the
+ * package because the bundle of every window has the other.
+ */
 export async function loadIconSet(): Promise<IconSet> {
-  iconSet ??= await import('@phosphor-icons/react')
+  iconSet ??= await import('@phosphor-icons/react/ssr')
   return iconSet
 }
 
