@@ -129,9 +129,7 @@ export class EditorExport {
     const elapsed = () => Math.round(performance.now() - startedMs)
     recordEditorAction('export-start')
     try {
-      // The film has what extensions draw, also when it is asked for while they still start.
-      const ready = extensionHost.autoActivateBuiltins().then(() => content)
-      const gathered = await Promise.race([ready, new Promise<null>((resolve) => { this.stopWaiting = () => resolve(null) })])
+      const gathered = await Promise.race([content, new Promise<null>((resolve) => { this.stopWaiting = () => resolve(null) })])
       if (!gathered || !isCurrent()) return null
       const { document, scene } = gathered
       const isEarlier = isEarlierExport(choice)
