@@ -199,5 +199,17 @@ export const uncatalogued = {
     },
   },
   shortcuts: {},
-  extensions: {},
+  extensions: {
+    toast: {
+      installFailed: 'The extension was not installed',
+      installFailedNext: '{{reason}}. Nothing has changed. Choose a folder with a whole extension, or correct this one and add it again.',
+      enableFailedNext: '{{name}} did not start: {{reason}}. It stays off. Install a newer version, or switch it on again once it is corrected.',
+      disableFailed: 'The extension will start again with the editor',
+      disableFailedNext: 'Switching it off could not be stored: {{reason}}. Make room on the disk, then switch it on and off again.',
+      uninstallFailedNext: 'It is off for now. Delete its folder in the extensions folder, then press Refresh.',
+      refreshFailedNext: 'Their folder could not be read: {{reason}}. Check that the disk has room and is not write-protected, then press Refresh.',
+      openFolderFailed: 'The extensions folder could not be opened',
+      openFolderFailedNext: 'Open it in your file manager. It stands in the details of each installed extension.',
+    },
+  },
 } satisfies LocaleTables

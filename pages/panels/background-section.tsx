@@ -3,6 +3,7 @@ import { Tabs } from 'radix-ui'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
 import type { EditorState } from '../model/editor-state'
+import { extensionHost } from '../extensions/extension-host'
 import { getWallpaperThumbnail, isAppAssetPath, isVideoPath } from '../render/assets/asset-sources'
 import { loadEditorPreferences, saveEditorPreferencesSoon } from '../shell/editor-preferences'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
@@ -13,6 +14,7 @@ import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKind
 import { ChoiceGrid } from './choice-grid'
 import { ColorSwatches, Tile } from './color-swatches'
 import { HoverPlayVideo } from './hover-play-video'
+import { useExtensionHost } from './extensions/use-extension-host'
 import { useRemembered } from './panel-memory'
 import { SectionBlock } from './section-block'
 import { SettingSlider } from './setting-slider'
@@ -29,6 +31,8 @@ interface Choice {
   value: string
   label: string
   isOwn?: boolean
+  /** Another picture than the background itself. */
+  thumbnail?: string
 }
 
 /** What fills the picture behind the recording. */
@@ -42,7 +46,9 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
   const [shownFor, setShownFor] = useState(selected)
   const [gradient, setGradient] = useRemembered('gradient', () => (kind === 'gradient' ? selected : backgroundGradients[0]!))
   const [color, setColor] = useRemembered('color', () => (kind === 'color' ? selected : '#ADADAD'))
-  const [custom, setCustom] = useCustomWallpapers(selected)
+  const contributed = useExtensionHost().getContributedWallpapers().map(({ wallpaper, resolvedUrl, resolvedThumbnailUrl }): Choice =>
+    ({ value: resolvedUrl, label: wallpaper.label, thumbnail: resolvedThumbnailUrl }))
+  const [custom, setCustom] = useCustomWallpapers(selected, contributed)
 
   if (shownFor !== selected) {
     setShownFor(selected)
@@ -51,11 +57,12 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
     if (kind === 'color') setColor(selected)
   }
 
-  const fallback = builtin[0]?.value ?? ''
+  const shipped: Choice[] = [...builtin, ...contributed]
+  const fallback = shipped[0]?.value ?? ''
   const own = custom.map((value): Choice => ({ value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
   const reset = () => {
     const { wallpaper, backgroundBlur } = opened
-    const isKnown = builtin.some(({ value }) => isSameBackground(wallpaper, value)) || custom.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
+    const isKnown = shipped.some(({ value }) => isSameBackground(wallpaper, value)) || custom.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
     onChange({ backgroundBlur, wallpaper: wallpaper && isKnown ? wallpaper : fallback })
   }
   const remove = (value: string) => {
@@ -98,7 +105,7 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
               select(image)
             }}
           />
-          {tiles([...own, ...builtin.filter(({ value }) => !isVideoPath(value))])}
+          {tiles([...own, ...shipped.filter(({ value }) => !isVideoPath(value))])}
         </Panel>
         <Panel kind="video">
           <PickVideo
@@ -107,7 +114,7 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
               select(path)
             }}
           />
-          {tiles([...own.filter(({ value }) => isVideoPath(value)), ...builtin.filter(({ value }) => isVideoPath(value))])}
+          {tiles([...own.filter(({ value }) => isVideoPath(value)), ...shipped.filter(({ value }) => isVideoPath(value))])}
         </Panel>
         <Panel kind="color">
           <ColorSwatches
@@ -144,10 +151,14 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
 }
 
 /** The user's own backgrounds. One that a project brings along joins them. */
-function useCustomWallpapers(selected: string) {
+function useCustomWallpapers(selected: string, contributed: readonly Choice[]) {
   const [stored, setStored] = useRemembered('stored wallpapers', () => loadEditorPreferences().customWallpapers)
   const [custom, setCustom] = useRemembered('own wallpapers', () => stored)
-  const isOwn = selected.startsWith('data:image') || (isVideoPath(selected) && !isAppAssetPath(selected))
+  // Until the extensions have started, a film may be one of theirs.
+  const [areExtensionsStarted, setAreExtensionsStarted] = useRemembered('extensions started', () => false)
+  useEffect(() => void extensionHost.autoActivateBuiltins().then(() => setAreExtensionsStarted(true)), [setAreExtensionsStarted])
+  const isOwnVideo = areExtensionsStarted && isVideoPath(selected) && !isAppAssetPath(selected) && contributed.every(({ value }) => value !== selected)
+  const isOwn = selected.startsWith('data:image') || isOwnVideo
   if (isOwn && !custom.includes(selected)) setCustom([selected, ...custom])
   useEffect(() => {
     if (custom === stored) return
@@ -172,7 +183,7 @@ function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Cho
         {isVideoPath(choice.value) ? (
           <HoverPlayVideo src={choice.value} />
         ) : (
-          <WallpaperPicture wallpaper={choice.value} />
+          <WallpaperPicture wallpaper={choice.thumbnail ?? choice.value} />
         )}
       </Tile>
       {onRemove && (

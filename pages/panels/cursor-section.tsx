@@ -7,6 +7,8 @@ import { Tip } from '../shell/ui/tip'
 import { ChoiceGrid, PictureChoice, type ChoiceItemProps } from './choice-grid'
 import { ColorSwatches } from './color-swatches'
 import { useRemembered } from './panel-memory'
+import { ContributedPicture } from './extensions/contributed-picture'
+import { useExtensionHost } from './extensions/use-extension-host'
 import { BlockHeading, SectionBlock, TextButton } from './section-block'
 import { SettingSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
@@ -32,6 +34,7 @@ export interface CursorSectionProps {
 /** The pointer that is drawn over the recording. */
 export function CursorSection({ state, onChange, opened, cursor }: CursorSectionProps) {
   const t = useScopedTranslator('settings')
+  const contributed = useExtensionHost().getContributedCursorStyles()
   return (
     <>
       <SectionBlock title={t('sections.cursor')} onReset={() => onChange(Object.fromEntries(resetKeys.map((key) => [key, opened[key]])))}>
@@ -46,6 +49,11 @@ export function CursorSection({ state, onChange, opened, cursor }: CursorSection
           {styles.map(([id, label]) => (
             <PictureTile key={id} value={id} label={label} onClick={() => onChange({ cursorStyle: id })}>
               <CursorPicture style={id} />
+            </PictureTile>
+          ))}
+          {contributed.map(({ id, cursorStyle, resolvedDefaultUrl }) => (
+            <PictureTile key={id} value={id} label={cursorStyle.label} onClick={() => onChange({ cursorStyle: id })}>
+              <ContributedPicture source={resolvedDefaultUrl} className="size-7 object-contain" />
             </PictureTile>
           ))}
         </ChoiceGrid>

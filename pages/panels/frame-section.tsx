@@ -2,10 +2,14 @@ import type { EditorState } from '../model/editor-state'
 import { cropInsets, cropSide, isCropped } from '../model/crop-edits'
 import { boxSides } from '../model/dragged-box'
 import { defaultCropRegion, defaultPadding, paddingRange, type CropRegion, type Padding } from '../model/framing'
+import type { ContributedFrame } from '../extensions/contributions'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
+import { ContributedPicture } from './extensions/contributed-picture'
+import { useExtensionHost } from './extensions/use-extension-host'
+import { ChoiceGrid, PictureChoice } from './choice-grid'
 import { useRemembered } from './panel-memory'
-import { SectionBlock, TextButton } from './section-block'
+import { BlockHeading, SectionBlock, TextButton } from './section-block'
 import { SettingSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
 import { ValueSlider } from './value-slider'
@@ -36,6 +40,7 @@ export function togglePaddingLink(padding: Padding): Padding {
 export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   const t = useScopedTranslator('settings')
   const { padding, aspectRatio } = state
+  const frames = useExtensionHost().getFrames()
   const [before, setBefore] = useRemembered<Pick<EditorState, 'aspectRatio' | 'padding'> | null>('before removal', () => null)
   const isBare = aspectRatio === 'native' && boxSides.every((side) => padding[side] === 0)
 
@@ -45,8 +50,9 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
     setBefore(remove ? { aspectRatio, padding } : null)
   }
   const reset = () => {
-    const { shadowIntensity, borderRadius, aspectRatio, padding } = opened
-    onChange({ shadowIntensity, borderRadius, aspectRatio, padding, frame: null })
+    const { shadowIntensity, borderRadius, aspectRatio, padding, frame } = opened
+    const isThere = frames.some(({ id }) => id === frame)
+    onChange({ shadowIntensity, borderRadius, aspectRatio, padding, frame: isThere ? frame : null })
     setBefore(null)
   }
 
@@ -82,9 +88,31 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
         </div>
       )}
       <SwitchRow label={t('effects.removeBackground')} checked={isBare} onChange={removeBackground} />
+      {frames.length > 0 && <DeviceFrames frames={frames} chosen={state.frame} onChange={(frame) => onChange({ frame })} />}
     </SectionBlock>
   )
 }
+
+interface DeviceFramesProps {
+  frames: readonly ContributedFrame[]
+  chosen: string | null
+  onChange: (frame: string | null) => void
+}
+
+/** What extensions can put around the recording. Pressing the chosen one takes it off. */
+const DeviceFrames = ({ frames, chosen, onChange }: DeviceFramesProps) => (
+  <div className="flex flex-col gap-1">
+    <BlockHeading title="Frame">{chosen && <TextButton onClick={() => onChange(null)}>Remove</TextButton>}</BlockHeading>
+    <ChoiceGrid label="Frame" columns={3} value={chosen}>
+      {frames.map(({ id, label, thumbnailPath }) => (
+        <PictureChoice key={id} value={id} className="flex min-w-0 flex-col gap-1 rounded-lg p-1.5" onClick={() => onChange(id === chosen ? null : id)}>
+          <ContributedPicture source={thumbnailPath} className="aspect-video w-full object-contain" />
+          <span className="w-full truncate text-xs">{label}</span>
+        </PictureChoice>
+      ))}
+    </ChoiceGrid>
+  </div>
+)
 
 /** Cuts the recording's own picture. */
 export function CropSection({ cropRegion, onChange }: { cropRegion: CropRegion; onChange: (crop: CropRegion) => void }) {

@@ -11,9 +11,12 @@ import { CursorSection, type CursorSectionProps } from './cursor-section'
 import { EffectsSection } from './effects-section'
 import { CropSection, FrameSection } from './frame-section'
 import { GeneralSection, type GeneralSectionProps } from './general-section'
+import { extensionSectionId, ExtensionSettings, NestedExtensionSettings } from './extensions/extension-settings'
+import { ExtensionsPanel } from './extensions/extensions-panel'
+import { useExtensionHost } from './extensions/use-extension-host'
 import type { OnEdit } from './on-edit'
 import { PanelMemory } from './panel-memory'
-import type { SettingsSection } from './settings-section'
+import type { ExtensionSectionId, SettingsSection } from './settings-section'
 import { WebcamSection, type WebcamSectionProps } from './webcam-section'
 import { ZoomSection } from './zoom-section'
 
@@ -51,37 +54,65 @@ export function SettingsPanel(props: SettingsPanelProps) {
           transition={{ duration: 0.09 }}
           className="flex flex-col gap-6"
         >
-          {contents[props.section](props)}
+          <Section {...props} />
         </motion.div>
       </AnimatePresence>
     </PanelMemory>
   )
 }
 
+/** The scene takes the place of an extension's settings once that has stopped. */
+function Section(props: SettingsPanelProps) {
+  const { section } = props
+  const ofExtension = useExtensionHost().getSettingsPanels().find((each) => extensionSectionId(each) === section)
+  if (ofExtension) return <ExtensionSettings {...ofExtension} />
+  return contents[isExtensionSection(section) ? 'scene' : section](props)
+}
+
+const isExtensionSection = (section: SettingsSection): section is ExtensionSectionId => section.startsWith('ext:')
+
 /** Each section with what it needs, and nothing else. */
-const contents: Readonly<Record<SettingsSection, (panel: SettingsPanelProps) => ReactNode>> = {
+const contents: Readonly<Record<Exclude<SettingsSection, ExtensionSectionId>, (panel: SettingsPanelProps) => ReactNode>> = {
   scene: ({ document, opened, onChange }) => (
     <>
       <BackgroundSection state={document} opened={opened} onChange={onChange} />
       <FrameSection state={document} opened={opened} onChange={onChange} />
       <CropSection cropRegion={document.cropRegion} onChange={(cropRegion) => onChange({ cropRegion })} />
+      <NestedExtensionSettings parents={['scene', 'appearance', 'frame', 'crop']} />
     </>
   ),
-  cursor: ({ document, opened, onChange, cursor }) => <CursorSection state={document} opened={opened} onChange={onChange} cursor={cursor} />,
+  cursor: ({ document, opened, onChange, cursor }) => (
+    <>
+      <CursorSection state={document} opened={opened} onChange={onChange} cursor={cursor} />
+      <NestedExtensionSettings parents={['cursor']} />
+    </>
+  ),
   webcam: ({ document, opened, onChange, footage, webcamFilm }) => (
-    <WebcamSection webcam={document.webcam} opened={opened.webcam} onChange={(webcam) => onChange({ webcam })} footage={footage} film={webcamFilm} />
+    <>
+      <WebcamSection webcam={document.webcam} opened={opened.webcam} onChange={(webcam) => onChange({ webcam })} footage={footage} film={webcamFilm} />
+      <NestedExtensionSettings parents={['webcam']} />
+    </>
   ),
   captions: ({ document, onChange, recognition }) => (
-    <CaptionsSection
-      settings={document.autoCaptionSettings}
-      onChange={(autoCaptionSettings) => onChange({ autoCaptionSettings })}
-      captionCount={document.autoCaptions.length}
-      recognition={recognition}
-    />
+    <>
+      <CaptionsSection
+        settings={document.autoCaptionSettings}
+        onChange={(autoCaptionSettings) => onChange({ autoCaptionSettings })}
+        captionCount={document.autoCaptions.length}
+        recognition={recognition}
+      />
+      <NestedExtensionSettings parents={['captions']} />
+    </>
   ),
   effects: ({ document, onEdit }) => <EffectsSection document={document} onEdit={onEdit} />,
   settings: ({ document, onChange, autoZooms }) => <GeneralSection state={document} onChange={onChange} autoZooms={autoZooms} />,
-  zoom: ({ document, opened, onChange, onEdit }) => <ZoomSection document={document} opened={opened} onChange={onChange} onEdit={onEdit} />,
+  extensions: () => <ExtensionsPanel />,
+  zoom: ({ document, opened, onChange, onEdit }) => (
+    <>
+      <ZoomSection document={document} opened={opened} onChange={onChange} onEdit={onEdit} />
+      <NestedExtensionSettings parents={['zoom', 'appearance', 'frame', 'crop']} />
+    </>
+  ),
   clip: ({ document, onEdit, sourceTracks }) => <ClipSection document={document} onEdit={onEdit} sourceTracks={sourceTracks} />,
   annotation: ({ document, onEdit }) => <AnnotationSection document={document} onEdit={onEdit} />,
   audio: ({ document, onEdit, narration }) => <AudioSection document={document} onEdit={onEdit} narration={narration} />,

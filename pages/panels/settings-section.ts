@@ -1,8 +1,11 @@
 import type { RegionKind } from '../model/region'
 import type { Selection } from '../model/selection'
 
+/** Settings of an extension that have an entry of their own. */
+export type ExtensionSectionId = `ext:${string}`
+
 /** The settings that can stand beside the preview. Those of a region come with its selection. */
-export type SettingsSection = 'scene' | 'cursor' | 'webcam' | 'captions' | 'effects' | 'settings' | RegionKind
+export type SettingsSection = 'scene' | 'cursor' | 'webcam' | 'captions' | 'effects' | 'settings' | 'extensions' | ExtensionSectionId | RegionKind
 
 const regionSections: readonly SettingsSection[] = ['zoom', 'clip', 'annotation', 'audio'] satisfies RegionKind[]
 

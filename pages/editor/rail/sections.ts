@@ -1,6 +1,6 @@
 import type { TextKey } from '../../../locales/keys'
 import type { SettingsSection } from '../../panels/settings-section'
-import { ClosedCaptioningIcon, CursorIcon, GearSixIcon, MountainsIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
+import { ClosedCaptioningIcon, CursorIcon, GearSixIcon, MountainsIcon, PuzzlePieceIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
   id: SettingsSection
@@ -16,4 +16,5 @@ export const sections: readonly EditorSection[] = [
   { id: 'captions', icon: ClosedCaptioningIcon, label: 'settings.sections.captions' },
   { id: 'effects', icon: SparkleIcon, label: 'settings.sections.effects' },
   { id: 'settings', icon: GearSixIcon, label: 'settings.sections.settings' },
+  { id: 'extensions', icon: PuzzlePieceIcon, label: 'extensions.title' },
 ]

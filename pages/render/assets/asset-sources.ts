@@ -68,6 +68,13 @@ export async function resolveImageSource(value: string): Promise<string> {
   return known.catch(() => (value.startsWith('http') ? value : pathToFileUrl(path)))
 }
 
+/** The files of this folder have changed, and what was read of them counts no more. */
+export function forgetImagesIn(folder: string): void {
+  const isInside = (path: string) => path.startsWith(folder.endsWith('/') ? folder : `${folder}/`)
+  for (const path of [...imageDataUrls.keys()]) if (isInside(path)) imageDataUrls.delete(path)
+  for (const value of [...thumbnails.keys()]) if (isInside(toLocalMediaPath(value) ?? '')) thumbnails.delete(value)
+}
+
 async function isMissing(wallpaper: string): Promise<boolean> {
   const name = builtinWallpaperFileName(wallpaper)
   const listed = await pageObjects.appApi?.listAssetDirectory?.('wallpapers').catch(() => null)

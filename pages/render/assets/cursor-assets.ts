@@ -64,7 +64,7 @@ const generated = new Map<GeneratedCursorStyle, () => CursorAsset>()
 let contributed = new Map<string, { default: CursorAsset; pointer: CursorAsset }>()
 
 let shippedLoad: Promise<void> | null = null
-let contributedLoad: { signature: string; done: Promise<void> } | null = null
+let contributedLoad: { styles: readonly ContributedCursorStyle[]; done: Promise<void> } | null = null
 
 /** Completes when every cursor style can be drawn. Shipped styles load once for the page. */
 export async function loadCursorAssets(): Promise<void> {
@@ -99,13 +99,10 @@ async function loadPack(pack: 'macos' | 'tahoe'): Promise<CursorPack> {
 /** Extensions come and go; their styles are loaded again only when they have changed. */
 export async function loadExtensionCursorStyles(): Promise<void> {
   const styles = extensionHost.getContributedCursorStyles()
-  const signature = JSON.stringify(
-    styles
-      .map(({ id, resolvedDefaultUrl, resolvedClickUrl, cursorStyle }) => [id, resolvedDefaultUrl, resolvedClickUrl, cursorStyle.hotspot])
-      .sort(([a], [b]) => String(a).localeCompare(String(b))),
-  )
-  if (contributedLoad?.signature !== signature) {
-    const load = { signature, done: Promise.resolve() }
+  // A new version of an extension may bring other pictures under the same addresses, but it registers them anew.
+  const isLoaded = contributedLoad?.styles.length === styles.length && styles.every((style, place) => style === contributedLoad!.styles[place])
+  if (!isLoaded) {
+    const load = { styles, done: Promise.resolve() }
     contributedLoad = load
     load.done = loadContributed(styles).then((loaded) => {
       if (contributedLoad === load) contributed = loaded

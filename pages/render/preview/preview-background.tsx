@@ -1,7 +1,10 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { extensionHost } from '../../extensions/extension-host'
 import type { Background } from '../paint/background'
 import { loadBackground, paintBackground } from '../paint/background'
 import type { Size } from '../scene/layout'
+
+const subscribeToExtensions = (listener: () => void) => extensionHost.onChange(listener)
 
 const black: Background = { kind: 'style', value: '#000000' }
 
@@ -21,6 +24,8 @@ export function PreviewBackground({ wallpaper, blurPx, size, onVideo, onVideoPic
   const [background, setBackground] = useState<Background | null>(null)
   const canvasRef = useRef<HTMLCanvasElement>(null)
   const { width, height } = size
+  // A new version of its extension registers it anew, with another picture under the same address.
+  const contributed = useSyncExternalStore(subscribeToExtensions, () => extensionHost.wallpapers.find(({ resolvedUrl }) => resolvedUrl === wallpaper))
 
   useEffect(() => {
     let current = true
@@ -30,7 +35,7 @@ export function PreviewBackground({ wallpaper, blurPx, size, onVideo, onVideoPic
     return () => {
       current = false
     }
-  }, [wallpaper])
+  }, [wallpaper, contributed])
 
   useLayoutEffect(() => {
     const canvas = canvasRef.current
