@@ -32,7 +32,7 @@ export const uncatalogued = {
       previewPaused: 'The preview pauses until your file is rendered.',
       missingMedia: 'Could not be loaded and is missing: {{names}}',
       withoutAvatar: 'Saved without the avatar: GIF and legacy exports leave it out.',
-      withoutMotionBlur: 'Saved without motion blur and cursor sway: exports made by the graphics card leave them out.',
+      withoutSoftness: 'Saved without motion blur, cursor sway and cursor shadow: NVIDIA CUDA exports leave them out. Turn NVIDIA CUDA off to have them.',
       leftOutCard: 'Saved without the {{card}}: {{reason}}',
       saving: 'Opening save dialog...',
       drawingCards: 'Drawing intro and outro {{percent}}%',

@@ -23,8 +23,8 @@ export interface PlannedSound {
 export interface FinishedFile {
   tempFilePath?: string
   blob?: Blob
-  /** Whoever made it draws none, though the project asks for some. */
-  isWithoutMotionBlur?: boolean
+  /** Whoever made it draws no motion blur, cursor sway and cursor shadow, though the project has some. */
+  isWithoutSoftness?: boolean
 }
 
 /** What becomes of the encoded pictures of an export: one way to a finished film with its sound. */

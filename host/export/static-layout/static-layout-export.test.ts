@@ -13,7 +13,7 @@ import { makeNumberedVideo } from '../../../testing/numbered-video'
 import { useChannels } from '../../bridge'
 import { approveMediaPath } from '../../media/approved-media'
 import { useDesktop } from '../../running-desktop'
-import { deleteExportTemp } from '../export-temps'
+import { createExportFolder, deleteExportTemp, registerExportTemp } from '../export-temps'
 import { registerStaticLayoutIpc } from './static-layout-ipc'
 
 // Many runs of FFmpeg, on a machine that may be busy.
@@ -266,12 +266,17 @@ test.each([
   expect(isRunning(sessionId)).toBe(false)
 })
 
-test('a page that closes ends its export', async () => {
+test('a page that closes ends its export, and its background goes', async () => {
   pageEnds.length = 0
-  const exporting = exportLayout('windows-hangs')
+  const backgroundImagePath = join(await createExportFolder(), 'background.png')
+  writeFileSync(backgroundImagePath, PNG.sync.write(new PNG({ width: 16, height: 16 })))
+  registerExportTemp(backgroundImagePath)
+  approveMediaPath(backgroundImagePath)
+  const exporting = exportLayout('windows-hangs', { backgroundImagePath })
   await eventually(() => expect(isRunning('windows-hangs', '--seconds')).toBe(true))
   pageEnds[0]()
   expect(await exporting).toMatchObject({ success: false })
+  await eventually(() => expect(temporaryFiles()).toEqual([]))
 })
 
 test('FFmpeg alone lays a plain layout over its background, in pieces where the card has too little memory', async () => {

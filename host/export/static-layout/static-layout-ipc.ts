@@ -6,7 +6,7 @@ import type { DesktopWindow } from '../../../desktop/desktop'
 import { handle, send } from '../../bridge'
 import { whenPageIsGone } from '../../page-gone'
 import { onQuit } from '../../quit'
-import { registerExportTemp } from '../export-temps'
+import { discardExportTemp, registerExportTemp } from '../export-temps'
 import { approveStaticLayoutRequest } from './approve-request'
 import { readNativeExportCapabilities } from './gpu-compositors'
 import { exportStaticLayout } from './static-layout-export'
@@ -33,7 +33,11 @@ async function handleNativeStaticLayoutExport(page: DesktopWindow, request: Stat
   if (staticLayoutJobs.has(sessionId)) return { success: false, error: `There is an export with this session id already: ${sessionId}` }
   const cancelling = new AbortController()
   const cancel = () => cancelling.abort(new Error('Native static layout export was cancelled'))
-  const release = whenPageIsGone(page, cancel)
+  const release = whenPageIsGone(page, () => {
+    cancel()
+    // The page would have let go of it.
+    void exporting.then(() => discardExportTemp(request.backgroundImagePath))
+  })
   const exporting = makeStaticLayout(page, request, sessionId, cancelling.signal).finally(() => {
     release()
     staticLayoutJobs.delete(sessionId)

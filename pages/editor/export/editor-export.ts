@@ -23,7 +23,7 @@ interface FinishedFilm {
   fileName: string
   missingMedia: readonly string[]
   isWithoutAvatar: boolean
-  isWithoutMotionBlur: boolean
+  isWithoutSoftness: boolean
   /** Its cards are drawn anew for each attempt to save it, at its own size and rate. A GIF has none. */
   introOutro: IntroOutroConfig | null
   format: FilmFormat
@@ -44,7 +44,7 @@ export interface EditorExportState {
   leftOutCards: readonly LeftOutCard[]
   /** The project has one, and this kind of export does not. */
   isWithoutAvatar: boolean
-  isWithoutMotionBlur: boolean
+  isWithoutSoftness: boolean
   /** While a film with cards is saved: how much of these is drawn, from 0 to 1. */
   drawnCards: number | null
 }
@@ -59,7 +59,7 @@ export interface ExportNotices {
 }
 
 /** What a saved film had to go without. */
-export type FilmLacks = Pick<EditorExportState, 'missingMedia' | 'leftOutCards' | 'isWithoutAvatar' | 'isWithoutMotionBlur'>
+export type FilmLacks = Pick<EditorExportState, 'missingMedia' | 'leftOutCards' | 'isWithoutAvatar' | 'isWithoutSoftness'>
 
 export interface ExportOutcome {
   phase: 'export' | 'save' | 'saved' | 'exception'
@@ -73,7 +73,7 @@ const saveCanceledText = 'Save dialog canceled. Click Save Again to save without
 
 const nothingYet = {
   choice: null, progress: null, isOpen: false, error: '', savedPath: '', drawnCards: null,
-  missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutMotionBlur: false,
+  missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutSoftness: false,
 }
 
 const discardTemp = (tempPath: string) => void pageObjects.appApi?.discardExportedTemp(tempPath).catch(() => {})
@@ -141,7 +141,7 @@ export class EditorExport {
       })
       if (!isCurrent()) return null
       this.exporter = exporter
-      const { success, tempFilePath, error = 'Export failed', missingMedia = [], isWithoutMotionBlur = false, metrics } = await exporter.export()
+      const { success, tempFilePath, error = 'Export failed', missingMedia = [], isWithoutSoftness = false, metrics } = await exporter.export()
       const elapsedMs = elapsed()
       if (!isCurrent()) {
         // Finished in the very moment of the cancel: nobody waits for the file any more.
@@ -158,7 +158,7 @@ export class EditorExport {
         fileName: `export-${Date.now()}.${choice.format}`,
         missingMedia,
         isWithoutAvatar: isEarlier && filmPathsOf(scene).avatar !== null,
-        isWithoutMotionBlur,
+        isWithoutSoftness,
         introOutro: choice.format === 'gif' ? null : document.introOutro,
         format: { ...size, frameRate: choice.frameRate },
       }
@@ -207,7 +207,7 @@ export class EditorExport {
 
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
-    const { tempPath, fileName, missingMedia, isWithoutAvatar, isWithoutMotionBlur, introOutro, format } = film
+    const { tempPath, fileName, missingMedia, isWithoutAvatar, isWithoutSoftness, introOutro, format } = film
     const cards = introOutro && introOutroHasContent(introOutro) ? await this.drawCards(introOutro, format) : null
     if (this.film !== film) {
       for (const dir of Object.values(cards?.dirs ?? {})) void pageObjects.appApi!.discardIntroOutroFrames(dir).catch(() => {})
@@ -233,7 +233,7 @@ export class EditorExport {
     recordEditorAction('export-done')
     // Why a card could not be drawn is known here, why it could not be joined the host knows.
     const leftOutCards = (answer.leftOutCards ?? []).map((left) => cards?.leftOut.find(({ card }) => card === left.card) ?? left)
-    const lacks = { missingMedia, leftOutCards, isWithoutAvatar, isWithoutMotionBlur }
+    const lacks = { missingMedia, leftOutCards, isWithoutAvatar, isWithoutSoftness }
     this.send('done', { savedPath: answer.path, ...lacks, drawnCards: null, isOpen: false })
     this.notices.saved(answer.path, lacks)
     return { savedPath: answer.path }

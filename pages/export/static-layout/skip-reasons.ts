@@ -50,9 +50,8 @@ const rules: readonly Rule[] = [
 
 export const showsCursor = ({ showCursor, cursorTelemetry }: SceneProject): boolean => showCursor && cursorTelemetry.length > 0
 
-/** What makes movements softer, and keeps no film from being made without it. */
-export const hasMotionBlur = (project: SceneProject): boolean =>
-  (project.zoomRegions.length > 0 && project.zoomMotionBlur > 0) || (showsCursor(project) && project.cursorMotionBlur + project.cursorSway > 0)
+/** Motion blur, the cursor's sway and its shadow: no compositor draws them, and no film is kept from being made without them. */
+export const hasSoftness = (project: SceneProject): boolean => showsCursor(project) || (project.zoomRegions.length > 0 && project.zoomMotionBlur > 0)
 
 /** Everything that keeps the host from making this film alone; none of it may be missing from a finished one. */
 export const getNativeStaticLayoutSkipReasons = (layout: LayoutToCheck): string[] =>

@@ -61,12 +61,12 @@ test('what the host tells of its work never runs back, and leaves room for the e
   expect(shown[3]!.renderFps).toBe(44)
 })
 
-test('a film names the softness of movements that it lacks', async () => {
+test('a film names the softness that it lacks', async () => {
   hostThat(async () => finished)
-  const project = { ...projectWith('#102030'), cursorTelemetry: [{ timeMs: 0, cx: 0.5, cy: 0.5 }] as never, cursorMotionBlur: 0, cursorSway: 0 }
+  const project = { ...projectWith('#102030'), cursorTelemetry: [{ timeMs: 0, cx: 0.5, cy: 0.5 }] as never }
   const staticLayout = { experimentalNativeExport: true, experimentalNvidiaCudaExport: false }
-  const lacks = async (cursorSway: number) => (await films('#102030', { staticLayout: { ...staticLayout, project: { ...project, cursorSway } } }).export()).isWithoutMotionBlur
-  expect([await lacks(0), await lacks(0.4)]).toEqual([undefined, true])
+  const lacks = async (showCursor: boolean) => (await films('#102030', { staticLayout: { ...staticLayout, project: { ...project, showCursor } } }).export()).isWithoutSoftness
+  expect([await lacks(false), await lacks(true)]).toEqual([undefined, true])
 })
 
 test.each([

@@ -15,7 +15,7 @@ import { ExportCancelled, type RunSteps } from '../run-steps'
 import { StreamingVideoDecoder } from '../streaming-video-decoder'
 import { resolveNativeStaticLayoutBackground, type StaticLayoutBackground } from './background-file'
 import { describeLayout, type LayoutDescription } from './layout-description'
-import { getNativeStaticLayoutSkipReasons, hasMotionBlur } from './skip-reasons'
+import { getNativeStaticLayoutSkipReasons, hasSoftness } from './skip-reasons'
 
 /** What the host is offered before the page makes a film itself. */
 export interface StaticLayoutChoice {
@@ -173,7 +173,7 @@ export class StaticLayoutFilm {
       })
       if (!answer.success || !answer.tempPath) throw new LayoutDeclined([], answer.error)
       if (!this.steps.isCancelled) this.note(answer, performance.now() - startedMs)
-      return { tempFilePath: answer.tempPath, ...(hasMotionBlur(this.config.project) && { isWithoutMotionBlur: true }) }
+      return { tempFilePath: answer.tempPath, ...(hasSoftness(this.config.project) && { isWithoutSoftness: true }) }
     } finally {
       this.isWithHost = false
       stopListening()
