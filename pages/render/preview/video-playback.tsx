@@ -216,7 +216,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         setPlaying(isPlaying)
         latest.current.onPlayStateChange?.(isPlaying)
         tellOfPlayback(video.currentTime, isPlaying)
-        extensionHost.emitEvent({ type: isPlaying ? 'playback:play' : 'playback:pause', timeMs: video.currentTime * 1000 })
       },
       onTimeUpdate(seconds) {
         latest.current.onTimeUpdate?.(seconds)
@@ -231,7 +230,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       onMoment: (timeMs) => stage?.showMoment(timeMs),
     })
     controllerRef.current = controller
-    extensionHost.emitEvent({ type: 'playback:pause', timeMs: video.currentTime * 1000 })
     return () => {
       controller.pause()
       controller.dispose()
@@ -246,6 +244,10 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     video.volume = level
     video.muted = level <= 0.001
   }, [volume, videoPath])
+
+  useEffect(() => {
+    extensionHost.emitEvent({ type: playing ? 'playback:play' : 'playback:pause', timeMs: videoRef.current!.currentTime * 1000 })
+  }, [playing])
 
   useEffect(() => extensionHost.setCursorTelemetry(project.cursorTelemetry), [project.cursorTelemetry])
 
