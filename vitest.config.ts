@@ -31,6 +31,8 @@ export default defineConfig({
           include: ['pages/**/*.browser.test.{ts,tsx}'],
           exclude: everywhere,
           testTimeout: 60_000,
+          // What a page is to show may take longer than a second.
+          expect: { poll: { timeout: 20_000 } },
           browser: {
             enabled: true,
             headless: true,

@@ -132,8 +132,10 @@ test('a start saves what is open and begins one recording, however often it is a
   await agent.do('click', { text: 'Scene' })
   await agent.do('click', { text: 'Color #0000FF' })
   // The bar does not exist yet.
-  const starts = await Promise.all([agent.do('start_recording'), agent.do('start_recording')])
-  expect(starts.map((answer) => JSON.parse(answer))).toMatchObject([{ ok: true, recording: true }, { ok: false, error: 'Already starting or stopping' }])
+  const starts = (await Promise.all([agent.do('start_recording'), agent.do('start_recording')])).map((answer) => JSON.parse(answer) as { ok: boolean })
+  // Either may arrive first.
+  expect(starts.sort((one, other) => Number(other.ok) - Number(one.ok)))
+    .toMatchObject([{ ok: true, recording: true }, { ok: false, error: 'Already starting or stopping' }])
   const project = readFileSync(join(application.userDataDir, 'recordings', 'Projects', 'A tour.tavrix'), 'utf8')
   expect(JSON.parse(project).editor.wallpaper).toBe('#0000FF')
   await agent.do('stop_recording')

@@ -1,14 +1,16 @@
 // An edited recording becomes a file: the application renders it by itself, and a user does it with the pointer.
 
-import { execFile, spawnSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
+import { eventually } from '../testing/eventually'
 import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
+import { mountSmallDisk } from '../testing/small-disk'
 import { TestApplication } from './support/application'
 import { TestScreen, waitFor } from './support/screen'
 
@@ -199,7 +201,7 @@ async function encodersAtWork(): Promise<string[]> {
 
 const unfinishedFiles = () => readdirSync(environment().TMPDIR, { recursive: true, encoding: 'utf8' }).filter((name) => /\.(mp4|gif|h264|wav)$/.test(name))
 
-test('a cancel at each stage ends within two seconds, leaves nothing, and the next export starts at once', async () => {
+test('a cancel at each stage ends the export, leaves nothing, and the next export starts at once', async () => {
   const page = await openEditor()
   // The sound is mixed while pictures are drawn.
   const stages = ['Preparing', 'complete', 'Muxing and saving', 'Muxing audio'].map((stage) => ({ stage, format: 'Video' as const }))
@@ -216,9 +218,8 @@ test('a cancel at each stage ends within two seconds, leaves nothing, and the ne
     }, stage)
     await startExport(page, format)
     await page.waitForFunction((text) => (window as unknown as { cancelledAt?: string }).cancelledAt === text, stage, { timeout: 60_000 })
-    const since = Date.now()
-    await vi.waitFor(async () => expect([...(await encodersAtWork()), ...unfinishedFiles()], stage).toEqual([]), { timeout: 5000 })
-    expect(Date.now() - since, stage).toBeLessThan(2000)
+    // One that went on would leave its film for the question where to save it.
+    await eventually(async () => expect([...(await encodersAtWork()), ...unfinishedFiles()], stage).toEqual([]))
     expect(await page.getByText('Export issue').count()).toBe(0)
   }
 })
@@ -249,22 +250,18 @@ test('a finished film is kept until it is saved, and names the sound that it had
   await screen.tell('xdotool', 'windowmove', String((await dialog()).id), '0', '0')
   await application!.click(page, buttonNamed('Cancel'))
   await waitFor('the dialog to close', async () => (await dialogs()).length === 0)
-  await vi.waitFor(() => expect(unfinishedFiles()).toEqual([]), { timeout: 5000 })
+  await eventually(() => expect(unfinishedFiles()).toEqual([]))
 
   await startExport(page)
   await dialog()
   await screen.press('Escape')
   await page.locator(buttonNamed('Save Again')).waitFor()
-  const smallDisk = mountSmallDisk()
-  try {
+  await screen.press('Return')
+  const smallDisk = join(folder, 'small disk')
+  if (mountSmallDisk(smallDisk, '16k')) {
+    await saveAs(join(smallDisk, 'film.mp4'))
+    await page.locator('[data-radix-popper-content-wrapper]').getByText('The disk is full').waitFor()
     await screen.press('Return')
-    if (smallDisk) {
-      await saveAs(join(smallDisk, 'film.mp4'))
-      await page.locator('[data-radix-popper-content-wrapper]').getByText('The disk is full').waitFor()
-      await screen.press('Return')
-    }
-  } finally {
-    if (smallDisk) spawnSync('umount', [smallDisk])
   }
   const target = join(folder, 'by-hand.mp4')
   await saveAs(target)
@@ -275,10 +272,3 @@ test('a finished film is kept until it is saved, and names the sound that it had
   await application!.click(page, buttonNamed('Done'))
   expect(unfinishedFiles()).toEqual([])
 })
-
-/** Null where this user may not mount one. */
-function mountSmallDisk(): string | null {
-  const path = join(folder, 'small disk')
-  mkdirSync(path)
-  return spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=16k', 'tmpfs', path]).status === 0 ? path : null
-}

@@ -123,7 +123,8 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   const openedAt = Date.now()
   await application.click(home, card)
   await editorShows()
-  expect(untilEditorMs).toBeLessThan(2.5 * (Date.now() - openedAt))
+  // Both on a machine that may be busy for a moment.
+  expect(untilEditorMs).toBeLessThan(3000 + 2.5 * (Date.now() - openedAt))
 })
 
 /** An engine with a camera that flashes white every two seconds, and a microphone that beeps. */

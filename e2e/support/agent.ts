@@ -20,7 +20,8 @@ export class Agent {
 
   /** The text that a tool answers, also when it says what went wrong. */
   async ask(tool: string, input: Record<string, unknown> = {}): Promise<string> {
-    const { content } = await this.client.callTool({ name: tool, arguments: input }, undefined, { timeout: PATIENCE_MS }) as CallToolResult
+    const patient = tool === 'wait_for_text' ? { timeoutMs: 60_000, ...input } : input
+    const { content } = await this.client.callTool({ name: tool, arguments: patient }, undefined, { timeout: PATIENCE_MS }) as CallToolResult
     const [answer] = content
     return answer.type === 'text' ? answer.text : answer.type
   }

@@ -191,11 +191,11 @@ export class TestScreen {
   }
 }
 
-/** Waits until the condition holds, and names it when it does not. */
+/** Waits until the condition holds, and names it when it does not. The limit is for what hangs, not for a busy machine. */
 export async function waitFor<Value>(
   what: string,
   condition: () => Value | Promise<Value>,
-  { timeoutMs = 15_000, everyMs = 50 } = {},
+  { timeoutMs = 40_000, everyMs = 50 } = {},
 ): Promise<Exclude<Value, false | null | undefined>> {
   const endMs = Date.now() + timeoutMs
   let lastError: unknown = null

@@ -51,9 +51,11 @@ test('shows who connects; the profile with an address stands for all', async () 
   const panel = page.getByRole('region', { name: 'Chrome extension: 2 profiles connected' })
   await expect.element(panel).toHaveTextContent('tester Ada · Unpacked · built 20260301-a')
   await expect.element(panel).toHaveTextContent('All of them capture during a recording.')
-  host.connectedExtensions.mockResolvedValueOnce([profile({})])
+  let answer = (_list: ConnectedBrowserExtension[]) => {}
+  host.connectedExtensions.mockReturnValueOnce(new Promise((done) => { answer = done }))
   await page.getByLabelText('Check extension connection again').click()
   await expect.element(page.getByText('checking…')).toBeVisible()
+  answer([profile({})])
   await expect.element(page.getByText('1 profile connected')).toBeVisible()
 })
 
