@@ -126,6 +126,7 @@ export const uncatalogued = {
         toggle: 'Enable experimental NVIDIA CUDA export',
       },
       sizeTitle: 'Size',
+      gifWithoutCards: 'Intro and outro are left out of a GIF.',
     },
     audio: {
       narrationOn: 'Narration voice on',

@@ -1,4 +1,5 @@
 import { errorText } from '../../bridge/error-text'
+import { finePalette, type FinePalette } from './fine-palette'
 import { LzwWriter } from './lzw'
 import { ColorCount } from './palette'
 
@@ -80,8 +81,8 @@ export class GifEncoder {
   private picture(): Uint8Array<ArrayBuffer> {
     const area = this.changedArea()
     if (!area) return new Uint8Array(0)
-    const palette = this.paletteOf(area)
-    this.reduce(area, palette)
+    const { palette, places } = this.paletteOf(area)
+    this.reduce(area, palette, places)
     const bits = Math.max(1, Math.ceil(Math.log2(palette.length / 3 + 1)))
     const { out } = this
     // Graphic control: keep the picture, with a see-through colour. Whoever writes the file knows how long it stays.
@@ -123,7 +124,8 @@ export class GifEncoder {
     return changed > 0 ? { left, top, width: right - left + 1, height: bottom - top + 1, changed } : null
   }
 
-  private paletteOf({ left, top, width, height, changed }: Area): Uint8Array {
+  private paletteOf(area: Area): Pick<FinePalette, 'palette'> & Partial<FinePalette> {
+    const { left, top, width, height, changed } = area
     const { count, pixels } = this
     count.clear()
     for (let y = top; y < top + height; y += 1) {
@@ -134,11 +136,33 @@ export class GifEncoder {
       }
     }
     // A palette is written with each picture: small ones get a small one.
-    return count.palette(Math.min(MOST_COLORS, 2 ** Math.max(4, Math.ceil(Math.log2(changed / 16))) - 1))
+    const most = Math.min(MOST_COLORS, 2 ** Math.max(4, Math.ceil(Math.log2(changed / 16))) - 1)
+    const palette = count.palette(most)
+    return palette.length < 3 * most ? finePalette(this.countPixels(area), most) : { palette }
+  }
+
+  private countPixels({ left, top, width, height }: Area): Map<number, number> {
+    const counts = new Map<number, number>()
+    let [last, run] = [0, 0]
+    const add = () => last !== 0 && counts.set(last, (counts.get(last) ?? 0) + run)
+    for (let y = top; y < top + height; y += 1) {
+      const row = y * this.width
+      for (let at = row + left; at < row + left + width; at += 1) {
+        const pixel = this.pixels[at]!
+        if (pixel !== last) {
+          add()
+          last = pixel
+          run = 0
+        }
+        run += 1
+      }
+    }
+    add()
+    return counts
   }
 
   /** Gives each pixel a colour of the palette. What it is off by goes to its neighbours, so that colours are right from afar. */
-  private reduce({ left, top, width, height }: Area, palette: Uint8Array): void {
+  private reduce({ left, top, width, height }: Area, palette: Uint8Array, places?: ReadonlyMap<number, number>): void {
     const { pixels, indices, nearest } = this
     let [errors, below] = this.errors
     errors.fill(0)
@@ -164,7 +188,7 @@ export class GifEncoder {
         let r = pixel & 255
         let g = (pixel >> 8) & 255
         let b = (pixel >> 16) & 255
-        let color = find(r, g, b)
+        let color = places?.get(pixel) ?? find(r, g, b)
         let at = 3 * color - 3
         if (Math.abs(r - palette[at]!) + Math.abs(g - palette[at + 1]!) + Math.abs(b - palette[at + 2]!) <= EXACT) {
           indices[to++] = color
