@@ -1,6 +1,7 @@
 import { PuzzlePieceIcon, type Icon } from '@phosphor-icons/react'
 import { useEffect, useState } from 'react'
 import { resolveExtensionPath } from '../../extensions/extension-path'
+import { loadIconSet } from '../../extensions/icon-set'
 import { ContributedPicture } from './contributed-picture'
 
 /** Other names by which extensions know the application's icons. */
@@ -64,19 +65,16 @@ export function ExtensionIcon({ icon, folder, size }: ExtensionIconProps) {
   return <ContributedPicture source={address} className="rounded-[22%] object-cover" style={{ width: size, height: size }} />
 }
 
-/** All icons, some megabytes: only extensions name others than those that the application shows. */
-const loadIcons = async () => new Map<string, unknown>(Object.entries(await import('@phosphor-icons/react')))
-
 function NamedIcon({ name, size }: { name: string; size: number }) {
-  const [icons, setIcons] = useState<Awaited<ReturnType<typeof loadIcons>> | null>(null)
+  const [icons, setIcons] = useState<Awaited<ReturnType<typeof loadIconSet>> | null>(null)
   useEffect(() => {
     let isCurrent = true
-    loadIcons().then((loaded) => isCurrent && setIcons(loaded), () => {})
+    loadIconSet().then((loaded) => isCurrent && setIcons(loaded), () => {})
     return () => {
       isCurrent = false
     }
   }, [])
-  const found = icons?.get(`${name}Icon`) ?? icons?.get(`${extensionIconNames[name]}Icon`)
-  const Shown = (found as Icon | undefined) ?? PuzzlePieceIcon
+  const named = (base: string | undefined) => icons && (icons as unknown as Record<string, Icon | undefined>)[`${base}Icon`]
+  const Shown = named(name) ?? named(extensionIconNames[name]) ?? PuzzlePieceIcon
   return <Shown size={size} />
 }
