@@ -55,10 +55,11 @@ export class ExtensionDrawing {
   /** Goes on to a frame that plays. Answers what the cursor did since the one before. */
   follow(frame: SceneFrame, project: SceneProject): CursorEffectInteraction[] {
     const { timeMs } = frame
-    this.restAt(timeMs, project)
-    const samples = project.cursorTelemetry
-    const fromMs = this.heardMs ?? timeMs - newClickMs
+    if (this.heardMs !== null && timeMs < this.heardMs) this.forget()
+    const heardMs = this.heardMs ?? -Infinity
+    const fromMs = playsThrough(project.trimRegions, heardMs, timeMs) ? heardMs : Math.max(heardMs, timeMs - newClickMs)
     this.heardMs = timeMs
+    const samples = project.cursorTelemetry
     const since = samples.slice(sampleIndexAt(samples, fromMs) + 1, sampleIndexAt(samples, timeMs) + 1)
     return since.flatMap((sample) => {
       const { visible, cx, cy, interactionType } = placeOnCanvas(sample, frame)
@@ -70,7 +71,10 @@ export class ExtensionDrawing {
 
   /** Paused at a frame: what was being drawn stays, unless a jump has led here. */
   restAt(timeMs: number, { trimRegions }: SceneProject): void {
-    if (this.heardMs === null || playsThrough(trimRegions, this.heardMs, timeMs)) return
+    if (this.heardMs !== null && !playsThrough(trimRegions, this.heardMs, timeMs)) this.forget()
+  }
+
+  private forget(): void {
     this.heardMs = null
     this.effects.clear()
   }
