@@ -31,3 +31,16 @@ test('a preset is marked while the settings agree with it, and brings them back 
   const [first] = shelf.store.getState().presets
   expect([shelf.save('Another'), shelf.delete(first!.id), shelf.store.getState().presets.length]).toEqual(['failed', false, 2])
 })
+
+test('a preset from a recording without webcam and captions hides neither in another one', () => {
+  const session = new EditorSession({ keepsPreferences: false })
+  const shelf = new PresetShelf(session)
+  shelf.save('Screen only')
+  const { webcam, autoCaptionSettings } = session.state.document
+  session.change({ borderRadius: 80, webcam: { ...webcam, enabled: true, sourcePath: '/webcam.mp4' }, autoCaptionSettings: { ...autoCaptionSettings, enabled: true } })
+  const [preset] = shelf.store.getState().presets
+  shelf.apply(preset!)
+  const { document } = session.state
+  expect([document.borderRadius, document.webcam.enabled, document.autoCaptionSettings.enabled]).toEqual([12.5, true, true])
+  expect(activePreset(shelf.store.getState(), document)).toBe(preset)
+})

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { EditorState } from '../../model/editor-state'
 import {
-  applyPresetSnapshot, isSameSnapshot, loadEditorPresets, normalizePresetSnapshot, presetName, saveEditorPresets, type EditorPreset,
+  applyPresetSnapshot, isSameSnapshot, loadEditorPresets, normalizePresetSnapshot, presetName, saveEditorPresets, type EditorPreset, type EditorPresetSnapshot,
 } from '../../shell/editor-presets'
 import type { EditorSession } from '../session/editor-session'
 
@@ -13,6 +13,13 @@ export interface PresetShelfState {
 }
 
 export type SavingOutcome = 'saved' | 'no-name' | 'name-taken' | 'failed'
+
+/** Whether webcam and captions show is the recording's own choice: a preset may come from one that has neither. */
+const suitedTo = ({ webcam, autoCaptionSettings }: EditorState, snapshot: EditorPresetSnapshot): EditorPresetSnapshot => ({
+  ...snapshot,
+  webcam: { ...snapshot.webcam, enabled: webcam.enabled },
+  autoCaptionSettings: { ...snapshot.autoCaptionSettings, enabled: autoCaptionSettings.enabled },
+})
 
 /** The looks that the user has given a name, the same in every editor window. */
 export class PresetShelf {
@@ -38,7 +45,7 @@ export class PresetShelf {
 
   apply({ id, snapshot }: EditorPreset): void {
     const { document } = this.session.state
-    const applied = applyPresetSnapshot(document, snapshot)
+    const applied = applyPresetSnapshot(document, suitedTo(document, snapshot))
     const keys = (Object.keys(snapshot) as (keyof EditorState)[]).filter((key) => key in document)
     this.session.change(Object.fromEntries(keys.map((key) => [key, applied[key]])))
     this.store.setState({ chosenId: id })
@@ -57,6 +64,6 @@ export class PresetShelf {
 export function activePreset({ presets, chosenId }: PresetShelfState, state: EditorState): EditorPreset | null {
   if (presets.length === 0) return null
   const current = normalizePresetSnapshot(state)
-  const agreeing = presets.filter(({ snapshot }) => isSameSnapshot(snapshot, current))
+  const agreeing = presets.filter(({ snapshot }) => isSameSnapshot(suitedTo(state, snapshot), current))
   return agreeing.find(({ id }) => id === chosenId) ?? agreeing[0] ?? null
 }
