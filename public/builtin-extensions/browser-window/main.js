@@ -15,6 +15,7 @@ export function activate(api) {
     id: 'window',
     label: 'Browser window',
     category: 'Windows',
+    thumbnail: 'window.svg',
     // Drawn anew whenever a setting changes.
     draw: (ctx, width, height) => drawWindow(ctx, width, height, api.getSetting('address') ?? 'example.com', looks[api.getSetting('look')] ?? looks.light),
     // The recording lies below the bar.
@@ -63,7 +64,7 @@ function drawWindow(ctx, width, height, address, { bar, field, text }) {
   ctx.roundRect((width - fieldWidth) / 2, barHeight * 0.2, fieldWidth, barHeight * 0.6, barHeight * 0.3)
   ctx.fill()
   ctx.fillStyle = text
-  ctx.font = `${barHeight * 0.32}px Inter, system-ui, sans-serif`
+  ctx.font = `${barHeight * 0.32}px "Inter Variable", system-ui, sans-serif`
   ctx.textAlign = 'center'
   ctx.textBaseline = 'middle'
   ctx.fillText(address, width / 2, middle, fieldWidth * 0.9)

@@ -102,6 +102,6 @@ function drawTag(ctx, { text, size, color, middleX, middleY }) {
 }
 
 function tagWidth(ctx, text, size) {
-  ctx.font = `600 ${size}px Inter, system-ui, sans-serif`
+  ctx.font = `600 ${size}px "Inter Variable", system-ui, sans-serif`
   return ctx.measureText(text).width + 1.6 * size
 }
