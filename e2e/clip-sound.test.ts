@@ -20,9 +20,11 @@ async function readSound(file: string): Promise<Float32Array> {
   return new Float32Array(stdout.buffer.slice(stdout.byteOffset, stdout.byteOffset + stdout.length))
 }
 
-/** How high the wave of one tone is in half a second of a sound. */
-function toneLevel(samples: Float32Array, fromSec: number, hertz: number): number {
-  const part = samples.subarray(fromSec * RATE, (fromSec + 0.5) * RATE)
+/** Whole waves of both tones. */
+const PART_SEC = 0.05
+
+/** How high the wave of one tone is in a part of a sound. */
+function toneLevel(part: Float32Array, hertz: number): number {
   let [real, imaginary] = [0, 0]
   part.forEach((sample, at) => {
     real += sample * Math.cos((2 * Math.PI * hertz * at) / RATE)
@@ -31,11 +33,18 @@ function toneLevel(samples: Float32Array, fromSec: number, hertz: number): numbe
   return (2 * Math.hypot(real, imaginary)) / part.length
 }
 
-/** How loud the microphone is beside the video's own sound, in the middle of each clip. */
-function balance(samples: Float32Array, startSec = 0): number[] {
-  return [0, 1].map((clip) => {
-    const at = startSec + (clip + 0.4) * CLIP_SEC
-    return toneLevel(samples, at, MICROPHONE) / toneLevel(samples, at, OWN)
+/**
+ * How loud the microphone is beside the video's own sound, in the middle of each clip. Only parts in which both are heard
+ * count: on a busy machine the preview begins late and has gaps.
+ */
+function balance(samples: Float32Array): number[] {
+  const length = PART_SEC * RATE
+  const parts = Array.from({ length: Math.floor(samples.length / length) }, (_, index) => samples.subarray(index * length, (index + 1) * length))
+  const shares = parts.map((part) => [MICROPHONE, OWN].map((hertz) => toneLevel(part, hertz)))
+    .filter((levels) => Math.min(...levels) > 0.01).map(([microphone, own]) => microphone / own)
+  return [0.25, 0.75].map((middle) => {
+    const [from, to] = [middle - 0.15, middle + 0.15].map((place) => Math.round(place * shares.length))
+    return shares.slice(from, to).sort((one, other) => one - other)[Math.floor((to - from) / 2)]
   })
 }
 
@@ -91,8 +100,6 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
     await waitFor('the end of the preview', async () => (await page.getByTestId('editor-play').getAttribute('aria-label')) === 'Pause')
     await waitFor('the end of the preview', async () => (await page.getByTestId('editor-play').getAttribute('aria-label')) === 'Play')
   })
-  const preview = await readSound(heard)
-  const began = preview.findIndex((sample) => Math.abs(sample) > 0.01) / RATE
 
   // Without a pointer.
   await application.focusByKey(page, 'F6', 'Back to Home')
@@ -107,5 +114,5 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
   await page.getByText('Exported successfully').waitFor()
 
   const wanted = [1, volume / 1.35].map((share) => expect.closeTo(share, 1))
-  expect({ preview: balance(preview, began), film: balance(await readSound(film)) }).toEqual({ preview: wanted, film: wanted })
+  expect({ preview: balance(await readSound(heard)), film: balance(await readSound(film)) }).toEqual({ preview: wanted, film: wanted })
 }, 120_000)

@@ -93,7 +93,14 @@ test('a new recording gets its zooms and plays; edits undo and redo from the key
   await pause(1200)
   expect(await shownTime(page)).toBe(stopped)
   // Faster than the player can answer: every press counts.
+  const heard = await page.evaluateHandle(() => ({
+    all: new Promise<void>((done) => {
+      let left = 5
+      window.addEventListener('keyup', () => --left === 0 && done(), { capture: true })
+    }),
+  }))
   await screen.tell('xdotool', 'key', '--delay', '6', ...Array<string>(5).fill('space'))
+  await heard.evaluate(({ all }) => all)
   await pause(1000)
   expect(await playButton.getAttribute('aria-label')).toBe('Pause')
   await screen.press('space')
@@ -180,6 +187,8 @@ test('what is chosen in Home shows in the open editor, and a new recording begin
     const home = await application.page('home')
     await home.evaluate(async (path) => {
       await window.appApi!.openProjectFileAtPath(path)
+      // The open project is saved by itself just now.
+      await new Promise((done) => setTimeout(done, 1200))
       void window.appApi!.switchToEditor()
     }, join(userDataDir, 'recordings', 'Projects', `${name}.tavrix`))
     await page.getByRole('button', { name: 'Rename project' }).getByText(name).waitFor()
@@ -220,7 +229,7 @@ test('a recording that names no length has its whole one in the editor, and its 
   const endless = join(userDataDir, 'recordings', 'endless.webm')
   await writeShortVideo(endless, 4.5, ['-c:v', 'libvpx', '-live', '1'])
   const page = await openEditor(endless)
-  expect(await shownTime(page)).toBe('0:00 / 0:04')
+  await waitFor('the whole length', async () => (await shownTime(page)) === '0:00 / 0:04')
   await application.click(page, '[data-item-kind=clip]')
   await waitFor('the selected clip', async () => (await countOf(page, '[data-item-kind=clip][data-selected=true]')) === 1)
   await screen.press('m')
