@@ -242,6 +242,12 @@ test('a cancel at any moment ends FFmpeg and leaves no file, and the next export
   expect(await ask(operations.discardExportedTemp, tempPath)).toEqual({ success: true })
   expect(await muxing).toMatchObject({ success: false })
   expect(temporaryFiles()).toEqual([])
+
+  const finished = await ask(operations.openExportStream)
+  await ask(operations.closeExportStream, finished.streamId)
+  const saving = ask(operations.finalizeExportedVideo, { tempPath: finished.tempPath, fileName: 'film.mp4' })
+  await ask(operations.discardExportedTemp, finished.tempPath)
+  expect(await saving).toMatchObject({ canceled: true })
 })
 
 test('an FFmpeg that is killed is told in plain words to every write and to the finish', async () => {

@@ -80,9 +80,10 @@ async function finalize(page: DesktopWindow | null, request: FinalizeExportReque
   if (!isInsideTempFolder(tempPath) || !isAppManagedExportTemp(tempPath)) {
     return { success: false, error: 'Temp path is not an app-managed export temp' }
   }
-  if (!(await isFile(tempPath))) return { success: false, error: `Exported video temp file is missing: ${tempPath}` }
+  // From the first moment: a cancel that comes together with this must not leave a dialog behind.
   return readExportTemp(tempPath, async (signal) => {
     try {
+      if (!(await isFile(tempPath))) return signal.aborted ? canceled : { success: false, error: `Exported video temp file is missing: ${tempPath}` }
       if (toDownloads) return await onItsWay(deliverToDownloads(fileName, (target) => deliver(request, target, signal)))
       const target = outputPath ? automatedTarget(outputPath) : await askForTarget(page, request, signal)
       return target ? await onItsWay(deliver(request, target, signal)) : canceled
