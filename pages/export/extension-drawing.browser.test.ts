@@ -197,6 +197,7 @@ test.each([
 test.each([
   ['on the processor', (blue: SceneProject) => new SegmentedPictures({ ...size, project: blue })],
   ['on the page', (blue: SceneProject) => new PagePictures(new ModernFrameRenderer({ ...size, project: blue, extensions: ExtensionLayer.of(blue) }))],
+  ['as on a graphics card', (blue: SceneProject) => new PagePictures(new ModernFrameRenderer({ ...size, project: blue, extensions: ExtensionLayer.of(blue), isPicture: true }))],
 ])('extensions see the colours of a film that is drawn %s, and what was drawn before them', async (_, picturesOf) => {
   const seen: PixelColor[] = []
   register('post-video', ({ getPixelColor }) => seen.push(getPixelColor(4, 4)))
