@@ -23,7 +23,8 @@ async function sampleSource(): Promise<AudioSampleSource> {
   return new AudioSampleSource({ codec: 'aac', quality: new Quality(AUDIO_BITRATE) })
 }
 
-const PIECE_BYTES = 16 * 1024 * 1024
+/** Some of them are in memory at a time, on their way to the host. */
+const PIECE_BYTES = 4 * 1024 * 1024
 
 /** Sound and picture are written side by side. What runs ahead of the other waits, or it would pile up in memory. */
 const MOST_AHEAD_SEC = 5
@@ -71,7 +72,7 @@ export class ExportMuxer {
   private async openStream(): Promise<StreamTarget> {
     const file = await HostFile.open('mp4')
     this.file = file
-    const writable = new WritableStream<StreamTargetChunk>({ write: ({ position, data }) => file.write(position, data.slice()) })
+    const writable = new WritableStream<StreamTargetChunk>({ write: ({ position, data }) => file.write(position, data) })
     return new StreamTarget(writable, { chunked: true, chunkSize: PIECE_BYTES })
   }
 

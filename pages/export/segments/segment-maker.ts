@@ -20,7 +20,8 @@ export interface PageSide {
   take(output: ReturnType<typeof encodedOutput>): void
 }
 
-const ENCODE_QUEUE = 8
+/** Each picture that waits takes some megabytes, and more of them make no film faster. */
+const ENCODE_QUEUE = 4
 
 interface Moment {
   slot: OutputSlot

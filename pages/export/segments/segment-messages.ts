@@ -9,7 +9,7 @@ import type { PacedSpan } from '../output-grid'
 import type { Segment } from './segment-plan'
 
 /** So many frames are asked for before they are painted: the page may be busy with something else for a while. */
-export const FRAMES_AHEAD = 6
+export const FRAMES_AHEAD = 3
 
 export type FilmName = FilmId | 'wallpaper'
 

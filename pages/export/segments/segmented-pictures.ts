@@ -47,7 +47,7 @@ interface OpenFilm {
 /** Encoded pictures wait for those before them. Beyond this no further segment is begun. */
 const MOST_WAITING_BYTES = 64 * 1024 * 1024
 /** Beside those that wait to be painted: more would only fill the memory. */
-const most = { decodeQueue: 8, pendingFrames: 3 }
+const most = { decodeQueue: 3, pendingFrames: 1 }
 
 /** Draws a film on the processor, in segments that workers make side by side. */
 export class SegmentedPictures implements FilmPictures {
