@@ -231,16 +231,24 @@ function UploadImage({ onUpload }: { onUpload: (dataUrl: string) => void }) {
       return
     }
     const reader = new FileReader()
-    reader.onload = () => {
-      if (typeof reader.result !== 'string' || !reader.result) return
-      onUpload(reader.result)
-      toast.success(t('settings.background.uploadSuccess'))
-    }
-    reader.onerror = () => {
+    const fail = () => {
       toast.error(t('common.errors.failedToUploadImage'), {
         description: t('common.errors.fileReadError'),
       })
     }
+    reader.onload = async () => {
+      // A name ending in .jpg makes no picture: photos of telephones are often something else, and downloads break off.
+      const picture = new Image()
+      picture.src = reader.result as string
+      try {
+        await picture.decode()
+      } catch {
+        return fail()
+      }
+      onUpload(picture.src)
+      toast.success(t('settings.background.uploadSuccess'))
+    }
+    reader.onerror = fail
     reader.readAsDataURL(file)
   }
   return (
