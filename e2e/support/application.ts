@@ -177,6 +177,9 @@ export class TestApplication {
   /** Clicks the middle of an element with the real pointer. */
   async click(page: Page, selector: string): Promise<void> {
     const { x, y } = await this.placeOnScreen(page, selector)
+    await this.screen.movePointer(x, y)
+    // A page is ready before its window shows.
+    await waitFor('the window under the pointer', () => page.evaluate(() => document.querySelector(':hover') !== null))
     await this.screen.click(x, y)
   }
 
