@@ -1,15 +1,12 @@
 // Cells of the colour cube are too coarse for a smooth background: it gets stripes. Where a palette has room left, the
 // colours within each cell are told apart.
 
-/** Nobody sees smaller steps, but they would make a film's noise part of the GIF: it gets twice as large. */
-const SMALLEST_STEP = 3
-
 type Color = readonly [red: number, green: number, blue: number, count: number, pixel: number]
 
 interface Group {
   colors: readonly Color[]
   mean: readonly number[]
-  /** The channel in which they differ most, and by how much for all pixels together. Zero where that is too little to tell them apart. */
+  /** The channel in which they differ most, and by how much for all pixels together. */
   side: number
   spread: number
 }
@@ -51,7 +48,5 @@ function groupOf(colors: readonly Color[]): Group {
   const mean = [0, 1, 2].map((side) => sum((color) => color[side]!) / pixels)
   const spreads = mean.map((middle, side) => sum((color) => (color[side]! - middle) ** 2))
   const spread = Math.max(...spreads)
-  const side = spreads.indexOf(spread)
-  const isSeen = colors.some((color) => Math.abs(color[side]! - colors[0]![side]!) >= SMALLEST_STEP)
-  return { colors, mean, side, spread: isSeen ? spread : 0 }
+  return { colors, mean, side: spreads.indexOf(spread), spread }
 }

@@ -9,6 +9,8 @@ const MOST_COLORS = 255
 
 /** A colour of the palette that is off by no more, red, green and blue together, is taken as it is. Beyond, its error goes to the pixels around. */
 const EXACT = 5
+/** In smooth pictures so many pixels in a row are the same, on average. */
+const SMOOTH_RUN = 3
 /** Colours are looked up by six bits each. */
 const cellOf = (r: number, g: number, b: number) => ((r >> 2) << 12) | ((g >> 2) << 6) | (b >> 2)
 
@@ -138,13 +140,19 @@ export class GifEncoder {
     // A palette is written with each picture: small ones get a small one.
     const most = Math.min(MOST_COLORS, 2 ** Math.max(4, Math.ceil(Math.log2(changed / 16))) - 1)
     const palette = count.palette(most)
-    return palette.length < 3 * most ? finePalette(this.countPixels(area), most) : { palette }
+    const smooth = palette.length < 3 * most && this.countSmooth(area)
+    return smooth ? finePalette(smooth, most) : { palette }
   }
 
-  private countPixels({ left, top, width, height }: Area): Map<number, number> {
+  /** How often each pixel comes. Null where neighbours differ too often: noise, told apart, would double a GIF's size. */
+  private countSmooth({ left, top, width, height, changed }: Area): Map<number, number> | null {
     const counts = new Map<number, number>()
-    let [last, run] = [0, 0]
-    const add = () => last !== 0 && counts.set(last, (counts.get(last) ?? 0) + run)
+    let [last, run, runs] = [0, 0, 0]
+    const add = () => {
+      if (last === 0) return
+      counts.set(last, (counts.get(last) ?? 0) + run)
+      runs += 1
+    }
     for (let y = top; y < top + height; y += 1) {
       const row = y * this.width
       for (let at = row + left; at < row + left + width; at += 1) {
@@ -156,6 +164,7 @@ export class GifEncoder {
         }
         run += 1
       }
+      if (runs > changed / SMOOTH_RUN) return null
     }
     add()
     return counts
