@@ -36,7 +36,8 @@ function openFilm({ intro = true, outro = true } = {}) {
   } as unknown as VideoPlaybackHandle)
   transport.start()
   const introOutro = { ...defaultIntroOutroConfig, ...(intro && { intro: card }), ...(outro && { outro: { ...card, durationMs: 1000 } }) }
-  session.open({ work: { sourcePath: '/r.mp4', projectPath: null, projectId: null, isStored: true }, videoUrl: '/r.mp4', state: normalizeEditorState({ introOutro }) })
+  const open = () => session.open({ work: { sourcePath: '/r.mp4', projectPath: null, projectId: null, isStored: true }, videoUrl: '/r.mp4', state: normalizeEditorState({ introOutro }) })
+  open()
   session.setDuration(10)
   session.store.setState({ isPreviewReady: true })
 
@@ -49,6 +50,7 @@ function openFilm({ intro = true, outro = true } = {}) {
     'recording ends': () => stopAt(9.97),
     'stops by itself': () => stopAt(4),
     'intro goes': () => session.change({ introOutro: { ...introOutro, intro: defaultIntroOutroSide } }),
+    'another opens': open,
     'play intro': () => transport.playCard('intro'),
     'play outro': () => transport.playCard('outro'),
   }
@@ -86,6 +88,7 @@ test.each<[string, [event: string, shown: string][]]>([
   ['plays a single card', [
     ['5', 'recording 5'], ['play outro', 'outro 0 plays'], ['card ends', 'outro 1'], ['play intro', 'intro 0 plays'], ['card ends', 'recording 0 plays'],
   ]],
+  ['stands still once another one is opened', [['toggle', 'intro 0 plays'], ['card ends', 'recording 0 plays'], ['another opens', 'recording 0']]],
   ['lets go of a card that is taken away', [['-1', 'intro 1'], ['intro goes', 'recording 0']]],
 ])('the film %s', (_, steps) => {
   const { act, shown } = openFilm()

@@ -66,11 +66,15 @@ export class Transport {
     this.session = session
   }
 
-  /** Lets go of a card that the film no longer has. Answers how to end it. */
+  /** Lets go of a card that the film no longer has, and of all that played before another recording. Answers how to end it. */
   start(): () => void {
     return this.session.store.subscribe((state, before) => {
       const { card } = this.store.getState()
-      if (card && (state.openings !== before.openings || this.cards[`${card.band}Ms`] === 0)) this.store.setState({ card: null })
+      if (state.openings !== before.openings) {
+        // What played goes with its preview, which tells nobody.
+        this.runs = false
+        this.store.setState({ card: null, isPlaying: false })
+      } else if (card && this.cards[`${card.band}Ms`] === 0) this.store.setState({ card: null })
     })
   }
 

@@ -25,6 +25,7 @@ describe('a wallpaper', () => {
     ['/home/me/my picture.png', 'data:image/png;base64,AQID'],
     ['file:///home/me/b.jpg', 'data:image/jpeg;base64,AQID'],
     ['/home/me/gone.png', 'file:///home/me/gone.png'],
+    ['/opt/gone/assets/wallpapers/here.jpg', '/wallpapers/here.jpg'],
   ])('%s is drawn from %s', async (value, expected) => {
     expect(await resolveImageSource(value)).toBe(expected)
   })

@@ -65,7 +65,12 @@ export async function resolveImageSource(value: string): Promise<string> {
     imageDataUrls.set(path, known)
     known.catch(() => imageDataUrls.delete(path))
   }
-  return known.catch(() => (value.startsWith('http') ? value : pathToFileUrl(path)))
+  return known.catch(() => {
+    // Older projects name a packaged picture by its whole path, which changes when the application moves.
+    const packaged = /\/wallpapers\/[^/]+$/.exec(path)
+    if (packaged) return resolveImageSource(packaged[0])
+    return value.startsWith('http') ? value : pathToFileUrl(path)
+  })
 }
 
 /** The files of this folder have changed, and what was read of them counts no more. */
