@@ -1,0 +1,137 @@
+// Extensions under a real pointer: installed from a folder, drawn, renewed, switched and removed.
+
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { writeShortVideo } from '../testing/short-video'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let userDataDir: string
+let application: TestApplication
+let page: Page
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  userDataDir = makeUserDataDir()
+  const projects = join(userDataDir, 'recordings', 'Projects')
+  mkdirSync(projects, { recursive: true })
+  const video = join(userDataDir, 'recordings', 'film.mp4')
+  await writeShortVideo(video, 2, ['-pix_fmt', 'yuv420p'])
+  const project = join(projects, 'Film.tavrix')
+  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: {} }))
+  application = await TestApplication.start({ screen, userDataDir })
+  page = await application.openProject(project)
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+})
+
+const click = (selector: string) => application.click(page, selector)
+const toast = (text: string) => page.getByText(text).first().waitFor()
+
+/** A folder with an extension that paints the left half of the picture and brings a background, a frame and settings. */
+function writeExtension(version: string, colour: string, main = 'main.js'): string {
+  const folder = join(userDataDir, `painter ${version}`)
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'tavrix-extension.json'), JSON.stringify({
+    id: 'painter', name: 'Painter', version, author: 'Ada', main, icon: 'Palette', description: 'Paints half of the picture.',
+    permissions: ['render', 'ui', 'assets'],
+  }))
+  writeFileSync(join(folder, 'paper.svg'), `<svg xmlns="http://www.w3.org/2000/svg" width="320" height="180"><rect width="320" height="180" fill="${colour}"/></svg>`)
+  // In two files: the second is loaded anew, too.
+  writeFileSync(join(folder, 'colour.js'), `export const colour = '${colour}'`)
+  writeFileSync(join(folder, 'main.js'), `
+    import { colour } from './colour.js'
+    export function activate(api) {
+      api.registerRenderHook('final', ({ ctx, width, height }) => {
+        if (api.getSetting('isOff')) return
+        ctx.fillStyle = colour
+        ctx.fillRect(width * 0.25, height * 0.25, width * 0.25, height * 0.5)
+      })
+      api.registerWallpaper({ id: 'paper', label: 'Painted paper', file: 'paper.svg' })
+      api.registerFrame({ id: 'edge', label: 'Edge', file: 'paper.svg', screenInsets: { top: 0.1, right: 0.1, bottom: 0.1, left: 0.1 } })
+      api.registerCursorStyle({ id: 'dot', label: 'Painted dot', defaultImage: 'paper.svg' })
+      api.registerSettingsPanel({ id: 'look', label: 'Painter', icon: 'Palette', fields: [
+        { id: 'isOff', type: 'toggle', label: 'Paint nothing', defaultValue: false },
+        { id: 'size', type: 'slider', label: 'Size', defaultValue: 0.5 },
+        { id: 'kind', type: 'select', label: 'Kind', defaultValue: 'a', options: [{ value: 'a', label: 'Plain' }, { value: 'b', label: 'Rich' }] },
+        { id: 'colour', type: 'color', label: 'Colour', defaultValue: '#ff8800' },
+        { id: 'words', type: 'text', label: 'Words', defaultValue: 'Hello' },
+      ] })
+      api.registerSettingsPanel({ id: 'nested', label: 'Painter on the frame', parentSection: 'frame', fields: [
+        { id: 'isOff', type: 'toggle', label: 'Paint nothing', defaultValue: false },
+      ] })
+    }
+  `)
+  return folder
+}
+
+async function install(folder: string): Promise<void> {
+  await click('button:text-is("Add"), button:text-is("Install")')
+  const title = 'Select Extension Folder'
+  await waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title, { timeoutMs: 60_000 })
+  // The first key opens the field for a path, and those right behind it may be lost.
+  await screen.type('/')
+  const isOpen = async () => (await screen.tell('xdotool', 'search', '--name', title).catch(() => '')) !== ''
+  while (await isOpen()) {
+    await screen.press('ctrl+a')
+    await screen.type(folder)
+    await screen.press('Return')
+    await waitFor('the choice', async () => !(await isOpen()), { timeoutMs: 3000 }).catch(() => {})
+  }
+}
+
+/** What the screen shows at a place of the preview, as fractions of it. */
+async function shownColour(x: number, y: number): Promise<string> {
+  const box = (await page.getByTestId('editor-preview-frame').boundingBox())!
+  const middle = await application.placeOnScreen(page, '[data-testid=editor-preview-frame]')
+  return screen.colourAt(middle.x + (x - 0.5) * box.width, middle.y + (y - 0.5) * box.height)
+}
+const shows = (what: string, colour: string, x = 0.3, y = 0.5) => waitFor(what, async () => (await shownColour(x, y)) === colour)
+
+test('a new version of a running extension draws at once, and a useless one leaves it as it was', async () => {
+  await click('[data-testid=rail-section-extensions]')
+  await install(writeExtension('1', '#ff0000'))
+  await toast('Extension installed and enabled')
+  await shows('the first version', '#ff0000')
+
+  await click('[data-testid=rail-section-scene]')
+  await click('[aria-label="Painted paper"]')
+  await shows('its background', '#ff0000', 0.02, 0.02)
+
+  await click('[data-testid=rail-section-extensions]')
+  await install(writeExtension('2', '#00ff00'))
+  await shows('the second version', '#00ff00')
+  await shows('its background', '#00ff00', 0.02, 0.02)
+
+  await install(writeExtension('3', '#0000ff', 'gone.js'))
+  await toast('Entry file not found: gone.js')
+  expect(await shownColour(0.3, 0.5)).toBe('#00ff00')
+})
+
+test('its settings stand in the rail, and it goes when it is switched off or removed', async () => {
+  await click('[data-testid="rail-section-ext:painter/look"]')
+  await click('role=switch[name="Paint nothing"]')
+  await waitFor('nothing painted', async () => (await shownColour(0.3, 0.5)) !== '#00ff00')
+  await click('role=switch[name="Paint nothing"]')
+  await shows('it painted again', '#00ff00')
+
+  await click('[data-testid=rail-section-extensions]')
+  await click('role=switch[name="Painter"]')
+  await waitFor('it gone', async () => (await shownColour(0.3, 0.5)) !== '#00ff00')
+  expect(await page.getByTestId('rail-section-ext:painter/look').count()).toBe(0)
+  const stored = () => JSON.parse(readFileSync(join(userDataDir, 'extension-state.json'), 'utf8'))
+  await waitFor('the choice stored', () => stored().painter === 'disabled')
+  await click('role=switch[name="Painter"]')
+  await shows('it back', '#00ff00')
+
+  await click('[aria-label="Uninstall Painter"]')
+  await toast('Uninstalled Painter')
+  await waitFor('nothing painted', async () => (await shownColour(0.3, 0.5)) !== '#00ff00')
+  expect(existsSync(join(userDataDir, 'extensions', 'painter'))).toBe(false)
+})
