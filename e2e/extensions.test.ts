@@ -92,7 +92,10 @@ async function shownColour(x: number, y: number): Promise<string> {
   const middle = await application.placeOnScreen(page, '[data-testid=editor-preview-frame]')
   return screen.colourAt(middle.x + (x - 0.5) * box.width, middle.y + (y - 0.5) * box.height)
 }
-const shows = (what: string, colour: string, x = 0.3, y = 0.5) => waitFor(what, async () => (await shownColour(x, y)) === colour)
+const channels = (colour: string) => [1, 3, 5].map((at) => parseInt(colour.slice(at, at + 2), 16))
+/** The picture has the colours of a video, which are a little off. */
+const isLike = (one: string, other: string) => channels(one).every((value, at) => Math.abs(value - channels(other)[at]!) < 12)
+const shows = (what: string, colour: string, x = 0.3, y = 0.5) => waitFor(what, async () => isLike(await shownColour(x, y), colour))
 
 test('a new version of a running extension draws at once, and a useless one leaves it as it was', async () => {
   await click('[data-testid=rail-section-extensions]')
@@ -111,19 +114,19 @@ test('a new version of a running extension draws at once, and a useless one leav
 
   await install(writeExtension('3', '#0000ff', 'gone.js'))
   await toast('Entry file not found: gone.js')
-  expect(await shownColour(0.3, 0.5)).toBe('#00ff00')
+  expect(isLike(await shownColour(0.3, 0.5), '#00ff00')).toBe(true)
 })
 
 test('its settings stand in the rail, and it goes when it is switched off or removed', async () => {
   await click('[data-testid="rail-section-ext:painter/look"]')
   await click('role=switch[name="Paint nothing"]')
-  await waitFor('nothing painted', async () => (await shownColour(0.3, 0.5)) !== '#00ff00')
+  await waitFor('nothing painted', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
   await click('role=switch[name="Paint nothing"]')
   await shows('it painted again', '#00ff00')
 
   await click('[data-testid=rail-section-extensions]')
   await click('role=switch[name="Painter"]')
-  await waitFor('it gone', async () => (await shownColour(0.3, 0.5)) !== '#00ff00')
+  await waitFor('it gone', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
   expect(await page.getByTestId('rail-section-ext:painter/look').count()).toBe(0)
   const stored = () => JSON.parse(readFileSync(join(userDataDir, 'extension-state.json'), 'utf8'))
   await waitFor('the choice stored', () => stored().painter === 'disabled')
@@ -132,6 +135,6 @@ test('its settings stand in the rail, and it goes when it is switched off or rem
 
   await click('[aria-label="Uninstall Painter"]')
   await toast('Uninstalled Painter')
-  await waitFor('nothing painted', async () => (await shownColour(0.3, 0.5)) !== '#00ff00')
+  await waitFor('nothing painted', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
   expect(existsSync(join(userDataDir, 'extensions', 'painter'))).toBe(false)
 })

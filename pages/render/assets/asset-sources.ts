@@ -73,8 +73,13 @@ export async function resolveImageSource(value: string): Promise<string> {
   })
 }
 
+let renewals = 0
+/** Another number whenever pictures that were painted already may look different now. */
+export const imageRenewals = () => renewals
+
 /** The files of this folder have changed, and what was read of them counts no more. */
 export function forgetImagesIn(folder: string): void {
+  renewals += 1
   const isInside = (path: string) => path.startsWith(folder.endsWith('/') ? folder : `${folder}/`)
   for (const path of [...imageDataUrls.keys()]) if (isInside(path)) imageDataUrls.delete(path)
   for (const value of [...thumbnails.keys()]) if (isInside(toLocalMediaPath(value) ?? '')) thumbnails.delete(value)

@@ -1,5 +1,5 @@
 import { deepEqual } from '../../model/deep-equal'
-import { isVideoPath } from '../assets/asset-sources'
+import { imageRenewals, isVideoPath } from '../assets/asset-sources'
 import type { DeviceFrame } from '../assets/device-frame'
 import { completeColorSpace } from '../planes/planes-painter'
 import { transferOf } from '../planes/scene-picture'
@@ -20,6 +20,7 @@ interface PaintingFor {
   size: Size
   colorSpace: VideoColorSpaceInit
   deviceFrame: DeviceFrame['picture'] | null
+  renewals: number
 }
 
 interface Painting {
@@ -51,7 +52,7 @@ export class SceneTrack implements PreviewSurface {
   async draw(frame: SceneFrame, { recording, wallpaper }: PreviewPictures, onShown: () => void): Promise<boolean> {
     if (this.failures === mostFailures) return false
     try {
-      const { pictures } = await this.open({ size: frame.canvas, colorSpace: completeColorSpace(recording), deviceFrame: this.deviceFrame })
+      const { pictures } = await this.open({ size: frame.canvas, colorSpace: completeColorSpace(recording), deviceFrame: this.deviceFrame, renewals: imageRenewals() })
       const prepared = await pictures.prepare(this.withoutPageLayers(frame, wallpaper !== null))
       const own = { recording: recording.clone(), wallpaper: wallpaper?.clone() ?? null }
       const number = ++this.lastNumber
@@ -85,7 +86,7 @@ export class SceneTrack implements PreviewSurface {
 
   private async open(wanted: PaintingFor): Promise<Painting> {
     const before = this.painting
-    if (before && before.for.deviceFrame === wanted.deviceFrame && deepEqual([before.for.size, before.for.colorSpace], [wanted.size, wanted.colorSpace])) return before
+    if (before && before.for.deviceFrame === wanted.deviceFrame && deepEqual({ ...before.for, deviceFrame: null }, { ...wanted, deviceFrame: null })) return before
     const { size, colorSpace, deviceFrame } = wanted
     const painting = { for: wanted, worker: before?.worker ?? this.startWorker(), pictures: new ScenePictures(deviceFrame) }
     this.painting = painting
