@@ -64,7 +64,8 @@ export class SegmentWorker {
         this.drawHere(reply).then((picture) => this.post({ kind: 'drawn', picture }, [picture]), onError)
         return
       case 'extend':
-        return this.extend(reply)
+        this.extend(reply).catch(onError)
+        return
       case 'chunk':
         return this.onChunk(reply)
       case 'made':
@@ -87,7 +88,7 @@ export class SegmentWorker {
     return this.init.draw(this.sceneOf(request.frame), request)
   }
 
-  private extend({ frame, picture }: Reply<'extend'>): void {
+  private async extend({ frame, picture }: Reply<'extend'>): Promise<void> {
     const over = this.init.extensions!.drawPixels(this.sceneOf(frame), () => picture)
     picture.close()
     this.post({ kind: 'extended', over }, over ? [over.pixels.buffer] : [])

@@ -270,7 +270,11 @@ export class PreviewStage {
     try {
       if (await this.track?.draw(fine, pictures, onShown)) this.bring(this.track!)
       else if (!this.destroyed) {
-        this.canvas ??= this.takeCanvas(await SceneCanvas.start(this.hasCursor))
+        if (!this.canvas) {
+          const canvas = await SceneCanvas.start(this.hasCursor)
+          if (this.destroyed) return canvas.destroy()
+          this.canvas = this.takeCanvas(canvas)
+        }
         this.bring(this.canvas)
         await this.canvas.draw(frame, pictures, onShown)
       }

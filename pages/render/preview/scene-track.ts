@@ -73,6 +73,7 @@ export class SceneTrack implements PreviewSurface {
 
   destroy(): void {
     this.end()
+    this.view.srcObject = null
     this.view.remove()
   }
 
