@@ -81,6 +81,13 @@ test.each([
     resetCaptureSession()
     upload(id, 'A', [typed(100, 'secret')])
   }],
+  ['a new recording before the lists of the last one have come', () => {
+    const id = record()
+    addLiveEvent(typed(100, 'secret'))
+    stopCaptureSession(id)
+    resetCaptureSession()
+    upload(id, 'A', [typed(100, 'secret')])
+  }],
 ])('%s ends the session, and nothing of it is kept', async (_what, act) => {
   act()
   vi.advanceTimersByTime(10_000)

@@ -123,15 +123,19 @@ export function stopCapturedFilm(): void {
 
 /** Steps, typed text among them, are only kept for a film. */
 function discardCaptureSession(session: CaptureSession): void {
-  cancelMerge(session)
-  // What still comes for it is ignored.
-  session.finalized = true
-  session.events = []
-  session.liveByClient.clear()
+  dropSteps(session)
   log(`No film — steps of ${session.id} dropped`)
   if (!isLatest(session)) return
   activeCaptureSession = null
   saveLastCaptureSession(null)
+}
+
+/** What still comes for it is ignored. */
+function dropSteps(session: CaptureSession): void {
+  cancelMerge(session)
+  session.finalized = true
+  session.events = []
+  session.liveByClient.clear()
 }
 
 /** A late list of an earlier recording must not take the place of the present one's. */
@@ -208,7 +212,7 @@ export function resetCaptureSession(): void {
   const session = activeCaptureSession
   if (session) {
     stopCaptureSession(session.id)
-    cancelMerge(session)
+    dropSteps(session)
   }
   activeCaptureSession = null
   saveLastCaptureSession(null)
