@@ -118,11 +118,11 @@ describe('every kind of window opens once, where and how it should', () => {
   test('a page sees two objects of the host, and a request without an answer is refused by name', async () => {
     const editor = await application.page('editor')
     const { answers, webgl } = await editor.evaluate(async () => ({
-      answers: await Promise.allSettled([window.appApi!.getAppVersion(), window.appApi!.extensionsList()])
+      answers: await Promise.allSettled([window.appApi!.getAppVersion(), window.appApi!.avatarClipCreatedAt('')])
         .then((results) => results.map((result) => result.status === 'fulfilled' ? result.value : String(result.reason))),
       webgl: document.createElement('canvas').getContext('webgl2') !== null,
     }))
-    expect(answers).toEqual([expect.stringMatching(/^\d+\.\d+\.\d+$/), expect.stringContaining('extensions:list')])
+    expect(answers).toEqual([expect.stringMatching(/^\d+\.\d+\.\d+$/), expect.stringContaining('avatar:clip-created-at')])
     expect(webgl).toBe(true)
   })
 })
