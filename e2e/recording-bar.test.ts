@@ -40,6 +40,8 @@ async function newRecording(from: 'home' | 'editor'): Promise<void> {
 }
 
 const setPhase = (bar: Page, phase: RecorderPhase) => bar.evaluate((value) => window.appApi!.hudOverlaySetRecorderPhase(value), phase)
+/** An answer shows that the host has taken in what came before; a click or a crash would otherwise be quicker on a busy machine. */
+const hostHasHeard = (bar: Page) => bar.evaluate(() => window.appApi!.getHudOverlayCaptureProtection())
 const openEditor = (from: Page) => from.evaluate(() => window.appApi!.switchToEditor())
 const stopsAskedOf = (bar: Page) => bar.evaluate(() => (window as unknown as { stops: number }).stops)
 const bars = async () => (await application.openPages()).filter((page) => page.url().includes('hud-overlay'))
@@ -70,8 +72,7 @@ test('an idle bar hidden behind the editor does not keep the application alive',
 test('a running recording holds its bar; a quit stops it and waits until the take is stored', async () => {
   const bar = await openBar()
   await setPhase(bar, 'recording')
-  // An answer shows that the host has taken in what came before; the display would otherwise be quicker on a busy machine.
-  await bar.evaluate(() => window.appApi!.getHudOverlayCaptureProtection())
+  await hostHasHeard(bar)
   await closeFromOutside()
   await bar.evaluate(() => window.appApi!.hudOverlayClose())
   await bar.evaluate(() => window.appApi!.openHome())
@@ -129,6 +130,7 @@ test('after a crash of its page the bar comes back, and Home when it was recordi
   }
   const bar = await openBar()
   await setPhase(bar, 'recording')
+  await hostHasHeard(bar)
   await crash(bar)
   await application.page('home')
   const question = await waitFor('the sentence', async () => (await application.openQuestions())[0])
