@@ -116,6 +116,8 @@ export function useExtensions() {
       await extensionHost.deactivateExtension(id)
       const answer = await pageObjects.appApi?.extensionsUninstall(id).catch(() => null)
       if (!answer?.success) {
+        // It is still there, and runs on.
+        await load().catch(tellUnread)
         toast.error(t('toast.uninstallFailed', undefined, { name }), { description: t('toast.uninstallFailedNext') })
         return
       }

@@ -153,7 +153,11 @@ export function VideoPlayback(props: VideoPlaybackProps) {
 
   useLayoutEffect(() => {
     const box = boxRef.current!
-    const measure = () => setSize({ width: box.clientWidth, height: box.clientHeight })
+    const measure = () => {
+      // A pixel that is only begun would show the black beneath, and colours are painted for pairs of pixels.
+      const { width, height } = box.getBoundingClientRect()
+      setSize({ width: Math.ceil(width / 2) * 2, height: Math.ceil(height / 2) * 2 })
+    }
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(box)
