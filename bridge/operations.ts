@@ -9,15 +9,24 @@ import type {
   NativeVideoMetadata,
 } from './export-records'
 import type {
-  ArrivingPart, AuthStatus, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
+  ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
   CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, JsonRecord, McpServerStatus,
   MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
   RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry, RecordingPreferences, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
 } from './records'
 import type {
+  AssistReply, AssistTurn, FiledReport, PendingReport, ReportSessionInfo, ReportSubmission, SimilarIssueMatch,
+} from './report-records'
+import type {
+  CreatedIssue, IssueContext, IssueRequest, NoteFrame, NoteQuestions, ReadyScript, RefinedScript, RefineRequest, ScriptParts, ScriptRequest,
+  WrittenScript,
+} from './script-records'
+import type { AiAccessResult, AuthStatus, ReporterChange, ServiceAnswer, ServiceRepo } from './service-records'
+import type {
   NativeExportCapabilities, StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult,
 } from './static-layout-records'
+import type { StudioAnswer, StudioRequest } from './studio-records'
 
 export const appApiOperations = {
   // HUD window.
@@ -263,20 +272,22 @@ export const appApiOperations = {
 
 export const wrenlowOperations = {
   // Companion-service sign-in and bug reports.
-  login: request<[], OkResult>('wrenlow:login'),
+  login: request<[], ServiceAnswer>('wrenlow:login'),
   status: request<[], AuthStatus>('wrenlow:status'),
-  getRepos: request<[], JsonRecord[]>('wrenlow:get-repos'),
-  setRepo: request<[repositoryId: string, repositoryName: string], OkResult>('wrenlow:set-repo'),
-  logout: request<[], OkResult>('wrenlow:logout'),
-  testerLogout: request<[], OkResult>('wrenlow:tester-logout'),
-  reportPayload: request<[], OkResult>('wrenlow:report-payload'),
-  captureSelf: request<[], OkResult>('wrenlow:capture-self'),
-  takePendingReport: request<[], OkResult>('wrenlow:take-pending-report'),
-  onOpenReport: event<JsonRecord>('wrenlow:open-report-inline'),
-  submitReport: request<[reportRecord: JsonRecord], OkResult>('wrenlow:submit-report'),
-  assistReport: request<[assistantRequestRecord: JsonRecord], OkResult>('wrenlow:assist-report'),
-  findSimilarIssues: request<[searchRequestRecord: JsonRecord], OkResult>('wrenlow:find-similar-issues'),
-  onReporterChanged: event<JsonRecord>('wrenlow:reporter-changed'),
+  getRepos: request<[], ServiceRepo[]>('wrenlow:get-repos'),
+  setRepo: request<[repositoryId: string, repositoryName: string], ServiceAnswer>('wrenlow:set-repo'),
+  logout: request<[], ServiceAnswer>('wrenlow:logout'),
+  testerLogout: request<[], ServiceAnswer>('wrenlow:tester-logout'),
+  reportPayload: request<[], ReportSessionInfo>('wrenlow:report-payload'),
+  /** PNG data URL of the asking window. */
+  captureSelf: request<[], string | null>('wrenlow:capture-self'),
+  takePendingReport: request<[], PendingReport | null>('wrenlow:take-pending-report'),
+  onOpenReport: event<Partial<PendingReport>>('wrenlow:open-report-inline'),
+  submitReport: request<[submission: ReportSubmission], FiledReport>('wrenlow:submit-report'),
+  assistReport: request<[turn: AssistTurn & { repoId: string }], AssistReply>('wrenlow:assist-report'),
+  /** Null when the service does not say. */
+  findSimilarIssues: request<[search: { repoId: string; text: string }], SimilarIssueMatch[] | null>('wrenlow:find-similar-issues'),
+  onReporterChanged: event<ReporterChange>('wrenlow:reporter-changed'),
   onAuthChanged: event<AuthStatus>('wrenlow:auth-changed'),
 
   // HUD focus.
@@ -284,10 +295,10 @@ export const wrenlowOperations = {
 
   // Remote record and editor automation.
   onRemoteRecord: event<{ id: string; action: 'start' | 'stop' }>('corvane:remote-record'),
-  remoteRecordAck: reply<JsonRecord>('corvane:remote-record-ack'),
+  remoteRecordAck: reply<{ recording: boolean }>('corvane:remote-record-ack'),
   onOpenWrenlowPanel: signal('corvane:open-wrenlow-panel'),
-  onAutomation: event<{ id: string; action: string; args?: JsonRecord }>('corvane:automation'),
-  automationResult: reply<JsonRecord>('corvane:automation-result'),
+  onAutomation: event<StudioRequest>('corvane:automation'),
+  automationResult: reply<StudioAnswer>('corvane:automation-result'),
 
   // Bridge capture sessions and the debug log.
   recordingStart: request<[], string>('corvane:recording-start'),
@@ -300,16 +311,17 @@ export const wrenlowOperations = {
   onSessionReset: signal('corvane:session-reset'),
 
   // AI script writer and issues.
-  getParts: request<[], OkResult>('corvane:get-parts'),
-  clearParts: request<[], OkResult>('corvane:clear-parts'),
-  startNextPart: request<[requestRecord: JsonRecord], OkResult>('corvane:start-next-part'),
-  aiAccess: request<[], OkResult>('corvane:ai-access'),
-  noteQuestions: request<[requestRecord: JsonRecord], OkResult>('corvane:note-questions'),
-  generateScript: request<[requestRecord: JsonRecord], OkResult>('corvane:generate-script'),
-  refineScript: request<[requestRecord: JsonRecord], OkResult>('corvane:refine-script'),
-  createIssue: request<[issueRequestRecord: JsonRecord], OkResult>('corvane:create-issue'),
-  getIssueContext: request<[], OkResult>('corvane:issue-context'),
-  onScriptReady: event<JsonRecord>('corvane:script-ready'),
+  getParts: request<[], ScriptParts>('corvane:get-parts'),
+  clearParts: request<[], ServiceAnswer>('corvane:clear-parts'),
+  /** Keeps what the editor shows as a part that the next recording continues. */
+  startNextPart: request<[part: { script?: string }], ServiceAnswer>('corvane:start-next-part'),
+  aiAccess: request<[], AiAccessResult>('corvane:ai-access'),
+  noteQuestions: request<[frames?: NoteFrame[]], ServiceAnswer<NoteQuestions>>('corvane:note-questions'),
+  generateScript: request<[scriptRequest: ScriptRequest], ServiceAnswer<WrittenScript>>('corvane:generate-script'),
+  refineScript: request<[refineRequest: RefineRequest], ServiceAnswer<RefinedScript>>('corvane:refine-script'),
+  createIssue: request<[issue: IssueRequest], ServiceAnswer<CreatedIssue>>('corvane:create-issue'),
+  getIssueContext: request<[], IssueContext>('corvane:issue-context'),
+  onScriptReady: event<ReadyScript>('corvane:script-ready'),
 }
 
 export type AppApi = PageObject<typeof appApiOperations>

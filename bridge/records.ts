@@ -179,15 +179,6 @@ export interface FrameWriteResult {
   error?: string
 }
 
-export interface AuthStatus {
-  loggedIn: boolean
-  name: string | null
-  userId: string | null
-  selectedRepoId: string | null
-  selectedRepoName: string | null
-  tester: { name: string; email: string } | null
-}
-
 const optionalText = z.catch(z.optional(z.string()), undefined)
 const optionalMs = z.catch(z.optional(z.number()), undefined)
 
