@@ -73,6 +73,7 @@ export class TestApplication {
     readonly userDataDir: string,
     private readonly debugPort: number,
     private readonly removesUserData: boolean,
+    private readonly hasPagesOfTheTest: boolean,
   ) {
     process.once('exit', (code, signal) => {
       this.exitCode = code ?? -1
@@ -93,7 +94,7 @@ export class TestApplication {
       env: { ...screen.environment, TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
-    return new TestApplication(child, screen, folder, debugPort, !userDataDir)
+    return new TestApplication(child, screen, folder, debugPort, !userDataDir, root !== BUILD_ROOT)
   }
 
   /** Starts it and waits for the page of its first window. */
@@ -143,6 +144,10 @@ export class TestApplication {
   async page(kind: PageKind): Promise<Page> {
     const page = await waitFor(`the ${kind} window`, () => this.findPage(kind), { timeoutMs: SLOWEST_START_MS })
     await page.waitForLoadState('domcontentloaded')
+    // While an extension starts, the host is out of everybody's reach, a test's too.
+    if (kind === 'editor' && !this.hasPagesOfTheTest) {
+      await waitFor('the extensions', () => page.evaluate(() => performance.getEntriesByName('extensions-started').length > 0), { timeoutMs: SLOWEST_START_MS })
+    }
     return page
   }
 

@@ -66,7 +66,7 @@ export class ExtensionHost extends Registrations {
     this.autoActivation ??= (async () => {
       const extensions = await pageObjects.appApi?.extensionsDiscover()
       await this.syncConfiguredExtensions(extensions ?? [])
-    })().catch((error: unknown) => console.warn('[extensions] Could not be listed:', error))
+    })().catch((error: unknown) => console.warn('[extensions] Could not be listed:', error)).finally(() => void performance.mark('extensions-started'))
     return this.autoActivation
   }
 
