@@ -2,6 +2,7 @@
 
 import { clipEffectPresetLabels } from '../pages/model/clip-look'
 import { clipTransitionLabels } from '../pages/model/clip-transition'
+import { narrationTexts } from './narration-texts'
 import type { LocaleTables } from './texts'
 
 export const uncatalogued = {
@@ -45,6 +46,7 @@ export const uncatalogued = {
     export: {
       notReady: 'No video loaded',
     },
+    narration: narrationTexts,
     annotations: {
       noImage: 'No image',
       noArrow: 'No arrow data',

@@ -45,11 +45,12 @@ export const rooms = {
   'pages/render': ['pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'workers/kernels'],
   'pages/library': belowPanels,
   'pages/cards': belowPanels,
+  'pages/narration': ['pages/panels', ...belowPanels],
   'pages/panels': belowPanels,
   'pages/timeline': ['workers', ...belowPanels],
   'pages/export': ['workers', ...belowPanels],
   'pages/recorder': ['pages/library', ...belowPanels],
-  'pages/editor': ['pages/cards', 'pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
+  'pages/editor': ['pages/cards', 'pages/narration', 'pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
   pages: ['pages/editor', 'pages/recorder', 'pages/export', 'pages/shell'],
 }
 

@@ -5,6 +5,7 @@ import { createStore } from 'zustand/vanilla'
 import { extensionHost } from '../extensions/extension-host'
 import { timelineEndMs } from '../model/clip-map'
 import { pageObjects } from '../shell/page-objects'
+import { Narration } from '../narration/narration'
 import { CaptionMaker } from './captions/caption-maker'
 import type { EditorExportState } from './export/editor-export'
 import { PresetShelf } from './presets/preset-shelf'
@@ -40,6 +41,7 @@ export class Editor {
   readonly sound: PreviewSound
   readonly presets: PresetShelf
   readonly captions: CaptionMaker
+  readonly narration = new Narration()
   /** Where the cards are designed: at which tab it is open, and for which opened recording. */
   readonly cardStudio = createStore<{ tab: CardBand; openings: number | null }>(() => ({ tab: 'intro', openings: null }))
   /** Of the export behind the header's button. */
@@ -83,6 +85,7 @@ export class Editor {
       this.isUnattended ? () => {} : this.saver.start(),
       followArrivingParts(this.session),
       followAvatar(this.session),
+      this.followNarration(),
       followCardClips(this.session),
       tellExtensionsOfZooms(this.session),
       this.transport.start(),
@@ -94,6 +97,13 @@ export class Editor {
     if (!this.isLoaded) void loadInitialEditorContent(this.session, this.request)
     this.isLoaded = true
     return () => ends.forEach((end) => end?.())
+  }
+
+  /** Each recording has its own narration. */
+  private followNarration(): () => void {
+    const follow = ({ work }: SessionState) => this.narration.open(work?.sourcePath ?? null)
+    follow(this.session.state)
+    return this.session.store.subscribe(follow)
   }
 
   /**

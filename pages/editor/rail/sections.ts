@@ -1,9 +1,9 @@
 import type { TextKey } from '../../../locales/keys'
-import type { SettingsSection } from '../../panels/settings-section'
-import { ClosedCaptioningIcon, CursorIcon, GearSixIcon, MountainsIcon, PuzzlePieceIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
+import type { PanelSection } from '../../panels/settings-section'
+import { ClosedCaptioningIcon, CursorIcon, GearSixIcon, MicrophoneStageIcon, MountainsIcon, PuzzlePieceIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
-  id: SettingsSection
+  id: PanelSection
   icon: Icon
   label: TextKey
 }
@@ -15,6 +15,7 @@ export const sections: readonly EditorSection[] = [
   { id: 'webcam', icon: UserFocusIcon, label: 'settings.sections.webcam' },
   { id: 'captions', icon: ClosedCaptioningIcon, label: 'settings.sections.captions' },
   { id: 'effects', icon: SparkleIcon, label: 'settings.sections.effects' },
+  { id: 'wrenlow', icon: MicrophoneStageIcon, label: 'editor.narration.title' },
   { id: 'settings', icon: GearSixIcon, label: 'settings.sections.settings' },
   { id: 'extensions', icon: PuzzlePieceIcon, label: 'extensions.title' },
 ]

@@ -4,13 +4,13 @@ import type { ReactNode } from 'react'
 import { ExtensionIcon } from '../../panels/extensions/extension-icon'
 import { extensionSectionId } from '../../panels/extensions/extension-settings'
 import { useExtensionHost } from '../../panels/extensions/use-extension-host'
-import type { SettingsSection } from '../../panels/settings-section'
+import type { PanelSection } from '../../panels/settings-section'
 import { useI18n } from '../../shell/i18n'
 import { useEditor, useSession } from '../editor'
 import { sections } from './sections'
 
 interface RailEntry {
-  id: SettingsSection
+  id: PanelSection
   label: string
   icon: (isActive: boolean) => ReactNode
 }

@@ -1,22 +1,39 @@
 import { useCallback } from 'react'
 import { toast } from 'sonner'
 import type { EditorState } from '../../model/editor-state'
+import { NarrationPanel } from '../../narration/narration-panel'
 import type { OnEdit } from '../../panels/on-edit'
 import { SelectionFooter } from '../../panels/selection-footer'
 import { SettingsPanel } from '../../panels/settings-panel'
+import { isNarrationSection, type NarrationSection, type SettingsSection } from '../../panels/settings-section'
 import { useI18n } from '../../shell/i18n'
 import { useRecognition } from '../captions/use-recognition'
 import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
+import { useNarrationInputs } from '../narration/use-narration-inputs'
 import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
 
-/** The chosen settings; they scroll without moving sideways. */
+/** What the rail has chosen. */
 export function SidePanel() {
+  const section = useSession((state) => state.activeSection)
+  return (
+    <aside className="flex w-[clamp(280px,26vw,332px)] shrink-0 flex-col border-r bg-surface">
+      {isNarrationSection(section) ? <NarrationSide section={section} /> : <SettingsSide section={section} />}
+    </aside>
+  )
+}
+
+function NarrationSide({ section }: { section: NarrationSection }) {
+  const { narration } = useEditor()
+  return <NarrationPanel narration={narration} view={section === 'avatar' ? 'avatar' : 'log'} inputs={useNarrationInputs()} />
+}
+
+/** The chosen settings; they scroll without moving sideways. */
+function SettingsSide({ section }: { section: SettingsSection }) {
   const { session } = useEditor()
   const { t } = useI18n()
   const document = useDocumentBesideCards()
   const openings = useSession((state) => state.openings)
   const opened = useSession((state) => state.opened)
-  const section = useSession((state) => state.activeSection)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
   const isCursorUnavailable = useSession((state) => state.nativeCaptureUnavailable)
   const autoApply = useSession((state) => state.autoApplyFreshRecordingAutoZooms)
@@ -28,7 +45,7 @@ export function SidePanel() {
   const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
   const onEdit: OnEdit = (operation) => session.commit(operation)
   return (
-    <aside className="flex w-[clamp(280px,26vw,332px)] shrink-0 flex-col border-r bg-surface">
+    <>
       <div tabIndex={-1} className="min-h-0 flex-1 overflow-y-auto px-4 pt-3 pb-6 outline-none [scrollbar-gutter:stable]">
         <SettingsPanel
           key={openings}
@@ -59,6 +76,6 @@ export function SidePanel() {
         />
       </div>
       <SelectionFooter section={section} document={document} onEdit={onEdit} />
-    </aside>
+    </>
   )
 }

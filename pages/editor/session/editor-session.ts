@@ -13,7 +13,7 @@ import { playedTimeline, type PlayedTimeline } from '../../model/played-timeline
 import { listSourceAudioTracks } from '../../model/source-audio-edits'
 import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/project-file'
 import { deepEqual } from '../../model/deep-equal'
-import { sectionForSelection, type SettingsSection } from '../../panels/settings-section'
+import { sectionForSelection, type PanelSection } from '../../panels/settings-section'
 import { recordEditorAction } from '../../shell/action-log'
 import { loadEditorPreferences, saveEditorPreferencesSoon, type EditorPreferences } from '../../shell/editor-preferences'
 import { cardLengthsOf } from './card-lengths'
@@ -70,6 +70,8 @@ export interface SessionState {
   isPreviewReady: boolean
   /** Who speaks over the recording. */
   voices: Voices
+  /** The recording's own sound is off while a narration is tried beside it. */
+  narrationPreviewMuted: boolean
   /** Where the avatar fills the frame. */
   avatarRegions: readonly AvatarSpotlightRegion[]
   /** How long the films are that stand for a card, by their paths, as far as that is known. */
@@ -91,7 +93,7 @@ export interface SessionState {
   nativeCaptureUnavailable: boolean
   isNativeCaptureNoticeOpen: boolean
   /** The settings that stand beside the preview. */
-  activeSection: SettingsSection
+  activeSection: PanelSection
   autoApplyFreshRecordingAutoZooms: boolean
 }
 
@@ -100,7 +102,7 @@ export const playedTimelineOf = ({ document, durationSec }: Pick<SessionState, '
 
 const isEdit = (result: Edit | EditorDocument): result is Edit => 'document' in result
 
-const sectionAfter = (shown: SettingsSection, before: EditorDocument, after: EditorDocument) =>
+const sectionAfter = (shown: PanelSection, before: EditorDocument, after: EditorDocument) =>
   after.selection === before.selection ? shown : sectionForSelection(after.selection, shown)
 
 /** The editor's one store. Views subscribe to single values; every user action is one commit. */
@@ -132,6 +134,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      narrationPreviewMuted: false,
       avatarRegions: [],
       cardClipLengthsMs: {},
       arriving: [],
@@ -283,6 +286,7 @@ export class EditorSession {
       videoSize: null,
       isPreviewReady: false,
       voices: usualVoices,
+      narrationPreviewMuted: false,
       avatarRegions: [],
       cardClipLengthsMs: {},
       arriving,

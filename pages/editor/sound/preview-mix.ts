@@ -36,15 +36,17 @@ export interface PreviewMixInput {
   /** The recording and the sound files beside it. */
   recordingPath: string | null
   sidePaths: readonly string[]
+  /** Neither the recording nor the files beside it are heard. */
+  isRecordingMuted?: boolean
   /** Of the whole preview, 0 to 1. */
   volume: number
 }
 
-export function mixPreview({ document, sounds, clip, selectedClipId, recordingPath, sidePaths, volume }: PreviewMixInput): PreviewMix {
+export function mixPreview({ document, sounds, clip, selectedClipId, recordingPath, sidePaths, isRecordingMuted, volume }: PreviewMixInput): PreviewMix {
   const master = clampVolume(volume, 1)
   const settings = sourceAudioOfClip(document, clip ? clip.id : selectedClipId)
   const { playbackPaths, muteEmbeddedPreview } = planSourceAudio(recordingPath, sidePaths)
-  const source = clip?.muted ? 0 : master
+  const source = clip?.muted || isRecordingMuted ? 0 : master
   const recording = muteEmbeddedPreview ? 0 : source * audioTrackGain(settings, embeddedTrackKind(settings))
   const sides = playbackPaths.map((path) => ({ path, volume: source * audioTrackGain(settings, sourceTrackKindFromPath(path)) }))
   const added = sounds.map((sound) => ({ ...sound, volume: sound.gain * master }))

@@ -97,7 +97,7 @@ export class PreviewSound {
   }
 
   private follow(): void {
-    const { document, work, durationSec, voices } = this.session.state
+    const { document, work, durationSec, voices, narrationPreviewMuted } = this.session.state
     const { isPlaying, volume, card, cardProgress, ...transport } = this.transport.store.getState()
     const recordingPath = work?.sourcePath ?? null
     void this.findSideFiles(recordingPath)
@@ -114,6 +114,7 @@ export class PreviewSound {
       selectedClipId: selectedId(document, 'clip'),
       recordingPath,
       sidePaths: this.sideFiles.paths,
+      isRecordingMuted: narrationPreviewMuted,
       volume,
     })
     if (mix.recording !== this.store.getState().recordingVolume) this.store.setState({ recordingVolume: mix.recording })

@@ -1,0 +1,4 @@
+/** The panel of the rail's "Avatar". */
+export function AvatarView() {
+  return null
+}

@@ -1,0 +1,42 @@
+import type { CapturedEvent } from '../../bridge/records'
+import { matchRecordingToEvents } from '../model/recording-steps'
+import { pageObjects } from '../shell/page-objects'
+import type { Narration, NarrationState } from './narration'
+
+/** What happened in the browser beside the newest recording, as the host keeps it. */
+export interface CapturedSteps {
+  readonly events: readonly CapturedEvent[]
+  readonly videoStartedAt: number | null
+  readonly isLoading: boolean
+  /** False with a host that can't list them. */
+  readonly isAvailable: boolean
+}
+
+export const noSteps: CapturedSteps = { events: [], videoStartedAt: null, isLoading: true, isAvailable: true }
+
+/** Those of the open recording. A newer recording's say nothing of it. */
+export const openSteps = ({ steps, work }: NarrationState): readonly CapturedEvent[] =>
+  matchRecordingToEvents(work.recordingPath, steps.videoStartedAt) === 'other-recording' ? noSteps.events : steps.events
+
+const change = ({ store }: Narration, changes: Partial<CapturedSteps>) => store.setState(({ steps }) => ({ steps: { ...steps, ...changes } }))
+
+export async function refreshSteps(narration: Narration): Promise<void> {
+  const host = pageObjects.wrenlow
+  if (!host) return change(narration, { isLoading: false })
+  if (!host.getEvents) return change(narration, { isLoading: false, isAvailable: false })
+  change(narration, { isLoading: true })
+  const answer = await host.getEvents().catch(() => null)
+  change(narration, { ...(answer && { events: answer.events, videoStartedAt: answer.videoStartedAt ?? null }), isLoading: false })
+}
+
+/** Answers how to stop. */
+export function followSteps(narration: Narration): () => void {
+  const host = pageObjects.wrenlow
+  const stops = [
+    host?.onLiveEvent?.((event) => change(narration, { events: [...narration.state.steps.events, event] })),
+    host?.onEventsReady?.(() => void refreshSteps(narration)),
+    host?.onSessionReset?.(() => change(narration, { events: [], videoStartedAt: null, isLoading: false })),
+  ]
+  void refreshSteps(narration)
+  return () => stops.forEach((stop) => stop?.())
+}

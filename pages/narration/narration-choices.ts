@@ -1,0 +1,48 @@
+// How scripts are written and spoken, whichever recording is open.
+
+import { oneOfOrDefault } from '../model/values'
+import { readPageSetting, removePageSetting, writePageSetting } from '../shell/app-setting'
+import { narrationEngines, ttsVoices, type NarrationEngine } from './voice/voices'
+
+export const scriptStyles = {
+  demo: { label: 'Friendly demo', description: 'Warm walkthrough, like the founder showing it' },
+  problem: { label: 'Problem first', description: 'Each screen starts from the hassle it removes' },
+  tour: { label: 'Quick tour', description: 'Brisk, one line per screen' },
+  story: { label: 'Story', description: 'One person getting one job done, step by step' },
+}
+export type ScriptStyle = keyof typeof scriptStyles
+
+export const narrationLanguages: Readonly<Record<string, string>> = { hi: 'Hindi', hinglish: 'Hinglish', en: 'English' }
+
+export interface NarrationChoices {
+  readonly style: ScriptStyle
+  readonly engine: NarrationEngine
+  /** Of script and voice. An agent may name one that the studio doesn't offer. */
+  readonly lang: string
+  readonly voice: string
+  readonly pace: number
+}
+
+const keys: Readonly<Record<keyof NarrationChoices, string>> = {
+  style: 'wl.script.style', engine: 'wl.tts.engine', lang: 'wl.tts.lang', voice: 'wl.tts.voice', pace: 'wl.tts.pace',
+}
+
+const idsOf = <Id extends string>(table: Readonly<Record<Id, unknown>>) => Object.keys(table) as Id[]
+
+export function readChoices(): NarrationChoices {
+  // An earlier version kept a secret here.
+  removePageSetting('wl.tts.apiKey')
+  const engine = oneOfOrDefault(readPageSetting(keys.engine), idsOf(narrationEngines), 'sarvam')
+  const voices = ttsVoices[engine].map(({ id }) => id)
+  return {
+    style: oneOfOrDefault(readPageSetting(keys.style), idsOf(scriptStyles), 'demo'),
+    engine,
+    lang: readPageSetting(keys.lang) || 'hi',
+    voice: oneOfOrDefault(readPageSetting(keys.voice), voices, voices[0]!),
+    pace: Number(readPageSetting(keys.pace)) || 1,
+  }
+}
+
+export function writeChoices(changes: Partial<NarrationChoices>): void {
+  for (const [name, value] of Object.entries(changes)) writePageSetting(keys[name as keyof NarrationChoices], String(value))
+}

@@ -1,0 +1,52 @@
+import { recordOrEmpty } from '../model/values'
+import { readPageSetting, writePageSetting } from '../shell/app-setting'
+import type { NarratorGender } from './voice/voices'
+
+export interface ScriptChatMessage {
+  readonly role: 'user' | 'assistant'
+  readonly content: string
+  /** What the assistant proposes. */
+  readonly script?: string | null
+}
+
+/** What is kept of a recording's narration. */
+export interface NarrationDraft {
+  readonly script: string
+  readonly chat: readonly ScriptChatMessage[]
+  /** The current voice take. */
+  readonly audioPath: string | null
+  readonly takeVoice: string | null
+  /** For whose voice the script was written. */
+  readonly scriptGender: NarratorGender | null
+}
+
+export const emptyDraft: NarrationDraft = { script: '', chat: [], audioPath: null, takeVoice: null, scriptGender: null }
+
+const keyOf = (recordingPath: string) => `wl.script.${recordingPath}`
+
+const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
+
+const isMessage = (value: unknown): value is ScriptChatMessage => {
+  const { role, content } = recordOrEmpty(value)
+  return (role === 'user' || role === 'assistant') && typeof content === 'string'
+}
+
+/** A draft that cannot be read counts as none. */
+export function readDraft(recordingPath: string): NarrationDraft {
+  let stored: Record<string, unknown>
+  try {
+    stored = recordOrEmpty(JSON.parse(readPageSetting(keyOf(recordingPath)) ?? 'null'))
+  } catch {
+    return emptyDraft
+  }
+  const { script, chat, audioPath, takeVoice, scriptGender } = stored
+  return {
+    script: typeof script === 'string' ? script : '',
+    chat: Array.isArray(chat) ? chat.filter(isMessage) : [],
+    audioPath: textOrNull(audioPath),
+    takeVoice: textOrNull(takeVoice),
+    scriptGender: scriptGender === 'male' || scriptGender === 'female' ? scriptGender : null,
+  }
+}
+
+export const writeDraft = (recordingPath: string, draft: NarrationDraft) => writePageSetting(keyOf(recordingPath), JSON.stringify(draft))

@@ -1,0 +1,91 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { pageObjects } from '../shell/page-objects'
+import { noIssue, type IssueState } from './issue/create-issue'
+import { emptyDraft, readDraft, writeDraft, type NarrationDraft } from './narration-draft'
+import { notRefining, type Refining } from './script/refine-script'
+import { notWriting, type ScriptWriting } from './script/script-writing'
+import { noVoiceWork, type VoiceWork } from './voice/voice-work'
+
+export interface NarrationWorkState {
+  readonly draft: NarrationDraft
+  /** Where the page plays the take. */
+  readonly takeUrl: string | null
+  /** The last script that the AI wrote. */
+  readonly aiScript: string | null
+  /** Where on the timeline the take is to begin. */
+  readonly startSec: number
+  readonly writing: ScriptWriting
+  readonly refining: Refining
+  readonly voice: VoiceWork
+  readonly issue: IssueState
+}
+
+const WRITE_AFTER_MS = 800
+
+/**
+ * The narration of one recording. Whatever takes its time holds on to it: so an answer reaches the recording that it was
+ * asked for, whichever is open by then.
+ */
+export class NarrationWork {
+  /** The recording's path. Without one nothing is kept. */
+  readonly recordingPath: string | null
+  readonly store: StoreApi<NarrationWorkState>
+  private isShown = false
+  private waiting: ReturnType<typeof setTimeout> | undefined
+
+  constructor(recordingPath: string | null) {
+    this.recordingPath = recordingPath
+    const draft = recordingPath === null ? emptyDraft : readDraft(recordingPath)
+    this.store = createStore<NarrationWorkState>(() => ({
+      draft, takeUrl: null, aiScript: null, startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue,
+    }))
+    this.store.subscribe((state, before) => {
+      if (state.draft !== before.draft) this.write(this.isShown ? WRITE_AFTER_MS : 0)
+    })
+    if (draft.audioPath !== null) void this.findTake(draft.audioPath)
+  }
+
+  get state(): NarrationWorkState {
+    return this.store.getState()
+  }
+
+  /** Changes what is kept. */
+  edit(changes: Partial<NarrationDraft>): void {
+    this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes } }))
+  }
+
+  setWriting(changes: Partial<ScriptWriting>): void {
+    this.store.setState(({ writing }) => ({ writing: { ...writing, ...changes } }))
+  }
+
+  setVoice(changes: Partial<VoiceWork>): void {
+    this.store.setState(({ voice }) => ({ voice: { ...voice, ...changes } }))
+  }
+
+  /** A new take takes the place of the one before. */
+  async setTake(audioPath: string, takeVoice: string): Promise<void> {
+    this.store.setState({ takeUrl: null })
+    this.edit({ audioPath, takeVoice })
+    await this.findTake(audioPath)
+  }
+
+  private async findTake(audioPath: string): Promise<void> {
+    const answer = await pageObjects.appApi?.getLocalMediaUrl(audioPath).catch(() => null)
+    if (this.state.draft.audioPath === audioPath) this.store.setState({ takeUrl: (answer?.success && answer.url) || null })
+  }
+
+  /** Nobody types into what isn't shown: that is written at once. */
+  show(isShown: boolean): void {
+    this.isShown = isShown
+    if (isShown) this.store.setState({ issue: noIssue })
+    this.write(isShown ? WRITE_AFTER_MS : 0)
+  }
+
+  private write(afterMs: number): void {
+    clearTimeout(this.waiting)
+    const { recordingPath } = this
+    if (recordingPath === null) return
+    if (afterMs === 0) writeDraft(recordingPath, this.state.draft)
+    else this.waiting = setTimeout(() => writeDraft(recordingPath, this.state.draft), afterMs)
+  }
+}

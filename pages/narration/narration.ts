@@ -1,0 +1,90 @@
+import { createStore, type StoreApi } from 'zustand/vanilla'
+import { followAiAccess, type AiAccessResult } from './ai-access'
+import { answerAutomation } from './automation'
+import { followSteps, noSteps, type CapturedSteps } from './captured-steps'
+import { readChoices, writeChoices, type NarrationChoices } from './narration-choices'
+import type { NarrationInputs } from './narration-inputs'
+import { NarrationWork } from './narration-work'
+import { loadParts, type PartsMode } from './script/earlier-parts'
+
+export type StudioStep = 1 | 2 | 3
+
+export interface NarrationState {
+  /** That of the open recording. */
+  readonly work: NarrationWork
+  readonly studio: { readonly isOpen: boolean; readonly step: StudioStep }
+  /** Null until the first answer. */
+  readonly access: AiAccessResult | null
+  readonly steps: CapturedSteps
+  readonly choices: NarrationChoices
+  readonly earlierParts: number
+  readonly partsMode: PartsMode
+}
+
+const firstView = { isOpen: true, step: 1 } as const
+
+/** What the editor's narration panel works on. Lives as long as the window, the panel comes and goes. */
+export class Narration {
+  readonly store: StoreApi<NarrationState> = createStore<NarrationState>(() => ({
+    work: new NarrationWork(null),
+    studio: firstView,
+    access: null,
+    steps: noSteps,
+    choices: readChoices(),
+    earlierParts: 0,
+    partsMode: 'none',
+  }))
+  private readonly works = new Map<string, NarrationWork>()
+  private inputs: NarrationInputs | null = null
+
+  get state(): NarrationState {
+    return this.store.getState()
+  }
+
+  /** Another recording is open. Its narration comes back with all that still runs for it. */
+  open(recordingPath: string | null): void {
+    const before = this.state.work
+    if (recordingPath === before.recordingPath) return
+    const work = (recordingPath !== null && this.works.get(recordingPath)) || new NarrationWork(recordingPath)
+    if (recordingPath !== null) this.works.set(recordingPath, work)
+    before.show(false)
+    this.store.setState({ work })
+    work.show(this.inputs !== null)
+  }
+
+  /** The panel tells at each drawing what the editor has and does now; null once another section has taken its place. */
+  setInputs(inputs: NarrationInputs | null): void {
+    const wasShown = this.inputs !== null
+    this.inputs = inputs
+    if (wasShown !== (inputs !== null)) this.state.work.show(inputs !== null)
+  }
+
+  /** The editor, as long as the panel shows this work: an answer that comes later must touch no other recording. */
+  editorOf(work: NarrationWork): NarrationInputs | null {
+    return this.state.work === work ? this.inputs : null
+  }
+
+  choose(changes: Partial<NarrationChoices>): void {
+    this.store.setState(({ choices }) => ({ choices: { ...choices, ...changes } }))
+    writeChoices(changes)
+  }
+
+  /** Shows one of the studio's steps. */
+  openStudio(step: StudioStep = this.state.studio.step): void {
+    this.store.setState({ studio: { isOpen: true, step } })
+  }
+
+  /** The panel has come. Answers what ends with it; what runs for a recording goes on. */
+  start(): () => void {
+    this.store.setState({ studio: firstView })
+    const keep = () => this.state.work.show(false)
+    window.addEventListener('pagehide', keep)
+    const ends = [followAiAccess(this), followSteps(this), answerAutomation(this)]
+    void loadParts(this)
+    return () => {
+      window.removeEventListener('pagehide', keep)
+      ends.forEach((end) => end())
+      this.setInputs(null)
+    }
+  }
+}

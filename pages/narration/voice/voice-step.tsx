@@ -1,0 +1,4 @@
+/** The studio's second step. */
+export function VoiceStep() {
+  return null
+}
