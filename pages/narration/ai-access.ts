@@ -1,18 +1,14 @@
+import type { AiAccessResult } from '../../bridge/service-records'
 import { pageObjects } from '../shell/page-objects'
 import type { Narration } from './narration'
-
-/** Who may use the AI, or why nobody. */
-export type AiAccessResult =
-  | { readonly ok: true; readonly as?: string }
-  | { readonly ok: false; readonly reason?: string; readonly error?: string }
 
 const signedOut: AiAccessResult = { ok: false, reason: 'signed-out', error: 'Sign in to Wrenlow first.' }
 
 async function askAiAccess(): Promise<AiAccessResult | null> {
   const host = pageObjects.wrenlow
-  if (host?.aiAccess) return (await host.aiAccess()) as AiAccessResult
+  if (host?.aiAccess) return host.aiAccess()
   if (!host?.status) return null
-  return (await host.status()).loggedIn ? { ok: true, as: 'owner' } : signedOut
+  return (await host.status()).loggedIn ? { ok: true, as: 'owner', repoId: null } : signedOut
 }
 
 /** Asks again whenever it may have changed. Answers how to stop. */

@@ -1,5 +1,5 @@
 import type { CapturedEvent } from '../../bridge/records'
-import { matchRecordingToEvents } from '../model/recording-steps'
+import { matchRecordingToEvents } from '../model/recording-link'
 import { pageObjects } from '../shell/page-objects'
 import type { Narration, NarrationState } from './narration'
 

@@ -1,24 +1,24 @@
 // How scripts are written and spoken, whichever recording is open.
 
+import type { NarrationLanguage, ScriptStyle } from '../../bridge/script-records'
 import { oneOfOrDefault } from '../model/values'
 import { readPageSetting, removePageSetting, writePageSetting } from '../shell/app-setting'
 import { narrationEngines, ttsVoices, type NarrationEngine } from './voice/voices'
 
-export const scriptStyles = {
+export const scriptStyles: Readonly<Record<ScriptStyle, { label: string; description: string }>> = {
   demo: { label: 'Friendly demo', description: 'Warm walkthrough, like the founder showing it' },
   problem: { label: 'Problem first', description: 'Each screen starts from the hassle it removes' },
   tour: { label: 'Quick tour', description: 'Brisk, one line per screen' },
   story: { label: 'Story', description: 'One person getting one job done, step by step' },
 }
-export type ScriptStyle = keyof typeof scriptStyles
 
-export const narrationLanguages: Readonly<Record<string, string>> = { hi: 'Hindi', hinglish: 'Hinglish', en: 'English' }
+export const narrationLanguages: Readonly<Record<NarrationLanguage, string>> = { hi: 'Hindi', hinglish: 'Hinglish', en: 'English' }
 
 export interface NarrationChoices {
   readonly style: ScriptStyle
   readonly engine: NarrationEngine
-  /** Of script and voice. An agent may name one that the studio doesn't offer. */
-  readonly lang: string
+  /** Of script and voice. */
+  readonly lang: NarrationLanguage
   readonly voice: string
   readonly pace: number
 }
@@ -37,7 +37,7 @@ export function readChoices(): NarrationChoices {
   return {
     style: oneOfOrDefault(readPageSetting(keys.style), idsOf(scriptStyles), 'demo'),
     engine,
-    lang: readPageSetting(keys.lang) || 'hi',
+    lang: (readPageSetting(keys.lang) || 'hi') as NarrationLanguage,
     voice: oneOfOrDefault(readPageSetting(keys.voice), voices, voices[0]!),
     pace: Number(readPageSetting(keys.pace)) || 1,
   }

@@ -1,11 +1,13 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { followAiAccess, type AiAccessResult } from './ai-access'
+import type { PartsMode } from '../../bridge/script-records'
+import type { AiAccessResult } from '../../bridge/service-records'
+import { followAiAccess } from './ai-access'
 import { answerAutomation } from './automation'
 import { followSteps, noSteps, type CapturedSteps } from './captured-steps'
 import { readChoices, writeChoices, type NarrationChoices } from './narration-choices'
 import type { NarrationInputs } from './narration-inputs'
 import { NarrationWork } from './narration-work'
-import { loadParts, type PartsMode } from './script/earlier-parts'
+import { loadParts } from './script/earlier-parts'
 
 export type StudioStep = 1 | 2 | 3
 

@@ -3,12 +3,9 @@
 import { pageObjects } from '../../shell/page-objects'
 import type { Narration } from '../narration'
 
-/** Whether the script stands on its own, goes on from the earlier parts, or is written anew for all of them. */
-export type PartsMode = 'none' | 'continue' | 'rewrite-all'
-
 export async function loadParts({ store }: Narration): Promise<void> {
-  const answer = await pageObjects.wrenlow?.getParts?.().catch(() => null) as { parts?: unknown; continuing?: boolean } | null | undefined
-  const earlierParts = Array.isArray(answer?.parts) ? answer.parts.length : 0
+  const answer = await pageObjects.wrenlow?.getParts?.().catch(() => null)
+  const earlierParts = answer?.parts.length ?? 0
   store.setState({ earlierParts, ...(earlierParts > 0 && answer?.continuing && { partsMode: 'continue' }) })
 }
 

@@ -1,6 +1,6 @@
+import type { NarrationLanguage, PartsMode } from '../../../bridge/script-records'
 import type { Narration } from '../narration'
 import type { NarrationWork } from '../narration-work'
-import type { PartsMode } from './earlier-parts'
 
 /** How far the writing of a script has come. */
 export interface ScriptWriting {
@@ -15,7 +15,7 @@ export interface ScriptWriting {
 export const notWriting: ScriptWriting = { isWriting: false, error: null, progress: null, notice: null }
 
 export interface ScriptRequest {
-  readonly lang?: string
+  readonly lang?: NarrationLanguage
   readonly partsMode?: PartsMode
 }
 

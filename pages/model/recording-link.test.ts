@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { matchRecordingToEvents } from './recording-steps'
+import { matchRecordingToEvents } from './recording-link'
 
 test.each([
   ['/films/recording-1700000000000.mp4', 1_700_000_030_000, 'same'],
