@@ -1,7 +1,15 @@
 // The interface texts of all locales, and the rules by which a language tag and a key find theirs.
 
 import { en } from './en'
+import { es } from './es'
+import { fr } from './fr'
+import { it } from './it'
+import { ko } from './ko'
+import { nl } from './nl'
+import { ptBR } from './pt-BR'
 import type { LocaleTables, TextTree } from './texts'
+import { zhCN } from './zh-CN'
+import { zhTW } from './zh-TW'
 
 export const supportedLocales = ['en', 'es', 'fr', 'it', 'nl', 'ko', 'pt-BR', 'zh-CN', 'zh-TW'] as const
 export type UiLocale = (typeof supportedLocales)[number]
@@ -23,14 +31,14 @@ export const localeDisplayNames: Record<UiLocale, string> = {
 /** A locale that lacks a text shows the English one. */
 export const uiStringCatalog: Record<UiLocale, Partial<LocaleTables>> = {
   en,
-  es: {},
-  fr: {},
-  it: {},
-  nl: {},
-  ko: {},
-  'pt-BR': {},
-  'zh-CN': {},
-  'zh-TW': {},
+  es,
+  fr,
+  it,
+  nl,
+  ko,
+  'pt-BR': ptBR,
+  'zh-CN': zhCN,
+  'zh-TW': zhTW,
 }
 
 const isSupported = (tag: string): tag is UiLocale => (supportedLocales as readonly string[]).includes(tag)

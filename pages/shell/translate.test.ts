@@ -11,7 +11,18 @@ describe('translate', () => {
     ['a missing value leaves nothing', 'extensions.toast.uninstalled', undefined, {}, 'Uninstalled '],
     ['a value is taken as it is', 'extensions.toast.uninstalled', undefined, { name: '$& {{name}}' }, 'Uninstalled $& {{name}}'],
   ])('%s', (_, key, fallback, values, text) => {
-    expect(translate('ko', key, fallback, values)).toBe(text)
+    expect(translate('en', key, fallback, values)).toBe(text)
+  })
+
+  it.each([
+    ['ko', 'extensions.toast.uninstalled', 'Foo 제거 완료'],
+    ['ko', 'settings.effects.cursorClickEffects.title', 'Click Effects'],
+    ['ko', 'launch.common.dark', 'Dark'],
+    ['it', 'settings.effects.motionPresets.focused.label', 'Deciso'],
+    ['ko', 'settings.effects.motionPresets.focused.label', 'Focused'],
+    ['en', 'settings.captions.editCurrent', 'settings.captions.editCurrent'],
+  ] as const)('in %s %s reads "%s"', (locale, key, text) => {
+    expect(translate(locale, key, undefined, { name: 'Foo' })).toBe(text)
   })
 })
 
