@@ -142,6 +142,8 @@ export interface DesktopWindow {
   readonly heldBy: DesktopWindow | null
   /** Runs code in the page as if the user had just acted. Rejects with the page's own error. */
   evaluate(code: string): Promise<unknown>
+  /** Settles as soon as the page gets round to it. One that its own code holds up for good never does. */
+  whenResponsive(): Promise<void>
   on<Name extends keyof WindowEvents>(event: Name, listener: (...values: WindowEvents[Name]) => void): Release
 }
 

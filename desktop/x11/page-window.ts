@@ -401,6 +401,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
     throw new Error(exception?.description?.split('\n')[0] ?? String(exception?.value ?? text))
   }
 
+  async whenResponsive(): Promise<void> {
+    await this.callUntilGone('Runtime.evaluate', { expression: '0' })
+  }
+
   on<Name extends keyof WindowEvents>(event: Name, listener: (...values: WindowEvents[Name]) => void): Release {
     const known = (this.listeners[event] ??= new Set() as never) as Set<(...values: WindowEvents[Name]) => void>
     const entry = (...values: WindowEvents[Name]) => listener(...values)

@@ -1,0 +1,79 @@
+// An installed extension draws without an end, and the editor comes back without it.
+
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { writeShortVideo } from '../testing/short-video'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { TestScreen, waitFor } from './support/screen'
+
+let screen: TestScreen
+let userDataDir: string
+let application: TestApplication
+let project: string
+
+const stored = () => JSON.parse(readFileSync(join(userDataDir, 'extension-state.json'), 'utf8')) as unknown
+const turnOn = () => writeFileSync(join(userDataDir, 'extension-state.json'), '{ "endless": "active" }')
+
+beforeAll(async () => {
+  screen = await TestScreen.open({ width: 1280, height: 800 })
+  userDataDir = makeUserDataDir()
+  const projects = join(userDataDir, 'recordings', 'Projects')
+  const extension = join(userDataDir, 'extensions', 'endless')
+  for (const folder of [projects, extension]) mkdirSync(folder, { recursive: true })
+  const video = join(userDataDir, 'recordings', 'film.mp4')
+  await writeShortVideo(video, 2, ['-pix_fmt', 'yuv420p'])
+  project = join(projects, 'Film.tavrix')
+  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: {} }))
+  writeFileSync(join(extension, 'tavrix-extension.json'), JSON.stringify({ id: 'endless', name: 'Endless', version: '1', main: 'main.js', permissions: ['render'] }))
+  writeFileSync(join(extension, 'main.js'), "export const activate = (api) => api.registerRenderHook('final', () => { for (;;); })")
+  turnOn()
+  application = await TestApplication.start({ screen, userDataDir })
+})
+afterAll(async () => {
+  await application?.stop()
+  await screen?.close()
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+async function openHeldUpEditor(): Promise<void> {
+  const home = await application.page('home')
+  await home.evaluate(async (path) => {
+    await window.appApi!.openProjectFileAtPath(path)
+    void window.appApi!.switchToEditor()
+  }, project)
+}
+
+const question = async () => {
+  const box = await waitFor('a question', async () => (await application.openQuestions())[0], { timeoutMs: 60_000 })
+  return box.textContent('#message')
+}
+
+async function expectEditorWithoutIt(): Promise<void> {
+  expect(await question()).toBe('The editor stopped answering while extensions ran. Those that you installed are now off: Endless.')
+  await application.answerQuestion('OK')
+  const editor = await application.page('editor')
+  await waitFor('the preview', () => editor.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  expect(stored()).toEqual({ endless: 'disabled' })
+}
+
+test('whoever is offered to open the editor again gets it without the extension', async () => {
+  await openHeldUpEditor()
+  expect(await question()).toBe('The editor does not answer. One of your extensions may be holding it up.')
+  await application.answerQuestion('Open Again')
+  await expectEditorWithoutIt()
+})
+
+test('after the application was killed with it, the next start leaves it out', async () => {
+  await application.stop()
+  turnOn()
+  application = await TestApplication.start({ screen, userDataDir })
+  await openHeldUpEditor()
+  await waitFor('the extension at work', () => existsSync(join(userDataDir, 'extensions-at-work')), { timeoutMs: 30_000 })
+  application.process.kill('SIGKILL')
+  await application.waitForExit()
+  await application.stop()
+  application = await TestApplication.start({ screen, userDataDir })
+  await openHeldUpEditor()
+  await expectEditorWithoutIt()
+})
