@@ -89,7 +89,7 @@ function Workspace() {
   return (
     <div className="flex h-full flex-col transition-opacity delay-200 inert:opacity-60" inert={isSwitching}>
       <EditorHeader onExportingChange={setIsExporting} />
-      <div id="wl-editor-row" className="flex min-h-0 flex-1">
+      <div id="wl-editor-row" className="relative flex min-h-0 flex-1">
         <div data-editor-region="walked" className="contents">
           <SettingsRail />
           <SidePanel />

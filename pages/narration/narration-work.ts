@@ -4,14 +4,15 @@ import { noIssue, type IssueState } from './issue/create-issue'
 import { emptyDraft, readDraft, writeDraft, type NarrationDraft } from './narration-draft'
 import { notRefining, type Refining } from './script/refine-script'
 import { notWriting, type ScriptWriting } from './script/script-writing'
+import type { NarratorGender } from './voice/voices'
 import { noVoiceWork, type VoiceWork } from './voice/voice-work'
 
 export interface NarrationWorkState {
   readonly draft: NarrationDraft
   /** Where the page plays the take. */
   readonly takeUrl: string | null
-  /** The last script that the AI wrote. */
-  readonly aiScript: string | null
+  /** The last script that the AI wrote, and for whose voice. */
+  readonly aiScript: { readonly text: string; readonly gender: NarratorGender | null } | null
   /** Where on the timeline the take is to begin. */
   readonly startSec: number
   readonly writing: ScriptWriting
@@ -56,6 +57,10 @@ export class NarrationWork {
 
   setWriting(changes: Partial<ScriptWriting>): void {
     this.store.setState(({ writing }) => ({ writing: { ...writing, ...changes } }))
+  }
+
+  setRefining(changes: Partial<Refining>): void {
+    this.store.setState(({ refining }) => ({ refining: { ...refining, ...changes } }))
   }
 
   setVoice(changes: Partial<VoiceWork>): void {

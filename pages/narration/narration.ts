@@ -76,6 +76,10 @@ export class Narration {
     this.store.setState({ studio: { isOpen: true, step } })
   }
 
+  closeStudio(): void {
+    this.store.setState(({ studio }) => ({ studio: { ...studio, isOpen: false } }))
+  }
+
   /** The panel has come. Answers what ends with it; what runs for a recording goes on. */
   start(): () => void {
     this.store.setState({ studio: firstView })

@@ -1,0 +1,19 @@
+import type { NarrationInputs } from './narration-inputs'
+import type { NarrationWorkState } from './narration-work'
+
+export interface TakePlace {
+  readonly isPlaced: boolean
+  /** The timeline has another take. */
+  readonly isOlderPlaced: boolean
+  /** Where the take begins, or is to begin, on the timeline. */
+  readonly startSec: number
+}
+
+export function placeOfTake({ draft, startSec }: NarrationWorkState, { narrationOnTimeline }: Pick<NarrationInputs, 'narrationOnTimeline'>): TakePlace {
+  const isPlaced = draft.audioPath !== null && narrationOnTimeline?.audioPath === draft.audioPath
+  return {
+    isPlaced,
+    isOlderPlaced: !isPlaced && draft.audioPath !== null && narrationOnTimeline !== null,
+    startSec: isPlaced ? narrationOnTimeline!.startMs / 1000 : startSec,
+  }
+}

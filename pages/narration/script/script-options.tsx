@@ -1,0 +1,51 @@
+import type { NarrationLanguage, PartsMode, ScriptStyle } from '../../../bridge/script-records'
+import { Select } from '../../shell/ui/select'
+import { Tip } from '../../shell/ui/tip'
+import { narrationLanguages, scriptStyles } from '../narration-choices'
+import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
+import { forgetParts } from './earlier-parts'
+
+const languages = Object.entries(narrationLanguages).map(([value, label]) => ({ value: value as NarrationLanguage, label }))
+const styles = Object.entries(scriptStyles).map(([value, { label }]) => ({ value: value as ScriptStyle, label }))
+
+/** How the next script is written. */
+export function ScriptOptions() {
+  const { narration } = useNarrationPanel()
+  const isWriting = useNarrationWork(({ writing }) => writing.isWriting)
+  const { lang, style } = useNarration(({ choices }) => choices)
+  const parts = useNarration(({ earlierParts }) => earlierParts)
+  const partsMode = useNarration((state) => state.partsMode)
+  const t = useTexts()
+  return (
+    <div className="grid grid-cols-2 gap-2">
+      <Tip text={t('script.languageHint')}>
+        <div className="grid">
+          <Select label={t('language')} value={lang} options={languages} disabled={isWriting} onChange={(chosen) => narration.choose({ lang: chosen })} />
+        </div>
+      </Tip>
+      <Tip text={scriptStyles[style].description}>
+        <div className="grid">
+          <Select label={t('script.style')} value={style} options={styles} disabled={isWriting} onChange={(chosen) => narration.choose({ style: chosen })} />
+        </div>
+      </Tip>
+      {parts > 0 && (
+        <Tip text={t('script.partHint')}>
+          <div className="col-span-2 grid">
+            <Select<PartsMode | 'forget'>
+              label={t('script.part')}
+              value={partsMode}
+              disabled={isWriting}
+              options={[
+                { value: 'none', label: t('script.onItsOwn') },
+                { value: 'continue', label: t('script.continueAsPart', { number: parts + 1 }) },
+                { value: 'rewrite-all', label: t('script.rewriteParts', { number: parts + 1 }) },
+                { value: 'forget', label: t('script.forgetParts') },
+              ]}
+              onChange={(chosen) => (chosen === 'forget' ? forgetParts(narration) : narration.store.setState({ partsMode: chosen }))}
+            />
+          </div>
+        </Tip>
+      )}
+    </div>
+  )
+}
