@@ -1,4 +1,5 @@
 import { ArrowSquareOutIcon, GithubLogoIcon } from '@phosphor-icons/react'
+import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { Failure } from '../failure'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
@@ -14,8 +15,8 @@ export function IssueButton() {
   const t = useTexts()
   if (url) {
     return (
-      <Button asChild variant="outline">
-        <a href={url} target="_blank" rel="noreferrer"><ArrowSquareOutIcon size={15} />{t('issue.created')}</a>
+      <Button variant="outline" role="link" onClick={() => void pageObjects.appApi?.openExternalUrl(url).catch(() => {})}>
+        <ArrowSquareOutIcon size={15} />{t('issue.created')}
       </Button>
     )
   }
