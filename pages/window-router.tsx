@@ -5,6 +5,7 @@ import { lazy, Suspense, useEffect, useState } from 'react'
 import { storedFontsSettled } from './shell/custom-fonts'
 import { useI18n } from './shell/i18n'
 import { pageObjects } from './shell/page-objects'
+import { TipProvider } from './shell/ui/tip'
 import { Toaster } from './shell/ui/toaster'
 
 const HomeScreen = lazy(async () => ({ default: (await import('./recorder/home/home-screen')).HomeScreen }))
@@ -46,10 +47,10 @@ function screenOf(kind: string) {
   switch (kind) {
     case 'home':
       return (
-        <>
+        <TipProvider>
           <HomeScreen />
           <Toaster className="pointer-events-auto" />
-        </>
+        </TipProvider>
       )
     case 'hud-overlay':
       return <HudOverlay />

@@ -3,7 +3,7 @@
 import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
-const belowPanels = ['pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
+const belowPanels = ['pages/account', 'pages/report', 'pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
 const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/service', 'host/steps', 'host/agent', 'host/extensions']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
@@ -40,6 +40,8 @@ export const rooms = {
   'pages/model': [],
   'pages/agent': ['bridge'],
   'pages/shell': ['pages/model', 'bridge', 'locales'],
+  'pages/account': ['pages/shell', 'bridge'],
+  'pages/report': ['pages/account', 'pages/shell', 'pages/model', 'bridge'],
   'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
   'pages/extensions': ['pages/shell', 'pages/model', 'bridge'],
   'pages/render': ['pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'workers/kernels'],

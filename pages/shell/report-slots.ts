@@ -20,9 +20,11 @@ interface ReportSlots {
   /** What the editor is doing, in lines to read. */
   editorSummaryProvider: (() => string[]) | null
   projectContextProvider: (() => ProjectContext | null) | null
+  /** With which the next part of the walkthrough goes on. */
+  nextPartScript: string | null
 }
 
-export const reportSlots: ReportSlots = { editorSummaryProvider: null, projectContextProvider: null }
+export const reportSlots: ReportSlots = { editorSummaryProvider: null, projectContextProvider: null, nextPartScript: null }
 
 /** Answers how to empty it again, which leaves alone whoever has filled it since. */
 export function fillReportSlot<Name extends keyof ReportSlots>(name: Name, provider: NonNullable<ReportSlots[Name]>): () => void {

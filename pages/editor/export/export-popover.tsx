@@ -3,6 +3,7 @@ import { Popover } from 'radix-ui'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import { clockLabel, pathBaseName } from '../../model/wording'
+import { requestBugReport } from '../../report/report-request'
 import { useI18n } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
 import { PopoverContent } from '../../shell/ui/popover'
@@ -87,8 +88,16 @@ function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: Pro
         {runtimeLabel && `Path: ${runtimeLabel}`}
         {nativeSkipLabel && <span className="block text-warning">{nativeSkipLabel}</span>}
       </p>
-      {choice?.format === 'mp4' && choice.pipelineModel === 'legacy' && (
-        <p className="text-xs text-muted-foreground">Export too slow? Cancel and try Doduzovev export!</p>
+      {choice?.format === 'mp4' && (
+        <p className="text-xs text-muted-foreground">
+          {choice.pipelineModel === 'legacy' ? 'Export too slow? Cancel and try Doduzovev export!' : (
+            <>
+              PLEASE{' '}
+              <button type="button" className="text-accent-text underline underline-offset-2" onClick={requestBugReport}>report bugs</button>
+              {' '}with Doduzovev export 🙏
+            </>
+          )}
+        </p>
       )}
       <Button variant="secondary" onClick={onCancel}>{t('common.actions.cancel')}</Button>
     </div>

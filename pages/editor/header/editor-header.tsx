@@ -1,5 +1,6 @@
-import { ArrowUUpLeftIcon, ArrowUUpRightIcon, FilmSlateIcon, HouseIcon, RecordIcon } from '@phosphor-icons/react'
+import { ArrowUUpLeftIcon, ArrowUUpRightIcon, FilmSlateIcon, HouseIcon, QueueIcon, RecordIcon } from '@phosphor-icons/react'
 import { Toolbar } from 'radix-ui'
+import { AccountMenu } from '../../account/account-menu'
 import { useI18n } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
 import { classes } from '../../shell/ui/classes'
@@ -8,7 +9,9 @@ import { ExportButton } from '../export/export-button'
 import { PresetsPopover } from '../presets/presets-popover'
 import { ProjectsPopover } from '../projects/projects-popover'
 import { ToolButton } from '../toolbar/tool-button'
+import { recordNextPart } from './next-part'
 import { useFullScreen } from './use-full-screen'
+import { ReportBugButton } from './report-bug-button'
 import { ProjectNameField } from './project-name-field'
 
 /** The window's upper edge: where to go, what to take back, and what is open. */
@@ -43,9 +46,18 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
           label="New Recording"
           onClick={() => void pageObjects.appApi?.openRecorder().catch(() => {})}
         />
+        <ToolButton
+          name="Record next part"
+          tip="Record the next part of this walkthrough. Its script carries on from this one instead of introducing the product again."
+          icon={<QueueIcon size={17} />}
+          label="Next part"
+          data-testid="wl-editor-next-part"
+          onClick={() => void recordNextPart()}
+        />
         <ProjectsPopover>
           <ToolButton name={t('editor.project.projects')} icon={<FilmSlateIcon size={17} />} />
         </ProjectsPopover>
+        <ReportBugButton />
         <Toolbar.Separator className="mx-1.5 h-5 w-px bg-border" />
         <ToolButton name={t('common.actions.undo')} icon={<ArrowUUpLeftIcon size={17} />} disabled={!canUndo} onClick={() => session.undo()} />
         <ToolButton name={t('common.actions.redo')} icon={<ArrowUUpRightIcon size={17} />} disabled={!canRedo} onClick={() => session.redo()} />
@@ -56,6 +68,7 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
       </div>
 
       <div data-no-window-drag className="flex items-center justify-end gap-1.5">
+        <AccountMenu size="sm" />
         <PresetsPopover />
         <ExportButton onRunningChange={onExportingChange} />
       </div>

@@ -1,7 +1,9 @@
 // The bar before a take: what to record, with which devices, and the way to everything else.
 
-import { DotsThreeIcon, HouseIcon, MinusIcon, RecordIcon, TimerIcon, XIcon } from '@phosphor-icons/react'
+import { DotsThreeIcon, HouseIcon, MinusIcon, RecordIcon, TimerIcon, WaveformIcon, XIcon } from '@phosphor-icons/react'
 import { useEffect, useState } from 'react'
+import { toast } from 'sonner'
+import { errorText } from '../../../bridge/error-text'
 import type { AppApi } from '../../../bridge/operations'
 import { ProjectsList } from '../../library/projects-list'
 import { useScopedTranslator } from '../../shell/i18n'
@@ -15,10 +17,16 @@ import { MicrophoneButton, WebcamButton, type CameraProps, type ControlsProps } 
 import { HudHeading, HudPopover } from './hud-popover'
 import { HudMoreMenu } from './more-menu'
 import { useLaunchPopoverCoordinator } from './popover-coordinator'
+import { HudRepoPicker } from './repo-picker'
 import { HudSourcesPopover } from './sources-popover'
 import { useHudEnvironment } from './use-hud-environment'
 import { useHudLibrary } from './use-hud-library'
 import { useSelectedSource } from './use-selected-source'
+
+async function openNarrationTester(): Promise<void> {
+  const answer = await pageObjects.appApi?.openNarrationTester().catch((error: unknown) => ({ success: false, error: errorText(error) }))
+  if (answer?.success === false) toast.error(answer.error ?? 'The narration tester could not be opened.')
+}
 
 export function IdleControls({ recorder, state, ...camera }: ControlsProps & CameraProps) {
   const t = useScopedTranslator('launch')
@@ -53,6 +61,11 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
           <BarSeparator />
         </>
       )}
+      <HudRepoPicker />
+      <BarButton label="Narration tester — script → audio" onClick={() => void openNarrationTester()}>
+        <WaveformIcon size={18} />
+      </BarButton>
+      <BarSeparator />
       <MicrophoneButton recorder={recorder} state={state} />
       <WebcamButton recorder={recorder} state={state} {...camera} />
       <CountdownDelayPopover

@@ -1,6 +1,8 @@
-import { DesktopIcon, EyeIcon, EyeSlashIcon, FilmStripIcon, FolderIcon, MoonIcon, StackIcon, SunIcon, TranslateIcon } from '@phosphor-icons/react'
+import { DesktopIcon, EyeIcon, EyeSlashIcon, FilmStripIcon, FolderIcon, MoonIcon, SignOutIcon, StackIcon, SunIcon, TranslateIcon } from '@phosphor-icons/react'
 import type { ReactNode } from 'react'
 import { localeDisplayNames, supportedLocales } from '../../../locales/catalog'
+import { useAuthStatus } from '../../account/auth-status'
+import { getReporterBridge } from '../../account/reporter-bridge'
 import { useI18n, useScopedTranslator } from '../../shell/i18n'
 import { themePreferences, useTheme, type ThemePreference } from '../../shell/theme'
 import { HudDivider, HudHeading, HudMenuItem, HudPopover } from './hud-popover'
@@ -28,12 +30,21 @@ export function HudMoreMenu(props: HudMoreMenuProps) {
   const { locale, setLocale } = useI18n()
   const { preference, setPreference } = useTheme()
   const { requestClose } = useLaunchPopoverCoordinator()
+  const account = useAuthStatus()
   const closing = (choose: () => void) => () => {
     requestClose('more')
     choose()
   }
   return (
     <HudPopover id="more" trigger={props.trigger} align="end" label={t('recording.more')}>
+      {account?.loggedIn && (
+        <>
+          <HudMenuItem icon={<SignOutIcon size={18} />} onClick={closing(() => void getReporterBridge()?.logout().catch(() => {}))}>
+            Logout Wrenlow ({account.name})
+          </HudMenuItem>
+          <HudDivider />
+        </>
+      )}
       {props.supportsHudCaptureProtection && (
         <HudMenuItem
           selected={props.hideHudFromCapture}

@@ -3,7 +3,7 @@
 import { createContext, use, useEffect, useMemo, useState, type ReactNode } from 'react'
 import { pageObjects } from '../../shell/page-objects'
 
-export type LaunchPopoverId = 'sources' | 'mic' | 'webcam' | 'countdown' | 'projects' | 'more'
+export type LaunchPopoverId = 'sources' | 'mic' | 'webcam' | 'countdown' | 'projects' | 'more' | 'wrenlow'
 
 interface LaunchPopoverCoordinator {
   openId: LaunchPopoverId | null

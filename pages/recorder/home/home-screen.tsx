@@ -3,12 +3,14 @@
 import { ArrowsClockwiseIcon, RecordIcon } from '@phosphor-icons/react'
 import { useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
+import { AccountMenu } from '../../account/account-menu'
 import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { classes } from '../../shell/ui/classes'
 import { Skeleton } from '../../shell/ui/skeleton'
 import { fileSizeLabel } from '../../library/labels'
 import { describeError } from '../take/describe-error'
+import { HomeReportBugButton } from './home-report-bug-button'
 import { ConnectionStatus } from './connection-status'
 import { DeleteDialog, type PendingDeletion } from './delete-dialog'
 import { EmptyLibrary } from './empty-library'
@@ -49,6 +51,8 @@ export function HomeScreen() {
         <Button variant="ghost" size="icon" title="Refresh recordings" aria-label="Refresh recordings" disabled={refreshing} onClick={() => void refresh()}>
           <ArrowsClockwiseIcon size={18} className={classes(refreshing && 'animate-spin')} />
         </Button>
+        <HomeReportBugButton />
+        <AccountMenu size="icon" />
         {!isEmpty && (
           <Button onClick={newRecording}>
             <RecordIcon size={16} weight="fill" />
