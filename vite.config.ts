@@ -11,7 +11,7 @@ const paintOnlyTheFinishedPage: Plugin = {
 }
 
 // The page bundle: one page for every window, served by the host from "dist".
-export default defineConfig({
+export default defineConfig(({ mode }) => ({
   root: 'pages',
   base: './',
   publicDir: resolve(import.meta.dirname, 'public'),
@@ -21,7 +21,7 @@ export default defineConfig({
     outDir: resolve(import.meta.dirname, 'dist'),
     emptyOutDir: true,
     target: 'chrome130',
-    sourcemap: true,
+    sourcemap: mode !== 'release',
     chunkSizeWarningLimit: 4000,
   },
-})
+}))

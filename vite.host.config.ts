@@ -1,19 +1,21 @@
 import { resolve } from 'node:path'
 import { defineConfig } from 'vite'
 import { pageScript } from './bridge/build-page-script'
+import { optionalDependencies } from './package.json'
 
 // The host process and the programs it starts. Packages stay outside the bundle and load from node_modules, apart from one
-// that comes in hundreds of files and would hold up the start.
-export default defineConfig({
+// that comes in hundreds of files and would hold up the start. A release brings along only those with native code.
+export default defineConfig(({ mode }) => ({
   publicDir: false,
   plugins: [pageScript()],
-  ssr: { noExternal: ['zod'] },
+  ssr: mode === 'release' ? { noExternal: true, external: Object.keys(optionalDependencies) } : { noExternal: ['zod'] },
   build: {
     ssr: true,
     outDir: resolve(import.meta.dirname, 'dist-host'),
     emptyOutDir: true,
     target: 'node20',
-    sourcemap: true,
+    sourcemap: mode !== 'release',
+    minify: mode === 'release',
     rollupOptions: {
       input: {
         main: resolve(import.meta.dirname, 'host/main.ts'),
@@ -24,4 +26,4 @@ export default defineConfig({
       output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
     },
   },
-})
+}))

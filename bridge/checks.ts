@@ -21,6 +21,9 @@ const text = z.string()
 const bytes = z.custom<Bytes>((value) => value instanceof Uint8Array || value instanceof ArrayBuffer, 'expected bytes')
 const optional = z.optional
 
+/** Longer ones fire at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
+
 const operations = { ...appApiOperations, ...wrenlowOperations }
 
 const checks = {
@@ -43,6 +46,10 @@ const checks = {
   noteRunningTake: [{ session: recordingSession }],
   setRecordingPreferences: [{ preferences: z.partial(recordingPreferences) }],
   setCountdownDelay: [{ delaySec: z.number() }],
+
+  checkForAppUpdates: [{ options: optional(z.object({ inline: optional(z.boolean()) })) }],
+  downloadAvailableUpdate: [{ installAfterDownload: z.boolean() }],
+  deferDownloadedUpdate: [{ delayMs: optional(z.number().check(z.positive(), z.maximum(LONGEST_TIMER_MS))) }],
 
   getLocalMediaUrl: [{ mediaPath: text }],
   revealInFolder: [{ path: text }],

@@ -26,6 +26,7 @@ import type { AiAccessResult, AuthStatus, ReporterChange, ServiceAnswer, Service
 import type {
   NativeExportCapabilities, StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult,
 } from './static-layout-records'
+import type { UpdateStatusSummary, UpdateToastPayload } from './update-records'
 import type { StudioAnswer, StudioRequest } from './studio-records'
 
 export const appApiOperations = {
@@ -218,16 +219,16 @@ export const appApiOperations = {
   onCountdownTick: event<number>('countdown-tick', { kept: true }),
 
   // Updates.
-  checkForAppUpdates: request<[options?: JsonRecord], SuccessResult>('check-for-app-updates'),
+  checkForAppUpdates: request<[options?: { inline?: boolean }], SuccessResult<{ logPath?: string }>>('check-for-app-updates'),
   downloadAvailableUpdate: request<[installAfterDownload: boolean], SuccessResult>('download-available-update'),
   installDownloadedUpdate: request<[], SuccessResult>('install-downloaded-update'),
-  deferDownloadedUpdate: request<[delay: number], SuccessResult>('defer-downloaded-update'),
+  deferDownloadedUpdate: request<[delayMs?: number], SuccessResult>('defer-downloaded-update'),
   dismissUpdateToast: request<[], SuccessResult>('dismiss-update-toast'),
   skipUpdateVersion: request<[], SuccessResult>('skip-update-version'),
-  getCurrentUpdateToastPayload: request<[], SuccessResult>('get-current-update-toast-payload'),
-  getUpdateStatusSummary: request<[], SuccessResult>('get-update-status-summary'),
+  getCurrentUpdateToastPayload: request<[], UpdateToastPayload | null>('get-current-update-toast-payload'),
+  getUpdateStatusSummary: request<[], UpdateStatusSummary>('get-update-status-summary'),
   previewUpdateToast: request<[], SuccessResult>('preview-update-toast'),
-  onUpdateToastStateChanged: event<JsonRecord>('update-toast-state', { kept: true }),
+  onUpdateToastStateChanged: event<UpdateToastPayload | null>('update-toast-state', { kept: true }),
 
   // Companion connection status.
   testerSetupInfo: request<[], TesterSetupInfo>('tester-setup-info'),

@@ -203,6 +203,18 @@ export interface Dialogs {
 
 export type MenuEntry = { label: string; enabled?: boolean; run: () => void } | 'separator'
 
+/** What the system does by itself, under its own name and keys. */
+export type MenuRole =
+  | 'about' | 'services' | 'hide' | 'hide-others' | 'show-all' | 'quit'
+  | 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'select-all'
+  | 'reload' | 'force-reload' | 'toggle-developer-tools' | 'actual-size' | 'zoom-in' | 'zoom-out' | 'toggle-full-screen'
+  | 'minimize' | 'zoom' | 'bring-all-to-front'
+
+export interface ApplicationMenu {
+  label: string
+  entries: ({ role: MenuRole } | { id?: string; label: string; accelerator?: string; run: () => void } | 'separator')[]
+}
+
 export interface Tray {
   /** PNG file. */
   setIcon(path: string): void
@@ -212,6 +224,16 @@ export interface Tray {
   remove(): void
 }
 
+export interface Notice {
+  title: string
+  body: string
+  /** PNG file. */
+  icon?: string
+  onClick?: () => void
+  /** It has gone from the screen, in whatever way. */
+  onClose?: () => void
+}
+
 export interface DesktopSystem {
   writeClipboardText(text: string): Promise<void>
   /** Web addresses in the user's browser; folders and files in their programs. */
@@ -219,8 +241,8 @@ export interface DesktopSystem {
   openPath(path: string): Promise<void>
   /** Opens the file's folder with the file selected, where the system can. */
   revealFile(path: string): Promise<void>
-  /** False where nothing shows notices. */
-  notify(notice: { title: string; body: string; icon?: string; onClick?: () => void }): Promise<boolean>
+  /** Answers what takes the notice away again; null where nothing shows notices. */
+  notify(notice: Notice): Promise<Release | null>
   /** Registers the application as the system's handler of its link scheme. */
   registerLinkScheme(scheme: string, command: string[]): Promise<void>
   /** Keeps the machine awake until released. */
@@ -229,6 +251,10 @@ export interface DesktopSystem {
   encrypt(text: string): Promise<Buffer>
   decrypt(data: Buffer): Promise<string>
   createTray(icon: string): Promise<Tray>
+  /** Only on systems that show one menu for the whole application, as macOS does. */
+  setApplicationMenu?(menus: ApplicationMenu[]): void
+  /** Only on systems with a dock; PNG file. */
+  setDockIcon?(icon: string): void
   /** Whether the user sees an icon of ours in a tray; many desktops have none. */
   hasTray(): boolean
   /** Whether a loopback connection comes from a program of this user or of the system; true where nobody can tell. */
@@ -303,4 +329,38 @@ export interface SingleInstance {
   /** Arguments of later starts, handed over by them. */
   onSecondStart(listener: (args: string[]) => void): Release
   release(): Promise<void>
+}
+
+export interface DownloadProgress {
+  percent: number
+  transferredBytes: number
+  totalBytes: number
+  bytesPerSecond: number
+}
+
+export interface ReleaseUpdaterOptions {
+  /** Where the newest release is named. */
+  feedUrl: string
+  /** The running version. */
+  version: string
+  /** The folder of the installed application, above its versions. */
+  root: string
+  /** Where archives are loaded to when an installer of the system puts them in place. Default: into `root`. */
+  downloadDir?: string
+  /** Checks a signature against the maker's key; null without one. */
+  isSigned(content: Uint8Array, signature: Uint8Array): Promise<boolean | null>
+}
+
+/** Finds, loads and installs newer releases. Whatever fails, the running version stays the one that starts. */
+export interface ReleaseUpdater {
+  /** The newest version, when it is newer than the running one. */
+  check(): Promise<string | null>
+  /** Loads what the last check found and verifies it; the archive's path. */
+  download(onProgress: (progress: DownloadProgress) => void): Promise<string>
+  /** Lets the next start be the downloaded version's. */
+  install(): Promise<void>
+  /** Removes older versions that no longer run. */
+  tidyUp(): Promise<void>
+  /** Ends a running download and removes what was loaded. */
+  stop(): Promise<void>
 }

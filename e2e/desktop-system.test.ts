@@ -101,7 +101,7 @@ describe('without a session bus', () => {
     await expect(services.system.openUrl('file:///etc/passwd')).rejects.toThrow('Blocked non-HTTP URL: file:')
     await expect(services.system.openPath('--help')).rejects.toThrow('Not a full path')
     await expect(services.system.openPath(join(folder, 'gone'))).rejects.toThrow('ENOENT')
-    expect(await services.system.notify({ title: 'Nobody', body: 'sees this' })).toBe(false)
+    expect(await services.system.notify({ title: 'Nobody', body: 'sees this' })).toBeNull()
   })
 
   test('the tray icon docks into a panel that starts later, takes clicks, and leaves with the application', async () => {

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './application-life'
+import { buildApplicationMenu } from './application-menu'
 import { registerAgentIpc, startAgentMcpServer, stopAgentMcpServer } from './agent/agent-server'
 import { handle, useChannels } from './bridge'
 import { approveMediaPathAndRealPath } from './media/approved-media'
@@ -23,13 +24,14 @@ import { closeEditor, registerEditorWindowIpc } from './editor-window'
 import { registerExportIpc } from './export/export-ipc'
 import { registerStaticLayoutIpc } from './export/static-layout/static-layout-ipc'
 import { findExtensionFile, registerExtensionIpc } from './extensions/extensions-ipc'
-import { DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, MAIN_DIST, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
+import { APP_ICON, DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
 import { finishRecordings, hasUnstoredTake, isBarInUse, onBarCrash, registerHudIpc } from './hud-window'
 import { startPageServer } from './page-server'
 import { usePageOrigin } from './page-address'
 import { registerPermissionIpc } from './permission-ipc'
 import { isQuitting, onQuit, quit, useFarewell } from './quit'
 import { handleRecordingStateChange } from './recording-controls'
+import { startCommand } from './release'
 import { useDesktop } from './running-desktop'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
@@ -38,6 +40,7 @@ import { registerStepsIpc } from './steps/steps-ipc'
 import { readTheme } from './theme'
 import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
+import { startUpdateManager } from './updates/updates-ipc'
 import { getEditorWindow, getHomeWindow } from './window-registry'
 import { recoverFromCrash } from './window-recovery'
 import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
@@ -52,12 +55,7 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
   const started = start(begun)
   begun.instance.onSecondStart((laterArgs) => {
     void started.then(async () => {
-      if (isQuitting()) {
-        nextStart = laterArgs
-        await quit()
-        // Still here: the user has kept the application open.
-        nextStart = null
-      }
+      if (isQuitting()) await restart(laterArgs)
       await showApplication()
       openLink(laterArgs)
     })
@@ -66,8 +64,16 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
   openLink(args)
 }
 
-/** Whoever starts the application while it is ending wants it back: it then starts anew with these arguments. */
+/** What the application starts anew with after its end. Also when somebody starts it while it is ending. */
 let nextStart: string[] | null = null
+
+/** False when the user keeps the application open. */
+async function restart(args: string[] = []): Promise<boolean> {
+  nextStart = args
+  const ended = await quit()
+  nextStart = null
+  return ended
+}
 
 async function start(begun: BegunDesktop): Promise<void> {
   const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL, findExtensionFile)
@@ -90,7 +96,10 @@ async function start(begun: BegunDesktop): Promise<void> {
       await appSettings.flush()
       await desktop.stop()
       await begun.instance.release()
-      if (nextStart) spawn(process.execPath, [process.argv[1], ...nextStart], { detached: true, stdio: 'ignore' }).unref()
+      if (nextStart) {
+        const [program, ...args] = startCommand()
+        spawn(program, [...args, ...nextStart], { detached: true, stdio: 'ignore' }).unref()
+      }
       // With the code of a fault that ends the application.
       process.exit()
     },
@@ -137,6 +146,10 @@ async function start(begun: BegunDesktop): Promise<void> {
   await Promise.all(named.map((name) => approveMediaPathAndRealPath(process.env[`TAVRIX_${name}`])))
   const opensEditor = SMOKE_EXPORT_MODE || Boolean(process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT)
   if (opensEditor) await announceEditor(desktop)
+  // Before Home, whose page shows what the first check finds.
+  const updates = opensEditor ? null : startUpdateManager({ restart })
+  desktop.system.setDockIcon?.(APP_ICON)
+  buildApplicationMenu({ checkForUpdates: () => void updates?.runUpdateCheck({ manual: true }) })
   const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)
   // Nobody misses these before there is something to see, and the first page needs the host until then.
   if (first) whenPainted(first, () => {
@@ -162,7 +175,7 @@ async function announceEditor(desktop: Desktop): Promise<void> {
 /** Only the user's own application takes links, not one that tries something out in a folder of its own. */
 function registerLinks(desktop: Desktop): void {
   if (process.env.TAVRIX_USER_DATA_DIR) return
-  desktop.system.registerLinkScheme(LINK_SCHEME, [process.execPath, join(MAIN_DIST, 'main.js')])
+  desktop.system.registerLinkScheme(LINK_SCHEME, startCommand())
     .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
 }
 

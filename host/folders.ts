@@ -40,4 +40,5 @@ export const MAIN_DIST = join(APP_ROOT, 'dist-host')
 export const RENDERER_DIST = join(APP_ROOT, 'dist')
 /** Packaged pictures: wallpapers, cursors, icons. */
 export const PUBLIC_DIR = DEV_SERVER_MODE ? join(APP_ROOT, 'public') : RENDERER_DIST
-export const APP_ICON = join(PUBLIC_DIR, 'app-icons', 'tavrix-512.png')
+export const appIconPath = (size: 32 | 128 | 512) => join(PUBLIC_DIR, 'app-icons', `${process.platform === 'darwin' ? 'tavrixmac' : 'tavrix'}-${size}.png`)
+export const APP_ICON = appIconPath(512)

@@ -4,15 +4,14 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import type { RecordingAudioLabConfig, RecordingPreferences } from '../bridge/records'
-import { version } from '../package.json'
 import { AppSettings } from './app-settings'
 import { handle, handleSync } from './bridge'
 import { USER_DATA_DIR } from './folders'
 import { errorText } from '../bridge/error-text'
 import { parseJsonText, writeJsonFile } from './json-file'
+import { appVersion } from './release'
 import { countdownSettings, recordingsSettings } from './settings-files'
 
-const APP_VERSION: string = version
 const DEFAULT_COUNTDOWN_SEC = 3
 const MICROPHONE_PROFILES = ['processed', 'no-agc', 'no-echo', 'no-noise-suppression', 'raw'] as const
 
@@ -55,7 +54,7 @@ function registerAppSettings(): void {
 
 export function registerSettingsIpc(): void {
   registerAppSettings()
-  handle(appApiOperations.getAppVersion, () => APP_VERSION)
+  handle(appApiOperations.getAppVersion, () => appVersion)
   handle(appApiOperations.getPlatform, () => process.platform)
   handle(appApiOperations.hideOsCursor, () => ({ success: false, unsupported: true, platform: process.platform }))
 

@@ -5,13 +5,14 @@ import { appApiOperations } from '../bridge/operations'
 import type { Tray } from '../desktop/desktop'
 import { send } from './bridge'
 import { appendDebugLog } from './debug-log'
-import { PUBLIC_DIR } from './folders'
+import { appIconPath, PUBLIC_DIR } from './folders'
 import { quit } from './quit'
 import { getDesktop } from './running-desktop'
 import { getHudWindow } from './window-registry'
 import { getControlsWindow, showControls } from './window-switch'
 
-const IDLE_ICON = join(PUBLIC_DIR, 'app-icons', 'tavrix-32.png')
+/** macOS draws a template in the colours of its menu bar. */
+const IDLE_ICON = process.platform === 'darwin' ? join(PUBLIC_DIR, 'trayTemplate.png') : appIconPath(32)
 const RECORDING_ICON = join(PUBLIC_DIR, 'rec-button.png')
 
 let tray: Tray | null = null

@@ -70,10 +70,15 @@ function clearAbandonedBuilds() {
   }
 }
 
-function runVite(name, config, outDir) {
+/** The bundles of a release, without what only developers need. */
+export async function buildForRelease(folder) {
+  for (const bundle of bundles) await runVite(bundle.name, bundle.config, join(folder, bundle.folder), ['--mode', 'release'])
+}
+
+function runVite(name, config, outDir, args = []) {
   return new Promise((resolve, reject) => {
     const vite = join(projectDir, 'node_modules', 'vite', 'bin', 'vite.js')
-    const child = spawn(process.execPath, [vite, 'build', '--config', config, '--outDir', outDir, '--emptyOutDir', '--logLevel', 'warn'], {
+    const child = spawn(process.execPath, [vite, 'build', '--config', config, '--outDir', outDir, '--emptyOutDir', '--logLevel', 'warn', ...args], {
       cwd: projectDir,
       // Its hint for authors of later configuration files says nothing to who starts the application.
       env: { ...process.env, VITE_CONFIG_NATIVE_IGNORE_WARNING: 'true' },

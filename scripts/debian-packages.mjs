@@ -68,10 +68,9 @@ export function installPackages({ forTests }) {
   const missing = missingPackages({ forTests })
   if (missing.length === 0) return
   const names = missing.map((row) => row.package)
-  const list = missing.map((row) => `  ${nameOf(row)} (${row.use})`).join('\n')
   const asRoot = findWayToInstall()
   if (asRoot) {
-    console.log(`Installing Debian packages:\n${list}`)
+    console.log(`Installing Debian packages:\n${listOf(missing)}`)
     const install = ['install', '--no-install-recommends', ...names]
     // A new machine has no list of packages yet, and an old list names files that are gone. One source that does not
     // answer fails the update, although the others have all that is needed.
@@ -89,12 +88,16 @@ export function installPackages({ forTests }) {
       console.log(`The packages could not be installed. ${howToInstall(names)}`)
     }
   } else {
-    console.log(`Missing on this machine:\n${list}\n${howToInstall(names)}`)
+    console.log(describeMissing(missing))
   }
   const left = missingPackages({ forTests }).filter((row) => row.needed)
   if (left.length) throw new Error(`Cannot go on without ${left.map(nameOf).join(', ')}.`)
 }
 
+export const describeMissing = (missing) =>
+  `Missing on this machine:\n${listOf(missing)}\n${howToInstall(missing.map((row) => row.package))}`
+
+const listOf = (rows) => rows.map((row) => `  ${nameOf(row)} (${row.use})`).join('\n')
 const nameOf = (row) => row.atLeast ? `${row.package} ${row.atLeast} or newer` : row.package
 
 function howToInstall(names) {

@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/account', 'pages/report', 'pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/service', 'host/steps', 'host/agent', 'host/extensions']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/service', 'host/steps', 'host/agent', 'host/extensions', 'host/updates']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -14,6 +14,7 @@ export const rooms = {
   'workers/kernels': [],
 
   desktop: ['desktop/x11'],
+  'desktop/releases': ['desktop', 'bridge'],
   'desktop/x11': ['desktop', 'bridge'],
   native: ['desktop', 'desktop/x11', 'bridge'],
 
@@ -36,6 +37,7 @@ export const rooms = {
   'host/service': ['host', 'bridge', 'desktop'],
   'host/steps': ['host', 'bridge', 'desktop'],
   'host/extensions': ['host/media', 'host', 'bridge', 'desktop'],
+  'host/updates': ['host', 'bridge', 'desktop', 'desktop/releases'],
 
   'pages/model': [],
   'pages/agent': ['bridge'],

@@ -4,9 +4,9 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
-import { version } from '../../package.json'
 import { DEV_SERVER_MODE } from '../folders'
 import { isRecordingActive } from '../recording-controls'
+import { appVersion } from '../release'
 import { getActiveCaptureSession, getCapturedEvents } from '../steps/capture-session'
 import { listConnectedExtensions } from '../steps/extension-connections'
 import { formatEventLine } from './event-line'
@@ -46,7 +46,7 @@ const noNarration = () => toolText({ ok: false, error: 'Tavrix has no narration 
 
 /** A fresh one for each request; everything lasting lives in the application itself. */
 export function createAgentMcpServer(): McpServer {
-  const server = new McpServer({ name: 'tavrix', version: version || 'dev' })
+  const server = new McpServer({ name: 'tavrix', version: appVersion })
   addRecorderTools(server)
   addNarrationTools(server)
   addWindowTools(server)

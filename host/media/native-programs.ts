@@ -6,6 +6,7 @@ import { dirname, join, sep } from 'node:path'
 import { existsSync } from 'node:fs'
 import { runProgram } from '../../desktop/run-program'
 import { APP_ROOT, USER_DATA_DIR } from '../folders'
+import { isPackaged } from '../release'
 import { errorText } from '../../bridge/error-text'
 
 const COMPILE_LIMIT_MS = 120_000
@@ -16,8 +17,6 @@ export function getPlatformArchDir(): string {
   if (platform !== 'darwin' && platform !== 'win32' && platform !== 'linux') return `${platform}-${arch}`
   return `${platform}-${arch === 'arm64' ? 'arm64' : 'x64'}`
 }
-
-const isPackaged = () => APP_ROOT.split(sep).some((part) => ARCHIVE.test(part))
 
 /** Programs cannot run from inside the packed application; they lie in its unpacked twin. */
 export function resolveAppPath(...parts: string[]): string {
@@ -89,7 +88,7 @@ export function resolveNativeHelper(program: MacProgram): Promise<string> {
 async function locateOrCompile({ source, name, label }: MacProgram): Promise<string> {
   const packaged = getBundledBinPath(name)
   if (await access(packaged, constants.X_OK).then(() => true, () => false)) return packaged
-  if (isPackaged()) throw new Error(`${label} is missing from this app build (${packaged}). Reinstall or update the app.`)
+  if (isPackaged) throw new Error(`${label} is missing from this app build (${packaged}). Reinstall or update the app.`)
 
   const [from, to] = [nativePath(`${source}.swift`), compiledPath(name)]
   await mkdir(dirname(to), { recursive: true })

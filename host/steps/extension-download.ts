@@ -7,10 +7,10 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
-import type { BrowserExtensionState, ExtensionDownload, TesterSetupInfo } from '../../bridge/records'
-import { version as appVersion } from '../../package.json'
+import type { BrowserExtensionState, ExtensionDownload } from '../../bridge/records'
 import { USER_DATA_DIR } from '../folders'
 import { isJsonObject, isMissingFile, parseJsonText, replaceFile } from '../json-file'
+import { appVersion, getCdnBase } from '../release'
 import { isSignedByMaker } from '../release-signature'
 import { getBrowserExtensionDir, readExtensionVersion } from './extension-folder'
 
@@ -23,10 +23,6 @@ const installFile = join(USER_DATA_DIR, 'extension-install.json')
 const ANSWER_LIMIT_MS = 15_000
 const ARCHIVE_LIMIT_MS = 5 * 60_000
 const UNPACK_LIMIT_MS = 60_000
-
-/** Packaging names the maker's server here; this name leads nowhere. */
-const MAKERS_SERVER = 'https://downloads.tavrix.invalid'
-const getCdnBase = () => (process.env.TAVRIX_CDN_BASE || MAKERS_SERVER).replace(/\/+$/, '')
 
 interface Answer { ok: boolean; status: number; body: Buffer }
 
@@ -167,11 +163,4 @@ export async function getBrowserExtensionState(): Promise<BrowserExtensionState>
   const folder = await getBrowserExtensionDir()
   const [installedVersion, latest] = await Promise.all([readExtensionVersion(folder), fetchLatestExtensionRelease()])
   return { installedPath: installedVersion && folder, installedVersion, availableVersion: latest?.version ?? null }
-}
-
-export function getInstallerInfo(): TesterSetupInfo {
-  const { platform, arch } = process
-  const name = platform === 'darwin' ? `Tavrix-${arch === 'arm64' ? 'arm64' : 'x64'}.dmg`
-    : platform === 'win32' ? 'Tavrix-windows-x64.exe' : 'Tavrix-linux-x64.AppImage'
-  return { appVersion, platform, arch, installerUrl: `${getCdnBase()}/latest/${name}` }
 }

@@ -1,8 +1,6 @@
 import { Variant } from 'dbus-next'
-import type { DesktopSystem } from '../../desktop'
+import type { Notice, Release } from '../../desktop'
 import type { BusTarget, SessionBus } from './session-bus'
-
-type Notice = Parameters<DesktopSystem['notify']>[0]
 
 const SERVICE: BusTarget = {
   service: 'org.freedesktop.Notifications',
@@ -12,15 +10,16 @@ const SERVICE: BusTarget = {
 
 /** The desktop's notices, with the clicks that come back for them. */
 export class Notices {
-  private readonly clicks = new Map<number, () => void>()
+  private readonly shown = new Map<number, Notice>()
   private listening: Promise<unknown> | null = null
 
   constructor(private readonly bus: SessionBus, private readonly name: string) {}
 
-  async show({ title, body, icon, onClick }: Notice): Promise<boolean> {
+  async show(notice: Notice): Promise<Release | null> {
+    const { title, body, icon, onClick, onClose } = notice
     try {
-      if (!await this.bus.has(SERVICE.service)) return false
-      if (onClick) await (this.listening ??= this.listen())
+      if (!await this.bus.has(SERVICE.service)) return null
+      if (onClick || onClose) await (this.listening ??= this.listen())
       const [id] = await this.bus.call(SERVICE, 'Notify', {
         signature: 'susssasa{sv}i',
         body: [
@@ -30,16 +29,19 @@ export class Notices {
           -1,
         ],
       })
-      if (onClick) this.clicks.set(id as number, onClick)
-      return true
+      if (onClick || onClose) this.shown.set(id as number, notice)
+      return () => void this.bus.call(SERVICE, 'CloseNotification', { signature: 'u', body: [id] }).catch(() => {})
     } catch {
-      return false
+      return null
     }
   }
 
   private async listen(): Promise<void> {
-    await this.bus.onSignal(SERVICE, 'ActionInvoked', ([id]) => this.clicks.get(id as number)?.())
-    await this.bus.onSignal(SERVICE, 'NotificationClosed', ([id]) => this.clicks.delete(id as number))
+    await this.bus.onSignal(SERVICE, 'ActionInvoked', ([id]) => this.shown.get(id as number)?.onClick?.())
+    await this.bus.onSignal(SERVICE, 'NotificationClosed', ([id]) => {
+      this.shown.get(id as number)?.onClose?.()
+      this.shown.delete(id as number)
+    })
   }
 }
 

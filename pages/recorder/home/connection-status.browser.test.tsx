@@ -31,7 +31,7 @@ beforeEach(async () => {
   await page.viewport(1000, 700)
   Object.assign(window, { appApi: host })
   const element = document.body.appendChild(document.createElement('div'))
-  element.style.cssText = 'display: flex; justify-content: flex-end'
+  element.style.cssText = 'display: flex'
   root = createRoot(element)
   root.render(<ConnectionStatus />)
   await expect.element(page.getByLabelText('MCP server on')).toBeVisible()

@@ -17,6 +17,7 @@ import { EmptyLibrary } from './empty-library'
 import { ProjectCard } from './project-card'
 import { RecordingCard } from './recording-card'
 import { TesterExtensionSetup } from './tester-extension-setup'
+import { useUpdateStatus } from './update-status'
 import { useLibrary } from './use-library'
 import { useDurations, useThumbnails } from './use-recording-details'
 
@@ -37,6 +38,7 @@ const newRecording = () => void pageObjects.appApi?.openRecorder()
 
 export function HomeScreen() {
   const { library, refreshing, refresh, forget } = useLibrary()
+  const { version, pill } = useUpdateStatus()
   const thumbnails = useThumbnails(library?.recordings)
   const durations = useDurations(library?.recordings)
   const [pendingDeletion, setPendingDeletion] = useState<PendingDeletion | null>(null)
@@ -46,8 +48,10 @@ export function HomeScreen() {
       <header data-window-drag className="flex h-14 shrink-0 items-center gap-2 border-b bg-surface pr-4 pl-5 in-data-[platform=macos]:pl-22">
         <img src="./app-icons/tavrix-64.png" alt="" title="Tavrix" className="size-7" />
         <span className="text-[15px] font-semibold tracking-tight">Tavrix</span>
-        <span className="flex-1" />
+        {version}
         <ConnectionStatus />
+        <span className="flex-1" />
+        {pill}
         <Button variant="ghost" size="icon" title="Refresh recordings" aria-label="Refresh recordings" disabled={refreshing} onClick={() => void refresh()}>
           <ArrowsClockwiseIcon size={18} className={classes(refreshing && 'animate-spin')} />
         </Button>

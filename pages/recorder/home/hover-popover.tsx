@@ -45,10 +45,10 @@ export function HoverPopover({ trigger, label, children }: HoverPopoverProps) {
       </button>
       {open && (
         // The gap belongs to the panel, so that the pointer never leaves on its way there.
-        <div className="absolute top-full right-0 z-50 w-80 pt-1.5">
+        <div className="absolute top-full left-0 z-50 w-80 pt-1.5">
           <section
             aria-label={label}
-            className="origin-top-right animate-appear rounded-xl border bg-popover p-3.5 text-popover-foreground shadow-high [--from-y:-6px]"
+            className="origin-top-left animate-appear rounded-xl border bg-popover p-3.5 text-popover-foreground shadow-high [--from-y:-6px]"
           >
             {children}
           </section>

@@ -1,0 +1,33 @@
+// Written just before an update takes the place of the running version; the next start tells from it how that went.
+
+import { readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { LastInstall } from '../../bridge/update-records'
+import { USER_DATA_DIR } from '../folders'
+import { isJsonObject, parseJsonText, replaceFile } from '../json-file'
+import { appVersion } from '../release'
+import { logUpdate } from './updater-log'
+
+export interface PendingUpdateFile {
+  from: string
+  to: string
+  /** ISO time. */
+  at: string
+}
+
+const path = join(USER_DATA_DIR, 'pending-update.json')
+
+export const writePendingUpdate = (to: string) =>
+  replaceFile(path, JSON.stringify({ from: appVersion, to, at: new Date().toISOString() } satisfies PendingUpdateFile))
+
+export const removePendingUpdate = () => rm(path, { force: true }).catch((error) => logUpdate('The pending update could not be forgotten.', error))
+
+export async function readLastInstall(): Promise<LastInstall | null> {
+  const pending = await readFile(path, 'utf8').then(parseJsonText).catch(() => null)
+  await removePendingUpdate()
+  if (!isJsonObject(pending) || typeof pending.from !== 'string' || typeof pending.to !== 'string') return null
+  const { from, to } = pending
+  const ok = appVersion === to
+  logUpdate(ok ? `Relaunched on ${to} (updated from ${from}).` : `Install of ${to} did not land; still on ${appVersion}. See the Swap lines above.`)
+  return { from, to, ok }
+}
