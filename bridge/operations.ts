@@ -255,7 +255,7 @@ export const appApiOperations = {
   searchAvatarGroups: request<[searchText: string], OkResult>('avatar:search-groups'),
   listGroupLooks: request<[avatarGroupId: string], OkResult>('avatar:group-looks'),
   pickAvatarPhoto: request<[], OkResult>('avatar:pick-photo'),
-  openNarrationTester: request<[], SuccessResult>('open-narration-tester'),
+  openNarrationTester: request<[], OkResult>('open-narration-tester'),
 
   // Extensions.
   /** Reads the folders anew. */

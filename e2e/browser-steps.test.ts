@@ -46,7 +46,7 @@ async function pressRecord(home: Page): Promise<Page> {
   await application.click(home, 'text=New Recording')
   const bar = await application.page('hud-overlay')
   // Its page is ready before its window shows.
-  await waitFor('the bar', async () => (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width === 720))
+  await waitFor('the bar', async () => (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width === 880))
   await application.click(bar, button('Screen'))
   await bar.waitForSelector('text=Clock')
   await application.click(bar, 'text=Clock')

@@ -4,7 +4,6 @@ import { page, userEvent } from 'vitest/browser'
 import type { AuthStatus } from '../../bridge/service-records'
 import '../shell/theme.css'
 import { TipProvider } from '../shell/ui/tip'
-import { Toaster } from '../shell/ui/toaster'
 import { AccountMenu, type AccountMenuProps } from './account-menu'
 import { repoOwnerName, repoShortName } from './repository-name'
 
@@ -42,7 +41,7 @@ function show(size: AccountMenuProps['size'], first: AuthStatus | Error = nobody
     if (first instanceof Error) throw first
     return first
   }
-  root.render(<TipProvider><AccountMenu size={size} /><p>Elsewhere</p><Toaster /></TipProvider>)
+  root.render(<TipProvider><AccountMenu size={size} /></TipProvider>)
 }
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const menu = page.getByRole('dialog')
@@ -83,14 +82,11 @@ test('by keyboard from signed out to signed in and out again, without losing the
   await expect.element(button('Not signed in')).toHaveFocus()
 })
 
-test('with words it leads to the sign-in at once, and says why that cannot be', async () => {
+test('with words it leads to the sign-in at once', async () => {
   show('sm')
   await button('Connect Wrenlow').click()
   expect(host.login).toHaveBeenCalledOnce()
   expect(menu.elements()).toEqual([])
-  host.login.mockResolvedValueOnce({ ok: false, error: 'No service is set up.' } as never)
-  await button('Connect Wrenlow').click()
-  await expect.element(page.getByText('No service is set up.')).toBeVisible()
 })
 
 test('a first answer that comes late takes back no change', async () => {

@@ -31,7 +31,7 @@ export function AccountMenu({ size = 'md' }: AccountMenuProps) {
   const { tip, ...face } = account ? signedInFace(account, isIcon) : signedOutFace(isIcon)
   return (
     <div data-no-window-drag className="min-w-0">
-      <Popover.Root open={isOpen && opens} onOpenChange={(open) => (opens ? setIsOpen(open) : void signIn())}>
+      <Popover.Root open={isOpen && opens} onOpenChange={(open) => (opens ? setIsOpen(open) : signIn())}>
         {/* One button for every state: it keeps the keyboard when somebody signs in or out. */}
         <Popover.Trigger asChild>
           <Tip text={tip}>
@@ -65,7 +65,7 @@ function signedOutFace(isIcon: boolean): Face {
     tip: 'Not signed in',
     'aria-label': 'Not signed in',
     'data-testid': 'account-signed-out',
-    children: <><UserCircleIcon size={20} /><span className="absolute top-1 right-1 size-2 rounded-full bg-warning ring-2 ring-surface" /></>,
+    children: <><UserCircleIcon size={20} /><span className="absolute top-1.5 right-1.5 size-2 rounded-full bg-warning ring-2 ring-surface" /></>,
   }
 }
 

@@ -1,8 +1,6 @@
 // Who is signed in to the companion service, and what they have chosen there: one answer for all views of a page.
 
 import { useSyncExternalStore } from 'react'
-import { toast } from 'sonner'
-import { errorText } from '../../bridge/error-text'
 import type { AuthStatus, ServiceRepo } from '../../bridge/service-records'
 import { getReporterBridge } from './reporter-bridge'
 
@@ -31,18 +29,17 @@ function subscribe(changed: () => void): () => void {
   }
   return () => {
     views.delete(changed)
-    if (views.size === 0) stopFollowing?.()
+    if (views.size > 0) return
+    stopFollowing?.()
+    current = null
   }
 }
 
 /** Null until the host has answered. */
 export const useAuthStatus = (): AuthStatus | null => useSyncExternalStore(subscribe, () => current)
 
-/** Leads to the service's page in the browser. Whoever comes back signed in is told of as every change is. */
-export async function signIn(): Promise<void> {
-  const answer = await getReporterBridge()?.login().catch((error: unknown) => ({ ok: false as const, error: errorText(error) }))
-  if (answer && !answer.ok) toast.error(answer.error)
-}
+/** Leads to the service's page in the browser. The host tells when it cannot, and who comes back signed in. */
+export const signIn = () => void getReporterBridge()?.login().catch(() => {})
 
 /** Answers whether the host has taken the choice. */
 export async function chooseRepository({ id, fullName }: ServiceRepo): Promise<boolean> {

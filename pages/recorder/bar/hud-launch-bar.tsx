@@ -51,7 +51,7 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
   // A window cut to its outline shows no more than that: nothing may move beyond it.
   const movement = cut ? ['animate-fade-in', 'animate-fade-out'] : ['animate-enter', 'animate-leave']
   const bar = (
-    <div ref={barRef} data-hud-piece className={classes('relative flex h-[54px] w-max items-center rounded-[18px] border bg-popover px-2', !cut && 'shadow-high')}>
+    <div ref={barRef} data-hud-piece className={classes('relative flex h-[54px] w-max max-w-full items-center rounded-[18px] border bg-popover px-2', !cut && 'shadow-high')}>
       <span
         data-window-drag={cut || undefined}
         onPointerDown={cut ? undefined : startDrag}
@@ -59,7 +59,7 @@ export function HudLaunchBar({ barRef, onLayout }: { barRef: RefObject<HTMLDivEl
       >
         <DotsSixVerticalIcon size={18} weight="bold" />
       </span>
-      <div key={shown} className={classes('flex items-center gap-0.5', movement[Number(leaving)])}>
+      <div key={shown} className={classes('flex min-w-0 items-center gap-0.5', movement[Number(leaving)])}>
         {shown === 'idle' && <IdleControls recorder={recorder} state={state} floatingCamera={floatingCamera} onFloatingCamera={setFloatingCamera} />}
         {shown === 'recording' && <TakeControls recorder={recorder} state={state} />}
         {shown === 'finalizing' && <Preparing />}

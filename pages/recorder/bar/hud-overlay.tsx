@@ -10,6 +10,8 @@ import { LaunchPopoverCoordinatorProvider } from './popover-coordinator'
 
 const untilKnown: HudPlace = { cut: false, opens: 'up' }
 const barHeight = 54
+/** Of the window that is cut to its pieces: as wide as the bar with its longest names. */
+const stageWidth = 880
 
 export function HudOverlay() {
   const stage = useRef<HTMLDivElement>(null)
@@ -23,7 +25,8 @@ export function HudOverlay() {
       <LaunchPopoverCoordinatorProvider>
         <div
           ref={stage}
-          className={classes('flex items-center gap-2', opens === 'up' ? 'flex-col-reverse' : 'flex-col', cut ? 'h-[480px] w-[720px]' : 'h-full w-full pb-5')}
+          className={classes('flex items-center gap-2', opens === 'up' ? 'flex-col-reverse' : 'flex-col', cut ? 'h-[480px]' : 'h-full w-full pb-5')}
+          style={cut ? { width: Math.min(stageWidth, screen.availWidth) } : undefined}
         >
           <HudLaunchBar barRef={bar} onLayout={setLayout} />
           {layout === 'recording' && <LiveEventsPanel />}

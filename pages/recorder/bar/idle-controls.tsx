@@ -24,8 +24,8 @@ import { useHudLibrary } from './use-hud-library'
 import { useSelectedSource } from './use-selected-source'
 
 async function openNarrationTester(): Promise<void> {
-  const answer = await pageObjects.appApi?.openNarrationTester().catch((error: unknown) => ({ success: false, error: errorText(error) }))
-  if (answer?.success === false) toast.error(answer.error ?? 'The narration tester could not be opened.')
+  const answer = await pageObjects.appApi?.openNarrationTester().catch((error: unknown) => ({ ok: false, error: errorText(error) }))
+  if (answer?.ok === false) toast.error(answer.error ?? 'The narration tester could not be opened.')
 }
 
 export function IdleControls({ recorder, state, ...camera }: ControlsProps & CameraProps) {

@@ -31,7 +31,7 @@ export function HudRepoPicker() {
     <button
       type="button"
       title={label}
-      className="group flex h-8 max-w-[180px] min-w-0 items-center gap-1.5 rounded-[10px] border px-2.5 font-medium transition-colors duration-100 hover:bg-muted data-[state=open]:bg-muted"
+      className="group flex h-8 max-w-[180px] min-w-20 items-center gap-1.5 rounded-[10px] border px-2.5 font-medium transition-colors duration-100 hover:bg-muted data-[state=open]:bg-muted"
     >
       <GitBranchIcon size={16} className="shrink-0 text-muted-foreground" />
       <span className="truncate">{label}</span>
@@ -42,7 +42,7 @@ export function HudRepoPicker() {
     <HudPopover id="wrenlow" trigger={trigger} label="Recording repo">
       {account
         ? <RepositoryList account={account} repositories={list} loading={loading} onChoose={(repository) => void choose(repository)} />
-        : <HudMenuItem icon={<SignInIcon size={18} />} onClick={() => void signIn()}>Connect Wrenlow</HudMenuItem>}
+        : <HudMenuItem icon={<SignInIcon size={18} />} onClick={signIn}>Connect Wrenlow</HudMenuItem>}
     </HudPopover>
   )
 }
