@@ -50,6 +50,7 @@ const checks = {
   checkForAppUpdates: [{ options: optional(z.object({ inline: optional(z.boolean()) })) }],
   downloadAvailableUpdate: [{ installAfterDownload: z.boolean() }],
   deferDownloadedUpdate: [{ delayMs: optional(z.number().check(z.positive(), z.maximum(LONGEST_TIMER_MS))) }],
+  setRepo: [{ repositoryId: text }, { repositoryName: text }],
 
   getLocalMediaUrl: [{ mediaPath: text }],
   revealInFolder: [{ path: text }],

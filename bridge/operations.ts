@@ -273,6 +273,7 @@ export const appApiOperations = {
 
 export const wrenlowOperations = {
   // Companion-service sign-in and bug reports.
+  /** Opens the service's page in the browser. The host itself shows why it cannot. */
   login: request<[], ServiceAnswer>('wrenlow:login'),
   status: request<[], AuthStatus>('wrenlow:status'),
   getRepos: request<[], ServiceRepo[]>('wrenlow:get-repos'),
@@ -322,6 +323,7 @@ export const wrenlowOperations = {
   refineScript: request<[refineRequest: RefineRequest], ServiceAnswer<RefinedScript>>('corvane:refine-script'),
   createIssue: request<[issue: IssueRequest], ServiceAnswer<CreatedIssue>>('corvane:create-issue'),
   getIssueContext: request<[], IssueContext>('corvane:issue-context'),
+  /** Comes once more after `getParts`, for a panel that opens later. */
   onScriptReady: event<ReadyScript>('corvane:script-ready'),
 }
 

@@ -33,7 +33,9 @@ import { isQuitting, onQuit, quit, useFarewell } from './quit'
 import { handleRecordingStateChange } from './recording-controls'
 import { startCommand } from './release'
 import { useDesktop } from './running-desktop'
+import { registerScriptsIpc } from './scripts/scripts-ipc'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
+import { registerServiceIpc } from './service/service-ipc'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
 import { resetCaptureSession } from './steps/capture-session'
 import { registerStepsIpc } from './steps/steps-ipc'
@@ -109,7 +111,9 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerHudIpc()
   registerEditorWindowIpc()
   registerDebugLogIpc()
+  registerServiceIpc()
   registerStepsIpc()
+  registerScriptsIpc()
   registerWindowSwitchIpc({ onNewRecording: resetCaptureSession })
   handle(appApiOperations.writeClipboard, async (_page, text) => {
     await desktop.system.writeClipboardText(String(text))

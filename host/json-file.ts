@@ -21,11 +21,13 @@ export function isMissingFile(error: unknown): boolean {
 }
 
 /** Replaces a file in one step: readers see the old content or the new, never a part. */
-export async function replaceFile(path: string, content: string | Uint8Array | readonly Uint8Array[]): Promise<void> {
+export async function replaceFile(
+  path: string, content: string | Uint8Array | readonly Uint8Array[], { mode }: { mode?: number } = {},
+): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   const temporary = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`)
   try {
-    await writeFile(temporary, content as string | Uint8Array | Iterable<Uint8Array>)
+    await writeFile(temporary, content as string | Uint8Array | Iterable<Uint8Array>, { mode })
     await rename(temporary, path)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})

@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/account', 'pages/report', 'pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/service', 'host/steps', 'host/agent', 'host/extensions', 'host/updates']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/service', 'host/steps', 'host/scripts', 'host/agent', 'host/extensions', 'host/updates']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -23,7 +23,7 @@ export const rooms = {
   'host/application.ts': ['host/window-recovery.ts', 'host/recording-controls.ts', 'host', 'bridge', 'desktop', ...allFeatures],
   'host/window-recovery.ts': ['host/recording-controls.ts', 'host', 'bridge', 'desktop'],
   'host/recording-controls.ts': ['host', 'host/capture', 'host/steps'],
-  'host/agent': ['host/recording-controls.ts', 'host/steps', 'host/capture', 'host', 'bridge', 'desktop'],
+  'host/agent': ['host/recording-controls.ts', 'host/service', 'host/steps', 'host/capture', 'host', 'bridge', 'desktop'],
   'host/media': ['host', 'bridge', 'desktop'],
   'host/library': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/capture': [
@@ -35,7 +35,8 @@ export const rooms = {
   'host/export/static-layout': ['host/export', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/service': ['host', 'bridge', 'desktop'],
-  'host/steps': ['host', 'bridge', 'desktop'],
+  'host/steps': ['host/service', 'host/library', 'host', 'bridge', 'desktop', 'pages/model'],
+  'host/scripts': ['host/steps', 'host/service', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/extensions': ['host/media', 'host', 'bridge', 'desktop'],
   'host/updates': ['host', 'bridge', 'desktop', 'desktop/releases'],
 

@@ -7,6 +7,7 @@ import { errorText } from '../../bridge/error-text'
 import { DEV_SERVER_MODE } from '../folders'
 import { isRecordingActive } from '../recording-controls'
 import { appVersion } from '../release'
+import { getAuthStatus } from '../service/stored-sign-ins'
 import { getActiveCaptureSession, getCapturedEvents } from '../steps/capture-session'
 import { listConnectedExtensions } from '../steps/extension-connections'
 import { formatEventLine } from './event-line'
@@ -58,10 +59,10 @@ function addRecorderTools(server: McpServer): void {
     description: 'Is Tavrix recording, how many browser steps were captured, and is the user logged in (needed for AI script + voice).',
   }, async () => {
     const { events } = await getCapturedEvents()
+    const { loggedIn, selectedRepoName } = await getAuthStatus()
     return toolText({
       recording: isRecordingActive(), sessionId: getActiveCaptureSession()?.id ?? null, capturedSteps: events.length,
-      // Nobody can sign in yet.
-      loggedIn: false, repo: null,
+      loggedIn, repo: selectedRepoName,
       extensionsConnected: await listConnectedExtensions(),
     })
   })

@@ -2,6 +2,7 @@
 
 import * as z from 'zod/mini'
 import { capturedEvent, type CaptureSessionMeta } from '../../bridge/records'
+import type { ServiceRepo } from '../../bridge/service-records'
 
 const text = z.string()
 
@@ -22,7 +23,10 @@ export type ToExtension =
   | { type: 'recording:start'; sessionId: string; repoId: string; repoName: string; startedAt: number }
   | { type: 'recording:stop'; sessionId: string; meta: CaptureSessionMeta }
   | { type: 'extension:reload'; buildId: string }
+  | { type: 'script:ready'; sessionId: string; script: string }
+  | { type: 'auth:ok'; userId: string; name: string }
   | { type: 'auth:fail'; reason: string }
+  | { type: 'repos'; repos: ServiceRepo[] }
   | { type: 'error'; message: string }
 
 /** Null for what is no message. */

@@ -5,10 +5,12 @@ import { WebSocketServer, type WebSocket } from 'ws'
 import { appApiOperations } from '../../bridge/operations'
 import type { BridgeStatus } from '../../bridge/records'
 import { appendDebugLog } from '../debug-log'
+import { refreshBridgeOwner, useExtensionOwner } from '../service/bridge-owner'
+import { fetchServiceUser, listOwnerRepos } from '../service/service-client'
 import { getDesktop } from '../running-desktop'
 import { broadcast } from '../window-registry'
 import { readMessage, type FromExtension } from './bridge-message'
-import { addLiveEvent, greetExtension, takeUpload } from './capture-session'
+import { addLiveEvent, greetExtension, setBridgeTester, takeUpload } from './capture-session'
 import {
   addConnection, listConnectedExtensions, removeConnection, requestExtensionReload, sendToSocket, type ExtensionConnection,
 } from './extension-connections'
@@ -34,6 +36,7 @@ function changeStatus(next: BridgeStatus): void {
 /** Without it the application does everything else. */
 export function startBridgeServer(retries = 0): void {
   if (server) return
+  void refreshBridgeOwner()
   const started = new WebSocketServer({
     host: '127.0.0.1',
     port: BRIDGE_PORT,
@@ -116,14 +119,24 @@ function receive(connection: ExtensionConnection, message: FromExtension): void 
       return tellPages()
     case 'tester:identity':
       connection.tester = message.name
+      setBridgeTester({ name: message.name, email: message.email, sessionId: message.sessionId })
       appendDebugLog('rec', `tester:identity — ${message.name}`)
       return tellPages()
     case 'tester:logout':
       connection.tester = null
+      setBridgeTester(null)
       appendDebugLog('rec', 'tester:logout')
       return tellPages()
     case 'auth':
-      // Nobody can sign in yet.
-      return sendToSocket(socket, { type: 'auth:fail', reason: 'Invalid token' })
+      return void signExtensionIn(socket, message.token)
   }
+}
+
+/** Whoever has signed in to the extension is the owner here too, until somebody signs in or out in the application. */
+async function signExtensionIn(socket: WebSocket, token: string): Promise<void> {
+  const user = await fetchServiceUser(token)
+  if (!user) return sendToSocket(socket, { type: 'auth:fail', reason: 'Invalid token' })
+  useExtensionOwner({ ...user, token })
+  sendToSocket(socket, { type: 'auth:ok', userId: user.id, name: user.name })
+  sendToSocket(socket, { type: 'repos', repos: await listOwnerRepos(token) })
 }

@@ -5,6 +5,8 @@ import { randomUUID } from 'node:crypto'
 import type { CapturedEvent, CapturedEventsResult, CaptureSessionMeta } from '../../bridge/records'
 import { wrenlowOperations } from '../../bridge/operations'
 import { appendDebugLog, resetSessionLog } from '../debug-log'
+import { getBridgeOwner } from '../service/bridge-owner'
+import { setTesterSessionRepo } from '../service/service-client'
 import { broadcast } from '../window-registry'
 import type { FromExtension, ToExtension } from './bridge-message'
 import { broadcastToExtensions, countConnections } from './extension-connections'
@@ -23,6 +25,13 @@ export interface FilmClock {
   at(moment: number): number
 }
 
+/** Somebody whom an owner has invited to try things out, as a connected extension tells. */
+export interface BridgeTester {
+  name: string
+  email: string
+  sessionId: string
+}
+
 export interface CaptureSession {
   readonly id: string
   readonly repoId: string
@@ -30,6 +39,7 @@ export interface CaptureSession {
   /** Wall clock; the extensions count from here. */
   readonly createdAt: number
   isRecording: boolean
+  tester: BridgeTester | null
   /** Null until the recording has its first picture. */
   film: FilmClock | null
   meta: CaptureSessionMeta | null
@@ -43,9 +53,21 @@ export interface CaptureSession {
 
 const captureSessions = new Map<string, CaptureSession>()
 let activeCaptureSession: CaptureSession | null = null
+let bridgeTester: BridgeTester | null = null
+let onFinalized: (session: CaptureSession) => unknown = () => {}
 
 /** That of the recording that runs, or ran last. */
 export const getActiveCaptureSession = () => activeCaptureSession
+
+/** What is to be done with a recording's steps once they are whole. */
+export function useFinalizedSessions(use: (session: CaptureSession) => unknown): void {
+  onFinalized = use
+}
+
+export function setBridgeTester(tester: BridgeTester | null): void {
+  bridgeTester = tester
+  if (activeCaptureSession) activeCaptureSession.tester = tester
+}
 
 const log = (text: string) => appendDebugLog('rec', text)
 const clientOf = (client: string | null | undefined) => client || 'default'
@@ -57,7 +79,7 @@ const startMessage = ({ id, repoId, repoName, createdAt }: CaptureSession): ToEx
 export function startCaptureSession(repoId: string, repoName: string): string {
   if (activeCaptureSession) stopCaptureSession(activeCaptureSession.id)
   const session: CaptureSession = {
-    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, film: null, meta: null, events: [], finalized: false,
+    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, meta: null, events: [], finalized: false,
     liveByClient: new Map(), uploadedClients: new Set(),
   }
   captureSessions.set(session.id, session)
@@ -66,6 +88,8 @@ export function startCaptureSession(repoId: string, repoName: string): string {
   broadcastToExtensions(startMessage(session))
   console.log(`[Corvane] Recording started: ${session.id} → ${repoName}`)
   log(`Recording started: ${session.id} → ${repoName} (chromeClients=${countConnections()})`)
+  const owner = getBridgeOwner()
+  if (bridgeTester && owner) void setTesterSessionRepo(owner.token, bridgeTester.sessionId, repoId)
   return session.id
 }
 
@@ -198,8 +222,7 @@ export function finalizeCaptureSession(session: CaptureSession): void {
   keep(session)
   const profiles = new Set([...uploadedClients, ...liveByClient.keys()]).size
   log(`finalize ${id}: ${session.events.length} events from ${Math.max(1, profiles)} profile(s)`)
-  console.log(`[Corvane] ${session.events.length} events saved locally (not logged in)`)
-  log(`${session.events.length} events saved locally (not logged in)`)
+  onFinalized(session)
 }
 
 /** Steps of the countdown land at the film's start, and those of a pause where it begins. */

@@ -8,25 +8,30 @@ import { whenPageIsGone } from '../page-gone'
 import { onQuit } from '../quit'
 import { getInstallerInfo } from '../release'
 import { getDesktop } from '../running-desktop'
+import { getAuthStatus } from '../service/stored-sign-ins'
 import { getBridgeStatus, startBridgeServer, stopBridgeServer } from './bridge-server'
-import { finalizeCaptureSessions, getActiveCaptureSession, getCapturedEvents, startCaptureSession, stopCaptureSession } from './capture-session'
+import { finalizeCaptureSessions, getActiveCaptureSession, startCaptureSession, stopCaptureSession } from './capture-session'
 import { listConnectedExtensions, requestExtensionReloads } from './extension-connections'
 import { downloadBrowserExtension, getBrowserExtensionState, refreshDownloadedExtension } from './extension-download'
 import { getBrowserExtensionDir } from './extension-folder'
 import { whenLastCaptureSessionIsSaved } from './last-capture-session'
+import { getOpenSteps } from './open-steps'
 
 export function registerStepsIpc(): void {
   logIntoSession(() => getActiveCaptureSession()?.id ?? null)
   handle(appApiOperations.bridgeStatus, getBridgeStatus)
   handle(appApiOperations.connectedExtensions, listConnectedExtensions)
-  handle(wrenlowOperations.recordingStart, (page) => {
-    // Nobody is signed in, so no repository is selected.
-    const id = startCaptureSession('', '')
+  handle(wrenlowOperations.recordingStart, async (page) => {
+    const { selectedRepoId, selectedRepoName } = await getAuthStatus()
+    const id = startCaptureSession(selectedRepoId ?? '', selectedRepoName ?? '')
     whenPageIsGone(page, () => stopCaptureSession(id))
     return id
   })
   handle(wrenlowOperations.recordingStop, (_page, id, meta) => stopCaptureSession(id, meta))
-  handle(wrenlowOperations.getEvents, getCapturedEvents)
+  handle(wrenlowOperations.getEvents, async () => {
+    const { events, sessionId, videoStartedAt } = await getOpenSteps()
+    return { events, sessionId, videoStartedAt }
+  })
 
   handle(appApiOperations.testerSetupInfo, getInstallerInfo)
   handle(appApiOperations.testerExtensionState, getBrowserExtensionState)

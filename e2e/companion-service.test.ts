@@ -1,0 +1,149 @@
+// Signing in to the companion service, and what it makes of a recording. The service itself is a stand-in.
+
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { startCompanionService, type CompanionService } from '../testing/companion-service/service'
+import { freePort, makeUserDataDir, TestApplication } from './support/application'
+import { TestScreen, waitFor } from './support/screen'
+import { makeNumberedVideo } from './support/test-video'
+
+let screen: TestScreen
+let service: CompanionService
+let userDataDir: string
+let port: number
+let application: TestApplication
+
+beforeAll(async () => { screen = await TestScreen.open({ width: 1280, height: 800 }) })
+afterAll(() => screen?.close())
+beforeEach(async () => {
+  service = await startCompanionService()
+  userDataDir = makeUserDataDir()
+  port = await freePort()
+})
+afterEach(async () => {
+  await application?.stop()
+  await service.close()
+  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+})
+
+const openedAddress = () => join(userDataDir, 'opened-address')
+
+async function start(): Promise<Page> {
+  // The user's browser, which only notes what it is to open.
+  const programs = join(userDataDir, 'programs')
+  mkdirSync(programs, { recursive: true })
+  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > "${openedAddress()}"\n`)
+  chmodSync(join(programs, 'xdg-open'), 0o755)
+  application = await TestApplication.start({ screen, userDataDir, environment: {
+    WRENLOW_API_URL: service.url, CORVANE_PORT: String(port), CORVANE_MERGE_MS: '1', PATH: `${programs}:${process.env.PATH}`,
+    // Nothing shows notices.
+    DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none',
+  } })
+  return application.page('home')
+}
+
+/** As the desktop does with a link that the browser gives it. */
+async function openLink(link: string): Promise<void> {
+  const second = await TestApplication.launch({ screen, userDataDir, args: [link] })
+  expect(await second.waitForExit()).toBe(0)
+}
+
+/** Through the service's page in the browser. */
+async function signIn(page: Page): Promise<void> {
+  await page.evaluate(() => window.wrenlow!.login())
+  const address = await waitFor('the browser', () => readFileSync(openedAddress(), 'utf8'))
+  const link = /href="([^"]+)"/.exec(await (await fetch(address)).text())![1].replace(/&#(\d+);/g, (_, code) => String.fromCharCode(code))
+  await openLink(link)
+}
+
+const nameIn = (page: Page) => page.evaluate(async () => (await window.wrenlow!.status()).name)
+/** The names that a window is told from now on. */
+const followNames = (page: Page) => page.evaluate(() => {
+  const names = (globalThis as { names?: unknown[] }).names = [] as unknown[]
+  window.wrenlow!.onAuthChanged(({ name }) => names.push(name))
+})
+const toldNames = (page: Page) => page.evaluate(() => (globalThis as { names?: unknown[] }).names)
+
+test('a link signs in for all windows and for later starts, until the service no longer takes it', async () => {
+  const home = await start()
+  const video = join(userDataDir, 'recordings', 'clip.mp4')
+  await makeNumberedVideo(video, { seconds: 1 })
+  await home.evaluate(async (path) => {
+    await window.appApi!.setCurrentVideoPath(path)
+    void window.appApi!.switchToEditor()
+  }, video)
+  const windows = [home, await application.page('editor')]
+  await Promise.all(windows.map(followNames))
+  await signIn(home)
+  await waitFor('both windows to know', async () => (await Promise.all(windows.map(toldNames))).every((names) => names?.length === 1))
+  expect(await Promise.all(windows.map(toldNames))).toEqual([['Ada Park'], ['Ada Park']])
+
+  // Nobody has begun this one.
+  service.accounts.owners.set('eve', { id: 'owner-2', name: 'Eve', repos: [] })
+  await openLink('tavrix://auth?token=eve&userId=owner-2')
+  const question = await waitFor('the question', async () => (await application.openQuestions())[0])
+  await waitFor('the keyboard to be in it', () => question.evaluate(() => document.hasFocus()))
+  await screen.press('Return')
+  await waitFor('the answer', () => application.debugLog().includes('sign-in link declined'))
+  expect(await nameIn(home)).toBe('Ada Park')
+
+  await application.stop()
+  service.steer('GET /api/v1/me', { answer: 'cut' })
+  expect(await nameIn(await start())).toBe('Ada Park')
+  await application.stop()
+  service.steer('GET /api/v1/me', { answer: { status: 401 } })
+  const last = await start()
+  const notice = await waitFor('the notice', async () => (await application.openQuestions())[0])
+  expect(await notice.textContent('body')).toContain('Your sign-in to Wrenlow has expired.')
+  expect(await nameIn(last)).toBeNull()
+  expect(application.output + application.debugLog()).not.toContain('owner-token')
+})
+
+test('a recording’s steps are uploaded, and the editor gets their script', async () => {
+  const home = await start()
+  await signIn(home)
+  await waitFor('the sign-in', async () => await nameIn(home))
+  await home.evaluate(() => window.wrenlow!.setRepo('repo-shop', 'acme/shop'))
+
+  const browser = new WebSocket(`ws://127.0.0.1:${port}/?role=chrome`)
+  const heard: { type: string; sessionId: string; repoName?: string; script?: string }[] = []
+  browser.on('message', (text) => {
+    const message = JSON.parse(String(text))
+    heard.push(message)
+    const events = [{ t: 60_000, type: 'navigate', label: 'Orders | Acme' }, { t: 61_000, type: 'click', label: 'Save' }]
+    if (message.type === 'recording:stop') browser.send(JSON.stringify({ type: 'events:upload', sessionId: message.sessionId, events }))
+  })
+  await home.evaluate(async () => {
+    const [whole] = await window.appApi!.getSources({ types: ['screen'] })
+    await window.appApi!.selectSource(whole)
+  })
+  await application.click(home, 'text=New Recording')
+  const bar = await application.page('hud-overlay')
+  await waitFor('the bar', async () => (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width === 720))
+  await application.click(bar, 'button:text-is("Record")')
+  await bar.waitForSelector('button[title="Pause"]')
+  await application.click(bar, 'button[title="Stop"]')
+
+  const editor = await application.page('editor')
+  const ready = await editor.evaluate(() => new Promise<{ script: string }>((done) => {
+    window.wrenlow!.onScriptReady(done)
+    void window.wrenlow!.getParts()
+  }))
+  expect(ready.script).toBe('Here is Orders | Acme.\nNow Save.')
+  await waitFor('the extension to hear of it', () => heard.some(({ type, script }) => type === 'script:ready' && script === ready.script))
+  expect(heard[0]).toMatchObject({ type: 'recording:start', repoName: 'acme/shop' })
+  browser.close()
+
+  const written = await editor.evaluate(() => window.wrenlow!.generateScript({ lang: 'en' }))
+  expect(written).toMatchObject({ ok: true, script: expect.stringMatching(/^\[@\d:\d\d(\.\d)?\] Here is Orders/) })
+  expect(await editor.evaluate(() => window.wrenlow!.startNextPart({}))).toEqual({ ok: true })
+  expect(await editor.evaluate(() => window.wrenlow!.getParts())).toEqual({ parts: [], continuing: true })
+  // Any other recording has no steps of its own.
+  const old = join(userDataDir, 'recordings', 'recording-1600000000000.mp4')
+  await makeNumberedVideo(old, { seconds: 1 })
+  await editor.evaluate((path) => window.appApi!.setCurrentVideoPath(path), old)
+  expect(await editor.evaluate(() => window.wrenlow!.generateScript({}))).toEqual({ ok: false, error: 'No captured events yet.' })
+})

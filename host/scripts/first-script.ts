@@ -1,0 +1,53 @@
+// Once a recording's steps are whole, they are kept as a part of its walkthrough, and whoever is signed in gets a script of them.
+
+import { wrenlowOperations } from '../../bridge/operations'
+import type { ReadyScript } from '../../bridge/script-records'
+import { send } from '../bridge'
+import { appendDebugLog } from '../debug-log'
+import { getBridgeOwner } from '../service/bridge-owner'
+import { requestCaptureScript, uploadCaptureSession } from '../service/script-client'
+import { loadServiceAuth } from '../service/stored-sign-ins'
+import type { CaptureSession } from '../steps/capture-session'
+import { broadcastToExtensions } from '../steps/extension-connections'
+import { getOpenSteps } from '../steps/open-steps'
+import { getEditorWindow } from '../window-registry'
+import { saveScriptPart, titleFromEvents } from './script-parts'
+
+const log = (text: string) => appendDebugLog('rec', text)
+
+/** Until the user has one written. */
+let readyScript: ReadyScript | null = null
+
+export function withdrawReadyScript(): void {
+  readyScript = null
+}
+
+/** The editor may open only later, or show another recording. */
+export async function offerReadyScript(): Promise<void> {
+  const { sessionId } = await getOpenSteps()
+  if (readyScript && readyScript.sessionId === sessionId) send(getEditorWindow(), wrenlowOperations.onScriptReady, readyScript)
+}
+
+export async function writeFirstScript({ id, events, meta }: CaptureSession): Promise<void> {
+  const part = { events, finalDurationMs: meta?.finalDurationMs, title: titleFromEvents(events) }
+  await saveScriptPart(id, part)
+  const owner = getBridgeOwner()
+  if (!owner) {
+    console.log(`[Corvane] ${events.length} events saved locally (not logged in)`)
+    return log(`${events.length} events saved locally (not logged in)`)
+  }
+  const uploaded = await uploadCaptureSession(events, meta)
+  if (!uploaded) {
+    log(`${events.length} events saved locally (the service did not take them)`)
+    return broadcastToExtensions({ type: 'error', message: 'Failed to save capture session' })
+  }
+  const repoId = (await loadServiceAuth())?.selectedRepoId
+  if (!repoId) log('generate-script: no project selected — script written without its QUENBY.md')
+  const written = await requestCaptureScript({ token: owner.token }, uploaded, { repoId })
+  if ('error' in written) return log(`generate-script: failed — ${written.error}`)
+  const { script } = written
+  await saveScriptPart(id, { ...part, script })
+  broadcastToExtensions({ type: 'script:ready', sessionId: id, script })
+  readyScript = { sessionId: id, script }
+  await offerReadyScript()
+}

@@ -1,0 +1,92 @@
+// A walkthrough can be recorded in several parts. What was shown and said in the last ones is kept, so that the next script can
+// go on from there.
+
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import * as z from 'zod/mini'
+import { capturedEvent, type CapturedEvent } from '../../bridge/records'
+import { USER_DATA_DIR } from '../folders'
+import { parseJsonText, replaceFile } from '../json-file'
+
+const MAX_SCRIPT_PARTS = 5
+const MAX_TITLE_LENGTH = 60
+const partsPath = join(USER_DATA_DIR, 'wrenlow-parts.json')
+const seriesPath = join(USER_DATA_DIR, 'wrenlow-series.json')
+
+const optional = z.optional
+const scriptPart = z.object({
+  /** Of the capture session, or "video:" and the recording's path. */
+  sessionId: z.string(),
+  script: z.catch(optional(z.string()), undefined),
+  events: z.array(capturedEvent),
+  title: z.catch(optional(z.string()), undefined),
+  durationSec: z.catch(optional(z.number()), undefined),
+  finishedAt: z.catch(z.number(), 0),
+})
+export type ScriptPart = z.infer<typeof scriptPart>
+
+const storedParts = z.array(z.catch(z.nullable(scriptPart), null))
+const storedSeries = z.object({ continueNext: z.literal(true) })
+
+/** Changes and looks follow one another: each sees what the one before it left. */
+let lastStep: Promise<unknown> = Promise.resolve()
+
+function inOrder<Value>(step: () => Promise<Value>): Promise<Value> {
+  const done = lastStep.then(step)
+  lastStep = done.catch(() => {})
+  return done
+}
+
+async function read<Value>(path: string, check: z.ZodMiniType<Value>): Promise<Value | null> {
+  return readFile(path, 'utf8').then((text) => z.safeParse(check, parseJsonText(text)).data ?? null, () => null).catch(() => null)
+}
+
+const write = (path: string, content: unknown) =>
+  replaceFile(path, JSON.stringify(content)).catch((error) => console.warn(`${path} could not be written:`, error))
+
+const readParts = async () => (await read(partsPath, storedParts) ?? []).filter((part) => part !== null)
+
+export const readScriptParts = () => inOrder(readParts)
+
+/** What is not given anew stays as it was. */
+export function saveScriptPart(sessionId: string, { script, events, finalDurationMs, title }: {
+  script?: string; events: CapturedEvent[]; finalDurationMs?: number; title?: string
+}): Promise<void> {
+  return inOrder(async () => {
+    const parts = await readParts()
+    const stored = parts.find((part) => part.sessionId === sessionId)
+    const part: ScriptPart = {
+      sessionId,
+      script: script || stored?.script,
+      events: events.length ? events : stored?.events ?? [],
+      title: title ?? stored?.title,
+      durationSec: finalDurationMs ? Math.round(finalDurationMs / 1000) : stored?.durationSec,
+      finishedAt: Date.now(),
+    }
+    await write(partsPath, [...parts.filter((other) => other !== stored), part].slice(-MAX_SCRIPT_PARTS))
+  })
+}
+
+/** All but the present one. */
+export const listEarlierParts = async (sessionId: string | null) => (await readScriptParts()).filter((part) => part.sessionId !== sessionId)
+
+export const clearScriptParts = () => inOrder(() => write(partsPath, []))
+
+/** Whether the next recording continues the last one. */
+export const isSeriesContinuing = () => inOrder(async () => await read(seriesPath, storedSeries) !== null)
+export const setSeriesContinuing = (continueNext: boolean) => inOrder(() => write(seriesPath, { continueNext }))
+
+export const whenPartsAreSaved = () => inOrder(async () => {})
+
+/** The first page's title, without the site's name after it. */
+export function titleFromEvents(events: CapturedEvent[]): string | undefined {
+  const page = events.find(({ type, label }) => (type === 'navigate' || type === 'page') && label?.trim())
+  return page?.label!.trim().split(/\s*[|–—·]\s*|\s+-\s+/)[0].slice(0, MAX_TITLE_LENGTH) || undefined
+}
+
+/** The first sentence that is spoken. */
+export function titleFromScript(script: string): string | undefined {
+  const text = script.replace(/\[@\d+:\d+(\.\d+)?\]|\[[A-Z][^\]]*\]/g, ' ').replace(/\s+/g, ' ').trim()
+  const sentence = /^.*?[.!?।](?=\s)/.exec(text)?.[0] ?? text
+  return (sentence.length > MAX_TITLE_LENGTH ? `${sentence.slice(0, MAX_TITLE_LENGTH - 3).trimEnd()}…` : sentence) || undefined
+}
