@@ -65,6 +65,7 @@ export const narrationTexts = {
     play: 'Play narration',
     pause: 'Pause narration',
     position: 'Position in the narration',
+    unplayable: 'The audio file of this narration cannot be played. Generate the voice again.',
   },
   place: {
     noTake: '← Generate the voiceover first, then preview it against the video and add it to the timeline.',

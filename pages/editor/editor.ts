@@ -6,6 +6,7 @@ import { extensionHost } from '../extensions/extension-host'
 import { timelineEndMs } from '../model/clip-map'
 import { pageObjects } from '../shell/page-objects'
 import { Narration } from '../narration/narration'
+import { followReadyScripts } from '../narration/script/ready-scripts'
 import { CaptionMaker } from './captions/caption-maker'
 import type { EditorExportState } from './export/editor-export'
 import { PresetShelf } from './presets/preset-shelf'
@@ -99,11 +100,16 @@ export class Editor {
     return () => ends.forEach((end) => end?.())
   }
 
-  /** Each recording has its own narration. */
+  /** Each recording has its own narration. Agents that work on it have the user see what they do. */
   private followNarration(): () => void {
     const follow = ({ work }: SessionState) => this.narration.open(work?.sourcePath ?? null)
     follow(this.session.state)
-    return this.session.store.subscribe(follow)
+    const stops = [
+      this.session.store.subscribe(follow),
+      followReadyScripts(this.narration),
+      pageObjects.wrenlow?.onOpenWrenlowPanel(() => this.session.store.setState({ activeSection: 'wrenlow' })),
+    ]
+    return () => stops.forEach((stop) => stop?.())
   }
 
   /**

@@ -36,19 +36,24 @@ export class Narration {
     earlierParts: 0,
     partsMode: 'none',
   }))
-  private readonly works = new Map<string, NarrationWork>()
+  private readonly opened = new Map<string, NarrationWork>()
   private inputs: NarrationInputs | null = null
 
   get state(): NarrationState {
     return this.store.getState()
   }
 
+  /** Those of all recordings that this window has shown. */
+  get works(): NarrationWork[] {
+    return [...this.opened.values()]
+  }
+
   /** Another recording is open. Its narration comes back with all that still runs for it. */
   open(recordingPath: string | null): void {
     const before = this.state.work
     if (recordingPath === before.recordingPath) return
-    const work = (recordingPath !== null && this.works.get(recordingPath)) || new NarrationWork(recordingPath)
-    if (recordingPath !== null) this.works.set(recordingPath, work)
+    const work = (recordingPath !== null && this.opened.get(recordingPath)) || new NarrationWork(recordingPath)
+    if (recordingPath !== null) this.opened.set(recordingPath, work)
     before.show(false)
     this.store.setState({ work })
     work.show(this.inputs !== null)

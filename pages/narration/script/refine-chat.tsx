@@ -16,7 +16,10 @@ export function RefineChat({ onApply }: { onApply: (script: string) => void }) {
   const { input, isWaiting, error } = useNarrationWork(({ refining }) => refining)
   const t = useTexts()
   const end = useRef<HTMLLIElement>(null)
-  useEffect(() => end.current?.scrollIntoView({ block: 'nearest' }), [chat, isWaiting])
+  useEffect(() => {
+    // Newer engines answer a promise, which is no way to end an effect.
+    void end.current?.scrollIntoView({ block: 'nearest' })
+  }, [chat, isWaiting])
 
   const send = () => void sendRefinement(narration, work)
   const sendOnEnter = (event: KeyboardEvent) => {

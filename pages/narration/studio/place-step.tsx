@@ -66,7 +66,7 @@ function TakePlace({ audioPath }: { audioPath: string }) {
             {t('place.syncPreview')}
             <span className="text-xs font-normal text-muted-foreground tabular">{t('place.startsAt', { time })}</span>
           </h3>
-          <div className="flex flex-wrap gap-1.5">
+          <div className="grid grid-cols-[1fr_auto] gap-1.5">
             <HintedButton hint={t('place.setStartHint')} onClick={() => setStart(playhead())}>{t('place.setStart')}</HintedButton>
             <HintedButton hint={t('place.zeroHint')} onClick={() => setStart(0)}>{t('place.zero')}</HintedButton>
             <Button variant={isArmed ? 'default' : 'secondary'} size="sm" aria-pressed={isArmed} onClick={() => setIsWanted(!isArmed)}>

@@ -48,7 +48,7 @@ function StudioCard({ view }: { view: 'log' | 'avatar' }) {
     <section data-editor-region="walked" aria-label={t('studio.label')} className={classes('flex shrink-0 flex-col bg-surface', place, view === 'avatar' && 'max-[1100px]:hidden')}>
       <Tabs.Root value={String(step)} onValueChange={(chosen) => narration.openStudio(Number(chosen) as StudioStep)} className="flex min-h-0 flex-1 flex-col">
         <div className="flex items-center gap-1 border-b p-2">
-          <Tabs.List aria-label={t('studio.label')} className="grid min-w-0 flex-1 grid-cols-3 gap-0.5">
+          <Tabs.List aria-label={t('studio.label')} className="flex min-w-0 flex-1 justify-between gap-0.5">
             {statuses.map((status) => (
               <Tabs.Trigger
                 key={status.step}

@@ -1,0 +1,19 @@
+import { matchRecordingToEvents } from '../../model/recording-link'
+import { pageObjects } from '../../shell/page-objects'
+import { refreshSteps } from '../captured-steps'
+import type { Narration } from '../narration'
+
+/** Offers the scripts that the service writes by itself after a recording, each with its own recording. Answers how to stop. */
+export function followReadyScripts(narration: Narration): () => void {
+  const take = async (script: string) => {
+    const text = script.trim()
+    if (text === '') return
+    await refreshSteps(narration)
+    const { steps: { videoStartedAt }, work: open } = narration.state
+    const matchOf = (recordingPath: string | null) => matchRecordingToEvents(recordingPath, videoStartedAt)
+    const work = narration.works.find(({ recordingPath }) => matchOf(recordingPath) === 'same') ?? (matchOf(open.recordingPath) === 'unknown' ? open : null)
+    work?.store.setState({ aiScript: { text, gender: null } })
+    if (work === open) narration.openStudio(1)
+  }
+  return pageObjects.wrenlow?.onScriptReady?.(({ script }) => void take(script)) ?? (() => {})
+}
