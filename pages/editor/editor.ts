@@ -6,6 +6,7 @@ import { extensionHost } from '../extensions/extension-host'
 import { timelineEndMs } from '../model/clip-map'
 import { pageObjects } from '../shell/page-objects'
 import { Narration } from '../narration/narration'
+import { reportNarration } from '../narration/report-narration'
 import { followReadyScripts } from '../narration/script/ready-scripts'
 import { CaptionMaker } from './captions/caption-maker'
 import type { EditorExportState } from './export/editor-export'
@@ -107,6 +108,7 @@ export class Editor {
     const stops = [
       this.session.store.subscribe(follow),
       followReadyScripts(this.narration),
+      reportNarration(this.narration),
       pageObjects.wrenlow?.onOpenWrenlowPanel(() => this.session.store.setState({ activeSection: 'wrenlow' })),
     ]
     return () => stops.forEach((stop) => stop?.())

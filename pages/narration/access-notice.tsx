@@ -1,3 +1,4 @@
+import { AccountMenu } from '../account/account-menu'
 import { useNarration, useTexts } from './panel-context'
 
 /** Why the AI does nothing for whoever sits here, and the way to change it. */
@@ -7,7 +8,7 @@ export function AccessNotice() {
   if (!access || access.ok) return null
   return (
     <div className="flex items-center justify-between gap-2 rounded-xl bg-muted px-3 py-2 text-xs leading-snug">
-      {access.reason === 'signed-out' ? t('script.needsLogin') : access.error}
+      {access.reason === 'signed-out' ? <>{t('script.needsLogin')}<AccountMenu size="sm" /></> : access.error}
     </div>
   )
 }

@@ -1,5 +1,6 @@
 // What a bug report asks the open views about. Each slot is filled while somebody can answer.
 
+import type { CapturedEvent } from '../../bridge/records'
 import type { AudioRegion } from '../model/audio'
 import type { ClipRegion } from '../model/clip'
 import type { ProjectFile } from '../model/project-file'
@@ -20,11 +21,16 @@ interface ReportSlots {
   /** What the editor is doing, in lines to read. */
   editorSummaryProvider: (() => string[]) | null
   projectContextProvider: (() => ProjectContext | null) | null
+  narrationScriptText: string | null
+  /** What happened in the browser beside the open recording. */
+  capturedEventsSnapshot: readonly CapturedEvent[] | null
   /** With which the next part of the walkthrough goes on. */
   nextPartScript: string | null
 }
 
-export const reportSlots: ReportSlots = { editorSummaryProvider: null, projectContextProvider: null, nextPartScript: null }
+export const reportSlots: ReportSlots = {
+  editorSummaryProvider: null, projectContextProvider: null, narrationScriptText: null, capturedEventsSnapshot: null, nextPartScript: null,
+}
 
 /** Answers how to empty it again, which leaves alone whoever has filled it since. */
 export function fillReportSlot<Name extends keyof ReportSlots>(name: Name, provider: NonNullable<ReportSlots[Name]>): () => void {

@@ -28,9 +28,9 @@ function OpenButton() {
   const { narration } = useNarrationPanel()
   const t = useTexts()
   return (
-    <div data-editor-region className="absolute right-5 bottom-16 z-10">
+    <div data-editor-region className="absolute top-1 right-5 z-10">
       <Tip text={t('studio.openHint')} side="left">
-        <Button variant="outline" className="shadow-high" onClick={() => narration.openStudio()}>{t('studio.open')}</Button>
+        <Button variant="outline" onClick={() => narration.openStudio()}>{t('studio.open')}</Button>
       </Tip>
     </div>
   )
