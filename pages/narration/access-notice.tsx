@@ -7,7 +7,7 @@ export function AccessNotice() {
   const t = useTexts()
   if (!access || access.ok) return null
   return (
-    <div className="flex items-center justify-between gap-2 rounded-xl bg-muted px-3 py-2 text-xs leading-snug">
+    <div className="flex flex-wrap items-center justify-between gap-x-2 gap-y-1 rounded-xl bg-muted px-3 py-2 text-xs leading-snug">
       {access.reason === 'signed-out' ? <>{t('script.needsLogin')}<AccountMenu size="sm" /></> : access.error}
     </div>
   )

@@ -6,7 +6,9 @@ import type { Narration } from './narration'
 export function reportNarration(narration: Narration): () => void {
   const report = () => {
     const { script } = narration.state.work.state.draft
-    Object.assign(reportSlots, { narrationScriptText: script, nextPartScript: script, capturedEventsSnapshot: openSteps(narration.state) })
+    reportSlots.narrationScriptText = script
+    reportSlots.nextPartScript = script
+    reportSlots.capturedEventsSnapshot = openSteps(narration.state)
   }
   let leaveWork = narration.state.work.store.subscribe(report)
   const leave = narration.store.subscribe(({ work }, before) => {

@@ -58,7 +58,7 @@ function StudioCard({ view }: { view: 'log' | 'avatar' }) {
                 <StepMark {...status} />
                 <span className="grid min-w-0">
                   <span className="truncate text-xs font-medium">{status.name}</span>
-                  <StepText {...status} />
+                  <span className="grid max-[1100px]:sr-only"><StepText {...status} /></span>
                 </span>
               </Tabs.Trigger>
             ))}

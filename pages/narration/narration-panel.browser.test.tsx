@@ -1,0 +1,234 @@
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { CapturedEvent } from '../../bridge/records'
+import { I18nProvider } from '../shell/i18n'
+import { reportSlots } from '../shell/report-slots'
+import '../shell/theme.css'
+import { TipProvider } from '../shell/ui/tip'
+import { Narration } from './narration'
+import { NarrationPanel } from './narration-panel'
+import type { NarrationInputs } from './narration-inputs'
+import { reportNarration } from './report-narration'
+
+const startedAt = 1_700_000_000_000
+const newest = `/films/recording-${startedAt}.mp4`
+const older = `/films/recording-${startedAt - 60_000}.mp4`
+const steps: CapturedEvent[] = [{ t: 2000, type: 'click', label: 'New order' }, { t: 9000, type: 'note', label: 'Total' }]
+
+/** Answers when the test lets it. */
+function held<Answer>() {
+  const waiting: ((answer: Answer) => void)[] = []
+  return { ask: vi.fn((..._request: unknown[]) => new Promise<Answer>((answer) => waiting.push(answer))), answer: (answer: Answer) => waiting.shift()!(answer) }
+}
+
+const usualHost = () => ({
+  aiAccess: vi.fn(async (): Promise<unknown> => ({ ok: true, as: 'owner', repoId: 'shop' })),
+  onAuthChanged: () => () => {},
+  status: async () => null,
+  getEvents: async () => ({ events: steps, sessionId: 'one', videoStartedAt: startedAt }),
+  noteQuestions: vi.fn(async (_frames?: unknown): Promise<unknown> => ({ ok: true, questions: [], degraded: null })),
+  generateScript: vi.fn(async (_request: unknown): Promise<unknown> => ({ ok: true, script: 'Written by the AI.', model: null })),
+  refineScript: vi.fn(async (_request: unknown): Promise<unknown> => ({ ok: true, reply: '', script: null })),
+  getParts: async () => ({ parts: [], continuing: false }),
+})
+
+let host: ReturnType<typeof usualHost>
+let narration: Narration
+let root: Root
+let inputs: NarrationInputs
+let end: () => void
+
+beforeEach(async () => {
+  localStorage.clear()
+  await page.viewport(1280, 800)
+  host = usualHost()
+  Object.assign(window, { wrenlow: host, appApi: { getLocalMediaUrl: async (url: string) => ({ success: true, url }) } })
+  inputs = {
+    timelineDurationSec: 40, videoDurationSec: 40, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
+    initialAvatarClip: null, avatarMuted: true, avatarRegions: [],
+  }
+  narration = new Narration()
+  end = reportNarration(narration)
+  narration.open(newest)
+  root = createRoot(document.body.appendChild(document.createElement('div')))
+})
+afterEach(() => {
+  root.unmount()
+  end()
+  document.body.replaceChildren()
+})
+
+const show = (isShown = true) => root.render(
+  <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" inputs={inputs} />}</TipProvider></I18nProvider>,
+)
+const script = page.getByRole('textbox', { name: 'Script', exact: true })
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const draftOf = (recording: string) => JSON.parse(localStorage.getItem(`wl.script.${recording}`) ?? 'null') as { script: string; chat: unknown[] } | null
+
+test('what was typed a moment before leaving is there on coming back, and each recording has its own', async () => {
+  localStorage.setItem(`wl.script.${older}`, '{"script": "Torn')
+  show()
+  await script.fill('Mine')
+  show(false)
+  await expect.poll(() => draftOf(newest)?.script).toBe('Mine')
+
+  show()
+  await script.fill('Mine, longer')
+  narration.open(older)
+  expect(draftOf(newest)?.script).toBe('Mine, longer')
+  await expect.element(script).toHaveValue('')
+  await script.fill('Another')
+  window.dispatchEvent(new Event('pagehide'))
+  expect(draftOf(older)?.script).toBe('Another')
+  expect(reportSlots.nextPartScript).toBe('Another')
+
+  narration.open(newest)
+  await expect.element(script).toHaveValue('Mine, longer')
+})
+
+test('a script lands in the recording that it was asked for, and leaves alone what was typed meanwhile', async () => {
+  const writer = held<unknown>()
+  host.generateScript = writer.ask
+  show()
+  await button('Generate script from events').click()
+  await expect.poll(() => writer.ask.mock.calls.length).toBe(1)
+  narration.open(older)
+  await expect.element(button('Generate script from events')).toBeEnabled()
+  writer.answer({ ok: true, script: 'For the newest', model: null })
+  await expect.poll(() => draftOf(newest)?.script).toBe('For the newest')
+  await expect.element(script).toHaveValue('')
+
+  narration.open(newest)
+  await button('Rewrite from steps').click()
+  await expect.poll(() => writer.ask.mock.calls.length).toBe(2)
+  await script.fill('My own words')
+  writer.answer({ ok: true, script: 'Written anew', model: null })
+  await button('Use AI script').click()
+  await expect.element(script).toHaveValue('Written anew')
+})
+
+test('steps and silent moments of a newer recording say nothing of an older one', async () => {
+  const onCaptureFrame = vi.fn(async () => 'data:image/jpeg;base64,')
+  inputs = { ...inputs, onCaptureFrame }
+  show()
+  await expect.element(page.getByText('New order')).toBeVisible()
+  expect(reportSlots.capturedEventsSnapshot).toHaveLength(2)
+  narration.open(older)
+  await expect.element(page.getByText('No events captured yet.')).toBeVisible()
+  expect(reportSlots.capturedEventsSnapshot).toHaveLength(0)
+  await button('Generate script from events').click()
+  await expect.element(script).toHaveValue('Written by the AI.')
+  expect(onCaptureFrame).not.toHaveBeenCalled()
+})
+
+test('unclear spots are looked at, then asked about; what is answered goes to the writer', async () => {
+  const question = { question: 'What is it for?', options: ['Paying', 'Sending'], tMs: 9000 }
+  const questions = [{ ...question, id: 'a', label: 'Total' }, { ...question, id: 'b', label: 'Code', question: 'And this?' }]
+  host.noteQuestions.mockResolvedValue({ ok: true, questions, degraded: null })
+  inputs = { ...inputs, onCaptureFrame: async (ms) => `picture at ${ms}` }
+  show()
+  await button('Generate script from events').click()
+  await expect.element(page.getByRole('heading', { name: 'What is it for?' })).toBeVisible()
+  expect(host.noteQuestions).toHaveBeenLastCalledWith([{ id: 'a', dataUrl: 'picture at 9000' }, { id: 'b', dataUrl: 'picture at 9000' }])
+  await button('Skip this').click()
+  await button('Sending').click()
+  await page.getByRole('textbox', { name: '…or say it in your own words' }).fill(' by mail ')
+  await button('Write script').click()
+  await expect.element(script).toHaveValue('Written by the AI.')
+  expect(host.generateScript).toHaveBeenLastCalledWith(expect.objectContaining({
+    lang: 'hi', gender: 'female', style: 'demo', durationSec: 40, partsMode: 'none',
+    noteAnswers: [{ label: 'Code', answer: 'Sending; by mail' }],
+    visualContext: [{ tMs: 24_500, kind: 'trailing', dataUrl: 'picture at 24500' }],
+  }))
+  await expect.element(page.getByRole('heading', { name: 'And this?' })).not.toBeInTheDocument()
+})
+
+test('without a look at the pictures the script is written from the events alone, and says so', async () => {
+  host.noteQuestions
+    .mockResolvedValueOnce({ ok: true, questions: [{ id: 'a', label: 'Total', question: '?', options: [], tMs: 9000 }], degraded: null })
+    .mockResolvedValueOnce({ ok: false, error: 'Too large' })
+  inputs = { ...inputs, onCaptureFrame: async () => 'picture' }
+  show()
+  await button('Generate script from events').click()
+  await expect.element(script).toHaveValue('Written by the AI.')
+  await expect.element(page.getByText('Couldn’t send your screenshots to the AI (Too large) — writing from the events alone.')).toBeVisible()
+})
+
+test('whoever may not use the AI learns why and what to do; others see what failed', async () => {
+  host.generateScript.mockResolvedValueOnce({ ok: false, error: 'The writer is tired.' })
+  show()
+  await button('Generate script from events').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('The writer is tired.')
+
+  host.generateScript.mockResolvedValueOnce({ ok: false, reason: 'tester-ended', error: 'Your tester session has ended.' })
+  await button('Generate script from events').click()
+  await expect.element(page.getByText('Your tester session has ended.')).toBeVisible()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+  await expect.element(button('Generate script from events')).toBeDisabled()
+
+  host.aiAccess.mockResolvedValueOnce({ ok: false, reason: 'signed-out', error: '' })
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(page.getByText('AI script, voice and issues need a login.')).toBeVisible()
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(button('Generate script from events')).toBeEnabled()
+})
+
+test('a proposal of the chat is taken on request, with what is new in it selected', async () => {
+  host.refineScript.mockResolvedValueOnce({ ok: true, reply: ' ', script: 'One and a half. Two.' })
+  show()
+  await script.fill('One. Two.')
+  const wish = page.getByRole('textbox', { name: 'Ask for a change, e.g. a shorter intro…' })
+  await wish.fill('Longer')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('Updated the script.')).toBeVisible()
+  expect(host.refineScript).toHaveBeenCalledWith(expect.objectContaining({ messages: [{ role: 'user', content: 'Longer' }], currentScript: 'One. Two.' }))
+  await expect.element(script).toHaveValue('One. Two.')
+  await button('Apply to script').click()
+  await expect.element(script).toHaveFocus()
+  const field = script.element() as HTMLTextAreaElement
+  expect(field.value.slice(field.selectionStart, field.selectionEnd)).toBe(' and a half')
+  await expect.element(button('Apply to script')).not.toBeInTheDocument()
+})
+
+/** Silence as a sound file. */
+function silence(seconds: number): string {
+  const rate = 8000
+  const bytes = new DataView(new ArrayBuffer(44 + rate * seconds))
+  for (const [at, letters] of [[0, 'RIFF'], [8, 'WAVEfmt '], [36, 'data']] as const) {
+    for (const [place, letter] of [...letters].entries()) bytes.setUint8(at + place, letter.charCodeAt(0))
+  }
+  for (const [at, value] of [[4, 36 + rate * seconds], [16, 16], [24, rate], [28, rate], [40, rate * seconds]] as const) bytes.setUint32(at, value, true)
+  for (const [at, value] of [[20, 1], [22, 1], [32, 1], [34, 8]] as const) bytes.setUint16(at, value, true)
+  new Uint8Array(bytes.buffer).fill(128, 44)
+  return URL.createObjectURL(new Blob([bytes], { type: 'audio/wav' }))
+}
+
+test('a take is tried beside the video and put where the playhead stands', async () => {
+  const take = silence(20)
+  localStorage.setItem(`wl.script.${older}`, JSON.stringify({ script: 'One two  three\nfour', audioPath: take }))
+  const playbackRef = { timelineTime: 90, isPlaying: false }
+  const onAddNarrationToTimeline = vi.fn()
+  const onSetRecordingMuted = vi.fn()
+  inputs = { ...inputs, playbackRef, onAddNarrationToTimeline, onSetRecordingMuted, onSeekTimeline: (timelineTime) => void Object.assign(playbackRef, { timelineTime, isPlaying: true }) }
+  narration.open(older)
+  show()
+  await expect.element(page.getByRole('tab', { name: 'Script' })).toHaveTextContent('4 words')
+  await page.getByRole('tab', { name: 'Place' }).click()
+  await button('Set start at playhead').click()
+  await expect.element(page.getByText(/^Voice runs 1:00, the video ends at 0:40\..* for 20s\./)).toBeVisible()
+  await button('0:00').click()
+
+  await button('Sync with video').click()
+  playbackRef.timelineTime = 7
+  await expect.poll(() => document.querySelector('audio')!.currentTime).toBeGreaterThan(6.5)
+  expect(onSetRecordingMuted).toHaveBeenLastCalledWith(true)
+
+  await button('＋ Add narration to video (at 0:00)').click()
+  expect(onAddNarrationToTimeline).toHaveBeenCalledWith(take, 0, 20)
+  inputs = { ...inputs, narrationOnTimeline: { audioPath: take, startMs: 3000 } }
+  show()
+  await expect.element(page.getByText('On the timeline at 0:03')).toBeVisible()
+  expect(onSetRecordingMuted).toHaveBeenLastCalledWith(false)
+  expect(document.querySelector('audio')!.paused).toBe(true)
+})
