@@ -1,6 +1,8 @@
 // The page's side of export-speed.ts.
 
 import type { TimeRange } from '../pages/export/output-grid'
+import { extensionHost } from '../pages/extensions/extension-host'
+import type { RenderHook } from '../pages/extensions/render-hook'
 import { SegmentedPictures } from '../pages/export/segments/segmented-pictures'
 import { VideoExporter } from '../pages/export/video-exporter'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
@@ -51,4 +53,27 @@ export async function drawn(videoUrl: string, state: object, cursorTelemetry: ob
   if (!success) throw new Error(error)
   const { averageRenderFrameMs: renderMs = 0, averageEncodeWaitMs: waitMs = 0, sceneLibraryFrames } = metrics
   return { seconds: (performance.now() - startedMs) / 1000, renderMs, waitMs, sceneLibraryFrames }
+}
+
+const hooks: Record<'label' | 'colours' | 'nothing', RenderHook> = {
+  label: ({ ctx, width, height, timeMs }) => {
+    ctx.font = `${height / 20}px sans-serif`
+    ctx.fillText(`At ${Math.round(timeMs)} ms`, width / 20, height / 10)
+  },
+  colours: ({ ctx, getAverageSceneColor }) => {
+    const { r, g, b } = getAverageSceneColor()
+    ctx.fillStyle = `rgb(${r} ${g} ${b})`
+    ctx.fillRect(100, 100, 200, 100)
+  },
+  nothing: () => {},
+}
+
+/** As `drawn`, with an extension that draws over every frame. */
+export async function drawnOver(hook: keyof typeof hooks, ...film: Parameters<typeof drawn>): Promise<DrawnFilm> {
+  extensionHost.renderHooks.push({ extensionId: 'bench', phase: 'final', hook: hooks[hook] })
+  try {
+    return await drawn(...film)
+  } finally {
+    extensionHost.renderHooks.splice(0)
+  }
 }

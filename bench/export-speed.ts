@@ -1,7 +1,8 @@
 /**
  * How fast films are made without a graphics card: `npx tsx bench/export-speed.ts [rounds] [seconds]`, how much memory two
- * workers take over ten minutes: `npx tsx bench/export-speed.ts memory`, and how long five seconds take that are kept at the
- * end of five minutes, beside those at their start: `npx tsx bench/export-speed.ts cut`.
+ * workers take over ten minutes: `npx tsx bench/export-speed.ts memory`, how long five seconds take that are kept at the end of
+ * five minutes, beside those at their start: `npx tsx bench/export-speed.ts cut`, and what extensions cost that draw over every
+ * frame: `npx tsx bench/export-speed.ts extensions 20`.
  *
  * The same 1080p clip in one run, in turns, each from start to finished file: decoded and encoded in one worker with
  * nothing drawn; exported with the default look, a cursor, and the camera moving in two frames of three, by one worker and
@@ -18,7 +19,7 @@ import type { TimeRange } from '../pages/export/output-grid'
 import { openBarePage } from './bare-page'
 import { heldMegabytes } from './held-memory'
 
-const part = process.argv[2] === 'memory' || process.argv[2] === 'cut' ? process.argv[2] : null
+const part = ['memory', 'cut', 'extensions'].find((name) => name === process.argv[2])
 const rounds = part ? 0 : Number(process.argv[2] ?? 3)
 const seconds = Number(process.argv[3] ?? 60)
 const folder = mkdtempSync(join(tmpdir(), 'export-speed-'))
@@ -91,6 +92,17 @@ try {
     for (const place of ['start', 'end', 'start', 'end', 'start', 'end']) {
       const { seconds: taken } = await drawn(2, [place === 'start' ? { startMs: 5000, endMs: 300_000 } : { startMs: 0, endMs: 295_000 }])
       console.log(`five seconds at the ${place}: ${taken.toFixed(1)} s`)
+    }
+  }
+  if (part === 'extensions') {
+    const drawnOver = (hook: 'label' | 'colours' | 'nothing') => pictures.page.evaluate(async ([path, name, url, state, telemetry]) => {
+      const page = (await import(path)) as typeof import('./export-speed.page')
+      return page.drawnOver(name, url, state, telemetry, 2)
+    }, [module, hook, videoUrl, { showCursor: true, zoomRegions }, cursorTelemetry] as const)
+    for (let round = 0; round < 2; round += 1) {
+      const without = await drawn(2)
+      const others = { 'one worker': await drawn(1), 'a label': await drawnOver('label'), 'colours looked at': await drawnOver('colours'), 'nothing drawn': await drawnOver('nothing') }
+      console.log(`without: ${without.seconds.toFixed(1)} s;`, ...Object.entries(others).map(([name, { seconds: taken, renderMs, waitMs }]) => `${name}: ${(taken / without.seconds).toFixed(2)} times as long (${renderMs.toFixed(1)} + ${waitMs.toFixed(1)} ms),`))
     }
   }
   if (part === 'memory') {

@@ -107,7 +107,7 @@ export class ExportRun {
     const steps = this.steps
     this.progress.report(0, 0, 'preparing')
     // Right after the editor has opened, extensions may still be starting.
-    await this.steps.step(extensionHost.autoActivateBuiltins())
+    await this.steps.step(extensionHost.readyForFilm())
     this.hostFilm = this.pipeline.offerToHost?.(steps, this.progress) ?? null
     const hostFile = await this.hostFilm?.make({ forceReadableFileSource: this.fromBytes })
     if (hostFile) return hostFile

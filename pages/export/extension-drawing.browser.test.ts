@@ -194,6 +194,19 @@ test.each([
   }
 })
 
+test.each([['in segments', inSegments], ['on the page', onPage]])('a film drawn %s goes on with the extensions and the settings with which it began', async (_, picturesOf) => {
+  const seen: unknown[] = []
+  register('post-video', () => {
+    seen.push(extensionHost.getExtensionSetting('test', 'size'))
+    extensionHost.setExtensionSetting('test', 'size', seen.length)
+    extensionHost.renderHooks.splice(0)
+  })
+  const before = extensionHost.getExtensionSetting('test', 'size')
+  const frames = await framesOfMp4(picturesOf)
+  expect(seen).toEqual(frames.map(() => before))
+  expect(frames.filter(({ marker }) => !marker)).toEqual([])
+})
+
 test.each([
   ['on the processor', (blue: SceneProject) => new SegmentedPictures({ ...size, project: blue })],
   ['on the page', (blue: SceneProject) => new PagePictures(new ModernFrameRenderer({ ...size, project: blue, extensions: ExtensionLayer.of(blue) }))],

@@ -25,7 +25,7 @@ export interface ModernFrameRendererConfig extends Size {
   isPicture?: boolean
   /** What the video's frames are to be in, where it can be chosen. */
   colorSpace?: VideoColorSpaceInit
-  extensions?: ExtensionLayer | null
+  extensions?: Pick<ExtensionLayer, 'draw'> | null
 }
 
 /** Draws whole frames of a project, with the painters that also draw the preview. */

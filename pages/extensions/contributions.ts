@@ -8,7 +8,7 @@ export interface ScreenInsets {
   left: number
 }
 
-type DrawFrame = (context: CanvasRenderingContext2D, width: number, height: number) => void
+export type DrawFrame = (context: CanvasRenderingContext2D, width: number, height: number) => void
 
 /** Needs one of `draw`, `dataUrl` and `file`. Paths lie inside the extension's folder. */
 export interface FrameDefinition {

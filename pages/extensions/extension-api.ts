@@ -1,5 +1,5 @@
 import type { ExtensionPermission, InstalledExtension } from '../../bridge/extension-records'
-import type { CursorStyleDefinition, FrameDefinition, SettingsPanelDefinition, WallpaperDefinition } from './contributions'
+import type { ContributedFrame, CursorStyleDefinition, DrawFrame, FrameDefinition, SettingsPanelDefinition, WallpaperDefinition } from './contributions'
 import { extensionAddress, resolveExtensionPath } from './extension-path'
 import type { ExtensionSettings } from './extension-settings'
 import { drawIcon } from './icon-set'
@@ -154,13 +154,23 @@ const eventPermissions: Partial<Record<string, ExtensionPermission>> = {
 
 const pickerPicture = { width: 192, height: 108 }
 
+function drawnPicture(draw: DrawFrame): string {
+  const canvas = Object.assign(document.createElement('canvas'), pickerPicture)
+  const context = canvas.getContext('2d')
+  if (context) draw(context, canvas.width, canvas.height)
+  return canvas.toDataURL('image/png')
+}
+
+/** For a frame that is drawn, and had to be without its icons. */
+export function redrawPicture(frame: ContributedFrame): void {
+  if (!frame.draw) return
+  const picture = drawnPicture(frame.draw)
+  if (frame.thumbnailPath === frame.filePath) frame.thumbnailPath = picture
+  frame.filePath = picture
+}
+
 function framePicture({ draw, dataUrl, file }: FrameDefinition, inFolder: (path: string) => string): string {
-  if (draw) {
-    const canvas = Object.assign(document.createElement('canvas'), pickerPicture)
-    const context = canvas.getContext('2d')
-    if (context) draw(context, canvas.width, canvas.height)
-    return canvas.toDataURL('image/png')
-  }
+  if (draw) return drawnPicture(draw)
   if (dataUrl) return dataUrl
   if (file) return inFolder(file)
   throw new Error('Device frame must provide either draw, file, or dataUrl')

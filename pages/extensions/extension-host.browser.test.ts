@@ -190,13 +190,10 @@ test('an extension hears of events and settings, reads the scene in copies, and 
       api.registerWallpaper({ id: 'sea', label: 'Sea', file: 'pictures/sea #1.jpg'.replace('#', '%23') })
       api.getVideoLayout().maskRect.x = 99
       seen.push(api.getCursorAt(50), api.getCursorAt(250).cx, api.getVideoLayout().maskRect.x, api.getCanvasDimensions(), api.resolveAsset('a/b.png'))
-      const context = document.createElement('canvas').getContext('2d')
-      const drawn = (name) => { context.clearRect(0, 0, 300, 150); api.drawIcon(context, name, 50, 50, 64, 'red', 'fill'); return context.getImageData(50, 50, 1, 1).data[0] }
-      seen.push([drawn('Heart'), drawn('HeartIcon'), drawn('IconBase'), drawn('No such icon')])
     }`, ['timeline', 'ui', 'assets'])
   expect(seen.splice(0)).toEqual([
     [192, 108], { timeMs: 50, cx: 0.5, cy: 0.5, interactionType: 'click' }, 1, 1, { width: 160, height: 90 },
-    expect.stringMatching(/^http.*\/extension-files\/guide\/[^/]+\/a\/b\.png$/), [255, 255, 0, 0],
+    expect.stringMatching(/^http.*\/extension-files\/guide\/[^/]+\/a\/b\.png$/),
   ])
   expect(host.getFrames()).toEqual([expect.objectContaining({ id: 'guide/drawn', filePath: expect.stringMatching(/^data:image\/png/) })])
   expect(host.getContributedWallpapers()).toEqual([expect.objectContaining({ resolvedUrl: 'file:///extensions/guide/pictures/sea%20%231.jpg' })])
@@ -207,6 +204,24 @@ test('an extension hears of events and settings, reads the scene in copies, and 
   host.setExtensionSetting('guide', 'size', 3)
   expect(seen).toEqual([7, ['size', 3, { size: 3 }]])
   expect(changes).toHaveBeenCalledOnce()
+})
+
+test('icons come when the first is drawn: what lacked them is drawn once more', async () => {
+  const drawn = vi.fn()
+  host.onChange(drawn)
+  await activate('icons', `
+    export const activate = (api) => api.registerFrame({ id: 'icons', label: 'Icons', draw: (context) =>
+      ['Heart', 'HeartIcon', 'IconBase', 'No such icon'].forEach((name, place) => api.drawIcon(context, name, 20 + 40 * place, 50, 32, 'red', 'fill')) })`)
+  await expect.poll(async () => {
+    const picture = new Image()
+    picture.src = host.getFrames()[0]!.thumbnailPath
+    await picture.decode()
+    const { ctx } = frameContext()
+    ctx.canvas.width = 192
+    ctx.drawImage(picture, 0, -30)
+    return [20, 60, 100, 140].map((x) => ctx.getImageData(x, 20, 1, 1).data[0])
+  }).toEqual([255, 255, 0, 0])
+  expect(drawn.mock.calls.length).toBeGreaterThan(2)
 })
 
 test('settings are written once a burst is over, or at once when the extension stops, and survive the page', async () => {

@@ -1,9 +1,9 @@
 import type { InstalledExtension } from '../../bridge/extension-records'
 import { pageObjects, withoutPageObjects } from '../shell/page-objects'
-import { createExtensionApi, type ExtensionAPI, type ExtensionRun } from './extension-api'
+import { createExtensionApi, redrawPicture, type ExtensionAPI, type ExtensionRun } from './extension-api'
 import { extensionModuleUrl } from './extension-path'
 import { ExtensionSettings } from './extension-settings'
-import { loadIconSet } from './icon-set'
+import { loadIconSet, missedIcons, onMissedIcons } from './icon-set'
 import { attempt, Registrations } from './registrations'
 import {
   emptyScene, type ExtensionCursorSample, type ExtensionPlaybackState, type ExtensionShadowConfig, type ExtensionVideoInfo,
@@ -28,11 +28,19 @@ const answerLimitMs = 10_000
 export class ExtensionHost extends Registrations {
   /** In order of activation. */
   private readonly activeExtensions = new Map<string, ActiveExtension>()
-  private readonly settings = new ExtensionSettings((...change) => this.settingChanged(...change))
+  readonly settings = new ExtensionSettings((...change) => this.settingChanged(...change))
   private readonly scene = emptyScene()
   /** The last of the switches that wait for each other, by the extension's id. */
   private readonly switches = new Map<string, Promise<unknown>>()
   private autoActivation: Promise<void> | null = null
+
+  constructor() {
+    super()
+    onMissedIcons(() => {
+      for (const frame of this.frames) attempt(() => redrawPicture(frame))
+      this.notifyListeners()
+    })
+  }
 
   getActiveExtensions = () => [...this.activeExtensions.values()].map(({ run }) => run.info)
 
@@ -68,6 +76,12 @@ export class ExtensionHost extends Registrations {
       await this.syncConfiguredExtensions(extensions ?? [])
     })().catch((error: unknown) => console.warn('[extensions] Could not be listed:', error)).finally(() => void performance.mark('extensions-started'))
     return this.autoActivation
+  }
+
+  /** Settles when all that is switched on runs and has its icons. Unlike the preview, a film can't draw a frame again that lacked one. */
+  async readyForFilm(): Promise<void> {
+    await this.autoActivateBuiltins()
+    await (this.draws() ? loadIconSet() : missedIcons())
   }
 
   getExtensionSetting = (id: string, key: string) => this.settings.get(id, key)
@@ -106,8 +120,6 @@ export class ExtensionHost extends Registrations {
       }))
     }
     try {
-      // Drawing an icon can't wait for it.
-      if (info.manifest.permissions.some((permission) => ['render', 'cursor', 'ui'].includes(permission))) await loadIconSet()
       await withoutPageObjects(() => answerInTime(load))
       this.activeExtensions.set(info.manifest.id, { run, module: module! })
     } catch (error) {

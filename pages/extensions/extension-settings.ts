@@ -4,11 +4,14 @@ import { readPageSetting, writePageSetting } from '../shell/app-setting'
 const storageKey = 'tavrix.extension-settings.v1'
 const writeDelayMs = 500
 
-type Settings = Map<string, unknown>
+type Settings = ReadonlyMap<string, unknown>
+export type StoredSettings = ReadonlyMap<string, Settings>
 
 /** What each extension has stored, kept beside the page's address. It outlives the extension. */
 export class ExtensionSettings {
-  private stored: Map<string, Settings> | null = null
+  private stored: StoredSettings | null = null
+  /** What extensions read for the moment. */
+  private shown: StoredSettings | null = null
   private delayedWrite: ReturnType<typeof setTimeout> | undefined
 
   constructor(private readonly changed: (extensionId: string, key: string, value: unknown) => void) {
@@ -16,17 +19,26 @@ export class ExtensionSettings {
   }
 
   get(extensionId: string, key: string): unknown {
-    return this.read().get(extensionId)?.get(key)
+    return (this.shown ?? this.read()).get(extensionId)?.get(key)
   }
 
   all(extensionId: string): Record<string, unknown> {
-    return Object.fromEntries(this.read().get(extensionId) ?? [])
+    return Object.fromEntries((this.shown ?? this.read()).get(extensionId) ?? [])
+  }
+
+  /** Has extensions read their settings as they once were. */
+  showing<Answer>(settings: StoredSettings, run: () => Answer): Answer {
+    this.shown = settings
+    try {
+      return run()
+    } finally {
+      this.shown = null
+    }
   }
 
   set(extensionId: string, key: string, value: unknown): void {
-    const store = this.read()
-    const settings = store.get(extensionId) ?? new Map()
-    store.set(extensionId, settings.set(key, value))
+    const settings = new Map(this.read().get(extensionId)).set(key, value)
+    this.stored = new Map(this.read()).set(extensionId, settings)
     clearTimeout(this.delayedWrite)
     this.delayedWrite = setTimeout(() => this.flush(), writeDelayMs)
     this.changed(extensionId, key, value)
@@ -41,7 +53,7 @@ export class ExtensionSettings {
     writePageSetting(storageKey, JSON.stringify(plain))
   }
 
-  private read(): Map<string, Settings> {
+  read(): StoredSettings {
     this.stored ??= readStore()
     return this.stored
   }
@@ -49,7 +61,7 @@ export class ExtensionSettings {
 
 const recordOf = (value: unknown) => (isRecord(value) && !Array.isArray(value) ? value : {})
 
-function readStore(): Map<string, Settings> {
+function readStore(): StoredSettings {
   try {
     const stored: unknown = JSON.parse(readPageSetting(storageKey) ?? '{}')
     return new Map(Object.entries(recordOf(stored)).map(([id, settings]) => [id, new Map(Object.entries(recordOf(settings)))]))

@@ -8,10 +8,13 @@ type IconSet = typeof import('@phosphor-icons/react/ssr')
 const iconSize = 256
 
 let iconSet: IconSet | null = null
+/** Whether something was drawn without its icons, since these were not there yet. */
+let isMissed = false
+const whenMissedIconsCome = new Set<() => void>()
 const paths = new Map<string, Path2D | null>()
 
 /**
- * All icons by their names: five megabytes, which the page loads only for extensions. They come by this entry of the
+ * All icons by their names: five megabytes, which the page loads only when one is asked for. They come by this entry of the
  * package because the bundle of every window has the other.
  */
 export async function loadIconSet(): Promise<IconSet> {
@@ -19,12 +22,25 @@ export async function loadIconSet(): Promise<IconSet> {
   return iconSet
 }
 
-/** Draws an icon of the loaded set around a point; a name that is none draws nothing. */
+/** For who can draw once more what lacked its icons. */
+export const onMissedIcons = (listener: () => void) => void whenMissedIconsCome.add(listener)
+
+/** For who can't: settles when no icon that has been asked for is missing. */
+export const missedIcons = async () => void (isMissed && (await loadIconSet()))
+
+function fetchMissed(): void {
+  if (isMissed) return
+  isMissed = true
+  loadIconSet().then(() => whenMissedIconsCome.forEach((listener) => listener()), () => (isMissed = false))
+}
+
+/** Draws an icon around a point; a name that is none draws nothing. Until the set is there it draws nothing, either, and has it loaded. */
 export function drawIcon(
   context: CanvasRenderingContext2D, name: string, x: number, y: number, size: number, color: string, weight: IconWeight = 'regular',
 ): void {
+  if (!iconSet) return fetchMissed()
   const key = `${name}:${weight}`
-  if (iconSet && !paths.has(key)) paths.set(key, iconPath(iconSet, name, weight))
+  if (!paths.has(key)) paths.set(key, iconPath(iconSet, name, weight))
   const path = paths.get(key)
   if (!path) return
   context.save()

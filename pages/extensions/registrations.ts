@@ -39,10 +39,31 @@ export function attempt<Answer>(call: () => Answer): Answer | undefined {
   }
 }
 
-/** What the running extensions have registered, each list in order of registration. */
-export class Registrations {
-  readonly renderHooks: RenderHookRegistration[] = []
-  readonly cursorEffects: CursorEffectRegistration[] = []
+/** What draws into pictures, each list in order of registration. */
+export class DrawingRegistrations {
+  constructor(readonly renderHooks: RenderHookRegistration[] = [], readonly cursorEffects: CursorEffectRegistration[] = []) {}
+
+  /** As they are now, whatever is switched on or off meanwhile. */
+  kept = () => new DrawingRegistrations([...this.renderHooks], [...this.cursorEffects])
+
+  hasRenderHooks = (phase: RenderHookPhase) => this.renderHooks.some((registration) => registration.phase === phase)
+  hasCursorEffects = () => this.cursorEffects.length > 0
+  draws = () => this.renderHooks.length > 0 || this.hasCursorEffects()
+
+  executeRenderHooks(phase: RenderHookPhase, context: RenderHookContext): void {
+    for (const { hook } of this.renderHooks.filter((registration) => registration.phase === phase)) {
+      drawApart(context.ctx, () => hook(context))
+    }
+  }
+
+  /** Whether any of them still has something to draw. */
+  executeCursorEffects(context: CursorEffectContext): boolean {
+    return [...this.cursorEffects].map(({ effect }) => drawApart(context.ctx, () => effect(context))).includes(true)
+  }
+}
+
+/** All that the running extensions have registered, each list in order of registration. */
+export class Registrations extends DrawingRegistrations {
   readonly eventHandlers: EventHandlerRegistration[] = []
   readonly frames: ContributedFrame[] = []
   readonly wallpapers: ContributedWallpaper[] = []
@@ -73,20 +94,6 @@ export class Registrations {
 
   emitEvent(event: ExtensionEvent): void {
     for (const { type, handler } of [...this.eventHandlers]) if (type === event.type) attempt(() => handler(event))
-  }
-
-  hasRenderHooks = (phase: RenderHookPhase) => this.renderHooks.some((registration) => registration.phase === phase)
-  hasCursorEffects = () => this.cursorEffects.length > 0
-
-  executeRenderHooks(phase: RenderHookPhase, context: RenderHookContext): void {
-    for (const { hook } of this.renderHooks.filter((registration) => registration.phase === phase)) {
-      drawApart(context.ctx, () => hook(context))
-    }
-  }
-
-  /** Whether any of them still has something to draw. */
-  executeCursorEffects(context: CursorEffectContext): boolean {
-    return [...this.cursorEffects].map(({ effect }) => drawApart(context.ctx, () => effect(context))).includes(true)
   }
 }
 

@@ -1,5 +1,6 @@
 import { CursorEffectQueue, type CursorEffectInteraction } from '../extensions/cursor-effect-queue'
 import { extensionHost } from '../extensions/extension-host'
+import type { DrawingRegistrations } from '../extensions/registrations'
 import { cameraHookPhases, overlayHookPhases, type RenderHookFrame } from '../extensions/render-hook'
 import { runRenderHooks, type PictureBeneath } from '../extensions/run-render-hooks'
 import type { CursorTelemetrySample } from '../model/cursor'
@@ -12,10 +13,6 @@ import type { SceneFrame, SceneProject } from './scene/scene'
 
 /** After a jump, only clicks as young as this are still drawn. */
 const newClickMs = 100
-
-/** Whether any extension draws into the picture. */
-export const drawsExtensions = (): boolean =>
-  extensionHost.hasCursorEffects() || [...cameraHookPhases, ...overlayHookPhases].some((phase) => extensionHost.hasRenderHooks(phase))
 
 const mappingOf = ({ canvas, layout }: SceneFrame) => ({ maskRect: layout.maskRect, canvasWidth: canvas.width, canvasHeight: canvas.height })
 
@@ -48,9 +45,17 @@ export function renderHookFrame(frame: SceneFrame, project: SceneProject, durati
 
 /** Lets extensions draw over the frames of one run through a video, be it the preview's or an export's. */
 export class ExtensionDrawing {
-  private readonly effects = new CursorEffectQueue()
   /** The last frame up to which clicks have been handed on. */
   private heardMs: number | null = null
+
+  constructor(private readonly extensions: DrawingRegistrations = extensionHost, private readonly effects = new CursorEffectQueue(extensions)) {}
+
+  /** To go back to when a frame has to be drawn once more. */
+  copy(): ExtensionDrawing {
+    const copy = new ExtensionDrawing(this.extensions, this.effects.copy())
+    copy.heardMs = this.heardMs
+    return copy
+  }
 
   /** Goes on to a frame that plays. Answers what the cursor did since the one before. */
   follow(frame: SceneFrame, project: SceneProject): CursorEffectInteraction[] {
@@ -83,9 +88,9 @@ export class ExtensionDrawing {
   draw(context: CanvasRenderingContext2D, frame: RenderHookFrame, beneath?: PictureBeneath): void {
     context.save()
     applyCameraToContext(context, frame.sceneTransform)
-    for (const phase of cameraHookPhases) runRenderHooks(phase, context, frame, beneath)
+    for (const phase of cameraHookPhases) runRenderHooks(phase, context, frame, beneath, this.extensions)
     this.effects.runCursorEffects(context, frame.timeMs, frame.width, frame.height, frame)
     context.restore()
-    for (const phase of overlayHookPhases) runRenderHooks(phase, context, frame, beneath)
+    for (const phase of overlayHookPhases) runRenderHooks(phase, context, frame, beneath, this.extensions)
   }
 }

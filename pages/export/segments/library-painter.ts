@@ -2,12 +2,13 @@ import type { SceneFrame, SceneProject, SceneSizes } from '../../render/scene/sc
 import type { ExtensionLayer } from '../extension-layer'
 import type { Film } from '../film'
 import { ModernFrameRenderer } from '../modern-frame-renderer'
-import type { FilmFrames } from './segment-messages'
+import type { FilmFrames, FrameAhead } from './segment-messages'
 
 /** Closed once the frame is drawn. */
 export interface DecodedPictures {
   recording: VideoFrame
   films: FilmFrames
+  over: FrameAhead['over']
 }
 
 /** Draws single frames of a film with the scene library, from the pictures that a worker has decoded. */
@@ -15,6 +16,7 @@ export class LibraryPainter {
   frameCount = 0
   private readonly renderer: ModernFrameRenderer
   private films: FilmFrames = {}
+  private over: FrameAhead['over']
   /** One frame at a time, whichever worker asks. */
   private drawing: Promise<unknown>
 
@@ -24,7 +26,10 @@ export class LibraryPainter {
       pictureAt: async () => this.films[id]?.clone() ?? null,
       destroy() {},
     })
-    this.renderer = new ModernFrameRenderer({ ...sizes.canvas, project, openFilm, colorSpace, extensions })
+    const layer: Pick<ExtensionLayer, 'draw'> | null = extensions && {
+      draw: (frame, capture) => (this.over === undefined ? extensions.draw(frame, capture) : extensions.show(frame, this.over)),
+    }
+    this.renderer = new ModernFrameRenderer({ ...sizes.canvas, project, openFilm, colorSpace, extensions: layer })
     this.drawing = this.renderer.initialize(sizes.video)
   }
 
@@ -34,8 +39,9 @@ export class LibraryPainter {
     return drawn
   }
 
-  private async drawNow(scene: SceneFrame, { recording, films }: DecodedPictures): Promise<VideoFrame> {
+  private async drawNow(scene: SceneFrame, { recording, films, over }: DecodedPictures): Promise<VideoFrame> {
     this.films = films
+    this.over = over
     try {
       await this.renderer.renderScene(scene, recording)
       this.frameCount += 1

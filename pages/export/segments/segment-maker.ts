@@ -2,19 +2,19 @@ import { encodedOutput } from '../../../workers/encoded-output'
 import { GifEncoder } from '../../../workers/gif/gif-encoder'
 import { openMediaInput, type MediaInput } from '../../media/media-input'
 import { completeColorSpace, PlanesPainter } from '../../render/planes/planes-painter'
-import type { DrawnOver, PreparedFrame } from '../../render/planes/scene-picture'
+import type { DrawnOver } from '../../render/planes/scene-picture'
 import { isOverlay, layerOf } from '../../render/scene/layers'
 import type { SceneFrame } from '../../render/scene/scene'
 import { openFilmFile, type Film } from '../film'
 import { FirstFailure } from '../first-failure'
 import { outputFrameCount, outputSlots, type OutputSlot } from '../output-grid'
 import { ShownPictures } from '../shown-pictures'
-import { FRAMES_AHEAD, type FilmFrames, type FilmName, type SegmentedFilm, type SegmentFigures, type SegmentReply } from './segment-messages'
+import { FRAMES_AHEAD, type FilmFrames, type FrameAhead, type FilmName, type SegmentedFilm, type SegmentFigures, type SegmentReply } from './segment-messages'
 import type { Segment } from './segment-plan'
 
 /** What only the page can do for its workers. */
 export interface PageSide {
-  prepare(frame: number, takenMs: number): Promise<PreparedFrame>
+  prepare(frame: number, takenMs: number): Promise<FrameAhead>
   draw(request: Omit<Extract<SegmentReply, { kind: 'draw' }>, 'kind'>): Promise<VideoFrame>
   extend(frame: number, picture: VideoFrame): Promise<DrawnOver | null>
   take(output: ReturnType<typeof encodedOutput>): void
@@ -26,7 +26,7 @@ const ENCODE_QUEUE = 4
 interface Moment {
   slot: OutputSlot
   recording: VideoFrame
-  prepared: Promise<PreparedFrame>
+  ahead: Promise<FrameAhead>
 }
 
 /** Makes one segment of a film after the other: decodes, paints and encodes on its own thread. */
@@ -96,22 +96,22 @@ export class SegmentMaker {
       for (const slot of slots) {
         const picture = await pictures.at(slot)
         if (!picture) return
-        yield { slot, recording: picture.clone(), prepared: this.page.prepare(slot.frame, picture.timestamp / 1000) }
+        yield { slot, recording: picture.clone(), ahead: this.page.prepare(slot.frame, picture.timestamp / 1000) }
       }
     } finally {
       pictures.close()
     }
   }
 
-  private async paint({ slot, recording, prepared }: Moment): Promise<VideoFrame> {
+  private async paint({ slot, recording, ahead }: Moment): Promise<VideoFrame> {
     const timestamp = Math.round((slot.frame * 1e6) / this.film.frameRate)
-    const ready = await prepared
-    const films = await this.filmsAt(ready.frame)
+    const { prepared, over } = await ahead
+    const films = await this.filmsAt(prepared.frame)
     const colorSpace = completeColorSpace(recording)
     const painter = (this.painter ??= await PlanesPainter.create(this.film.size, colorSpace))
-    const extend = this.film.hasExtensions ? () => this.page.extend(slot.frame, painter.capture(timestamp, 0)) : undefined
-    const missing = await painter.paint(ready, { recording, films }, extend)
-    if (missing.length > 0) return this.page.draw({ frame: slot.frame, recording, films, colorSpace })
+    const extend = async () => (over === undefined ? this.page.extend(slot.frame, painter.capture(timestamp, 0)) : over)
+    const missing = await painter.paint(prepared, { recording, films }, this.film.hasExtensions ? extend : undefined)
+    if (missing.length > 0) return this.page.draw({ frame: slot.frame, recording, films, colorSpace, over })
     recording.close()
     for (const film of Object.values(films)) film?.close()
     return painter.capture(timestamp, 0)

@@ -30,11 +30,17 @@ export interface SegmentedFilm {
 /** The films' pictures at a frame's moment. */
 export type FilmFrames = { [name in FilmName]?: VideoFrame | null }
 
+export interface FrameAhead {
+  prepared: PreparedFrame
+  /** What extensions draw over it; undefined when they have to see it first. */
+  over?: DrawnOver | null
+}
+
 export type SegmentRequest =
   /** Comes first. */
   | { kind: 'film'; film: SegmentedFilm }
   | { kind: 'make'; segment: Segment }
-  | { kind: 'prepared'; prepared: PreparedFrame }
+  | ({ kind: 'prepared' } & FrameAhead)
   | { kind: 'drawn'; picture: VideoFrame }
   | { kind: 'extended'; over: DrawnOver | null }
 
@@ -50,7 +56,7 @@ export type SegmentReply =
   /** Frames are asked for in order, some of them ahead; answered by `prepared`. `takenMs`: when the recording's picture was taken. */
   | { kind: 'prepare'; frame: number; takenMs: number }
   /** What the painter here cannot draw. Answered by `drawn`. */
-  | { kind: 'draw'; frame: number; recording: VideoFrame; films: FilmFrames; colorSpace: VideoColorSpaceInit }
+  | { kind: 'draw'; frame: number; recording: VideoFrame; films: FilmFrames; colorSpace: VideoColorSpaceInit; over: FrameAhead['over'] }
   /** What do extensions draw over this painted frame? Answered by `extended`. */
   | { kind: 'extend'; frame: number; picture: VideoFrame }
   | { kind: 'chunk'; chunk: ChunkData; meta?: ChunkMeta }

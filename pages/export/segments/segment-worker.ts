@@ -81,7 +81,8 @@ export class SegmentWorker {
     this.asked.push({ frame, scene })
     if (this.asked.length > 2 * FRAMES_AHEAD) this.asked.shift()
     const prepared = await this.pictures.prepare(scene)
-    this.post({ kind: 'prepared', prepared }, transferOf(prepared))
+    const over = this.init.extensions?.drawAhead(scene)
+    this.post({ kind: 'prepared', prepared, over }, [...transferOf(prepared), ...(over ? [over.pixels.buffer] : [])])
   }
 
   private async drawHere(request: Reply<'draw'>): Promise<VideoFrame> {

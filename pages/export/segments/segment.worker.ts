@@ -1,14 +1,14 @@
 import { errorText } from '../../../bridge/error-text'
-import type { DrawnOver, PreparedFrame } from '../../render/planes/scene-picture'
+import type { DrawnOver } from '../../render/planes/scene-picture'
 import { SegmentMaker, type PageSide } from './segment-maker'
-import type { SegmentReply, SegmentRequest } from './segment-messages'
+import type { FrameAhead, SegmentReply, SegmentRequest } from './segment-messages'
 
 const port = self as unknown as {
   onmessage: ((event: MessageEvent<SegmentRequest>) => void) | null
   postMessage(reply: SegmentReply, moved?: Transferable[]): void
 }
 
-const preparing: ((prepared: PreparedFrame) => void)[] = []
+const preparing: ((frame: FrameAhead) => void)[] = []
 let drawn: (picture: VideoFrame) => void = () => {}
 let extended: (over: DrawnOver | null) => void = () => {}
 
@@ -45,7 +45,7 @@ port.onmessage = async ({ data: request }) => {
         await maker!.make(request.segment)
         return port.postMessage({ kind: 'made', figures: maker!.figures })
       case 'prepared':
-        return preparing.shift()!(request.prepared)
+        return preparing.shift()!(request)
       case 'drawn':
         return drawn(request.picture)
       case 'extended':

@@ -1,5 +1,5 @@
+import { extensionHost } from '../../extensions/extension-host'
 import { isVideoPath } from '../../render/assets/asset-sources'
-import { drawsExtensions } from '../../render/extension-drawing'
 import { isWholeCrop } from '../../render/scene/crop'
 import type { Size } from '../../render/scene/layout'
 import type { SceneProject } from '../../render/scene/scene'
@@ -45,7 +45,7 @@ const rules: readonly Rule[] = [
   ['unsupported-avatar-overlay', ({ project }) => Boolean(project.avatar?.enabled)],
   ['unsupported-frame-overlay', ({ project }) => Boolean(project.frame)],
   ['unsupported-clip-looks', ({ project }) => !project.clipLooks.isEmpty],
-  ['unsupported-extension-drawing', drawsExtensions],
+  ['unsupported-extension-drawing', extensionHost.draws],
 ]
 
 export const showsCursor = ({ showCursor, cursorTelemetry }: SceneProject): boolean => showCursor && cursorTelemetry.length > 0

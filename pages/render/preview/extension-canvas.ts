@@ -1,5 +1,5 @@
 import { extensionHost } from '../../extensions/extension-host'
-import { drawsExtensions, ExtensionDrawing, renderHookFrame } from '../extension-drawing'
+import { ExtensionDrawing, renderHookFrame } from '../extension-drawing'
 import type { SceneFrame, SceneProject } from '../scene/scene'
 
 /** The drawing surface that extensions share in the preview, and what they are told of each frame. */
@@ -21,7 +21,7 @@ export class ExtensionCanvas {
       }
     } else this.drawing.restAt(frame.timeMs, project)
 
-    const draws = drawsExtensions()
+    const draws = extensionHost.draws()
     // An empty layer over the picture would still have to be blended with it.
     this.canvas.hidden = !draws
     const context = draws && this.canvas.getContext('2d')
