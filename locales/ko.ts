@@ -579,13 +579,13 @@ export const ko: Translations['ko'] = {
   },
 
   extensions: {
-    title: '확장 프로그램',
+    title: '확장',
     tabs: {
       installed: '설치됨',
     },
     actions: {
       refresh: '새로 고침',
-      openFolder: '확장 프로그램 폴더 열기',
+      openFolder: '확장 폴더 열기',
       uninstall: '제거',
       install: '설치',
       add: '추가',
@@ -606,16 +606,16 @@ export const ko: Translations['ko'] = {
       error: '오류: {{message}}',
     },
     empty: {
-      title: '확장 프로그램 없음',
-      description: '확장 프로그램을 설치하여 프레임, 커서 효과, 편집 도구를 추가하세요.',
+      title: '확장 없음',
+      description: '확장을 설치하여 프레임, 커서 효과, 편집 도구를 추가하세요.',
     },
     toast: {
-      installedAndEnabled: '확장 프로그램을 설치하고 켰습니다',
+      installedAndEnabled: '확장을 설치하고 켰습니다',
       uninstalled: '{{name}} 제거 완료',
       uninstallFailed: '{{name}} 제거 실패',
-      refreshed: '확장 프로그램을 새로 고쳤습니다',
-      refreshFailed: '확장 프로그램을 새로 고치지 못했습니다',
-      enableFailed: '확장 프로그램을 켜지 못했습니다',
+      refreshed: '확장을 새로 고쳤습니다',
+      refreshFailed: '확장을 새로 고치지 못했습니다',
+      enableFailed: '확장을 켜지 못했습니다',
     },
   },
 }

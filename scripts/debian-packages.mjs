@@ -16,6 +16,7 @@ const applicationPrograms = [
   { program: ['unzip'], package: 'unzip', use: 'unpacks the browser extension' },
   { program: ['pactl'], package: 'pulseaudio-utils', use: 'finds the sound of the system' },
   { file: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', package: 'fonts-noto-color-emoji', use: 'emoji in texts' },
+  { file: '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc', package: 'fonts-noto-cjk', use: 'Korean and Chinese' },
 ]
 
 const testPrograms = [

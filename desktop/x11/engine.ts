@@ -4,6 +4,7 @@ import { readFile, mkdir, readlink, rename, rm, writeFile } from 'node:fs/promis
 import { createConnection } from 'node:net'
 import { basename, dirname, join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { desktopLanguages } from './desktop-languages'
 import { EnginePipe } from './engine-pipe'
 
 const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
@@ -109,6 +110,8 @@ function engineArguments(options: EngineOptions): string[] {
     '--ozone-platform=x11',
     '--class=Tavrix',
     `--force-device-scale-factor=${options.scaleFactor}`,
+    // Given at every start: the profile keeps the last ones.
+    `--accept-lang=${desktopLanguages(process.env).join()}`,
     '--no-first-run', '--no-default-browser-check', '--disable-background-networking', '--disable-component-update',
     '--disable-sync', '--disable-pinch', '--disable-quic', '--disable-default-apps', '--disable-extensions', '--password-store=basic',
     '--disable-session-crashed-bubble', '--hide-crash-restore-bubble', '--noerrdialogs', '--disable-breakpad',

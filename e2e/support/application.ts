@@ -91,7 +91,8 @@ export class TestApplication {
     const folder = userDataDir ?? makeUserDataDir()
     const [debugPort, bridgePort] = await Promise.all([freePort(), freePort()])
     const child = spawn(process.execPath, [join(root, 'dist-host', 'main.js'), ...args], {
-      env: { ...screen.environment, TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
+      // English, whatever the desktop speaks.
+      env: { ...screen.environment, LC_ALL: 'C.UTF-8', TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     return new TestApplication(child, screen, folder, debugPort, !userDataDir, root !== BUILD_ROOT)

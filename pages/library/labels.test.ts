@@ -1,9 +1,12 @@
-import { describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { durationLabel, fileSizeLabel, isAutomaticName, recordingDateFromName, recordingTitle, relativeDateLabel, timeAgoLabel } from './labels'
 
 const at = (text: string) => new Date(text)
 
 describe('the labels of a recording', () => {
+  beforeEach(() => void vi.stubGlobal('navigator', { language: 'en-GB' }))
+  afterEach(() => void vi.unstubAllGlobals())
+
   it.each([
     ['recording-1767225600000.mp4', '1767225600000', true, 1767225600000],
     ['recording-1767225600000.webm', '1767225600000', true, 1767225600000],
@@ -22,7 +25,7 @@ describe('the labels of a recording', () => {
     ['3 hours', '2026-05-10T09:00:00', '2026-05-10T12:30:00', '3h ago', /^Today, /],
     ['3 hours over midnight', '2026-05-09T22:00:00', '2026-05-10T01:00:00', 'yesterday', /^Yesterday, /],
     ['3 days', '2026-05-07T22:00:00', '2026-05-10T01:00:00', '3 days ago', /^Thu, /],
-    ['9 days', '2026-05-01T12:00:00', '2026-05-10T12:00:00', at('2026-05-01').toLocaleDateString(undefined, { day: 'numeric', month: 'short', year: 'numeric' }), /May/],
+    ['9 days', '2026-05-01T12:00:00', '2026-05-10T12:00:00', '1 May 2026', /^1 May, 12:00$/],
   ])('%s later', (_, date, now, ago, relative) => {
     expect(timeAgoLabel(at(date), at(now))).toBe(ago)
     expect(relativeDateLabel(at(date), at(now))).toMatch(relative)

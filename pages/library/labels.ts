@@ -19,16 +19,17 @@ export const startOfDayMs = (date: Date) => new Date(date.getFullYear(), date.ge
 
 const daysBetween = (date: Date, now: Date) => Math.round((startOfDayMs(now) - startOfDayMs(date)) / dayMs)
 
-const timeLabel = (date: Date) => date.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' })
+// Given each time, since the engine's own default is English on every desktop.
+const timeLabel = (date: Date) => date.toLocaleTimeString(navigator.language, { hour: 'numeric', minute: '2-digit' })
 
 export const shortDateTimeLabel = (date: Date) =>
-  `${date.toLocaleDateString(undefined, { day: 'numeric', month: 'short' })}, ${timeLabel(date)}`
+  `${date.toLocaleDateString(navigator.language, { day: 'numeric', month: 'short' })}, ${timeLabel(date)}`
 
 export function relativeDateLabel(date: Date, now = new Date()): string {
   const days = daysBetween(date, now)
   if (days <= 0) return `Today, ${timeLabel(date)}`
   if (days === 1) return `Yesterday, ${timeLabel(date)}`
-  if (days < 7) return `${date.toLocaleDateString(undefined, { weekday: 'short' })}, ${timeLabel(date)}`
+  if (days < 7) return `${date.toLocaleDateString(navigator.language, { weekday: 'short' })}, ${timeLabel(date)}`
   return shortDateTimeLabel(date)
 }
 
@@ -40,7 +41,7 @@ export function timeAgoLabel(date: Date, now = new Date()): string {
   if (days === 0) return `${Math.floor(elapsedMs / 3_600_000)}h ago`
   if (days === 1) return 'yesterday'
   if (days < 7) return `${days} days ago`
-  return date.toLocaleDateString(undefined, { day: 'numeric', month: 'short', year: 'numeric' })
+  return date.toLocaleDateString(navigator.language, { day: 'numeric', month: 'short', year: 'numeric' })
 }
 
 export function fileSizeLabel(bytes: number): string {

@@ -34,7 +34,7 @@ export function SettingsRail() {
   // Where extensions are switched comes last, after what they bring.
   const entries = [...own.slice(0, -1), ...contributed, ...own.slice(-1)]
   return (
-    <Toolbar.Root orientation="vertical" aria-label="Settings" className="flex w-18 shrink-0 flex-col gap-1 overflow-y-auto border-r [scrollbar-width:none] bg-surface p-1.5">
+    <Toolbar.Root orientation="vertical" aria-label="Settings" className="flex w-19 shrink-0 flex-col gap-1 overflow-y-auto border-r [scrollbar-width:none] bg-surface px-1 py-1.5">
       {entries.map(({ id, label, icon }) => (
         <Toolbar.Button
           key={id}

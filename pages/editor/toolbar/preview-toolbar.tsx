@@ -53,14 +53,15 @@ function EditTools() {
   const { shortcuts, isMac } = useShortcuts()
   const trimmedMs = useSession(({ document, durationSec }) => (durationSec > 0 ? trimmedTailMs(document.clipRegions, durationSec * 1000) : 0))
   const hasClip = useSession(({ document }) => document.selection?.kind === 'clip')
-  const tip = (name: string, action: ShortcutAction) => `${name} (${formatShortcut(shortcuts[action], isMac)})`
+  /** The texts end with the key that an action has at first; the user may have chosen another. */
+  const tip = (text: string, action: ShortcutAction) => text.replace(/\(\w\)$/, () => `(${formatShortcut(shortcuts[action], isMac)})`)
   const canRestore = trimmedMs >= 1
   return (
     <div className="flex items-center gap-0.5">
       <AddLayerMenu />
       <ToolButton
         name={t('timeline.zoom.addZoom')}
-        tip={tip('Add Zoom', 'addZoom')}
+        tip={tip(t('timeline.zoom.addZoom'), 'addZoom')}
         icon={<MagnifyingGlassPlusIcon size={17} />}
         onClick={() => editCommands.addZoom(editor)}
       />
@@ -72,7 +73,12 @@ function EditTools() {
         onClick={() => editCommands.suggestZooms(editor)}
       />
       <Toolbar.Separator className="mx-1.5 h-5 w-px bg-border @max-[480px]/main:hidden" />
-      <ToolButton name="Split Clip" tip={tip('Split Clip', 'splitClip')} icon={<ScissorsIcon size={17} />} onClick={() => editCommands.splitClip(editor)} />
+      <ToolButton
+        name={t('editor.toolbar.splitClip')}
+        tip={tip(t('editor.toolbar.splitClip'), 'splitClip')}
+        icon={<ScissorsIcon size={17} />}
+        onClick={() => editCommands.splitClip(editor)}
+      />
       <ToolButton
         name="Trim to End"
         tip={`Trim to End — delete everything after the playhead (${formatShortcut(shortcuts.trimToEnd, isMac)})`}

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { playedMs } from '../../model/time'
 import { headerName, projectDisplayName } from '../projects/project-name'
 import { skipTarget } from './transport'
@@ -20,6 +20,8 @@ test.each([
 })
 
 test('an unnamed recording goes by its date', () => {
+  vi.stubGlobal('navigator', { language: 'en-US' })
+  onTestFinished(() => void vi.unstubAllGlobals())
   expect(headerName('recording-1700000000000')).toMatch(/Nov/)
   expect(headerName('recording-17')).toBe('recording-17')
 })
