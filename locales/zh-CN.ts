@@ -300,7 +300,7 @@ export const zhCN: Translations['zh-CN'] = {
       modeAuto: '自动',
       modeManual: '手动',
       modeManualDescription: '为此缩放设置固定的焦点',
-      modeAutoDescription: '光标靠近放大画面的边缘时，镜头会重新居中',
+      modeAutoDescription: '光标靠近画面边缘时，镜头会重新居中',
     },
     trim: {
       deleteRegion: '删除修剪',

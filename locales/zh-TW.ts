@@ -300,7 +300,7 @@ export const zhTW: Translations['zh-TW'] = {
       modeAuto: '自動',
       modeManual: '手動',
       modeManualDescription: '為此縮放設定固定的焦點',
-      modeAutoDescription: '游標靠近放大畫面的邊緣時，鏡頭會重新置中',
+      modeAutoDescription: '游標靠近畫面邊緣時，鏡頭會重新置中',
     },
     trim: {
       deleteRegion: '刪除修剪',

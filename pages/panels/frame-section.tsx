@@ -74,7 +74,7 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
         </Tip>
       </div>
       {!padding.linked && (
-        <div className="grid grid-cols-2 gap-2">
+        <div className="grid grid-cols-2 gap-2 *:gap-1.5 *:px-2.5">
           {boxSides.map((side) => (
             <ValueSlider
               key={side}
@@ -120,7 +120,7 @@ export function CropSection({ cropRegion, onChange }: { cropRegion: CropRegion; 
   const insets = cropInsets(cropRegion)
   return (
     <SectionBlock title={t('sections.crop')} onReset={isCropped(cropRegion) ? () => onChange(defaultCropRegion) : undefined}>
-      <div className="grid grid-cols-2 gap-2">
+      <div className="grid grid-cols-2 gap-2 *:gap-1.5 *:px-2.5">
         {boxSides.map((side) => (
           <ValueSlider key={side} label={t(`crop.${side}`)} value={insets[side]} min={0} max={50} step={1} formatValue={wholePercent} onChange={(value) => onChange(cropSide(cropRegion, side, value))} />
         ))}

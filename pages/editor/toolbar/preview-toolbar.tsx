@@ -26,7 +26,7 @@ export function PreviewToolbar() {
         aria-label="Playback and editing"
         data-testid="editor-preview-toolbar"
         data-editor-region
-        className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-2"
+        className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-2 @max-[560px]/main:gap-1"
       >
         <EditTools />
         <PlaybackTools />
@@ -57,7 +57,7 @@ function EditTools() {
   const tip = (text: string, action: ShortcutAction) => text.replace(/\(\w\)$/, () => `(${formatShortcut(shortcuts[action], isMac)})`)
   const canRestore = trimmedMs >= 1
   return (
-    <div className="flex items-center gap-0.5">
+    <div className="flex items-center gap-0.5 @max-[560px]/main:gap-0">
       <AddLayerMenu />
       <ToolButton
         name={t('timeline.zoom.addZoom')}
@@ -114,14 +114,14 @@ function PlaybackTools() {
   const isPlaying = useTransport(isFilmPlaying)
   const isReady = useSession((state) => state.isPreviewReady)
   return (
-    <div className="flex items-center gap-1">
+    <div className="flex items-center gap-1 @max-[560px]/main:gap-0.5">
       <ToolButton name={t('editor.playback.skipBack')} icon={<SkipBackIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(-1)} />
       <ToolButton
         name={isPlaying ? t('editor.playback.pause') : t('editor.playback.play')}
         data-testid="editor-play"
         icon={isPlaying ? <PauseIcon size={18} weight="fill" /> : <PlayIcon size={18} weight="fill" className="ml-0.5" />}
         disabled={!isReady}
-        className="size-9 rounded-full bg-foreground text-background hover:bg-foreground/85 hover:text-background active:scale-95"
+        className="size-9 @max-[560px]/main:w-9 rounded-full bg-foreground text-background hover:bg-foreground/85 hover:text-background active:scale-95"
         onClick={() => transport.toggle()}
       />
       <ToolButton name={t('editor.playback.skipForward')} icon={<SkipForwardIcon size={17} weight="fill" />} disabled={!isReady} onClick={() => transport.skip(1)} />

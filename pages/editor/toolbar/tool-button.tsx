@@ -22,7 +22,7 @@ export function ToolButton({ name, tip = name, icon, label, disabled, className,
           variant="ghost"
           size={label ? 'default' : 'icon'}
           aria-label={name}
-          className={classes(label && 'gap-1.5 px-2.5', 'disabled:opacity-35', className)}
+          className={classes(label && 'gap-1.5 px-2.5', 'disabled:opacity-35 @max-[560px]/main:w-6.5 @max-[560px]/main:px-0', className)}
           {...rest}
         >
           {icon}

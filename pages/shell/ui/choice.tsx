@@ -29,7 +29,8 @@ export function Choice<Value extends string>({ label, value, options, onChange }
         aria-label={label}
         value={value}
         onValueChange={(next) => onChange(next as Value)}
-        className="grid auto-cols-fr grid-flow-col gap-0.5 rounded-lg bg-muted p-0.5"
+        // As wide as each other, as long as every word has room.
+        className="grid auto-cols-[minmax(min-content,1fr)] grid-flow-col gap-0.5 rounded-lg bg-muted p-0.5 break-keep"
       >
         {options.map((option) =>
           option.unavailable === undefined ? (
