@@ -1,5 +1,6 @@
-import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, UrlSource, type InputAudioTrack, type InputVideoTrack } from 'mediabunny'
-import { readLocalMediaFile, resolveLocalMediaUrl } from './media-address'
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, UrlSource, type Source, type InputAudioTrack, type InputVideoTrack } from 'mediabunny'
+import { isMediaServerUrl, readLocalMediaFile, resolveLocalMediaUrl } from './media-address'
+import { retryDelaySec, servedFileSource } from './served-file'
 
 /** An open media file with its first picture and sound tracks. */
 export interface MediaInput {
@@ -10,15 +11,16 @@ export interface MediaInput {
   audio: InputAudioTrack | null
 }
 
-/** A local server that does not answer will not answer later: fail soon instead of waiting for it. */
-const retryDelaySec = (previousAttempts: number) => (previousAttempts < 3 ? 0.2 * previousAttempts : null)
-
 /** Several readers may be open at once, and each reads on from where it is. */
 const MOST_CACHED_BYTES = 16 * 1024 * 1024
 
+function sourceOf(from: string | Blob): Source {
+  if (typeof from !== 'string') return new BlobSource(from)
+  return isMediaServerUrl(from) ? servedFileSource(from) : new UrlSource(from, { getRetryDelay: retryDelaySec, maxCacheSize: MOST_CACHED_BYTES })
+}
+
 async function open(from: string | Blob): Promise<MediaInput> {
-  const source = typeof from === 'string' ? new UrlSource(from, { getRetryDelay: retryDelaySec, maxCacheSize: MOST_CACHED_BYTES }) : new BlobSource(from)
-  const input = new Input({ source, formats: ALL_FORMATS })
+  const input = new Input({ source: sourceOf(from), formats: ALL_FORMATS })
   try {
     const [video, audio] = await Promise.all([input.getPrimaryVideoTrack(), input.getPrimaryAudioTrack()])
     return { from, input, video, audio }

@@ -22,6 +22,8 @@ export interface PageSide {
 
 /** Each picture that waits takes some megabytes, and more of them make no film faster. */
 const ENCODE_QUEUE = 4
+/** Encoders take ten more out of their queue. One on the processor needs no later picture to finish one, so that few will do. */
+const MOST_IN_SOFTWARE = 4
 
 interface Moment {
   slot: OutputSlot
@@ -42,6 +44,8 @@ export class SegmentMaker {
   private painter: PlanesPainter | null = null
   /** The encoder's own clock runs on from segment to segment: its rate control knows nothing of the gaps. */
   private encodedFrames = 0
+  /** How many of them the encoder has finished. */
+  private finishedFrames = 0
   /** What to add to it for the film's clock, in frames. */
   private clockOffset = 0
   private segment: Segment = { from: 0, to: 0 }
@@ -135,7 +139,8 @@ export class SegmentMaker {
   private async encode(picture: VideoFrame, frame: number): Promise<void> {
     const { encoder, figures } = this
     const frameUs = 1e6 / this.film.frameRate
-    const hasRoom = () => encoder.encodeQueueSize < ENCODE_QUEUE
+    const mostInside = this.film.encoding.config.hardwareAcceleration === 'prefer-software' ? MOST_IN_SOFTWARE : Infinity
+    const hasRoom = () => encoder.encodeQueueSize < ENCODE_QUEUE && this.encodedFrames - this.finishedFrames < mostInside
     if (!hasRoom()) {
       const sinceMs = performance.now()
       figures.encodeWaitEvents += 1
@@ -152,6 +157,8 @@ export class SegmentMaker {
   }
 
   private handOn(encoded: EncodedVideoChunk, meta?: EncodedVideoChunkMetadata): void {
+    this.finishedFrames += 1
+    this.failure.notify()
     const frameUs = 1e6 / this.film.frameRate
     const frame = Math.round(encoded.timestamp / frameUs) + this.clockOffset
     if (frame < this.segment.from) return

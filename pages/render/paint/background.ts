@@ -27,8 +27,12 @@ export async function loadBackground(wallpaper: string): Promise<Background> {
   if (lastImage?.src !== url) {
     const image = new Image()
     image.crossOrigin = 'anonymous'
-    image.src = url
-    await image.decode()
+    // Not by `decode()`: the engine would keep its pixels once more, for showing it on the page.
+    await new Promise((resolve, reject) => {
+      image.onload = resolve
+      image.onerror = () => reject(new Error('The background picture could not be loaded'))
+      image.src = url
+    })
     lastImage = { src: url, image }
   }
   return { kind: 'image', image: lastImage.image }

@@ -101,6 +101,10 @@ function pictureOf(image: HTMLImageElement | HTMLCanvasElement): Painted {
 const newContext = ({ width, height }: Size) => new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })!
 
 function pixelsOf(context: OffscreenCanvasRenderingContext2D): Painted {
-  const { width, height } = context.canvas
-  return { width, height, pixels: context.getImageData(0, 0, width, height).data as Uint8ClampedArray<ArrayBuffer> }
+  const { canvas } = context
+  const { width, height } = canvas
+  const pixels = context.getImageData(0, 0, width, height).data as Uint8ClampedArray<ArrayBuffer>
+  // Until it is collected, a canvas holds its own pixels and those of every image that was drawn on it.
+  canvas.width = canvas.height = 0
+  return { width, height, pixels }
 }
