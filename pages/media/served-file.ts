@@ -43,8 +43,7 @@ export class ServedFile {
     // The index of a long recording: needed once, and in one piece.
     if (last - first > 1) return this.load(start, end)
     const isReadingOn = this.blocks.has(first - 1)
-    const head = await this.block(first)
-    const tail = last > first ? await this.block(last) : null
+    const [head, tail] = await Promise.all([this.block(first), last > first ? this.block(last) : null])
     if (isReadingOn && (last + 1) * BLOCK_BYTES < this.size) this.block(last + 1).catch(() => {})
     const from = start - first * BLOCK_BYTES
     if (!tail) return head.subarray(from, from + end - start)
