@@ -44,9 +44,7 @@ async function start() {
 /** With the clock as the source; the bar counts down then. */
 async function pressRecord(home: Page): Promise<Page> {
   await application.click(home, 'text=New Recording')
-  const bar = await application.page('hud-overlay')
-  // Its page is ready before its window shows.
-  await waitFor('the bar', async () => (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width === 880))
+  const bar = await application.shownBar()
   await application.click(bar, button('Screen'))
   await bar.waitForSelector('text=Clock')
   await application.click(bar, 'text=Clock')

@@ -59,6 +59,9 @@ async function signIn(page: Page): Promise<void> {
   await openLink(link)
 }
 
+const button = (title: string) => `button[title="${title}"]`
+/** What a window's header shows. */
+const signedIn = '[aria-label="Wrenlow account: Ada Park"]'
 const nameIn = (page: Page) => page.evaluate(async () => (await window.wrenlow!.status()).name)
 /** The names that a window is told from now on. */
 const followNames = (page: Page) => page.evaluate(() => {
@@ -80,6 +83,7 @@ test('a link signs in for all windows and for later starts, until the service no
   await signIn(home)
   await waitFor('both windows to know', async () => (await Promise.all(windows.map(toldNames))).every((names) => names?.length === 1))
   expect(await Promise.all(windows.map(toldNames))).toEqual([['Ada Park'], ['Ada Park']])
+  for (const page of windows) await page.waitForSelector(signedIn)
 
   // Nobody has begun this one.
   service.accounts.owners.set('eve', { id: 'owner-2', name: 'Eve', repos: [] })
@@ -102,11 +106,10 @@ test('a link signs in for all windows and for later starts, until the service no
   expect(application.output + application.debugLog()).not.toContain('owner-token')
 })
 
-test('a recording’s steps are uploaded, and the editor gets their script', async () => {
+test('a recording’s steps are uploaded, the editor gets their script, and the next part goes on from it', async () => {
   const home = await start()
   await signIn(home)
-  await waitFor('the sign-in', async () => await nameIn(home))
-  await home.evaluate(() => window.wrenlow!.setRepo('repo-shop', 'acme/shop'))
+  await home.waitForSelector(signedIn)
 
   const browser = new WebSocket(`ws://127.0.0.1:${port}/?role=chrome`)
   const heard: { type: string; sessionId: string; repoName?: string; script?: string }[] = []
@@ -121,11 +124,15 @@ test('a recording’s steps are uploaded, and the editor gets their script', asy
     await window.appApi!.selectSource(whole)
   })
   await application.click(home, 'text=New Recording')
-  const bar = await application.page('hud-overlay')
-  await waitFor('the bar', async () => (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width === 720))
+  const bar = await application.shownBar()
+  await application.click(bar, button('Select repo'))
+  await bar.waitForSelector('text=docs')
+  await screen.type('SHOP')
+  await screen.press('Down', 'Return')
+  await bar.waitForSelector(button('shop'))
   await application.click(bar, 'button:text-is("Record")')
-  await bar.waitForSelector('button[title="Pause"]')
-  await application.click(bar, 'button[title="Stop"]')
+  await bar.waitForSelector(button('Pause'))
+  await application.click(bar, button('Stop'))
 
   const editor = await application.page('editor')
   const ready = await editor.evaluate(() => new Promise<{ script: string }>((done) => {
@@ -139,11 +146,15 @@ test('a recording’s steps are uploaded, and the editor gets their script', asy
 
   const written = await editor.evaluate(() => window.wrenlow!.generateScript({ lang: 'en' }))
   expect(written).toMatchObject({ ok: true, script: expect.stringMatching(/^\[@\d:\d\d(\.\d)?\] Here is Orders/) })
-  expect(await editor.evaluate(() => window.wrenlow!.startNextPart({}))).toEqual({ ok: true })
-  expect(await editor.evaluate(() => window.wrenlow!.getParts())).toEqual({ parts: [], continuing: true })
   // Any other recording has no steps of its own.
+  const recording = (await editor.evaluate(() => window.appApi!.getCurrentVideoPath())).path!
   const old = join(userDataDir, 'recordings', 'recording-1600000000000.mp4')
   await makeNumberedVideo(old, { seconds: 1 })
   await editor.evaluate((path) => window.appApi!.setCurrentVideoPath(path), old)
   expect(await editor.evaluate(() => window.wrenlow!.generateScript({}))).toEqual({ ok: false, error: 'No captured events yet.' })
+
+  await editor.evaluate((path) => window.appApi!.setCurrentVideoPath(path), recording)
+  await application.click(editor, '[data-testid=wl-editor-next-part]')
+  const next = await application.shownBar()
+  expect(await next.evaluate(() => window.wrenlow!.getParts())).toMatchObject({ parts: [{ title: 'Orders' }], continuing: true })
 })

@@ -152,6 +152,16 @@ export class TestApplication {
     return page
   }
 
+  /** The recording bar, once it stands on the screen: its page is ready before. */
+  async shownBar(): Promise<Page> {
+    const bar = await this.page('hud-overlay')
+    await waitFor('the bar on the screen', async () => {
+      const barWidth = await bar.evaluate(() => window.outerWidth)
+      return (await this.screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && width === barWidth)
+    })
+    return bar
+  }
+
   /** Opens a project from Home, and waits until its editor shows it. */
   async openProject(path: string): Promise<Page> {
     const home = await this.page('home')

@@ -137,7 +137,7 @@ function SignedIn({ account, leaving }: { account: AuthStatus; leaving: (act: ()
 
 function SignOutButton({ children, ...rest }: { children: ReactNode } & ComponentProps<'button'>) {
   return (
-    <Button variant="ghost" className="w-full justify-start px-2.5" {...rest}>
+    <Button variant="ghost" className="w-full justify-start px-2.5 -outline-offset-2" {...rest}>
       <SignOutIcon size={16} className="shrink-0" />
       <span className="truncate">{children}</span>
     </Button>

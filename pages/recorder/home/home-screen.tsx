@@ -52,17 +52,17 @@ export function HomeScreen() {
         <ConnectionStatus />
         <span className="flex-1" />
         {pill}
-        <Button variant="ghost" size="icon" title="Refresh recordings" aria-label="Refresh recordings" disabled={refreshing} onClick={() => void refresh()}>
-          <ArrowsClockwiseIcon size={18} className={classes(refreshing && 'animate-spin')} />
-        </Button>
-        <HomeReportBugButton />
-        <AccountMenu size="icon" />
         {!isEmpty && (
           <Button onClick={newRecording}>
             <RecordIcon size={16} weight="fill" />
             New Recording
           </Button>
         )}
+        <Button variant="ghost" size="icon" title="Refresh recordings" aria-label="Refresh recordings" disabled={refreshing} onClick={() => void refresh()}>
+          <ArrowsClockwiseIcon size={18} className={classes(refreshing && 'animate-spin')} />
+        </Button>
+        <HomeReportBugButton />
+        <AccountMenu size="icon" />
       </header>
 
       <main className="min-h-0 flex-1 overflow-y-auto">
