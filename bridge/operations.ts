@@ -323,8 +323,8 @@ export const wrenlowOperations = {
   refineScript: request<[refineRequest: RefineRequest], ServiceAnswer<RefinedScript>>('corvane:refine-script'),
   createIssue: request<[issue: IssueRequest], ServiceAnswer<CreatedIssue>>('corvane:create-issue'),
   getIssueContext: request<[], IssueContext>('corvane:issue-context'),
-  /** Comes once more after `getParts`, for a panel that opens later. */
-  onScriptReady: event<ReadyScript>('corvane:script-ready'),
+  /** The editor may show another recording, or still load. */
+  onScriptReady: event<ReadyScript>('corvane:script-ready', { kept: true }),
 }
 
 export type AppApi = PageObject<typeof appApiOperations>

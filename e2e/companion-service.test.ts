@@ -135,12 +135,11 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
   await application.click(bar, button('Stop'))
 
   const editor = await application.page('editor')
-  const ready = await editor.evaluate(() => new Promise<{ script: string }>((done) => {
-    window.wrenlow!.onScriptReady(done)
-    void window.wrenlow!.getParts()
-  }))
-  expect(ready.script).toBe('Here is Orders | Acme.\nNow Save.')
-  await waitFor('the extension to hear of it', () => heard.some(({ type, script }) => type === 'script:ready' && script === ready.script))
+  const script = 'Here is Orders | Acme.\nNow Save.'
+  await editor.waitForSelector('text=Use AI script', { timeout: 60_000 })
+  await application.click(editor, 'text=Use AI script')
+  await waitFor('the script', () => editor.evaluate((text) => [...document.querySelectorAll('textarea')].some(({ value }) => value === text), script))
+  expect(heard.find(({ type }) => type === 'script:ready')?.script).toBe(script)
   expect(heard[0]).toMatchObject({ type: 'recording:start', repoName: 'acme/shop' })
   browser.close()
 

@@ -35,8 +35,8 @@ export const rooms = {
   'host/export/static-layout': ['host/export', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/service': ['host', 'bridge', 'desktop'],
-  'host/steps': ['host/service', 'host/library', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/scripts': ['host/steps', 'host/service', 'host', 'bridge', 'desktop', 'pages/model'],
+  'host/steps': ['host/service', 'host', 'bridge', 'desktop'],
+  'host/scripts': ['host/steps', 'host/service', 'host/library', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/extensions': ['host/media', 'host', 'bridge', 'desktop'],
   'host/updates': ['host', 'bridge', 'desktop', 'desktop/releases'],
 

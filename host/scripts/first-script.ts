@@ -9,23 +9,22 @@ import { requestCaptureScript, uploadCaptureSession } from '../service/script-cl
 import { loadServiceAuth } from '../service/stored-sign-ins'
 import type { CaptureSession } from '../steps/capture-session'
 import { broadcastToExtensions } from '../steps/extension-connections'
-import { getOpenSteps } from '../steps/open-steps'
 import { getEditorWindow } from '../window-registry'
+import { getOpenSteps } from './open-steps'
 import { saveScriptPart, titleFromEvents } from './script-parts'
 
 const log = (text: string) => appendDebugLog('rec', text)
 
-/** Until the user has one written. */
+/** Until the editor has shown it with its recording. */
 let readyScript: ReadyScript | null = null
 
-export function withdrawReadyScript(): void {
-  readyScript = null
-}
-
-/** The editor may open only later, or show another recording. */
+/** When it comes, and again when the editor opens something: that may be later. */
 export async function offerReadyScript(): Promise<void> {
   const { sessionId } = await getOpenSteps()
-  if (readyScript && readyScript.sessionId === sessionId) send(getEditorWindow(), wrenlowOperations.onScriptReady, readyScript)
+  const editor = getEditorWindow()
+  if (!readyScript || !editor) return
+  send(editor, wrenlowOperations.onScriptReady, readyScript)
+  if (readyScript.sessionId === sessionId) readyScript = null
 }
 
 export async function writeFirstScript({ id, events, meta }: CaptureSession): Promise<void> {

@@ -7,7 +7,7 @@ import { minutesAndSeconds } from '../../pages/model/wording'
 import { getSessionLogPath } from '../debug-log'
 import { appVersion } from '../release'
 import type { CaptureSession } from '../steps/capture-session'
-import { getOpenSteps } from '../steps/open-steps'
+import { getOpenSteps } from './open-steps'
 
 const formatClockMs = (ms: number) => minutesAndSeconds(Math.max(0, Math.round(ms / 1000)))
 

@@ -12,11 +12,11 @@ import { onQuit } from '../quit'
 import {
   createServiceIssue, requestCaptureScript, requestNoteQuestions, requestScriptRefinement, uploadCaptureSession,
 } from '../service/script-client'
-import { getOpenSteps } from '../steps/open-steps'
 import { useFinalizedSessions } from '../steps/capture-session'
 import { refreshAiAccess } from './ai-access'
-import { offerReadyScript, withdrawReadyScript, writeFirstScript } from './first-script'
+import { offerReadyScript, writeFirstScript } from './first-script'
 import { buildIssueContext } from './issue-context'
+import { getOpenSteps } from './open-steps'
 import {
   clearScriptParts, isSeriesContinuing, listEarlierParts, readScriptParts, saveScriptPart, setSeriesContinuing, titleFromEvents, titleFromScript,
   whenPartsAreSaved,
@@ -38,7 +38,7 @@ export function registerScriptsIpc(): void {
   handle(operations.getIssueContext, buildIssueContext)
 
   handle(operations.getParts, async () => {
-    // The narration panel has opened.
+    // The editor asks when it opens.
     void offerReadyScript()
     return getParts()
   })
@@ -95,7 +95,6 @@ async function generateScript({ partsMode, ...request }: ScriptRequest): Promise
   log(`generate-script: got ${written.script.length} chars from ${written.model ?? 'unknown model'}`)
   if (sessionId) await saveScriptPart(sessionId, { script: written.script, events, finalDurationMs: session?.meta?.finalDurationMs })
   if (mode) await setSeriesContinuing(false)
-  withdrawReadyScript()
   return { ok: true, ...written }
 }
 

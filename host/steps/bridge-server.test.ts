@@ -2,9 +2,10 @@ import { userDataDir } from '../../testing/own-user-data'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo, type Server } from 'node:net'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Desktop } from '../../desktop/desktop'
+import { startCompanionService, type CompanionService } from '../../testing/companion-service/service'
 import { eventually } from '../../testing/eventually'
 
 const occupy = (port = 0) => new Promise<Server>((done) => {
@@ -13,12 +14,18 @@ const occupy = (port = 0) => new Promise<Server>((done) => {
 const free = (server: Server) => new Promise((done) => server.close(done))
 const portOf = (server: Server) => (server.address() as AddressInfo).port
 
+let service: CompanionService
 let port: number
 let isOwn: boolean
 let bridge: typeof import('./bridge-server')
 let sessions: typeof import('./capture-session')
 let connections: typeof import('./extension-connections')
 
+beforeAll(async () => {
+  service = await startCompanionService()
+  vi.stubEnv('WRENLOW_API_URL', service.url)
+})
+afterAll(() => service.close())
 beforeEach(async () => {
   const found = await occupy()
   port = portOf(found)
@@ -77,6 +84,22 @@ test('an extension that comes late learns of the recording first; it is listed w
     .toEqual([{ extensionId: 'abc', buildId: '7', profileEmail: 'ada@example.com', kind: 'unpacked', tester: 'Ada' }])
   socket.terminate()
   await eventually(async () => expect(await connections.listConnectedExtensions()).toEqual([]))
+})
+
+test('whoever has signed in to the extension is the owner here, until somebody signs in or out in the application', async () => {
+  const { getBridgeOwner, refreshBridgeOwner } = await import('../service/bridge-owner')
+  bridge.startBridgeServer()
+  await listening()
+  const { socket, answer, heard } = connect('chrome')
+  await answer
+  socket.send('{"type":"auth","token":"owner-token"}')
+  await eventually(() => expect(heard).toEqual([
+    { type: 'auth:ok', userId: 'owner-1', name: 'Ada Park' },
+    { type: 'repos', repos: [{ id: 'repo-shop', name: 'acme/shop', fullName: 'acme/shop' }, { id: 'repo-docs', name: 'acme/docs', fullName: 'acme/docs' }] },
+  ]))
+  expect(getBridgeOwner()).toMatchObject({ name: 'Ada Park', token: 'owner-token' })
+  await refreshBridgeOwner()
+  expect(getBridgeOwner()).toBeNull()
 })
 
 test('only an old build of the downloaded copy is asked to load itself anew', async () => {

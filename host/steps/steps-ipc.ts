@@ -10,12 +10,11 @@ import { getInstallerInfo } from '../release'
 import { getDesktop } from '../running-desktop'
 import { getAuthStatus } from '../service/stored-sign-ins'
 import { getBridgeStatus, startBridgeServer, stopBridgeServer } from './bridge-server'
-import { finalizeCaptureSessions, getActiveCaptureSession, startCaptureSession, stopCaptureSession } from './capture-session'
+import { finalizeCaptureSessions, getActiveCaptureSession, getCapturedEvents, startCaptureSession, stopCaptureSession } from './capture-session'
 import { listConnectedExtensions, requestExtensionReloads } from './extension-connections'
 import { downloadBrowserExtension, getBrowserExtensionState, refreshDownloadedExtension } from './extension-download'
 import { getBrowserExtensionDir } from './extension-folder'
 import { whenLastCaptureSessionIsSaved } from './last-capture-session'
-import { getOpenSteps } from './open-steps'
 
 export function registerStepsIpc(): void {
   logIntoSession(() => getActiveCaptureSession()?.id ?? null)
@@ -28,10 +27,7 @@ export function registerStepsIpc(): void {
     return id
   })
   handle(wrenlowOperations.recordingStop, (_page, id, meta) => stopCaptureSession(id, meta))
-  handle(wrenlowOperations.getEvents, async () => {
-    const { events, sessionId, videoStartedAt } = await getOpenSteps()
-    return { events, sessionId, videoStartedAt }
-  })
+  handle(wrenlowOperations.getEvents, getCapturedEvents)
 
   handle(appApiOperations.testerSetupInfo, getInstallerInfo)
   handle(appApiOperations.testerExtensionState, getBrowserExtensionState)
