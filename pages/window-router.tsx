@@ -12,6 +12,7 @@ const HomeScreen = lazy(async () => ({ default: (await import('./recorder/home/h
 const HudOverlay = lazy(async () => ({ default: (await import('./recorder/bar/hud-overlay')).HudOverlay }))
 const SourceSelector = lazy(async () => ({ default: (await import('./recorder/source/source-selector')).SourceSelector }))
 const CountdownOverlay = lazy(async () => ({ default: (await import('./recorder/countdown-overlay')).CountdownOverlay }))
+const UpdatePrompt = lazy(async () => ({ default: (await import('./recorder/update-prompt')).UpdatePrompt }))
 const EditorWindow = lazy(async () => ({ default: (await import('./editor/editor-window')).EditorWindow }))
 
 const seeThroughKinds = ['hud-overlay', 'source-selector', 'countdown']
@@ -22,7 +23,7 @@ function enterWindow(): string {
   const root = document.documentElement
   root.dataset.windowType = kind
 
-  if (seeThroughKinds.includes(kind)) root.classList.add('see-through')
+  if (seeThroughKinds.includes(kind) || (kind === 'update-toast' && root.dataset.platform === 'macos')) root.classList.add('see-through')
   if (kind === 'hud-overlay') {
     for (const element of [root, document.body, document.getElementById('root')]) element?.classList.add('hud-overlay-window')
     pageObjects.appApi?.hudOverlaySetIgnoreMouse?.(true)
@@ -58,6 +59,8 @@ function screenOf(kind: string) {
       return <SourceSelector />
     case 'countdown':
       return <CountdownOverlay />
+    case 'update-toast':
+      return <UpdatePrompt />
     case 'editor':
       return <EditorWindow />
     default:

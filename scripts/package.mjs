@@ -62,13 +62,15 @@ function copyPackage(name, app) {
   })
 }
 
-/** The terms of every package that a part of the release comes from. */
+/** The terms of Node.js and of every package that a part of the release comes from. */
 function collectLicences() {
-  return Object.entries(readProject('package-lock.json').packages).filter(([path, { dev }]) => path && !dev).flatMap(([path, { version }]) => {
+  const ofNode = [join(process.execPath, '..', '..', 'LICENSE'), '/usr/share/doc/nodejs/LICENSE'].find((path) => existsSync(path))
+  const texts = ofNode ? [`Node.js ${process.version}\n\n${readFileSync(ofNode, 'utf8').trim()}\n`] : []
+  return texts.concat(Object.entries(readProject('package-lock.json').packages).filter(([path, { dev }]) => path && !dev).flatMap(([path, { version }]) => {
     const folder = join(projectDir, path)
     const files = existsSync(folder) ? readdirSync(folder).filter((name) => /^(licen[cs]e|notice)/i.test(name) && statSync(join(folder, name)).isFile()) : []
     return files.map((name) => `${path.slice(path.lastIndexOf('node_modules/') + 13)} ${version}\n\n${readFileSync(join(folder, name), 'utf8').trim()}\n`)
-  }).join(`\n${'-'.repeat(80)}\n\n`)
+  })).join(`\n${'-'.repeat(80)}\n\n`)
 }
 
 async function layOut(folder, { version, installer, publicKey }) {

@@ -34,9 +34,12 @@ export function createReleaseUpdater({ feedUrl, version, root, isSigned, downloa
 
     async install() {
       if (!downloaded) throw new Error('The downloaded update is missing.')
-      await installed.add(downloaded.archive, downloaded.version)
+      try {
+        await installed.add(downloaded.archive, downloaded.version)
+      } finally {
+        await rm(downloaded.archive, { force: true })
+      }
       await installed.choose(downloaded.version)
-      await rm(downloaded.archive, { force: true })
     },
 
     tidyUp: () => installed.tidyUp(),

@@ -2,7 +2,7 @@
 // can run side by side.
 
 import { spawn, type ChildProcess } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -22,6 +22,8 @@ export interface ApplicationOptions {
   screen: TestScreen
   /** Another folder with `dist` and `dist-host`, such as one of `makePlainBuild`. */
   root?: string
+  /** An installed release's launcher, in place of the built host. */
+  program?: string
   /** Kept after the end; without one the application gets a new folder that goes with it. */
   userDataDir?: string
   environment?: NodeJS.ProcessEnv
@@ -87,10 +89,11 @@ export class TestApplication {
   }
 
   /** Starts it without waiting for anything. */
-  static async launch({ screen, root = BUILD_ROOT, userDataDir, environment, args = [] }: ApplicationOptions): Promise<TestApplication> {
+  static async launch({ screen, root = BUILD_ROOT, program, userDataDir, environment, args = [] }: ApplicationOptions): Promise<TestApplication> {
     const folder = userDataDir ?? makeUserDataDir()
     const [debugPort, bridgePort] = await Promise.all([freePort(), freePort()])
-    const child = spawn(process.execPath, [join(root, 'dist-host', 'main.js'), ...args], {
+    const command = program ? [program] : [process.execPath, join(root, 'dist-host', 'main.js')]
+    const child = spawn(command[0], [...command.slice(1), ...args], {
       // English, whatever the desktop speaks.
       env: { ...screen.environment, LC_ALL: 'C.UTF-8', TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -236,6 +239,19 @@ export class TestApplication {
   async waitForExit(timeoutMs = 15_000): Promise<number> {
     await waitFor('the end of the application', () => !this.isRunning, { timeoutMs })
     return this.exitCode!
+  }
+
+  /** Ends one that has started anew by itself, and is no longer the process that a test started. */
+  async endWithWindow(page: Page): Promise<void> {
+    await page.close({ runBeforeUnload: true })
+    const isEngine = (name: string) => {
+      try {
+        return readFileSync(`/proc/${name}/cmdline`, 'utf8').includes(this.userDataDir)
+      } catch {
+        return false
+      }
+    }
+    await waitFor('the end of the page engine', () => !readdirSync('/proc').some(isEngine), { timeoutMs: 15_000 })
   }
 
   /** Ends it as a closing session would, more and more firmly. Fails when the pages' content policy was in the way of something. */

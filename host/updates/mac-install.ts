@@ -19,6 +19,8 @@ const CHECK_LIMIT_MS = 60_000
 export interface MacInstaller {
   /** The running application's program. */
   program: string
+  /** The process whose end the script waits for. */
+  pid: number
   quit(): Promise<boolean>
 }
 
@@ -58,7 +60,7 @@ async function stage({ archive, version }: DownloadedRelease, installed: string,
   return bundle
 }
 
-export function createMacInstall({ program, quit }: MacInstaller): UpdateManagerParts['install'] {
+export function createMacInstall({ program, pid, quit }: MacInstaller): UpdateManagerParts['install'] {
   let launched = false
   return async (release, tell) => {
     const { version, archive } = release
@@ -72,7 +74,7 @@ export function createMacInstall({ program, quit }: MacInstaller): UpdateManager
         await writePendingUpdate(version)
         const script = join(folder, 'swap.sh')
         await writeFile(script, swapScript, { mode: 0o755 })
-        await launch('/bin/bash', [script, String(process.pid), bundle, installed, folder, updaterLogPath])
+        await launch('/bin/bash', [script, String(pid), bundle, installed, folder, updaterLogPath])
       } catch (error) {
         await Promise.all([rm(folder, { recursive: true, force: true }), removePendingUpdate()])
         throw error

@@ -42,7 +42,7 @@ export function startUpdateManager({ restart }: { restart: () => Promise<boolean
     updater,
     deliver: (notice) => deliverUpdateNotice(notice, act),
     ask: (box) => getDesktop().dialogs.message({ parent: getDialogParentWindow(), ...box }),
-    install: isMac ? createMacInstall({ program: process.execPath, quit }) : installHere,
+    install: isMac ? createMacInstall({ program: process.execPath, pid: process.pid, quit }) : installHere,
   })
 
   /** A click on a notification. */

@@ -1,0 +1,147 @@
+import { spawnSync } from 'node:child_process'
+import { createPublicKey, randomBytes, verify } from 'node:crypto'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { makersKey, startDownloadServer } from '../../testing/download-server'
+import { makeArchive, makeRelease, publishRelease } from '../../testing/release-archive'
+import { mountSmallDisk } from '../../testing/small-disk'
+import type { DownloadProgress } from '../desktop'
+import { createReleaseUpdater } from '.'
+
+const server = await startDownloadServer()
+afterAll(() => server.close())
+
+let root: string
+beforeEach(() => {
+  server.files.clear()
+  root = mkdtempSync(join(tmpdir(), 'tavrix-releases-'))
+  onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+})
+
+function lay(): void {
+  mkdirSync(join(root, 'versions', '0.1.0'), { recursive: true })
+  symlinkSync('versions/0.1.0', join(root, 'current'))
+}
+
+const updaterAt = (feedUrl: string, version = '0.1.0') => createReleaseUpdater({
+  feedUrl, version, root,
+  isSigned: async (content, signature) => verify(null, content, createPublicKey(makersKey), signature),
+})
+
+async function update(feedUrl = server.url): Promise<void> {
+  const updater = updaterAt(feedUrl)
+  if (!await updater.check()) throw new Error('Nothing is offered')
+  await updater.download(() => {})
+  await updater.install()
+}
+
+const installed = () => ({ starts: readlinkSync(join(root, 'current')), versions: readdirSync(join(root, 'versions')).sort(), around: readdirSync(root).sort() })
+const untouched = { starts: 'versions/0.1.0', versions: ['0.1.0'], around: ['current', 'versions'] }
+
+test('a newer release is loaded, unpacked beside the running one, and starts next; then the old one goes', async () => {
+  lay()
+  const film = randomBytes(300_000)
+  publishRelease(server, '0.2.0', makeRelease('0.2.0', [{ name: 'deep/in/film', content: film }, { name: 'tavrix', content: '#!/bin/sh', mode: 0o755 }]))
+  const updater = updaterAt(`${server.url}/`)
+  expect(await updater.check()).toBe('0.2.0')
+  const progress: DownloadProgress[] = []
+  await updater.download((step) => progress.push(step))
+  expect(progress.at(0)).toMatchObject({ percent: 0, transferredBytes: 0 })
+  expect(progress.at(-1)).toMatchObject({ percent: 100, transferredBytes: progress[0].totalBytes })
+  await updater.install()
+  expect(installed()).toEqual({ starts: 'versions/0.2.0', versions: ['0.1.0', '0.2.0'], around: ['current', 'versions'] })
+  expect(readFileSync(join(root, 'current/deep/in/film')).equals(film)).toBe(true)
+  expect(statSync(join(root, 'current/tavrix')).mode & 0o111).toBe(0o111)
+
+  await updaterAt(server.url).tidyUp()
+  expect(installed().versions).toEqual(['0.1.0', '0.2.0'])
+  const next = updaterAt(server.url, '0.2.0')
+  await next.tidyUp()
+  expect(installed().versions).toEqual(['0.2.0'])
+  expect(await next.check()).toBeNull()
+})
+
+test.each([['0.1.0', null], ['0.0.99', null], ['0.1.1', '0.1.1'], ['0.10.0', '0.10.0'], ['1.0.0', '1.0.0']])('version 0.1.0 is offered %s as %s', async (version, offered) => {
+  publishRelease(server, version, makeRelease(version))
+  expect(await updaterAt(server.url).check()).toBe(offered)
+})
+
+const inVersion = (name: string) => `Tavrix/versions/0.2.0/${name}`
+test.each<[string, () => void, RegExp]>([
+  ['breaks off', () => publishRelease(server, '0.2.0', makeRelease('0.2.0'), { size: 5000 }), /broke off/],
+  ['is longer than offered', () => publishRelease(server, '0.2.0', makeRelease('0.2.0'), { size: 50 }), /another file/],
+  ['is gone', () => {
+    publishRelease(server, '0.2.0', makeRelease('0.2.0'))
+    server.files.delete('/archive.tar.gz')
+  }, /answered 404/],
+  ['has the signature of somebody else', () => publishRelease(server, '0.2.0', makeRelease('0.2.0'), { signature: randomBytes(64).toString('base64') }), /signature/],
+  ['is an old release offered as a new one', () => publishRelease(server, '0.2.0', makeRelease('0.0.9')), /is version 0\.0\.9, expected 0\.2\.0/],
+  ['holds no version', () => publishRelease(server, '0.2.0', makeArchive([{ name: inVersion('file') }])), /is version unknown/],
+  ['ends too soon', () => publishRelease(server, '0.2.0', makeRelease('0.2.0').subarray(0, 60)), /unexpected end of file/],
+  ['is none', () => publishRelease(server, '0.2.0', Buffer.from('<html>')), /incorrect header/],
+  ['reaches out of its folder', () => publishRelease(server, '0.2.0', makeArchive([{ name: inVersion('../../../../outside'), content: 'x' }])), /no part of a release/],
+  ['holds a link', () => publishRelease(server, '0.2.0', makeArchive([
+    { name: inVersion('link'), type: '2', content: '/tmp' }, { name: inVersion('link/outside'), content: 'x' },
+  ])), /no part of a release/],
+])('an archive that %s changes nothing', async (_what, publish, reason) => {
+  lay()
+  publish()
+  await expect(update()).rejects.toThrow(reason)
+  expect(installed()).toEqual(untouched)
+  expect(existsSync(join(root, '..', 'outside'))).toBe(false)
+})
+
+test('without a server, with a strange feed and in a copied folder it says so', async () => {
+  lay()
+  const gone = await startDownloadServer()
+  gone.close()
+  await expect(updaterAt(gone.url).check()).rejects.toThrow('could not be reached')
+  await expect(updaterAt(server.url).check()).rejects.toThrow('answered 404')
+  publishRelease(server, '../../0.2.0', makeRelease('0.2.0'))
+  await expect(updaterAt(server.url).check()).rejects.toThrow('offers nothing that this version')
+  publishRelease(server, '0.2.0', makeRelease('0.2.0'))
+  rmSync(join(root, 'current'))
+  await expect(update()).rejects.toThrow('does not lie in the folder')
+})
+
+test.each([
+  ['while it loads', '200k', randomBytes(400_000)],
+  ['while it unpacks', '300k', Buffer.alloc(4_000_000)],
+])('a disk that is full %s keeps the old version', async (_when, size, content) => {
+  if (!mountSmallDisk(root, size)) return
+  lay()
+  publishRelease(server, '0.2.0', makeRelease('0.2.0', [{ name: 'big', content }]))
+  await expect(update()).rejects.toThrow('ENOSPC')
+  expect(installed()).toEqual(untouched)
+})
+
+test('a folder that may not be written is told before anything is loaded', async () => {
+  const isRoot = process.getuid?.() === 0
+  if (isRoot && !mountSmallDisk(root, '1m')) return
+  lay()
+  // Nothing but the disk itself stops root.
+  if (isRoot) spawnSync('mount', ['-o', 'remount,ro', root])
+  else chmodSync(root, 0o555)
+  publishRelease(server, '0.2.0', makeRelease('0.2.0'))
+  server.files.delete('/archive.tar.gz')
+  await expect(update()).rejects.toThrow(`Tavrix can’t write to ${root}`)
+  if (!isRoot) chmodSync(root, 0o755)
+})
+
+test('what a killed update has left is in nobody’s way, and goes', async () => {
+  lay()
+  const dead = spawnSync('true').pid
+  mkdirSync(join(root, 'versions', `0.2.0.${dead}.new`))
+  writeFileSync(join(root, 'versions', `Tavrix-0.2.0.${dead}.download`), 'half')
+  symlinkSync('versions/0.2.0', join(root, `current.${dead}.new`))
+  publishRelease(server, '0.2.0', makeRelease('0.2.0'))
+  await update()
+  // Killed just before the last step, it leaves a whole version that does not start yet.
+  rmSync(join(root, 'current'))
+  symlinkSync('versions/0.1.0', join(root, 'current'))
+  await update()
+  await updaterAt(server.url).tidyUp()
+  expect(installed()).toEqual({ starts: 'versions/0.2.0', versions: ['0.1.0', '0.2.0'], around: ['current', 'versions'] })
+})
