@@ -4,6 +4,7 @@
 import * as z from 'zod/mini'
 import { captionsRequest } from './caption-records'
 import { exportAudioMuxOptions, finalizeExportRequest, introOutroCardClipRequest, nativeExportStartOptions } from './export-records'
+import { narrationOptions } from './narration-records'
 import type { Operation } from './operation'
 import { appApiOperations, wrenlowOperations } from './operations'
 import {
@@ -56,6 +57,7 @@ const checks = {
   revealInFolder: [{ path: text }],
 
   generateAutoCaptions: [{ captionsRequest }],
+  generateNarration: [{ script: text }, { options: optional(narrationOptions) }],
 
   nativeStaticLayoutExport: [{ staticLayoutExportRequest }],
   nativeStaticLayoutExportCancel: [{ sessionId: text }],

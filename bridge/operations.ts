@@ -8,6 +8,7 @@ import type {
   ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, IntroOutroCardClipRequest, LeftOutCard, NativeExportStartOptions,
   NativeVideoMetadata,
 } from './export-records'
+import type { NarrationOptions, NarrationResult } from './narration-records'
 import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
   CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, JsonRecord, McpServerStatus,
@@ -242,7 +243,7 @@ export const appApiOperations = {
   testerRevealExtension: request<[], SuccessResult>('tester-reveal-extension'),
 
   // Narration and avatars.
-  generateNarration: request<[scriptText: string, options?: JsonRecord], SuccessResult>('generate-narration'),
+  generateNarration: request<[scriptText: string, options?: NarrationOptions], NarrationResult>('generate-narration'),
   onNarrationProgress: event<string>('narration-progress'),
   generateAvatar: request<[avatarRequest: JsonRecord], OkResult>('avatar:generate'),
   onAvatarProgress: event<string>('avatar-progress'),
@@ -298,7 +299,7 @@ export const wrenlowOperations = {
   // Remote record and editor automation.
   onRemoteRecord: event<{ id: string; action: 'start' | 'stop' }>('corvane:remote-record'),
   remoteRecordAck: reply<{ recording: boolean }>('corvane:remote-record-ack'),
-  onOpenWrenlowPanel: signal('corvane:open-wrenlow-panel'),
+  onOpenWrenlowPanel: signal('corvane:open-wrenlow-panel', { kept: true }),
   onAutomation: event<StudioRequest>('corvane:automation'),
   automationResult: reply<StudioAnswer>('corvane:automation-result'),
 

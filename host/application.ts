@@ -3,6 +3,8 @@
 import { spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { extensionFilesRoot } from '../bridge/extension-records'
+import { narrationTesterRoot } from '../bridge/narration-records'
 import { appApiOperations } from '../bridge/operations'
 import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './application-life'
@@ -26,6 +28,7 @@ import { registerStaticLayoutIpc } from './export/static-layout/static-layout-ip
 import { findExtensionFile, registerExtensionIpc } from './extensions/extensions-ipc'
 import { APP_ICON, DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
 import { finishRecordings, hasUnstoredTake, isBarInUse, onBarCrash, registerHudIpc } from './hud-window'
+import { findNarrationTesterFile, registerNarrationIpc } from './narration/narration-ipc'
 import { startPageServer } from './page-server'
 import { usePageOrigin } from './page-address'
 import { registerPermissionIpc } from './permission-ipc'
@@ -78,7 +81,9 @@ async function restart(args: string[] = []): Promise<boolean> {
 }
 
 async function start(begun: BegunDesktop): Promise<void> {
-  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL, findExtensionFile)
+  const pageServer = startPageServer(RENDERER_DIST, join(USER_DATA_DIR, 'page-server.json'), DEV_SERVER_URL, {
+    [extensionFilesRoot]: findExtensionFile, [narrationTesterRoot]: findNarrationTesterFile,
+  })
   const [pages, desktop] = await Promise.all([
     pageServer,
     timed('startDesktop', () => begun.start({ theme: readTheme })),
@@ -129,6 +134,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerStaticLayoutIpc()
   registerExportIpc()
   registerCaptionsIpc()
+  registerNarrationIpc()
   registerPermissionIpc()
   registerAgentIpc()
   registerSettingsIpc()

@@ -49,6 +49,9 @@ export function buildEditorQuery(environment: NodeJS.ProcessEnv): URLSearchParam
   return query
 }
 
+/** Of a page that is none of the application's own windows. */
+export const addressOnPageServer = (path: string) => getPageOrigin() + path
+
 export function pageAddress(kind: WindowKind): string {
   const query = kind === 'editor' ? buildEditorQuery(process.env) : new URLSearchParams({ windowType: kind })
   return `${getPageOrigin()}/?${query}`

@@ -5,7 +5,6 @@ import { createServer, request as sendRequest, type IncomingMessage, type Server
 import { readFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { extname, posix, resolve, sep } from 'node:path'
-import { extensionFilesRoot } from '../bridge/extension-records'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from './json-file'
 
 const MIME_TYPES: Record<string, string> = {
@@ -116,15 +115,15 @@ const newPort = () => 20_000 + Math.floor(Math.random() * 12_000)
 
 /**
  * Starts the server on the first port of the earlier starts that is free. Ports that were taken stay in the list:
- * the next start returns to the address under which most is stored.
+ * the next start returns to the address under which most is stored. Of `otherFolders` each path begins with the folder's name.
  */
 export async function startPageServer(
-  root: string, portsPath: string, developmentServer: string | null = null, findExtensionFile: FindFile = () => null,
+  root: string, portsPath: string, developmentServer: string | null = null, otherFolders: Readonly<Record<string, FindFile>> = {},
 ): Promise<PageServer> {
-  const isOfExtension = (path: string) => path.startsWith(`${extensionFilesRoot}/`)
-  const find: FindFile = (path) => (isOfExtension(path) ? findExtensionFile(path) : resolveRendererFilePath(root, path))
+  const findElsewhere = (path: string) => Object.entries(otherFolders).find(([folder]) => path.startsWith(`${folder}/`))?.[1]
+  const find: FindFile = (path) => (findElsewhere(path) ?? ((path) => resolveRendererFilePath(root, path)))(path)
   const server = createServer((request, response) => {
-    if (developmentServer && !isOfExtension(request.url ?? '')) forward(developmentServer, request, response)
+    if (developmentServer && !findElsewhere(request.url ?? '')) forward(developmentServer, request, response)
     else void serveFile(find, request, response)
   })
   const kept = await readKeptPorts(portsPath)

@@ -4,12 +4,14 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
+import type { StudioAction, StudioArgs } from '../../bridge/studio-records'
 import { DEV_SERVER_MODE } from '../folders'
 import { isRecordingActive } from '../recording-controls'
 import { appVersion } from '../release'
 import { getAuthStatus } from '../service/stored-sign-ins'
 import { getActiveCaptureSession, getCapturedEvents } from '../steps/capture-session'
 import { listConnectedExtensions } from '../steps/extension-connections'
+import { runEditorAutomation } from './editor-automation'
 import { formatEventLine } from './event-line'
 import { requestRemoteRecord } from './remote-record'
 import {
@@ -43,7 +45,8 @@ const atWindow = <Input>(act: (input: Input) => unknown) => async (input: Input)
   }
 }
 
-const noNarration = () => toolText({ ok: false, error: 'Tavrix has no narration yet. Recording, editing and exporting work without it.' })
+const inStudio = (action: StudioAction, limitMs: number) => async (args: StudioArgs): Promise<CallToolResult> =>
+  toolText(await runEditorAutomation(action, args, limitMs))
 
 /** A fresh one for each request; everything lasting lives in the application itself. */
 export function createAgentMcpServer(): McpServer {
@@ -85,25 +88,25 @@ function addRecorderTools(server: McpServer): void {
 function addNarrationTools(server: McpServer): void {
   server.registerTool('get_narration_state', {
     description: "What the editor's narration studio holds: script text, video length, whether audio was generated and added.",
-  }, noNarration)
+  }, () => inStudio('state', 15_000)({}))
   server.registerTool('generate_script', {
     description: "Ask Wrenlow's AI to write the narration from the captured steps (and screenshots of silent stretches). Replaces the studio's script and returns it.",
     inputSchema: {
       lang: optional(z.enum(['en', 'hi', 'hinglish']).check(describe("Script + voice language. Default: the studio's setting"))),
       parts: optional(z.enum(['continue', 'rewrite-all']).check(describe("This recording continues an earlier one of the same walkthrough. 'continue' writes THIS part only, knowing what the earlier parts already said (no second introduction); 'rewrite-all' writes one script covering every part. Default: stands on its own."))),
     },
-  }, noNarration)
+  }, inStudio('generate-script', 240_000))
   server.registerTool('set_script', {
     description: 'Put your own narration script into the studio (replaces the current one). Write it paced to the step times from get_events.',
     inputSchema: { text: string().check(z.minLength(1)) },
-  }, noNarration)
+  }, inStudio('set-script', 15_000))
   server.registerTool('generate_audio', {
     description: "Voice the studio's script (text-to-speech with the studio's voice/language). Returns the audio path and its length.",
-  }, noNarration)
+  }, () => inStudio('generate-audio', 300_000)({}))
   server.registerTool('add_audio_to_video', {
     description: 'Place the generated narration audio on the video timeline so it is in the export.',
     inputSchema: { startSec: optional(number().check(z.minimum(0), describe('Where the narration starts in the video. Default 0'))) },
-  }, noNarration)
+  }, inStudio('add-audio-to-video', 30_000))
 }
 
 function addWindowTools(server: McpServer): void {

@@ -31,7 +31,7 @@ const succeeded = (): RemoteRecordResult => ({ ok: true, recording: isRecordingA
 const failed = (error: string): RemoteRecordResult => ({ ok: false, recording: isRecordingActive(), error })
 const phase = () => getRecorderPhase(getHudWindow())
 
-let channel: RendererRequestChannel<{ action: Action }> | null = null
+let channel: RendererRequestChannel<{ action: Action }, { recording: boolean }> | null = null
 let stopping = false
 /** A start until its end; `heard` settles when the bar knows of it, or never will. */
 let start: { heard: Promise<void>; calledOff: boolean } | null = null

@@ -3,7 +3,6 @@
 
 import { randomUUID } from 'node:crypto'
 import type { Event, Reply } from '../../bridge/operation'
-import type { JsonRecord } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { listen, send } from '../bridge'
 
@@ -16,15 +15,15 @@ interface Deadlines {
 }
 
 /** One kind of request with the channel of its answers. */
-export class RendererRequestChannel<Payload extends object> {
-  private readonly pendingRendererReplies = new Map<string, (result: JsonRecord) => void>()
+export class RendererRequestChannel<Payload extends object, Result extends object> {
+  private readonly pendingRendererReplies = new Map<string, (result: Result) => void>()
 
-  constructor(private readonly request: Event<Payload & { id: string }>, reply: Reply<JsonRecord>) {
+  constructor(private readonly request: Event<Payload & { id: string }>, reply: Reply<Result>) {
     listen(reply, (_page, { id, result }) => this.pendingRendererReplies.get(id)?.(result))
   }
 
   /** `findWindow` is asked each time: the window may only be opening. Null when no answer came in time. */
-  async send(findWindow: () => DesktopWindow | null, payload: Payload, { deliverTimeoutMs, resultTimeoutMs }: Deadlines): Promise<JsonRecord | null> {
+  async send(findWindow: () => DesktopWindow | null, payload: Payload, { deliverTimeoutMs, resultTimeoutMs }: Deadlines): Promise<Result | null> {
     const id = randomUUID()
     const startedMs = performance.now()
     const deliver = () => {
@@ -34,7 +33,7 @@ export class RendererRequestChannel<Payload extends object> {
     let repeat: NodeJS.Timeout | undefined
     let limit: NodeJS.Timeout | undefined
     try {
-      return await new Promise<JsonRecord | null>((resolve) => {
+      return await new Promise<Result | null>((resolve) => {
         this.pendingRendererReplies.set(id, resolve)
         limit = setTimeout(() => resolve(null), resultTimeoutMs)
         repeat = setInterval(() => {

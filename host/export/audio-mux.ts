@@ -3,11 +3,12 @@
 import { rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { ExportAudioMuxOptions, KeptSourceSegment, SpeedSegment } from '../../bridge/export-records'
+import { createLineReader } from '../line-reader'
 import { isReadableMediaPath } from '../media/approved-media'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { resolvePath } from '../paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
-import { createLineReader, describeProcessFailure, runTrackedProcess } from './tracked-process'
+import { describeProcessFailure, runTrackedProcess } from './tracked-process'
 
 export interface MuxProgress { ratio: number; processedSec?: number; totalSec?: number }
 

@@ -49,16 +49,6 @@ export function runTrackedProcess(
   })
 }
 
-/** Cuts text that comes in pieces into its lines; one without an end is not whole. */
-export function createLineReader(onLine: (line: string) => void): (text: string) => void {
-  let unfinished = ''
-  return (text) => {
-    const lines = (unfinished + text).split(/\r?\n/)
-    unfinished = lines.pop()!
-    lines.forEach(onLine)
-  }
-}
-
 /** FFmpeg reports success also when the disk has no room for the end of the file. */
 export const endedWell = (code: number | null, stderr: string) => code === 0 && !saysDiskFull(stderr)
 

@@ -13,6 +13,7 @@ export const scriptStyles: Readonly<Record<ScriptStyle, { label: string; descrip
 }
 
 export const narrationLanguages: Readonly<Record<NarrationLanguage, string>> = { hi: 'Hindi', hinglish: 'Hinglish', en: 'English' }
+export const languageOptions = Object.entries(narrationLanguages).map(([value, label]) => ({ value: value as NarrationLanguage, label }))
 
 export interface NarrationChoices {
   readonly style: ScriptStyle

@@ -5,10 +5,11 @@ import { delimiter, dirname } from 'node:path'
 import type {
   CompositorProgress, GpuCompositorBackend, StaticLayoutExportProgress, StaticLayoutExportRequest,
 } from '../../../bridge/static-layout-records'
+import { createLineReader } from '../../line-reader'
 import { plainFailure } from '../../plain-failure'
 import { getDesktop } from '../../running-desktop'
 import { getFfprobePath } from '../../media/ffmpeg'
-import { createLineReader, runTrackedProcess, type TrackedProcessResult } from '../tracked-process'
+import { runTrackedProcess, type TrackedProcessResult } from '../tracked-process'
 import { buildCudaCompositorArgs, buildWindowsGpuCompositorArgs } from './compositor-args'
 import { keepDiagnostics } from './compositor-diagnostics'
 import { createAdvanceWatch, parseCompositorProgressLine, parseRecord } from './compositor-progress'

@@ -27,7 +27,10 @@ function narrationCommands({ session, transport }: Editor, frames: RecordingFram
     onSetRecordingMuted: (narrationPreviewMuted) => session.store.setState({ narrationPreviewMuted }),
     onAddNarrationToTimeline: (path, startSec, lengthSec) => session.commit((document) => addNarrationRegion(document, path, startSec, lengthSec)),
     onApplyAutoPace(plan) {
+      if (session.state.isSwitching) return { ok: false }
       const result = applyAutoPacePlan(session.state.document, plan, durationMs())
+      // The voice comes when it is ready: no part of what the user did last, but one step with the take that is added next.
+      session.startAction()
       if (result.ok) session.commit(() => result)
       return result
     },

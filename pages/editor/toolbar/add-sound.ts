@@ -2,24 +2,9 @@ import { toast } from 'sonner'
 import { addAudio } from '../../model/audio-edits'
 import { roomForSound } from '../../model/placement'
 import { newTrackIndex } from '../../model/region'
-import { resolveLocalMediaUrl } from '../../media/media-address'
+import { soundLengthSec } from '../../media/sound-length'
 import { pageObjects } from '../../shell/page-objects'
 import type { Editor } from '../editor'
-
-/** 0 for a file that cannot be read as media. */
-async function soundLengthMs(path: string): Promise<number> {
-  const audio = new Audio()
-  audio.preload = 'metadata'
-  audio.src = await resolveLocalMediaUrl(path)
-  const seconds = await new Promise<number>((known) => {
-    audio.onloadedmetadata = () => known(audio.duration)
-    audio.onerror = () => known(0)
-  })
-  // Lets go of the file.
-  audio.removeAttribute('src')
-  audio.load()
-  return Number.isFinite(seconds) ? Math.round(seconds * 1000) : 0
-}
 
 /** Asks for a file and puts it at the playhead, on a row of its own. */
 export async function addSound({ session, transport }: Editor): Promise<void> {
@@ -27,7 +12,7 @@ export async function addSound({ session, transport }: Editor): Promise<void> {
   const picked = await pageObjects.appApi?.openAudioFilePicker().catch(() => null)
   if (!picked?.success || !picked.path) return
   const { path } = picked
-  const lengthMs = await soundLengthMs(path)
+  const lengthMs = Math.round(1000 * (await soundLengthSec(path) ?? 0))
   // Another recording may have been opened meanwhile.
   if (session.state.work !== work || !(transport.endMs > 0)) return
   if (lengthMs <= 0) {

@@ -1,11 +1,10 @@
-import type { NarrationLanguage, PartsMode, ScriptStyle } from '../../../bridge/script-records'
+import type { PartsMode, ScriptStyle } from '../../../bridge/script-records'
 import { Select } from '../../shell/ui/select'
 import { Tip } from '../../shell/ui/tip'
-import { narrationLanguages, scriptStyles } from '../narration-choices'
+import { languageOptions, scriptStyles } from '../narration-choices'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { forgetParts } from './earlier-parts'
 
-const languages = Object.entries(narrationLanguages).map(([value, label]) => ({ value: value as NarrationLanguage, label }))
 const styles = Object.entries(scriptStyles).map(([value, { label }]) => ({ value: value as ScriptStyle, label }))
 
 /** How the next script is written. */
@@ -20,7 +19,7 @@ export function ScriptOptions() {
     <div className="grid grid-cols-2 gap-2">
       <Tip text={t('script.languageHint')}>
         <div className="grid">
-          <Select label={t('language')} value={lang} options={languages} disabled={isWriting} onChange={(chosen) => narration.choose({ lang: chosen })} />
+          <Select label={t('language')} value={lang} options={languageOptions} disabled={isWriting} onChange={(chosen) => narration.choose({ lang: chosen })} />
         </div>
       </Tip>
       <Tip text={scriptStyles[style].description}>

@@ -1,8 +1,53 @@
+import { errorText } from '../../../bridge/error-text'
 import type { NarrationLanguage } from '../../../bridge/script-records'
+import { pageObjects } from '../../shell/page-objects'
+import { reportSlots } from '../../shell/report-slots'
 import type { Narration } from '../narration'
 import type { NarrationWork } from '../narration-work'
+import { paceVideo } from './pace-video'
 
-/** Has a script spoken. The take lands in the work it was asked for, whatever is open by then. */
-export async function voiceScript(_narration: Narration, _work: NarrationWork, _script: string, _language: NarrationLanguage): Promise<{ path: string } | { error: string }> {
-  return { error: 'Voice generation unavailable' }
+declare global {
+  interface Window {
+    /** The last take that was made in this window. */
+    __wlNarrationPath?: string
+  }
+}
+
+/**
+ * Has a script spoken, and paces the video to the voice. The take lands in the work it was asked for, whatever is open by
+ * then; only an open recording's video is touched.
+ */
+export async function voiceScript(narration: Narration, work: NarrationWork, script: string, language: NarrationLanguage): Promise<{ path: string } | { error: string }> {
+  const host = pageObjects.appApi
+  if (!host?.generateNarration) return { error: 'Voice generation unavailable' }
+  if (!script.trim()) return { error: 'Empty script' }
+
+  const { engine, voice, pace } = narration.state.choices
+  const settings = { engine, lang: language, voice, pace }
+  const fail = (error: string) => {
+    work.setVoice({ error })
+    return { error }
+  }
+  work.store.setState({ takeUrl: null })
+  work.setVoice({ isGenerating: true, askedAtMs: performance.now(), error: null, progress: 'Starting…' })
+  const stopListening = host.onNarrationProgress?.((progress) => work.setVoice({ progress }))
+  try {
+    const answer = await host.generateNarration(script, settings)
+    if (!answer.ok) return fail(answer.error || 'Generation failed')
+    const { path, durationSec = null, segments = [] } = answer
+    const paced = paceVideo({ path, durationSec: durationSec ?? 0, segments }, narration.editorOf(work), work.recordingPath, narration.state.steps)
+    reportSlots.lastNarrationTiming = {
+      audioPath: path, audioDurationSec: durationSec, segments, settings, pacing: paced?.pacing ?? null, generatedAt: new Date().toISOString(),
+    }
+    work.setVoice({ pacing: paced?.outcome ?? null })
+    await work.setTake(path, voice)
+    if (narration.editorOf(work)) narration.store.setState(({ studio }) => ({ studio: { ...studio, step: 3 } }))
+    window.__wlNarrationPath = path
+    return { path }
+  } catch (error) {
+    return fail(errorText(error))
+  } finally {
+    stopListening?.()
+    work.setVoice({ isGenerating: false, progress: null })
+  }
 }

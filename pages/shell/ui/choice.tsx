@@ -17,20 +17,25 @@ export interface ChoiceProps<Value extends string> {
   label: string
   value: Value
   options: readonly ChoiceOption<Value>[]
+  /** Several rows of this many. One row by default. */
+  columns?: number
+  disabled?: boolean
   onChange: (value: Value) => void
 }
 
 /** One of a few options, all of them in sight. */
-export function Choice<Value extends string>({ label, value, options, onChange }: ChoiceProps<Value>) {
+export function Choice<Value extends string>({ label, value, options, columns = options.length, disabled, onChange }: ChoiceProps<Value>) {
   return (
     <div className="grid gap-1.5">
       <span className="text-xs font-medium text-muted-foreground">{label}</span>
       <RadioGroup.Root
         aria-label={label}
         value={value}
+        disabled={disabled}
         onValueChange={(next) => onChange(next as Value)}
         // As wide as each other, as long as every word has room.
-        className="grid auto-cols-[minmax(min-content,1fr)] grid-flow-col gap-0.5 rounded-lg bg-muted p-0.5 break-keep"
+        style={{ gridTemplateColumns: `repeat(${columns}, minmax(min-content, 1fr))` }}
+        className="grid gap-0.5 rounded-lg bg-muted p-0.5 break-keep data-disabled:opacity-55"
       >
         {options.map((option) =>
           option.unavailable === undefined ? (

@@ -1,0 +1,47 @@
+// The channels by which pages have scripts spoken.
+
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { narrationTesterRoot } from '../../bridge/narration-records'
+import { appApiOperations as operations } from '../../bridge/operations'
+import type { OkResult } from '../../bridge/records'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { handle, send } from '../bridge'
+import { addressOnPageServer } from '../page-address'
+import { resolveRendererFilePath } from '../page-server'
+import { getDesktop } from '../running-desktop'
+import { revealWindow, whenPainted } from '../windows'
+import { generateNarration } from './generate-narration'
+import { localVoicesDir } from './local-voices'
+
+const TESTER_PAGE = 'narration-tester.html'
+
+export function registerNarrationIpc(): void {
+  handle(operations.generateNarration, (page, script, options = {}) =>
+    generateNarration(script, options, (progress) => send(page, operations.onNarrationProgress, progress)))
+  handle(operations.openNarrationTester, openNarrationTester)
+}
+
+export const findNarrationTesterFile = (requestPath: string) =>
+  resolveRendererFilePath(localVoicesDir(), requestPath.slice(narrationTesterRoot.length))
+
+let tester: Promise<DesktopWindow> | null = null
+
+/** Whoever develops the local voices tries them there. The page is theirs, too. */
+async function openNarrationTester(): Promise<OkResult> {
+  const open = await tester?.catch(() => null)
+  if (open && !open.isGone()) {
+    revealWindow(open)
+    return { ok: true }
+  }
+  if (!await stat(join(localVoicesDir(), TESTER_PAGE)).catch(() => null)) {
+    return { ok: false, error: `The narration tester is for developing voices, and ${TESTER_PAGE} is not in the tts folder.` }
+  }
+  tester = getDesktop().openWindow({
+    url: addressOnPageServer(`${narrationTesterRoot}/${TESTER_PAGE}`), title: 'Narration Tester',
+    bounds: { width: 460, height: 580 }, background: '#0f0f12',
+  })
+  const window = await tester
+  whenPainted(window, () => window.show())
+  return { ok: true }
+}
