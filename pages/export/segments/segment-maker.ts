@@ -24,6 +24,8 @@ export interface PageSide {
 const ENCODE_QUEUE = 4
 /** Encoders take ten more out of their queue. One on the processor needs no later picture to finish one, so that few will do. */
 const MOST_IN_SOFTWARE = 4
+/** One that has an empty queue and still finishes nothing keeps pictures back or has dropped some. */
+const HELD_BACK_AFTER_MS = 1000
 
 interface Moment {
   slot: OutputSlot
@@ -46,6 +48,8 @@ export class SegmentMaker {
   private encodedFrames = 0
   /** How many of them the encoder has finished. */
   private finishedFrames = 0
+  /** Those that it does not finish before it gets more. */
+  private heldBackFrames = 0
   /** What to add to it for the film's clock, in frames. */
   private clockOffset = 0
   private segment: Segment = { from: 0, to: 0 }
@@ -140,11 +144,16 @@ export class SegmentMaker {
     const { encoder, figures } = this
     const frameUs = 1e6 / this.film.frameRate
     const mostInside = this.film.encoding.config.hardwareAcceleration === 'prefer-software' ? MOST_IN_SOFTWARE : Infinity
-    const hasRoom = () => encoder.encodeQueueSize < ENCODE_QUEUE && this.encodedFrames - this.finishedFrames < mostInside
+    const hasRoom = () => encoder.encodeQueueSize < ENCODE_QUEUE && this.encodedFrames - this.finishedFrames - this.heldBackFrames < mostInside
     if (!hasRoom()) {
       const sinceMs = performance.now()
       figures.encodeWaitEvents += 1
-      await this.failure.until(hasRoom)
+      const watch = setInterval(() => {
+        if (encoder.encodeQueueSize > 0) return
+        this.heldBackFrames = this.encodedFrames - this.finishedFrames
+        this.failure.notify()
+      }, HELD_BACK_AFTER_MS)
+      await this.failure.until(hasRoom).finally(() => clearInterval(watch))
       figures.encodeWaitMs += performance.now() - sinceMs
     }
     this.failure.throwIfSet()
