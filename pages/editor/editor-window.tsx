@@ -68,11 +68,6 @@ function useHostCommands(): void {
   useEffect(() => {
     const host = pageObjects.appApi
     const stops = [
-      pageObjects.wrenlow?.onOpenWrenlowPanel(() => {
-        // What an agent does there is an action of its own.
-        editor.session.startAction()
-        editor.session.store.setState({ activeSection: 'wrenlow' })
-      }),
       host?.onCurrentContentChosen(() => void showChosenContent(editor)),
       host?.onCloseQuestion((isOpen) => editor.saver.hold(isOpen)),
       host?.onMenuLoadProject(() => editor.library.toggle()),

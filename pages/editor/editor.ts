@@ -109,7 +109,11 @@ export class Editor {
       this.session.store.subscribe(follow),
       followReadyScripts(this.narration),
       reportNarration(this.narration),
-      pageObjects.wrenlow?.onOpenWrenlowPanel(() => this.session.store.setState({ activeSection: 'wrenlow' })),
+      pageObjects.wrenlow?.onOpenWrenlowPanel(() => {
+        // What an agent does there is an action of its own.
+        this.session.startAction()
+        this.session.store.setState({ activeSection: 'wrenlow' })
+      }),
     ]
     return () => stops.forEach((stop) => stop?.())
   }
