@@ -185,7 +185,7 @@ export const es: Translations['es'] = {
       frameRate: 'Fotogramas por segundo',
       outputSize: 'Tamaño de salida',
       outputDimensions: 'Salida: {{width}} × {{height}} px',
-      loopAnimation: 'Repetir animación',
+      loopAnimation: 'Animación en bucle',
       loopDescription: 'El GIF se reproducirá de forma continua',
     },
     tutorial: {
@@ -467,7 +467,7 @@ export const es: Translations['es'] = {
       mp4: 'MP4',
       gif: 'GIF',
       fpsTitle: 'FPS',
-      loop: 'Bucle',
+      loop: 'En bucle',
       outputDimensions: 'Salida: {{dimensions}} px',
       sizePresetOriginalShort: 'Orig.',
       sizePresetMediumShort: 'Med.',

@@ -185,7 +185,7 @@ export const fr: Translations['fr'] = {
       frameRate: 'Images par seconde',
       outputSize: 'Taille de sortie',
       outputDimensions: 'Sortie : {{width}} × {{height}} px',
-      loopAnimation: 'Lire en boucle',
+      loopAnimation: 'Animation en boucle',
       loopDescription: 'Le GIF sera lu en continu',
     },
     tutorial: {
@@ -467,7 +467,7 @@ export const fr: Translations['fr'] = {
       mp4: 'MP4',
       gif: 'GIF',
       fpsTitle: 'FPS',
-      loop: 'Boucle',
+      loop: 'En boucle',
       outputDimensions: 'Sortie : {{dimensions}} px',
       sizePresetOriginalShort: 'Orig.',
       sizePresetMediumShort: 'Moy.',

@@ -433,7 +433,7 @@ export const nl: Translations['nl'] = {
       animationOff: 'Geen',
       animationFade: 'Faden',
       animationRise: 'Stijgen',
-      animationPop: 'Ploppen',
+      animationPop: 'Opduiken',
       bottomOffset: 'Afstand tot onderrand',
       maxWidth: 'Maximale breedte',
       boxRadius: 'Hoekradius van vak',

@@ -185,7 +185,7 @@ export const ptBR: Translations['pt-BR'] = {
       frameRate: 'Quadros por segundo',
       outputSize: 'Tamanho de saída',
       outputDimensions: 'Saída: {{width}} × {{height}} px',
-      loopAnimation: 'Repetir animação',
+      loopAnimation: 'Animação em loop',
       loopDescription: 'O GIF será reproduzido continuamente',
     },
     tutorial: {
@@ -467,7 +467,7 @@ export const ptBR: Translations['pt-BR'] = {
       mp4: 'MP4',
       gif: 'GIF',
       fpsTitle: 'FPS',
-      loop: 'Repetir',
+      loop: 'Em loop',
       outputDimensions: 'Saída: {{dimensions}} px',
       sizePresetOriginalShort: 'Orig.',
       sizePresetMediumShort: 'Méd.',
