@@ -40,7 +40,8 @@ export default defineConfig({
             provider: playwright({
               launchOptions: {
                 executablePath: process.env.TAVRIX_CHROMIUM ?? '/usr/bin/chromium',
-                args: ['--ignore-gpu-blocklist', '--autoplay-policy=no-user-gesture-required'],
+                // English, whatever the desktop speaks.
+                args: ['--ignore-gpu-blocklist', '--autoplay-policy=no-user-gesture-required', '--accept-lang=en-US'],
               },
             }),
             instances: [{ browser: 'chromium' }],

@@ -40,7 +40,7 @@ export const es: Translations['es'] = {
       disableWebcam: 'Desactivar cámara',
       enableWebcam: 'Activar cámara',
       countdownDelay: 'Cuenta atrás',
-      noDelay: 'Sin retardo',
+      noDelay: 'Sin espera',
       record: 'Grabar',
       recordingFolder: 'Carpeta de grabaciones: {{path}}',
       chooseRecordingsFolder: 'Elegir carpeta de grabaciones',

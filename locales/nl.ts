@@ -79,7 +79,7 @@ export const nl: Translations['nl'] = {
       update: {
         update: 'Bijwerken',
         updated: 'Bijgewerkt',
-        idleTitle: 'Zoeken naar updates.',
+        idleTitle: 'Naar updates zoeken.',
         checkingTitle: 'Zoeken naar updates…',
         downloadingTitle: 'Update downloaden…',
         errorTitle: 'Zoeken naar updates is mislukt. Klik om het opnieuw te proberen.',
