@@ -29,11 +29,21 @@ export async function refreshSteps(narration: Narration): Promise<void> {
   change(narration, { ...(answer && { events: answer.events, videoStartedAt: answer.videoStartedAt ?? null }), isLoading: false })
 }
 
+/** Only then is it known that steps of a recording that runs are not those of the open one. */
+async function learnStart(narration: Narration): Promise<void> {
+  const answer = await pageObjects.wrenlow?.getEvents?.().catch(() => null)
+  if (answer?.videoStartedAt) change(narration, { videoStartedAt: answer.videoStartedAt })
+}
+
 /** Answers how to stop. */
 export function followSteps(narration: Narration): () => void {
   const host = pageObjects.wrenlow
   const stops = [
-    host?.onLiveEvent?.((event) => change(narration, { events: [...narration.state.steps.events, event] })),
+    host?.onLiveEvent?.((event) => {
+      const { events, videoStartedAt } = narration.state.steps
+      change(narration, { events: [...events, event] })
+      if (videoStartedAt === null) void learnStart(narration)
+    }),
     host?.onEventsReady?.(() => void refreshSteps(narration)),
     host?.onSessionReset?.(() => change(narration, { events: [], videoStartedAt: null, isLoading: false })),
   ]

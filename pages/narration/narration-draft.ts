@@ -27,8 +27,8 @@ const keyOf = (recordingPath: string) => `wl.script.${recordingPath}`
 const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
 
 const isMessage = (value: unknown): value is ScriptChatMessage => {
-  const { role, content } = recordOrEmpty(value)
-  return (role === 'user' || role === 'assistant') && typeof content === 'string'
+  const { role, content, script = null } = recordOrEmpty(value)
+  return (role === 'user' || role === 'assistant') && typeof content === 'string' && (script === null || typeof script === 'string')
 }
 
 /** A draft that cannot be read counts as none. */

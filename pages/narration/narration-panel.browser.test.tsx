@@ -122,6 +122,21 @@ test('steps and silent moments of a newer recording say nothing of an older one'
   expect(onCaptureFrame).not.toHaveBeenCalled()
 })
 
+test('what happens beside a new recording is not added to the one that is open', async () => {
+  let tell!: (event: CapturedEvent) => void
+  let reset!: () => void
+  const listen = { onLiveEvent: (listener: typeof tell) => void (tell = listener), onSessionReset: (listener: typeof reset) => void (reset = listener) }
+  Object.assign(host, listen)
+  show()
+  await expect.element(page.getByText('New order')).toBeVisible()
+  reset()
+  host.getEvents = async () => ({ events: [], sessionId: 'two', videoStartedAt: startedAt + 90_000 })
+  tell({ t: 100, type: 'click', label: 'Later' })
+  await expect.element(page.getByText('No events captured yet.')).toBeVisible()
+  narration.open(`/films/recording-${startedAt + 89_000}.mp4`)
+  await expect.element(page.getByText('Later')).toBeVisible()
+})
+
 test('unclear spots are looked at, then asked about; what is answered goes to the writer', async () => {
   const question = { question: 'What is it for?', options: ['Paying', 'Sending'], tMs: 9000 }
   const questions = [{ ...question, id: 'a', label: 'Total' }, { ...question, id: 'b', label: 'Code', question: 'And this?' }]

@@ -1,5 +1,5 @@
 import { CaretRightIcon } from '@phosphor-icons/react'
-import { useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useRef, useState } from 'react'
 import type { CapturedEvent } from '../../../bridge/records'
 import { classes } from '../../shell/ui/classes'
 import { useTexts } from '../panel-context'
@@ -17,7 +17,7 @@ export interface EventListProps {
 const rowLook = 'flex min-h-7 w-full items-center gap-2 rounded-md px-1.5 py-1 text-left text-xs'
 
 /** The captured steps, one under the other. New ones come into sight. */
-export function EventList({ events, profiles }: EventListProps) {
+export const EventList = memo(function EventList({ events, profiles }: EventListProps) {
   const t = useTexts()
   const [opened, setOpened] = useState<ReadonlySet<CapturedEvent>>(new Set())
   const end = useRef<HTMLLIElement>(null)
@@ -52,7 +52,7 @@ export function EventList({ events, profiles }: EventListProps) {
       <li ref={end} aria-hidden />
     </ol>
   )
-}
+})
 
 function EventLine({ event, profiles }: { event: CapturedEvent; profiles: readonly EventProfileSummary[] }) {
   const t = useTexts()
