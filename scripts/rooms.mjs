@@ -57,7 +57,7 @@ export const rooms = {
   'pages/export': ['workers', ...belowPanels],
   'pages/recorder': ['pages/library', ...belowPanels],
   'pages/editor': ['pages/cards', 'pages/narration', 'pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
-  pages: ['pages/editor', 'pages/recorder', 'pages/export', 'pages/shell'],
+  pages: ['pages/report', 'pages/editor', 'pages/recorder', 'pages/export', 'pages/shell'],
 }
 
 /** Plain data and pure functions that run anywhere: no package either. */
