@@ -12,6 +12,7 @@ export function createReleaseUpdater({ feedUrl, version, root, isSigned, downloa
   const installed = new InstalledVersions(root, version)
   const ending = new AbortController()
   let offered: OfferedRelease | null = null
+  let loading: Promise<string> | null = null
   let downloaded: { version: string; archive: string } | null = null
 
   return {
@@ -25,9 +26,8 @@ export function createReleaseUpdater({ feedUrl, version, root, isSigned, downloa
       if (!offered) throw new Error('No update is ready to download.')
       const release = offered
       if (!downloadDir) await installed.requireWritable()
-      const archive = await downloadRelease(release, {
-        folder: downloadDir ?? installed.folder, isSigned, onProgress, signal: ending.signal,
-      })
+      loading = downloadRelease(release, { folder: downloadDir ?? installed.folder, isSigned, onProgress, signal: ending.signal })
+      const archive = await loading
       downloaded = { version: release.version, archive }
       return archive
     },
@@ -46,6 +46,7 @@ export function createReleaseUpdater({ feedUrl, version, root, isSigned, downloa
 
     async stop() {
       ending.abort()
+      await loading?.catch(() => {})
       if (downloaded) await rm(downloaded.archive, { force: true })
     },
   }

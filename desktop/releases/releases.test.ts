@@ -63,6 +63,21 @@ test('a newer release is loaded, unpacked beside the running one, and starts nex
   expect(await next.check()).toBeNull()
 })
 
+test('a download that is ended leaves nothing', async () => {
+  lay()
+  publishRelease(server, '0.2.0', makeRelease('0.2.0', [{ name: 'film', content: randomBytes(3_000_000) }]))
+  const updater = updaterAt(server.url)
+  await updater.check()
+  let begun = () => {}
+  const running = new Promise<void>((resolve) => { begun = resolve })
+  const download = updater.download(begun)
+  const refused = expect(download).rejects.toThrow()
+  await running
+  await updater.stop()
+  await refused
+  expect(installed()).toEqual(untouched)
+})
+
 test.each([['0.1.0', null], ['0.0.99', null], ['0.1.1', '0.1.1'], ['0.10.0', '0.10.0'], ['1.0.0', '1.0.0']])('version 0.1.0 is offered %s as %s', async (version, offered) => {
   publishRelease(server, version, makeRelease(version))
   expect(await updaterAt(server.url).check()).toBe(offered)

@@ -119,6 +119,16 @@ test('a skipped version is not offered again in this run', async () => {
   expect(notices.map((notice) => notice?.version ?? null)).toEqual(['9.1.0', null, '9.2.0'])
 })
 
+test('the end of the application takes the notice along, and a download that it breaks off is no failure', async () => {
+  const manager = create()
+  await manager.runUpdateCheck({ manual: false })
+  void manager.startUpdateDownload()
+  await manager.stop()
+  load.fail(new Error('Aborted'))
+  await settle()
+  expect(phases()).toEqual(['available', 'downloading', null])
+})
+
 test('failures are told, and lead on', async () => {
   const manager = create()
   updater.check.mockRejectedValueOnce(new Error('Nobody answers.'))

@@ -50,6 +50,7 @@ export class UpdateManager {
   /** Not offered again in this run. */
   private skipped: string | null = null
   private installsAfterDownload = false
+  private stopped = false
   private nextCheck: NodeJS.Timeout | undefined
   private reminder: NodeJS.Timeout | undefined
   private preview: NodeJS.Timeout | undefined
@@ -65,6 +66,9 @@ export class UpdateManager {
 
   async stop(): Promise<void> {
     for (const timer of [this.nextCheck, this.reminder, this.preview]) clearTimeout(timer)
+    // Nobody could answer it any more.
+    if (this.notice) await this.publishUpdateNotice(null)
+    this.stopped = true
     await this.parts.updater?.stop()
   }
 
@@ -280,6 +284,7 @@ export class UpdateManager {
   }
 
   publishUpdateNotice(notice: UpdateToastPayload | null): Promise<boolean> {
+    if (this.stopped) return Promise.resolve(false)
     this.notice = notice
     return this.parts.deliver(notice).catch((error) => {
       logUpdate('The update notice could not be shown.', error)
