@@ -8,7 +8,7 @@ import { extensionHost } from '../../extensions/extension-host'
 import { rgbToYuvMatrix } from '../paint/video-color'
 import type { Size } from '../scene/layout'
 import { sceneProjectOf } from '../scene/project'
-import { composeScene, createSceneState, layoutScene } from '../scene/scene'
+import { composeScene, createSceneState, layoutScene, type SceneFrame } from '../scene/scene'
 import { completeColorSpace, PlanesPainter } from './planes-painter'
 import { ScenePictures } from './scene-pictures'
 
@@ -226,6 +226,34 @@ test.each(scenes)('%s: as the scene library paints it', async (...[, recording, 
   const worst = a.map((picture, index) => worstSquare(picture, b[index]!))
   const worstOfAll = worst.reduce((one, other) => (one.difference > other.difference ? one : other))
   expect(worstOfAll.difference, JSON.stringify(worstOfAll)).toBeLessThan(most)
+})
+
+test('of a click\'s rings and of what extensions draw, nothing is left in the next frame', async () => {
+  const project = sceneProjectOf(normalizeEditorState({ cursorClickEffect: 'ripple', cursorSize: 3 }), { cursorTelemetry: path as never })
+  const sizes = { canvas, video: large }
+  const layout = layoutScene(project, sizes)!
+  const state = createSceneState()
+  const scenes = Array.from({ length: 30 }, (_, index) => composeScene(project, sizes, layout, state, { timeMs: index * 33, playedMs: index * 33 }))
+  const clicked = scenes.find(({ layers }) => layers.some((layer) => layer.kind === 'cursor' && layer.click))!
+  const quiet = { ...clicked, layers: clicked.layers.map((layer) => (layer.kind === 'cursor' ? { ...layer, click: null } : layer)) }
+  const recording = recordedFrame(large)
+  const painter = await PlanesPainter.create(canvas, completeColorSpace(recording))
+  const pictures = new ScenePictures()
+  const paint = async (scene: SceneFrame, alpha = 0) => {
+    const pixels = new Uint8ClampedArray(120 * 80 * 4).fill(255).map((value, at) => (at % 4 === 3 ? alpha : value))
+    expect(await painter.paint(await pictures.prepare(scene), { recording }, async () => (alpha > 0 ? { x: 100, y: 60, width: 120, height: 80, pixels } : null))).toEqual([])
+    const picture = painter.capture(0, 0)
+    const bytes = new Uint8Array(picture.allocationSize())
+    await picture.copyTo(bytes)
+    picture.close()
+    return bytes
+  }
+  const before = await paint(quiet)
+  for (const [scene, alpha] of [[clicked, 0], [quiet, 200], [quiet, 3]] as const) {
+    expect(await paint(scene, alpha)).not.toEqual(before)
+    expect(await paint(quiet)).toEqual(before)
+  }
+  recording.close()
 })
 
 test('a slow zoom moves every edge by parts of a pixel, without jerks', async () => {
