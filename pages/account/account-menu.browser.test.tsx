@@ -67,6 +67,7 @@ test.each([
 
 test('by keyboard from signed out to signed in and out again, without losing the place', async () => {
   show('icon', new Error('The host is busy'))
+  await expect.element(button('Not signed in')).toBeVisible()
   await userEvent.tab()
   await userEvent.keyboard('{Enter}')
   await expect.element(menu).toHaveTextContent('Recording and editing work without an account.')

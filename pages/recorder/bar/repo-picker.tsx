@@ -1,5 +1,5 @@
 import { CaretUpIcon, GitBranchIcon, SignInIcon } from '@phosphor-icons/react'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { AuthStatus, ServiceRepo } from '../../../bridge/service-records'
 import { chooseRepository, refreshAuthStatus, signIn, useAuthStatus } from '../../account/auth-status'
 import { getReporterBridge } from '../../account/reporter-bridge'
@@ -15,11 +15,13 @@ export function HudRepoPicker() {
   const { list, loading, refresh } = useRepositories(status)
   const { isOpen, requestClose } = useLaunchPopoverCoordinator()
   const open = isOpen('wrenlow')
-  useEffect(() => {
-    if (!open) return
+  const readAnew = useEffectEvent(() => {
     void refreshAuthStatus()
     refresh()
-  }, [open, refresh])
+  })
+  useEffect(() => {
+    if (open) readAnew()
+  }, [open])
   if (!getReporterBridge()) return null
 
   const account = status && (status.loggedIn || status.tester) ? status : null
