@@ -137,7 +137,7 @@ export const fr: Translations['fr'] = {
       textContent: 'Contenu du texte',
       textPlaceholder: 'Saisissez votre texte…',
       fontStyle: 'Style de police',
-      selectStyle: 'Choisir un style',
+      selectStyle: 'Choisir…',
       size: 'Taille',
       toggleBold: 'Gras',
       toggleItalic: 'Italique',

@@ -87,12 +87,12 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
     <SectionBlock title={t('background.title')} onReset={reset}>
       <SettingSlider name="backgroundBlur" of={state} onChange={onChange} />
       <Tabs.Root value={tab} onValueChange={(value) => setTab(value as BackgroundKind)} className="flex flex-col gap-2.5">
-        <Tabs.List className="grid auto-cols-fr grid-flow-col gap-0.5 rounded-[10px] bg-muted p-[3px]">
+        <Tabs.List className="grid auto-cols-[minmax(min-content,1fr)] grid-flow-col gap-0.5 rounded-[10px] bg-muted p-[3px] break-keep">
           {backgroundKinds.map((each) => (
             <Tabs.Trigger
               key={each}
               value={each}
-              className="h-7 rounded-lg text-xs font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=active]:bg-surface data-[state=active]:text-foreground data-[state=active]:shadow-low dark:data-[state=active]:bg-border-strong/60"
+              className="h-7 rounded-lg px-1 text-xs font-medium text-muted-foreground transition-colors hover:text-foreground data-[state=active]:bg-surface data-[state=active]:text-foreground data-[state=active]:shadow-low dark:data-[state=active]:bg-border-strong/60"
             >
               {t(`background.${each}`)}
             </Tabs.Trigger>

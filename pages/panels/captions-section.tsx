@@ -83,10 +83,11 @@ type RecognitionProps = CaptionsSectionProps['recognition'] & { language: string
 function Recognition({ language, captionCount, onLanguageChange, modelPath, isOwnModel, downloadPercent, isGenerating, heardPercent, ...actions }: RecognitionProps) {
   const t = useScopedTranslator('settings')
   const { t: translate } = useI18n()
-  const quiet = { variant: 'outline', size: 'sm', className: 'h-8 min-w-0 shadow-none' } as const
+  const quiet = { variant: 'outline', size: 'sm', className: 'h-8 shadow-none' } as const
   return (
     <>
-      <div className="grid grid-cols-2 gap-2">
+      {/* Two in a row, as long as their words have room. */}
+      <div className="flex flex-wrap gap-2 *:grow *:basis-[calc(50%-4px)]">
         <Select
           label={t('captions.language')}
           value={language || 'auto'}

@@ -65,7 +65,7 @@ export function GeneralSection({ state, onChange, autoZooms }: GeneralSectionPro
       <SectionBlock title={t('settings.effects.motionPresetsTitle')}>
         <MotionPresetCards active={activeMotionPreset(state)} onApply={(id) => onChange(presetSettings(id))} />
       </SectionBlock>
-      <div className="flex items-center justify-between gap-4">
+      <div className="flex flex-wrap items-center justify-between gap-2">
         <h3 className="text-[13px] font-semibold">{t('editor.keyboardShortcuts.title')}</h3>
         <KeyboardShortcutsDialog triggerLabel={t('editor.keyboardShortcuts.customize')} />
       </div>
