@@ -6,6 +6,7 @@ import { soundLengthSec } from '../media/sound-length'
 import { isFiniteNumber } from '../model/values'
 import { recordEditorAction } from '../shell/action-log'
 import { pageObjects } from '../shell/page-objects'
+import { openSteps } from './captured-steps'
 import type { Narration } from './narration'
 import type { NarrationWork } from './narration-work'
 import { runGenerate } from './script/script-writing'
@@ -62,7 +63,7 @@ async function describe(narration: Narration, work: NarrationWork) {
   const editor = narration.editorOf(work)
   return {
     script: work.state.draft.script,
-    capturedSteps: narration.state.steps.events.length,
+    capturedSteps: openSteps(narration.state).length,
     videoDurationSec: editor?.videoDurationSec || null,
     audioPath,
     audioDurationSec,
