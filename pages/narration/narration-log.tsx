@@ -1,4 +1,4 @@
-import { ArrowsClockwiseIcon } from '@phosphor-icons/react'
+import { ArrowsClockwiseIcon, MicrophoneStageIcon } from '@phosphor-icons/react'
 import { useMemo } from 'react'
 import { Button } from '../shell/ui/button'
 import { classes } from '../shell/ui/classes'
@@ -20,7 +20,7 @@ export function NarrationLog() {
   return (
     // In a small window the open studio lies over it.
     <div className={classes('flex min-h-0 flex-1 flex-col', isStudioOpen && 'max-[1100px]:invisible')}>
-      <h2 className="px-4 pt-3.5 pb-2 text-sm font-semibold">{t('title')}</h2>
+      <h2 className="flex items-center gap-2 px-4 pt-3.5 pb-2 text-sm font-semibold"><MicrophoneStageIcon size={16} />{t('title')}</h2>
       {!isStudioOpen && <StepRows />}
       <CapturedSteps />
       <div className="grid gap-2 border-t px-4 py-3"><IssueButton /></div>

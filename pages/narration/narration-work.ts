@@ -41,7 +41,10 @@ export class NarrationWork {
       draft, takeUrl: null, aiScript: null, startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue,
     }))
     this.store.subscribe((state, before) => {
-      if (state.draft !== before.draft) this.write(this.isShown ? WRITE_AFTER_MS : 0)
+      if (state.draft === before.draft) return
+      this.writeSoon()
+      // Nobody types into what isn't shown.
+      if (!this.isShown) this.writeNow()
     })
     if (draft.audioPath !== null) void this.findTake(draft.audioPath)
   }
@@ -79,18 +82,28 @@ export class NarrationWork {
     if (this.state.draft.audioPath === audioPath) this.store.setState({ takeUrl: (answer?.success && answer.url) || null })
   }
 
-  /** Nobody types into what isn't shown: that is written at once. */
-  show(isShown: boolean): void {
-    this.isShown = isShown
-    if (isShown) this.store.setState({ issue: noIssue })
-    this.write(isShown ? WRITE_AFTER_MS : 0)
+  /** The panel shows it now. */
+  show(): void {
+    this.isShown = true
+    this.store.setState({ issue: noIssue })
+    this.writeSoon()
   }
 
-  private write(afterMs: number): void {
+  hide(): void {
+    this.isShown = false
+    this.writeNow()
+  }
+
+  private writeSoon(): void {
     clearTimeout(this.waiting)
-    const { recordingPath } = this
-    if (recordingPath === null) return
-    if (afterMs === 0) writeDraft(recordingPath, this.state.draft)
-    else this.waiting = setTimeout(() => writeDraft(recordingPath, this.state.draft), afterMs)
+    this.waiting = setTimeout(() => this.writeNow(), WRITE_AFTER_MS)
+  }
+
+  /** Writes what waits to be written. */
+  writeNow(): void {
+    if (this.waiting === undefined) return
+    clearTimeout(this.waiting)
+    this.waiting = undefined
+    if (this.recordingPath !== null) writeDraft(this.recordingPath, this.state.draft)
   }
 }

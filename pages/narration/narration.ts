@@ -54,16 +54,17 @@ export class Narration {
     if (recordingPath === before.recordingPath) return
     const work = (recordingPath !== null && this.opened.get(recordingPath)) || new NarrationWork(recordingPath)
     if (recordingPath !== null) this.opened.set(recordingPath, work)
-    before.show(false)
+    before.hide()
     this.store.setState({ work })
-    work.show(this.inputs !== null)
+    if (this.inputs) work.show()
   }
 
   /** The panel tells at each drawing what the editor has and does now; null once another section has taken its place. */
   setInputs(inputs: NarrationInputs | null): void {
     const wasShown = this.inputs !== null
     this.inputs = inputs
-    if (wasShown !== (inputs !== null)) this.state.work.show(inputs !== null)
+    if (inputs && !wasShown) this.state.work.show()
+    if (!inputs) this.state.work.hide()
   }
 
   /** The editor, as long as the panel shows this work: an answer that comes later must touch no other recording. */
@@ -88,7 +89,7 @@ export class Narration {
   /** The panel has come. Answers what ends with it; what runs for a recording goes on. */
   start(): () => void {
     this.store.setState({ studio: firstView })
-    const keep = () => this.state.work.show(false)
+    const keep = () => this.state.work.writeNow()
     window.addEventListener('pagehide', keep)
     const ends = [followAiAccess(this), followSteps(this), answerAutomation(this)]
     void loadParts(this)

@@ -1,6 +1,5 @@
 import type { PartsMode, ScriptStyle } from '../../../bridge/script-records'
-import { Select } from '../../shell/ui/select'
-import { Tip } from '../../shell/ui/tip'
+import { LabelledSelect } from '../labelled-select'
 import { languageOptions, scriptStyles } from '../narration-choices'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { forgetParts } from './earlier-parts'
@@ -17,33 +16,25 @@ export function ScriptOptions() {
   const t = useTexts()
   return (
     <div className="grid grid-cols-2 gap-2">
-      <Tip text={t('script.languageHint')}>
-        <div className="grid">
-          <Select label={t('language')} value={lang} options={languageOptions} disabled={isWriting} onChange={(chosen) => narration.choose({ lang: chosen })} />
-        </div>
-      </Tip>
-      <Tip text={scriptStyles[style].description}>
-        <div className="grid">
-          <Select label={t('script.style')} value={style} options={styles} disabled={isWriting} onChange={(chosen) => narration.choose({ style: chosen })} />
-        </div>
-      </Tip>
+      <LabelledSelect
+        label={t('language')} hint={t('script.languageHint')} value={lang} options={languageOptions} disabled={isWriting}
+        onChange={(chosen) => narration.choose({ lang: chosen })}
+      />
+      <LabelledSelect
+        label={t('script.style')} hint={scriptStyles[style].description} value={style} options={styles} disabled={isWriting}
+        onChange={(chosen) => narration.choose({ style: chosen })}
+      />
       {parts > 0 && (
-        <Tip text={t('script.partHint')}>
-          <div className="col-span-2 grid">
-            <Select<PartsMode | 'forget'>
-              label={t('script.part')}
-              value={partsMode}
-              disabled={isWriting}
-              options={[
-                { value: 'none', label: t('script.onItsOwn') },
-                { value: 'continue', label: t('script.continueAsPart', { number: parts + 1 }) },
-                { value: 'rewrite-all', label: t('script.rewriteParts', { number: parts + 1 }) },
-                { value: 'forget', label: t('script.forgetParts') },
-              ]}
-              onChange={(chosen) => (chosen === 'forget' ? forgetParts(narration) : narration.store.setState({ partsMode: chosen }))}
-            />
-          </div>
-        </Tip>
+        <LabelledSelect<PartsMode | 'forget'>
+          label={t('script.part')} hint={t('script.partHint')} value={partsMode} disabled={isWriting} className="col-span-2"
+          options={[
+            { value: 'none', label: t('script.onItsOwn') },
+            { value: 'continue', label: t('script.continueAsPart', { number: parts + 1 }) },
+            { value: 'rewrite-all', label: t('script.rewriteParts', { number: parts + 1 }) },
+            { value: 'forget', label: t('script.forgetParts') },
+          ]}
+          onChange={(chosen) => (chosen === 'forget' ? forgetParts(narration) : narration.store.setState({ partsMode: chosen }))}
+        />
       )}
     </div>
   )

@@ -1,10 +1,9 @@
 import { WaveformIcon } from '@phosphor-icons/react'
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useState } from 'react'
 import { Button } from '../../shell/ui/button'
 import { Choice } from '../../shell/ui/choice'
-import { Select } from '../../shell/ui/select'
-import { Tip } from '../../shell/ui/tip'
 import { Failure } from '../failure'
+import { LabelledSelect } from '../labelled-select'
 import { languageOptions, narrationLanguages } from '../narration-choices'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { TakePlayer } from '../take-player'
@@ -63,31 +62,16 @@ function VoiceSettings() {
       <GenderChoice />
       <Choice label={t('voice.voice')} value={voice} options={voices} columns={3} disabled={isGenerating} onChange={(id) => chooseVoice(narration, id)} />
       <div className="grid grid-cols-2 gap-2">
-        <LabelledSelect label={t('language')}>
-          <Select label={t('language')} value={lang} options={languageOptions} disabled={isGenerating} onChange={(chosen) => narration.choose({ lang: chosen })} />
-        </LabelledSelect>
-        <Tip text={t('voice.speedHint')}>
-          <div>
-            <LabelledSelect label={t('voice.speed')}>
-              <Select
-                label={t('voice.speed')} value={String(pace)} disabled={isGenerating}
-                options={paces.map((value) => ({ value: String(value), label: paceText(value) }))}
-                onChange={(chosen) => narration.choose({ pace: Number(chosen) })}
-              />
-            </LabelledSelect>
-          </div>
-        </Tip>
+        <LabelledSelect label={t('language')} value={lang} options={languageOptions} disabled={isGenerating} onChange={(chosen) => narration.choose({ lang: chosen })} />
+        <LabelledSelect
+          label={t('voice.speed')} hint={t('voice.speedHint')} value={String(pace)} disabled={isGenerating}
+          options={paces.map((value) => ({ value: String(value), label: paceText(value) }))}
+          onChange={(chosen) => narration.choose({ pace: Number(chosen) })}
+        />
       </div>
     </div>
   )
 }
-
-const LabelledSelect = ({ label, children }: { label: string; children: ReactNode }) => (
-  <div className="grid gap-1.5">
-    <span aria-hidden className="text-xs font-medium text-muted-foreground">{label}</span>
-    {children}
-  </div>
-)
 
 /** Who has spoken the take, in a line. */
 function VoiceSummary() {
