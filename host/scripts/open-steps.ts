@@ -3,8 +3,8 @@
 import type { CapturedEventsResult } from '../../bridge/records'
 import { matchRecordingToEvents } from '../../pages/model/recording-link'
 import { currentRecording } from '../library/current-recording'
-import { getEditorWindow } from '../window-registry'
 import { getActiveCaptureSession, getCapturedEvents, type CaptureSession } from '../steps/capture-session'
+import { getEditorWindow } from '../window-registry'
 
 export interface OpenSteps extends CapturedEventsResult {
   /** Of this run of the application; null for steps of an earlier one. */
@@ -18,8 +18,9 @@ export async function getOpenSteps(): Promise<OpenSteps> {
   const videoPath = getEditorWindow() ? currentRecording.videoPath : null
   const session = getActiveCaptureSession()
   const captured = await getCapturedEvents()
-  const isOther = matchRecordingToEvents(videoPath, captured.videoStartedAt) === 'other-recording'
-  const { sessionId } = isOther ? { sessionId: null } : captured
-  const partId = sessionId ?? (videoPath && `video:${videoPath}`)
-  return isOther ? { ...captured, events: [], sessionId, session: null, partId } : { ...captured, session, partId }
+  const videoPart = videoPath && `video:${videoPath}`
+  if (matchRecordingToEvents(videoPath, captured.videoStartedAt) === 'other-recording') {
+    return { ...captured, events: [], sessionId: null, session: null, partId: videoPart }
+  }
+  return { ...captured, session, partId: captured.sessionId ?? videoPart }
 }

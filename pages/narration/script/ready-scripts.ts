@@ -3,11 +3,23 @@ import { pageObjects } from '../../shell/page-objects'
 import { refreshSteps } from '../captured-steps'
 import type { Narration } from '../narration'
 
+/** The service can be faster than the editor. */
+const whenRecordingIsOpen = ({ store }: Narration) => new Promise<void>((done) => {
+  const isOpen = () => store.getState().work.recordingPath !== null
+  if (isOpen()) return done()
+  const stop = store.subscribe(() => {
+    if (!isOpen()) return
+    stop()
+    done()
+  })
+})
+
 /** Offers the scripts that the service writes by itself after a recording, each with its own recording. Answers how to stop. */
 export function followReadyScripts(narration: Narration): () => void {
   const take = async (script: string) => {
     const text = script.trim()
     if (text === '') return
+    await whenRecordingIsOpen(narration)
     await refreshSteps(narration)
     const { steps: { videoStartedAt }, work: open } = narration.state
     const matchOf = (recordingPath: string | null) => matchRecordingToEvents(recordingPath, videoStartedAt)
