@@ -80,7 +80,10 @@ test('an update that the user keeps waiting stays ready', async () => {
   load.finish()
   await settle()
   expect(manager.summary.status).toBe('ready')
-  // The next check finds the same release, which need not be loaded again.
+  // The next check finds the same release, which need not be loaded again, or nobody to ask.
+  await manager.runUpdateCheck({ manual: false })
+  expect(manager.summary.status).toBe('ready')
+  updater.check.mockRejectedValueOnce(new Error('Nobody answers.'))
   await manager.runUpdateCheck({ manual: false })
   expect(manager.summary.status).toBe('ready')
   expect(await manager.startUpdateDownload()).toEqual({ success: false, message: 'This update has already been downloaded.' })

@@ -86,7 +86,9 @@ export class UpdateManager {
       if (version) await this.offer(version, manual)
       else await this.beUpToDate()
     } catch (error) {
-      this.summarise({ status: 'error', availableVersion: this.available, detail: errorText(error) })
+      // What is loaded already can be installed all the same.
+      if (this.downloaded) this.summariseReady(this.downloaded.version)
+      else this.summarise({ status: 'error', availableVersion: this.available, detail: errorText(error) })
       logUpdate('Update check failed.', error)
       console.error('Auto-update check failed:', error)
     } finally {
@@ -111,7 +113,10 @@ export class UpdateManager {
   private async offer(version: string, manual: boolean): Promise<void> {
     logUpdate(`Update available: version=${version}`)
     this.available = version
-    if (this.downloaded?.version === version) return this.beReady({ asks: manual })
+    if (this.downloaded?.version === version) {
+      this.summariseReady(version)
+      return manual ? this.tellReady(version) : undefined
+    }
     this.downloaded = null
     this.summarise({ status: 'available', availableVersion: version, detail: `Tavrix ${version} is available.` })
     if (version === this.skipped || await this.publishUpdateNotice(availableNotice(this.facts(version)))) return
@@ -173,22 +178,19 @@ export class UpdateManager {
     if (version === this.skipped) return this.summarise({ status: 'idle', availableVersion: null })
     this.available = version
     this.downloaded = release
-    if (!installsNow) return this.beReady({ asks: true })
+    clearTimeout(this.reminder)
     this.summariseReady(version)
+    if (!installsNow) return this.tellReady(version)
     logUpdate(`Auto-installing downloaded update: version=${version}`)
     await this.installUpdateNow()
   }
 
   private summariseReady(version: string): void {
-    clearTimeout(this.reminder)
     this.summarise({ status: 'ready', availableVersion: version, detail: `Tavrix ${version} is ready to install.` })
   }
 
-  private async beReady({ asks }: { asks: boolean }): Promise<void> {
-    const { version } = this.downloaded!
-    this.summariseReady(version)
-    if (version === this.skipped || await this.publishUpdateNotice(readyNotice(this.facts(version)))) return
-    if (asks) void this.askAboutUpdate()
+  private async tellReady(version: string): Promise<void> {
+    if (!await this.publishUpdateNotice(readyNotice(this.facts(version)))) void this.askAboutUpdate()
   }
 
   async installUpdateNow(): Promise<void> {
