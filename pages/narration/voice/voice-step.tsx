@@ -124,7 +124,7 @@ function GenerateButton() {
       onClick={() => void voiceScript(narration, work, script, lang)}
     >
       <WaveformIcon size={16} weight="bold" className={isGenerating ? 'animate-blink' : undefined} />
-      {isGenerating ? <span role="status">{progress || t('voice.generating')} <Elapsed sinceMs={askedAtMs} /></span> : label}
+      {isGenerating ? <span aria-live="polite">{progress || t('voice.generating')} <Elapsed sinceMs={askedAtMs} /></span> : label}
     </Button>
   )
 }

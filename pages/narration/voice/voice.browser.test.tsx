@@ -1,0 +1,111 @@
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { NarrationResult } from '../../../bridge/narration-records'
+import type { StudioRequest } from '../../../bridge/studio-records'
+import { I18nProvider } from '../../shell/i18n'
+import '../../shell/theme.css'
+import { TipProvider } from '../../shell/ui/tip'
+import { Narration } from '../narration'
+import type { NarrationInputs } from '../narration-inputs'
+import { NarrationPanel } from '../narration-panel'
+
+const [shop, garden] = ['/films/shop.mp4', '/films/garden.mp4']
+const spoken: NarrationResult = { ok: true, path: '/take.wav', durationSec: 8, segments: [{ atSec: 2, spokenSec: 0 }] }
+
+let root: Root
+let narration: Narration
+let request: (asked: Partial<StudioRequest>) => void
+/** Ends the voice's work. */
+let speak: (result: NarrationResult) => void
+const generateNarration = vi.fn()
+const automationResult = vi.fn()
+const onApplyAutoPace = vi.fn((): { ok: true } | { ok: false; reason: string } => ({ ok: true }))
+const onAddNarrationToTimeline = vi.fn()
+
+beforeEach(async () => {
+  localStorage.clear()
+  vi.clearAllMocks()
+  await page.viewport(1280, 800)
+  generateNarration.mockImplementation(() => new Promise((done) => { speak = done }))
+  Object.assign(window, {
+    appApi: { generateNarration, onNarrationProgress: () => () => {}, getLocalMediaUrl: async () => ({ success: false }) },
+    wrenlow: { automationResult, onAutomation: (listen: typeof request) => { request = listen; return () => { request = () => {} } } },
+  })
+  narration = new Narration()
+  narration.open(shop)
+  narration.state.work.edit({ script: 'Hello.' })
+  root = createRoot(document.body.appendChild(document.createElement('div')))
+})
+afterEach(() => {
+  root.unmount()
+  document.body.replaceChildren()
+})
+
+const inputs: NarrationInputs = {
+  timelineDurationSec: 20, videoDurationSec: 20, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
+  initialAvatarClip: null, avatarMuted: true, avatarRegions: [], onApplyAutoPace, onAddNarrationToTimeline,
+}
+const show = (isShown = true) => root.render(
+  <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" inputs={inputs} />}</TipProvider></I18nProvider>,
+)
+const openVoiceStep = () => page.getByRole('tab', { name: 'Voice' }).click()
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+
+test('a take lands in the recording it was made for, and paces no other', async () => {
+  show()
+  await openVoiceStep()
+  await button('Generate narration').click()
+  const { work } = narration.state
+  narration.open(garden)
+  speak(spoken)
+  await expect.poll(() => work.state.draft.audioPath).toBe('/take.wav')
+  expect(narration.state.work.state.draft.audioPath).toBeNull()
+  expect([onApplyAutoPace, onAddNarrationToTimeline].flatMap(({ mock }) => mock.calls)).toEqual([])
+  await expect.element(button('Generate narration')).toBeVisible()
+})
+
+test('clips that the user has cut stay, and the panel says so', async () => {
+  onApplyAutoPace.mockReturnValueOnce({ ok: false, reason: 'clips-edited' })
+  show()
+  await openVoiceStep()
+  await button('Generate narration').click()
+  await expect.element(button(/^Starting…/)).toBeDisabled()
+  speak(spoken)
+  await openVoiceStep()
+  await expect.element(page.getByText(/^Video left as is/)).toBeVisible()
+  expect(onAddNarrationToTimeline).not.toHaveBeenCalled()
+
+  // Each gender comes back with the voice that it had.
+  await button('Edit').click()
+  await page.getByRole('radio', { name: 'Neha' }).click()
+  await page.getByRole('radio', { name: 'Male', exact: true }).click()
+  await page.getByRole('radio', { name: 'Female' }).click()
+  await expect.element(page.getByRole('radio', { name: 'Neha' })).toBeChecked()
+  await button("Regenerate in Neha's voice").click()
+  speak({ ok: false, error: 'No voice today.' })
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No voice today.')
+  expect(narration.state.work.state.draft.audioPath).toBe('/take.wav')
+})
+
+test('a request that the host repeats is carried out once, also by a panel that has gone and come back', async () => {
+  show()
+  await expect.element(page.getByRole('tab', { name: 'Voice' })).toBeVisible()
+  const asked = { id: crypto.randomUUID(), action: 'generate-audio', args: { lang: 'en' } } as const
+  request(asked)
+  request(asked)
+  show(false)
+  await expect.element(page.getByRole('tab', { name: 'Voice' })).not.toBeInTheDocument()
+  show()
+  await expect.element(page.getByRole('tab', { name: 'Voice' })).toBeVisible()
+  request(asked)
+  speak(spoken)
+  await expect.poll(() => automationResult.mock.calls).toEqual([[asked.id, { ok: true, audioPath: '/take.wav', audioDurationSec: null }]])
+  expect(generateNarration.mock.calls).toEqual([['Hello.', expect.objectContaining({ lang: 'en' })]])
+
+  request({ id: 'add', action: 'add-audio-to-video', args: {} })
+  request({ id: 'odd', action: 'sing' as never })
+  await expect.poll(() => automationResult.mock.calls.slice(1).sort()).toEqual([
+    ['add', { ok: false, error: 'Could not read the audio length.' }], ['odd', { ok: false, error: 'Unknown action sing' }],
+  ])
+})
