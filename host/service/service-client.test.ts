@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { startCompanionService, type CompanionService, type Steering } from '../../testing/companion-service/service'
+import { startCompanionService, type CompanionService } from '../../testing/companion-service/service'
+import type { Steering } from '../../testing/stand-in-service'
 
 let service: CompanionService
 let client: typeof import('./service-client') & typeof import('./script-client') & typeof import('./report-client')

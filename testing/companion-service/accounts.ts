@@ -1,7 +1,7 @@
 // Owners, the testers whom they invite, and the sessions under which both report.
 
 import { randomUUID } from 'node:crypto'
-import type { Answer, Routes, ServiceRequest } from './service'
+import type { Answer, Routes, ServiceRequest } from '../stand-in-service'
 
 export interface Repo { id: string; fullName: string; aiAssistEnabled?: boolean }
 export interface Owner { id: string; name: string; repos: Repo[] }

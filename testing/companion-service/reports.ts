@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AssistMessage, SimilarIssueMatch } from '../../bridge/report-records'
 import type { Accounts } from './accounts'
-import type { Answer, Routes } from './service'
+import type { Answer, Routes } from '../stand-in-service'
 
 const ended: Answer = { status: 401, error: 'This session has ended.' }
 

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import type { CapturedEvent } from '../../bridge/records'
 import type { RefineRequest } from '../../bridge/script-records'
 import type { Accounts } from './accounts'
-import type { Answer, Route, Routes, ServiceRequest } from './service'
+import type { Answer, Route, Routes, ServiceRequest } from '../stand-in-service'
 
 /** At which moment of the video what follows is spoken. */
 export function timingMark(ms: number): string {

@@ -1,7 +1,7 @@
 // Speaks in tones: one for each part of the script, as long as reading it would take.
 
 import type { Accounts } from './accounts'
-import type { Routes } from './service'
+import type { Routes } from '../stand-in-service'
 
 const SAMPLE_RATE = 16_000
 const SEC_PER_LETTER = 0.06
