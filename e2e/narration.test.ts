@@ -101,12 +101,15 @@ test('an agent has a recording narrated, and the film waits and hurries with the
   expect(await ask('generate_audio')).toEqual({ ok: false, error: 'Empty script' })
   expect(await ask('set_script', { text: ' ' })).toEqual({ ok: false, error: 'Empty script' })
   expect(await ask('add_audio_to_video')).toEqual({ ok: false, error: 'Generate the audio first.' })
+  const written = await ask('generate_script', { lang: 'hinglish' })
+  expect(written).toEqual({ ok: true, script: expect.stringContaining('Order') })
+  expect(await ask('get_narration_state')).toMatchObject({ script: written.script, lang: 'hinglish', audioPath: null, audioAddedToVideo: false })
   expect(await ask('set_script', { text: script })).toEqual({ ok: true, chars: script.length })
 
   const take = await ask('generate_audio')
   const spoken = speak(script).segments.map(({ spokenSec }) => spokenSec)
   expect(take).toEqual({ ok: true, audioPath: expect.stringContaining('narration-'), audioDurationSec: expect.closeTo(speak(script).wav.length / 32_000, 1) })
-  const state = { ok: true, script, lang: 'hi', capturedSteps: 4, videoDurationSec: 15, audioPath: take.audioPath, audioDurationSec: take.audioDurationSec }
+  const state = { ok: true, script, lang: 'hinglish', capturedSteps: 4, videoDurationSec: 15, audioPath: take.audioPath, audioDurationSec: take.audioDurationSec }
   expect(await ask('get_narration_state')).toEqual({ ...state, audioAddedToVideo: true })
   // One step to take back, and to do again.
   await agent.do('press_key', { key: 'z', modifiers: ['control'] })
