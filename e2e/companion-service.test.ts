@@ -136,7 +136,9 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
 
   const editor = await application.page('editor')
   const script = 'Here is Orders | Acme.\nNow Save.'
-  await editor.waitForSelector('text=Use AI script', { timeout: 60_000 })
+  await editor.waitForSelector('text=Narration', { timeout: 60_000 })
+  await application.click(editor, 'text=Narration')
+  await editor.waitForSelector('text=Use AI script')
   await application.click(editor, 'text=Use AI script')
   await waitFor('the script', () => editor.evaluate((text) => [...document.querySelectorAll('textarea')].some(({ value }) => value === text), script))
   expect(heard.find(({ type }) => type === 'script:ready')?.script).toBe(script)
