@@ -33,9 +33,12 @@ export function startCommand(): string[] {
   return isPackaged && existsSync(launcher) ? [launcher] : [process.execPath, join(MAIN_DIST, 'main.js')]
 }
 
+const makersServer = () => process.env.TAVRIX_CDN_BASE || release?.server
+export const hasServer = () => Boolean(makersServer())
+
 /** This name leads nowhere. */
 const NO_SERVER = 'https://downloads.tavrix.invalid'
-export const getCdnBase = () => (process.env.TAVRIX_CDN_BASE || release?.server || NO_SERVER).replace(/\/+$/, '')
+export const getCdnBase = () => (makersServer() || NO_SERVER).replace(/\/+$/, '')
 
 export function getInstallerInfo(): TesterSetupInfo {
   const { platform, arch } = process

@@ -6,7 +6,7 @@ import { createReleaseUpdater } from '../../desktop/releases'
 import { handle } from '../bridge'
 import { USER_DATA_DIR } from '../folders'
 import { onQuit, quit } from '../quit'
-import { appVersion, getCdnBase, INSTALL_ROOT, isPackaged } from '../release'
+import { appVersion, getCdnBase, hasServer, INSTALL_ROOT, isPackaged } from '../release'
 import { isSignedByMaker } from '../release-signature'
 import { getDesktop } from '../running-desktop'
 import { showControls } from '../window-switch'
@@ -22,6 +22,8 @@ const isMac = process.platform === 'darwin'
 function createUpdater() {
   if (process.env.TAVRIX_DISABLE_AUTO_UPDATES === '1' || !isPackaged) return null
   const overridden = process.env.TAVRIX_UPDATE_FEED_URL?.trim()
+  // Packaged to be tried, not to be published.
+  if (!overridden && !hasServer()) return null
   logUpdate(overridden ? `Using overridden update feed: ${overridden}` : 'Using published CDN update feed.')
   logUpdate(`Updater initialized. logPath=${updaterLogPath}`)
   return createReleaseUpdater({
