@@ -18,7 +18,12 @@ export interface ReportAppInfo {
   window: string | null
 }
 
-export type ReportSessionInfo = { repos: ServiceRepo[]; app: ReportAppInfo } & (
+export type ReportSessionInfo = {
+  repos: ServiceRepo[]
+  app: ReportAppInfo
+  /** Somebody is signed in, but the service does not answer. */
+  unreachable?: boolean
+} & (
   | { sessionId: string; reporterName: string }
   /** Nobody can report now. `authExpired`: the service no longer takes the last sign-in. */
   | { sessionId: null; reporterName: null; authExpired: boolean }

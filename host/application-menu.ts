@@ -10,8 +10,7 @@ import { createEditorWindow, getControlsWindow } from './window-switch'
 
 export interface MenuActions {
   checkForUpdates(): void
-  /** Missing while there is nowhere to report to. */
-  openReportSheet?(): void
+  openReportSheet(): void
 }
 
 /** Opens an editor for the command when the user is in another window. */
@@ -34,7 +33,7 @@ export function buildApplicationMenu({ checkForUpdates, openReportSheet }: MenuA
     {
       label: 'File',
       entries: [
-        { id: 'report-bug', label: 'Report Bug…', accelerator: 'CmdOrCtrl+Shift+G', run: () => openReportSheet?.() },
+        { id: 'report-bug', label: 'Report Bug…', accelerator: 'CmdOrCtrl+Shift+G', run: openReportSheet },
         'separator',
         { label: 'Open Projects…', accelerator: 'CmdOrCtrl+O', run: toEditor(appApiOperations.onMenuLoadProject) },
         { label: 'Save Project…', accelerator: 'CmdOrCtrl+S', run: toEditor(appApiOperations.onMenuSaveProject) },

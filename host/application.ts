@@ -35,6 +35,9 @@ import { registerPermissionIpc } from './permission-ipc'
 import { isQuitting, onQuit, quit, useFarewell } from './quit'
 import { handleRecordingStateChange } from './recording-controls'
 import { startCommand } from './release'
+import { isUploadingMedia, mediaUploaded } from './reports/media-upload'
+import { openReportSheet } from './reports/report-command'
+import { registerReportIpc } from './reports/report-ipc'
 import { useDesktop } from './running-desktop'
 import { registerScriptsIpc } from './scripts/scripts-ipc'
 import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
@@ -60,7 +63,10 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
   const started = start(begun)
   begun.instance.onSecondStart((laterArgs) => {
     void started.then(async () => {
-      if (isQuitting()) await restart(laterArgs)
+      if (isQuitting()) {
+        stay()
+        await restart(laterArgs)
+      }
       await showApplication()
       openLink(laterArgs)
     })
@@ -68,6 +74,9 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
   await started
   openLink(args)
 }
+
+/** Ends the wait for what is still uploaded: the application goes on after all. */
+let stay = () => {}
 
 /** What the application starts anew with after its end. Also when somebody starts it while it is ending. */
 let nextStart: string[] | null = null
@@ -99,6 +108,7 @@ async function start(begun: BegunDesktop): Promise<void> {
       for (const window of desktop.windows()) window.hide()
       return finishRecordings(cancelCountdown)
     },
+    finishUploads: () => Promise.race([mediaUploaded().then(() => true), new Promise<false>((done) => { stay = () => done(false) })]),
     exit: async () => {
       await appSettings.flush()
       await desktop.stop()
@@ -111,12 +121,13 @@ async function start(begun: BegunDesktop): Promise<void> {
       process.exit()
     },
   })
-  endWhenUnused(() => Boolean(getHomeWindow() ?? getEditorWindow()) || isBarInUse(), () => void quit())
+  endWhenUnused(() => Boolean(getHomeWindow() ?? getEditorWindow()) || isBarInUse() || isUploadingMedia(), () => void quit())
 
   registerHudIpc()
   registerEditorWindowIpc()
   registerDebugLogIpc()
   registerServiceIpc()
+  registerReportIpc()
   registerStepsIpc()
   registerScriptsIpc()
   registerWindowSwitchIpc({ onNewRecording: resetCaptureSession })
@@ -159,7 +170,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   // Before Home, whose page shows what the first check finds.
   const updates = opensEditor ? null : startUpdateManager({ restart })
   desktop.system.setDockIcon?.(APP_ICON)
-  buildApplicationMenu({ checkForUpdates: () => void updates?.runUpdateCheck({ manual: true }) })
+  buildApplicationMenu({ checkForUpdates: () => void updates?.runUpdateCheck({ manual: true }), openReportSheet: () => void openReportSheet() })
   const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)
   // Nobody misses these before there is something to see, and the first page needs the host until then.
   if (first) whenPainted(first, () => {

@@ -11,6 +11,8 @@ interface Farewell {
   /** False: the user keeps the editor, and the application goes on. */
   closeEditor(options: QuitOptions): Promise<boolean>
   finishRecordings(): Promise<void>
+  /** What still goes to the companion service. False when the user starts the application again meanwhile, which then goes on. */
+  finishUploads(): Promise<boolean>
   /** Ends the process. */
   exit(): Promise<void>
 }
@@ -32,7 +34,7 @@ export function useFarewell(steps: Farewell): void {
   farewell = steps
 }
 
-/** False when the user kept the editor open. Quits that begin meanwhile share the answer. */
+/** False when the user kept the application open. Quits that begin meanwhile share the answer. */
 export function quit(options: QuitOptions = { quietly: false }): Promise<boolean> {
   quitting ??= end(options).catch((error) => {
     console.error('[main] Quitting failed:', error)
@@ -48,6 +50,7 @@ async function end(options: QuitOptions): Promise<boolean> {
   if (!farewell) throw new Error('The application has not started yet')
   if (!(await farewell.closeEditor(options))) return false
   await farewell.finishRecordings()
+  if (!(await farewell.finishUploads())) return false
   for (const { name, step } of cleanUpSteps) {
     try {
       await step()

@@ -13,6 +13,7 @@ const HudOverlay = lazy(async () => ({ default: (await import('./recorder/bar/hu
 const SourceSelector = lazy(async () => ({ default: (await import('./recorder/source/source-selector')).SourceSelector }))
 const CountdownOverlay = lazy(async () => ({ default: (await import('./recorder/countdown-overlay')).CountdownOverlay }))
 const UpdatePrompt = lazy(async () => ({ default: (await import('./recorder/update-prompt')).UpdatePrompt }))
+const InlineReportHost = lazy(async () => ({ default: (await import('./report/inline-report-host')).InlineReportHost }))
 const EditorWindow = lazy(async () => ({ default: (await import('./editor/editor-window')).EditorWindow }))
 
 const seeThroughKinds = ['hud-overlay', 'source-selector', 'countdown']
@@ -51,6 +52,7 @@ function screenOf(kind: string) {
         <TipProvider>
           <HomeScreen />
           <Toaster className="pointer-events-auto" />
+          <ReportHost />
         </TipProvider>
       )
     case 'hud-overlay':
@@ -62,11 +64,19 @@ function screenOf(kind: string) {
     case 'update-toast':
       return <UpdatePrompt />
     case 'editor':
-      return <EditorWindow />
+      return (
+        <>
+          <EditorWindow />
+          <ReportHost />
+        </>
+      )
     default:
       return <FallbackCard />
   }
 }
+
+/** The window does not wait for it. */
+const ReportHost = () => <Suspense fallback={null}><InlineReportHost /></Suspense>
 
 function FallbackCard() {
   const { t } = useI18n()

@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/account', 'pages/report', 'pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/narration', 'host/service', 'host/steps', 'host/scripts', 'host/agent', 'host/extensions', 'host/updates']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/narration', 'host/service', 'host/reports', 'host/steps', 'host/scripts', 'host/agent', 'host/extensions', 'host/updates']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -36,6 +36,7 @@ export const rooms = {
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/narration': ['host/service', 'host', 'bridge', 'desktop'],
   'host/service': ['host', 'bridge', 'desktop'],
+  'host/reports': ['host/service', 'host/media', 'host', 'bridge', 'desktop'],
   'host/steps': ['host/service', 'host', 'bridge', 'desktop'],
   'host/scripts': ['host/steps', 'host/service', 'host/library', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/extensions': ['host/media', 'host', 'bridge', 'desktop'],

@@ -3,7 +3,7 @@
 import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
 import type { AssistReply, AssistTurn, FiledReport, ReportSubmission, SimilarIssueMatch } from '../../bridge/report-records'
-import { ask, callService, readEnvelope, type Envelope } from './service-call'
+import { ask, callService, QUICK_MS, readEnvelope, type Envelope } from './service-call'
 
 export const REPORT_CHAT_UNAVAILABLE = 'The assistant is unavailable — write your report below and send it as normal.'
 
@@ -58,6 +58,6 @@ export async function submitExtensionReport(report: ExtensionReport): Promise<Fi
 
 /** Rejects when the service cannot be reached. */
 export async function postServiceJson<Data>(answer: z.ZodMiniType<Data>, to: string, body: unknown): Promise<{ ok: true; data: Data } | { ok: false; error: string }> {
-  const { status, data, error } = await ask(answer, to, { body })
+  const { status, data, error } = await ask(answer, to, { body, limitMs: QUICK_MS })
   return data === null ? { ok: false, error: error ?? `HTTP ${status}` } : { ok: true, data }
 }

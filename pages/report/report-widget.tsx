@@ -1,9 +1,13 @@
 import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
 import { AssistantReportSheet } from './assistant/assistant-report-sheet'
 import { detectDarkPage } from './dark-page'
+import { ReportForm } from './report-form'
 import { WidgetLookContext, type WidgetLook } from './report-layer'
 import type { ReportOptions } from './report-options'
 import { ReportSheet, useReport, type ReportPrefill } from './report-sheet'
+import { ScreenshotAnnotator } from './screenshot-annotator'
+import { ScreenshotPreview } from './screenshot-preview'
+import { useReportKeys } from './use-report-keys'
 import { buildWidgetTheme } from './widget-theme'
 
 /** Opens the widget; its detail may fill it in. */
@@ -43,7 +47,21 @@ export function ReportWidget({ headerSlot, ...options }: ReportWidgetProps) {
 
 function Layers({ sheet, headerSlot }: { sheet: ReportSheet; headerSlot: ReactNode }) {
   const isShown = useReport(sheet, (state) => state.isShown)
+  return isShown && <ShownLayers sheet={sheet} headerSlot={headerSlot} />
+}
+
+function ShownLayers({ sheet, headerSlot }: { sheet: ReportSheet; headerSlot: ReactNode }) {
   const isAssistantOpen = useReport(sheet, (state) => state.isAssistantOpen)
-  if (!isShown) return null
-  return isAssistantOpen && <AssistantReportSheet sheet={sheet} projectSlot={headerSlot} />
+  const preview = useReport(sheet, (state) => state.preview)
+  const annotated = useReport(sheet, (state) => state.annotated)
+  useReportKeys(sheet)
+  return (
+    <>
+      {isAssistantOpen ? <AssistantReportSheet sheet={sheet} projectSlot={headerSlot} /> : <ReportForm sheet={sheet} headerSlot={headerSlot} />}
+      {preview && <ScreenshotPreview key={preview.screenshot.dataUrl} sheet={sheet} {...preview} />}
+      {annotated && (
+        <ScreenshotAnnotator imageSrc={annotated.dataUrl} onSave={(image) => sheet.saveAnnotation(image)} onCancel={() => sheet.cancelAnnotation()} />
+      )}
+    </>
+  )
 }

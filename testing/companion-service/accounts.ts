@@ -11,6 +11,8 @@ const unknownToken: Answer = { status: 401, error: 'This sign-in has expired.' }
 const unknownSession: Answer = { status: 404, error: 'This session has ended.' }
 
 const shop: Repo = { id: 'repo-shop', fullName: 'acme/shop', aiAssistEnabled: true }
+/** Whoever reports may file there about Tavrix itself. */
+export const tavrixRepo: Repo = { id: 'repo-tavrix', fullName: 'Wrenlow/Tavrix', aiAssistEnabled: true }
 const docs: Repo = { id: 'repo-docs', fullName: 'acme/docs', aiAssistEnabled: false }
 
 export class Accounts {
@@ -34,7 +36,8 @@ export class Accounts {
 
   /** The repositories of a session under which somebody reports. */
   reposOfSession(sessionId: string): Repo[] | undefined {
-    return (this.testers.get(sessionId) ?? this.reporting.get(sessionId))?.repos
+    const reporter = this.testers.get(sessionId) ?? this.reporting.get(sessionId)
+    return reporter && [...reporter.repos, tavrixRepo]
   }
 
   readonly routes: Routes = {

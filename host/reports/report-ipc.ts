@@ -1,0 +1,81 @@
+// What the report sheet asks the host: who reports, a picture of the window, the service's help, and to file the report.
+
+import { readFile } from 'node:fs/promises'
+import { wrenlowOperations as operations } from '../../bridge/operations'
+import type { FiledReport, ReportFile, ReportMedia, ReportSessionInfo, ReportSubmission } from '../../bridge/report-records'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { handle } from '../bridge'
+import { appendDebugLog, readDebugLogTail } from '../debug-log'
+import { isReadableMediaPath } from '../media/approved-media'
+import { cursorFilePath } from '../media/recording-files'
+import { appVersion } from '../release'
+import { emptyReportChatReply, findSimilarReports, requestReportChat, submitExtensionReport } from '../service/report-client'
+import { findTesterRepos } from '../service/service-client'
+import { ensureReporterSession, isReporterAuthExpired } from '../service/sign-in'
+import { loadServiceAuth } from '../service/stored-sign-ins'
+import { uploadReportMedia } from './media-upload'
+import { captureWindowImage, takePendingReport } from './report-command'
+
+const REPORT_LOG_TAIL_BYTES = 512 * 1024
+const REPORT_TELEMETRY_MAX_BYTES = 1024 * 1024
+
+export function registerReportIpc(): void {
+  handle(operations.reportPayload, describeSession)
+  handle(operations.captureSelf, captureWindowImage)
+  handle(operations.takePendingReport, takePendingReport)
+  handle(operations.submitReport, (_page, submission) => submitReport(submission))
+  handle(operations.assistReport, async (_page, turn) => {
+    const session = await ensureReporterSession()
+    if (!session) return emptyReportChatReply('Not signed in — write your report below and send it as normal.')
+    return requestReportChat({ sessionId: session.sessionId, ...turn })
+  })
+  handle(operations.findSimilarIssues, async (_page, search) => {
+    const session = await ensureReporterSession()
+    return session && findSimilarReports({ sessionId: session.sessionId, ...search })
+  })
+}
+
+async function describeSession(page: DesktopWindow): Promise<ReportSessionInfo> {
+  const app = { version: appVersion, platform: process.platform, window: page.title || null }
+  const session = await ensureReporterSession()
+  if (session) {
+    const repos = await findTesterRepos(session.sessionId)
+    return { sessionId: session.sessionId, reporterName: session.name, repos: repos ?? [], app, ...(!repos && { unreachable: true }) }
+  }
+  const authExpired = isReporterAuthExpired()
+  const unreachable = !authExpired && await loadServiceAuth() !== null
+  return { sessionId: null, reporterName: null, authExpired, repos: [], app, ...(unreachable && { unreachable }) }
+}
+
+async function submitReport({ appFiles = [], media = [], metadata, ...report }: ReportSubmission): Promise<FiledReport> {
+  const session = await ensureReporterSession()
+  if (!session) return { ok: false, error: 'Not signed in' }
+  const { sessionId } = session
+  const files = [...appFiles, ...await readHostFiles(media)]
+  const filed = await submitExtensionReport({
+    sessionId, ...report, metadata: { ...metadata, ...(files.length > 0 && { appFiles: JSON.stringify(files) }) },
+  })
+  appendDebugLog('rec', `report: submit ${filed.ok ? `ok #${filed.issueNumber}` : `FAIL ${filed.error}`}`)
+  if (filed.ok && filed.reportId && media.length) uploadReportMedia({ sessionId, ...filed }, media)
+  return filed
+}
+
+async function readHostFiles(media: readonly ReportMedia[]): Promise<ReportFile[]> {
+  const log = readDebugLogTail(REPORT_LOG_TAIL_BYTES)
+  const video = media.find(({ kind }) => kind !== 'narration')
+  const telemetry = video && isReadableMediaPath(video.path) ? await readReportCursorTelemetry(video.path) : null
+  return [
+    ...(telemetry ? [{ name: 'cursor-telemetry.json', text: telemetry }] : []),
+    ...(log ? [{ name: 'debug.log', text: log }] : []),
+  ]
+}
+
+/** Null where there is none, or too much. */
+async function readReportCursorTelemetry(videoPath: string): Promise<string | null> {
+  try {
+    const text = JSON.stringify(JSON.parse(await readFile(cursorFilePath(videoPath), 'utf8')))
+    return Buffer.byteLength(text) <= REPORT_TELEMETRY_MAX_BYTES ? text : null
+  } catch {
+    return null
+  }
+}

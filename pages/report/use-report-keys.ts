@@ -1,0 +1,41 @@
+import { useEffect } from 'react'
+import { feedbackKindLabel, feedbackKinds } from './report-kinds'
+import type { ReportSheet } from './report-sheet'
+
+const textFields = 'input,textarea,select,[contenteditable]'
+
+/** Keys and pastes that belong to the open sheet wherever the focus is. They come before those of the page and its dialogs. */
+export function useReportKeys(sheet: ReportSheet): void {
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.isComposing) return
+      if (event.key === 'Escape') {
+        event.preventDefault()
+        event.stopImmediatePropagation()
+        if (!event.repeat) sheet.goBack()
+        return
+      }
+      const { step, isAssistantOpen, thanks, preview, annotated } = sheet.state
+      if (step !== 1 || isAssistantOpen || thanks || preview || annotated || event.metaKey || event.ctrlKey || event.altKey) return
+      if (event.target instanceof Element && event.target.closest(textFields)) return
+      const kind = feedbackKinds.find((each) => feedbackKindLabel(each)[0].toLowerCase() === event.key.toLowerCase())
+      if (!kind) return
+      // The letter is not written into the description that comes up.
+      event.preventDefault()
+      sheet.pickKind(kind)
+    }
+    const onPaste = (event: ClipboardEvent) => {
+      const files = [...event.clipboardData?.items ?? []].filter(({ kind }) => kind === 'file').map((item) => item.getAsFile()).filter((file) => file !== null)
+      if (!files.length) return
+      event.preventDefault()
+      event.stopPropagation()
+      void sheet.addFiles(files)
+    }
+    window.addEventListener('keydown', onKey, true)
+    window.addEventListener('paste', onPaste, true)
+    return () => {
+      window.removeEventListener('keydown', onKey, true)
+      window.removeEventListener('paste', onPaste, true)
+    }
+  }, [sheet])
+}
