@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { useEffect, type ReactNode } from 'react'
 import type { ReportSheet } from '../report-sheet'
 
 interface AssistantReportSheetProps {
@@ -9,6 +9,7 @@ interface AssistantReportSheetProps {
 }
 
 /** Writes the report in a short chat. It is there only while `isAssistantOpen`; what it began ends with it. */
-export function AssistantReportSheet(_: AssistantReportSheetProps) {
+export function AssistantReportSheet({ sheet }: AssistantReportSheetProps) {
+  useEffect(() => sheet.closeAssistant(), [sheet])
   return null
 }
