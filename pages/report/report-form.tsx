@@ -1,5 +1,5 @@
 import { ArrowLeftIcon, SparkleIcon, XIcon } from '@phosphor-icons/react'
-import { useRef, type KeyboardEvent, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { Button } from '../shell/ui/button'
 import { classes } from '../shell/ui/classes'
 import { Textarea } from '../shell/ui/fields'
@@ -72,20 +72,8 @@ function Header({ sheet, step }: { sheet: ReportSheet; step: 1 | 2 }) {
   )
 }
 
-const KINDS_IN_A_ROW = 3
-const kindSteps: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: KINDS_IN_A_ROW, ArrowUp: -KINDS_IN_A_ROW }
-
 function KindStep({ sheet, headerSlot }: ReportFormProps) {
   const [first] = useReport(sheet, (state) => state.screenshots)
-  const grid = useRef<HTMLDivElement>(null)
-  const walk = (event: KeyboardEvent) => {
-    const by = kindSteps[event.key]
-    if (!by || !grid.current) return
-    event.preventDefault()
-    const tiles = [...grid.current.querySelectorAll<HTMLElement>('[data-wl-type]')]
-    const at = tiles.findIndex((tile) => tile === document.activeElement)
-    tiles[at < 0 ? 0 : at + by]?.focus()
-  }
   return (
     <>
       {headerSlot}
@@ -96,7 +84,7 @@ function KindStep({ sheet, headerSlot }: ReportFormProps) {
           <Button variant="ghost" size="icon" aria-label="Remove screenshot" title="Remove screenshot" onClick={() => sheet.removeAllScreenshots()}>×</Button>
         </div>
       )}
-      <div ref={grid} onKeyDown={walk} className="grid grid-cols-3 gap-2">
+      <div className="grid grid-cols-3 gap-2">
         {feedbackKinds.map((kind) => {
           const Icon = feedbackKindIcon(kind)
           return (

@@ -4,6 +4,15 @@ import type { ReportSheet } from './report-sheet'
 
 const textFields = 'input,textarea,select,[contenteditable]'
 
+const KINDS_IN_A_ROW = 3
+const arrows: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: KINDS_IN_A_ROW, ArrowUp: -KINDS_IN_A_ROW }
+
+function walkKinds(by: number): void {
+  const tiles = [...document.querySelectorAll<HTMLElement>('[data-wl-type]')]
+  const at = tiles.findIndex((tile) => tile === document.activeElement)
+  tiles[at < 0 ? 0 : at + by]?.focus()
+}
+
 /** Keys and pastes that belong to the open sheet wherever the focus is. They come before those of the page and its dialogs. */
 export function useReportKeys(sheet: ReportSheet): void {
   useEffect(() => {
@@ -18,6 +27,11 @@ export function useReportKeys(sheet: ReportSheet): void {
       const { step, isAssistantOpen, thanks, preview, annotated } = sheet.state
       if (step !== 1 || isAssistantOpen || thanks || preview || annotated || event.metaKey || event.ctrlKey || event.altKey) return
       if (event.target instanceof Element && event.target.closest(textFields)) return
+      if (event.key in arrows) {
+        event.preventDefault()
+        walkKinds(arrows[event.key])
+        return
+      }
       const kind = feedbackKinds.find((each) => feedbackKindLabel(each)[0].toLowerCase() === event.key.toLowerCase())
       if (!kind) return
       // The letter is not written into the description that comes up.
