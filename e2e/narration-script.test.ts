@@ -103,6 +103,9 @@ test('the steps of a recording become its script, which keeps every word typed i
   await screen.press('ctrl+End')
   await screen.type(' Mine')
   await application.click(page, '[data-testid=rail-section-scene]')
+  // An engine that is killed takes along what it has not written yet, so it gets its time, however busy the machine is.
+  application.process.kill('SIGTERM')
+  await application.waitForExit(60_000)
   await application.stop()
   await start()
   const again = await open(recording)
