@@ -1,14 +1,15 @@
 import type { LocatedTarget, TargetQuery } from '../../bridge/agent-hands'
 import { isDisabled, isGroup, labelOf, refAttribute, seenControls, whenStill } from './controls'
 
-/** By reference, else by the words on it: those that are exactly these come first. */
+/** By reference, else by the words on it: those that are exactly these come first, then those that begin so. */
 export function findTarget({ ref, text }: TargetQuery): HTMLElement | null {
   if (ref) return [...document.querySelectorAll<HTMLElement>(`[${refAttribute}]`)].find((element) => element.getAttribute(refAttribute) === ref) ?? null
   const wanted = text?.replace(/\s+/g, ' ').trim().toLowerCase()
   if (!wanted) return null
   const named = seenControls(', label').filter((element) => !isGroup(element))
     .map((element) => ({ element, label: labelOf(element).toLowerCase() }))
-  return (named.find(({ label }) => label === wanted) ?? named.find(({ label }) => label.includes(wanted)))?.element ?? null
+  const found = named.find(({ label }) => label === wanted) ?? named.find(({ label }) => label.startsWith(wanted)) ?? named.find(({ label }) => label.includes(wanted))
+  return found?.element ?? null
 }
 
 export async function locate(query: TargetQuery): Promise<LocatedTarget | null> {
