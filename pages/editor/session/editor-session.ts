@@ -146,7 +146,7 @@ export class EditorSession {
       showCursorOverride: null,
       nativeCaptureUnavailable: false,
       isNativeCaptureNoticeOpen: false,
-      activeSection: 'scene',
+      activeSection: 'wrenlow',
       autoApplyFreshRecordingAutoZooms: preferences.autoApplyFreshRecordingAutoZooms,
     }))
   }
