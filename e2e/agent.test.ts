@@ -72,8 +72,9 @@ test('an agent records a window, gives it a background and a zoom, and exports t
   expect(JSON.parse(await agent.do('stop_recording'))).toEqual({ ok: true, recording: false })
 
   // The editor opens by itself. What can be pressed there is found by its words.
-  await agent.do('wait_for_text', { value: 'Background' })
+  await agent.do('wait_for_text', { value: 'Captured steps' })
   expect(await agent.do('list_windows')).toContain('"title": "Tavrix Editor"')
+  await agent.do('click', { text: 'Scene' })
   await agent.do('click', { text: 'Color' })
   await agent.do('click', { text: 'Color #00FF00' })
   await agent.do('click', { text: 'Add Zoom' })

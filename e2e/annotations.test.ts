@@ -38,6 +38,8 @@ beforeAll(async () => {
   }, video)
   page = await application.page('editor')
   await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  // The narration studio would make room for the preview at the first selection.
+  await application.click(page, '[data-testid=rail-section-scene]')
 })
 afterAll(async () => {
   await application?.stop()

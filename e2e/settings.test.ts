@@ -373,7 +373,7 @@ test('theme and language change at once, and hold in the next window', async () 
   await application.click(page, 'role=option[name="Français"]')
   const chosen = [theme === 'dark' ? 'light' : 'dark', 'fr']
   await waitFor('the choice', async () => isDeepStrictEqual(await look(page), chosen))
-  await application.click(page, 'role=button[name="Back to Home"]')
+  await application.click(page, 'role=button[name="Retour à l’accueil"]')
   const home = await application.page('home')
   await waitFor('the same at Home', async () => isDeepStrictEqual(await look(home), chosen))
 })
