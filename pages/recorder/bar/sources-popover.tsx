@@ -32,13 +32,14 @@ export function HudSourcesPopover({ selectedSource, onSourceSelect }: HudSources
   }
   const select = (source: SelectorSource) => void onSourceSelect(source).then(() => requestClose('sources'), () => {})
 
+  // A name that is cut here scrolls by, so this button gives way before any other does.
   const trigger = (
     <button
       type="button"
       title={selectedSource}
       onPointerEnter={prefetch}
       onFocus={prefetch}
-      className="group flex h-9 w-[180px] min-w-24 shrink-10 items-center gap-2 rounded-[10px] px-2.5 text-left font-medium transition-colors duration-100 hover:bg-muted data-[state=open]:bg-muted"
+      className="group flex h-9 w-[180px] min-w-24 shrink-9999 items-center gap-2 rounded-[10px] px-2.5 text-left font-medium transition-colors duration-100 hover:bg-muted data-[state=open]:bg-muted"
     >
       <MonitorIcon size={18} className="shrink-0 text-muted-foreground" />
       <MarqueeText text={selectedSource} className="flex-1" />
