@@ -61,7 +61,7 @@ test('any text shows, and its words stay', () => {
   const signs = fc.constantFrom('a', 'b ', 'word', ' ', '\n', '\n  ', '> ', '- ', '1. ', '# ', '*', '**', '_', '__', '~~', '`', '\\', '[', ']', '(', '!', '.')
   fc.assert(fc.property(fc.string({ unit: signs, maxLength: 200 }), (text) => {
     // A code block says its language in its first line; it is no word of the message.
-    fc.pre(!/```/.test(text))
+    fc.pre(!/```|~~~/.test(text))
     const shown = show(parseMarkdown(text)).replace(/<\/?(?:[a-z]+|h\d|\d+)>/g, '')
     expect(shown.replace(/[^a-z]/g, '')).toBe(text.replace(/[^a-z]/g, ''))
   }))
