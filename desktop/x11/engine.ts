@@ -106,7 +106,9 @@ function engineArguments(options: EngineOptions): string[] {
     '--remote-debugging-pipe',
     ...(options.debugPort ? [`--remote-debugging-port=${options.debugPort}`] : []),
     // The sandbox cannot start for root; for everybody else it stays.
-    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...(isRoot ? ['--no-sandbox'] : []),
+    // Without it a bar at the top of each window warns of the unusual switches below.
+    '--test-type',
     '--ozone-platform=x11',
     '--class=Tavrix',
     `--force-device-scale-factor=${options.scaleFactor}`,
