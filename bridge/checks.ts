@@ -2,6 +2,7 @@
 // reads as outside data anyway (projects, cursor samples, microphone timing) pass as they are, and so do frames of exports.
 
 import * as z from 'zod/mini'
+import { avatarJobRequest } from './avatar-records'
 import { captionsRequest } from './caption-records'
 import { exportAudioMuxOptions, finalizeExportRequest, introOutroCardClipRequest, nativeExportStartOptions } from './export-records'
 import { narrationOptions } from './narration-records'
@@ -58,6 +59,9 @@ const checks = {
 
   generateAutoCaptions: [{ captionsRequest }],
   generateNarration: [{ script: text }, { options: optional(narrationOptions) }],
+  generateAvatar: [{ avatarJobRequest }],
+  searchAvatarGroups: [{ searchText: text }],
+  listGroupLooks: [{ avatarGroupId: text }],
 
   nativeStaticLayoutExport: [{ staticLayoutExportRequest }],
   nativeStaticLayoutExportCancel: [{ sessionId: text }],

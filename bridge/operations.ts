@@ -2,6 +2,7 @@
 // The page objects, the host's typed registration and its typed sends all follow from these two tables.
 
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
+import type { AvatarAccountAnswer, AvatarGroup, AvatarJobRequest, AvatarLook, AvatarResult } from './avatar-records'
 import type { CaptionsRequest, HeardCue, WhisperModelProgress } from './caption-records'
 import type { ExtensionInstallation, InstalledExtension } from './extension-records'
 import type {
@@ -11,7 +12,7 @@ import type {
 import type { NarrationOptions, NarrationResult } from './narration-records'
 import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
-  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, JsonRecord, McpServerStatus,
+  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, McpServerStatus,
   MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
   RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry, RecordingPreferences, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
@@ -245,17 +246,17 @@ export const appApiOperations = {
   // Narration and avatars.
   generateNarration: request<[scriptText: string, options?: NarrationOptions], NarrationResult>('generate-narration'),
   onNarrationProgress: event<string>('narration-progress'),
-  generateAvatar: request<[avatarRequest: JsonRecord], OkResult>('avatar:generate'),
+  generateAvatar: request<[avatarRequest: AvatarJobRequest], AvatarResult>('avatar:generate'),
   onAvatarProgress: event<string>('avatar-progress'),
-  avatarKeyStatus: request<[], OkResult>('avatar:key-status'),
+  avatarKeyStatus: request<[], { hasKey: boolean }>('avatar:key-status'),
   avatarClipCreatedAt: request<[clipPath: string], { createdMs: number | null }>('avatar:clip-created-at'),
-  heygenMcpStatus: request<[], OkResult>('heygen-mcp:status'),
-  heygenMcpConnect: request<[], OkResult>('heygen-mcp:connect'),
-  heygenMcpUser: request<[], OkResult>('heygen-mcp:user'),
-  heygenMcpDisconnect: request<[], OkResult>('heygen-mcp:disconnect'),
-  searchAvatarGroups: request<[searchText: string], OkResult>('avatar:search-groups'),
-  listGroupLooks: request<[avatarGroupId: string], OkResult>('avatar:group-looks'),
-  pickAvatarPhoto: request<[], OkResult>('avatar:pick-photo'),
+  heygenMcpStatus: request<[], { connected: boolean }>('heygen-mcp:status'),
+  heygenMcpConnect: request<[], AvatarAccountAnswer>('heygen-mcp:connect'),
+  heygenMcpUser: request<[], AvatarAccountAnswer>('heygen-mcp:user'),
+  heygenMcpDisconnect: request<[], { ok: true }>('heygen-mcp:disconnect'),
+  searchAvatarGroups: request<[searchText: string], { ok: true; groups: AvatarGroup[] } | { ok: false; error: string }>('avatar:search-groups'),
+  listGroupLooks: request<[avatarGroupId: string], { ok: true; looks: AvatarLook[] } | { ok: false; error: string }>('avatar:group-looks'),
+  pickAvatarPhoto: request<[], { path: string | null }>('avatar:pick-photo'),
   openNarrationTester: request<[], OkResult>('open-narration-tester'),
 
   // Extensions.

@@ -115,14 +115,14 @@ describe('every kind of window opens once, where and how it should', () => {
     expect((await screen.describeWindow(barWindow.id)).visible).toBe(false)
   })
 
-  test('a page sees two objects of the host, and a request without an answer is refused by name', async () => {
+  test('a page sees two objects of the host, and what it asks wrongly is refused by name', async () => {
     const editor = await application.page('editor')
     const { answers, webgl } = await editor.evaluate(async () => ({
-      answers: await Promise.allSettled([window.appApi!.getAppVersion(), window.appApi!.avatarClipCreatedAt('')])
+      answers: await Promise.allSettled([window.appApi!.getAppVersion(), window.appApi!.listGroupLooks(5 as never)])
         .then((results) => results.map((result) => result.status === 'fulfilled' ? result.value : String(result.reason))),
       webgl: document.createElement('canvas').getContext('webgl2') !== null,
     }))
-    expect(answers).toEqual([expect.stringMatching(/^\d+\.\d+\.\d+$/), expect.stringContaining('avatar:clip-created-at')])
+    expect(answers).toEqual([expect.stringMatching(/^\d+\.\d+\.\d+$/), expect.stringContaining('At avatarGroupId: expected string, got a number')])
     expect(webgl).toBe(true)
   })
 })

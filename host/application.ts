@@ -10,6 +10,7 @@ import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { buildApplicationMenu } from './application-menu'
 import { registerAgentIpc, startAgentMcpServer, stopAgentMcpServer } from './agent/agent-server'
+import { registerAvatarIpc } from './avatar/avatar-ipc'
 import { handle, useChannels } from './bridge'
 import { approveMediaPathAndRealPath } from './media/approved-media'
 import { registerCaptionsIpc } from './captions/captions-ipc'
@@ -146,6 +147,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerExportIpc()
   registerCaptionsIpc()
   registerNarrationIpc()
+  registerAvatarIpc()
   registerPermissionIpc()
   registerAgentIpc()
   registerSettingsIpc()

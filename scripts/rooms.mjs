@@ -4,7 +4,7 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/account', 'pages/report', 'pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
-const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/narration', 'host/service', 'host/reports', 'host/steps', 'host/scripts', 'host/agent', 'host/extensions', 'host/updates']
+const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/avatar', 'host/narration', 'host/service', 'host/reports', 'host/steps', 'host/scripts', 'host/agent', 'host/extensions', 'host/updates']
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
@@ -34,6 +34,7 @@ export const rooms = {
   'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/export/static-layout': ['host/export', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
+  'host/avatar': ['host/library', 'host/media', 'host', 'bridge', 'desktop'],
   'host/narration': ['host/service', 'host', 'bridge', 'desktop'],
   'host/service': ['host', 'bridge', 'desktop'],
   'host/reports': ['host/service', 'host/media', 'host', 'bridge', 'desktop'],

@@ -1,0 +1,139 @@
+// The folder of the talking heads, and how their clips get there.
+
+import { randomUUID } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { Readable, Transform } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream } from 'node:stream/web'
+import type { AvatarResult } from '../../bridge/avatar-records'
+import { runProgram } from '../../desktop/run-program'
+import { USER_DATA_DIR } from '../folders'
+import { getFfmpegPath } from '../media/ffmpeg'
+import { isPathInside } from '../media/recording-files'
+import { onQuit } from '../quit'
+
+const avatarsDir = join(USER_DATA_DIR, 'avatars')
+
+const POLL_MS = 5000
+const LONGEST_WAIT_MS = 10 * 60_000
+const IDLE_LIMIT_MS = 60_000
+const MOST_BYTES = 2 * 1024 ** 3
+const CUT_OUT_LIMIT_MS = 20 * 60_000
+
+/** What the service keys out of nobody's clothes, and FFmpeg out of the clip. */
+export const KEYED_GREEN = '#00FF00'
+
+/** Gets how far a clip has come, for the user. */
+export type Tell = (progress: string) => void
+
+/** What the service says of a clip that it makes. */
+export interface ClipStatus {
+  isDone: boolean
+  videoUrl?: string
+  /** Why there will be none. */
+  failure?: string
+}
+
+const quitting = new AbortController()
+const running = new Set<Promise<unknown>>()
+onQuit('the talking heads', async () => {
+  quitting.abort(new Error('Tavrix has ended.'))
+  await Promise.allSettled(running)
+})
+
+export interface WantedClip {
+  videoId: string
+  askStatus: () => Promise<ClipStatus>
+  tell: Tell
+  /** Can be seen through: made that way by the service, or by cutting the person out of the green here. */
+  transparent: 'no' | 'as-it-comes' | 'keyed'
+}
+
+/** Waits until the service has made the clip, and fetches it. */
+export async function takeFinishedClip({ videoId, askStatus, tell, transparent }: WantedClip): Promise<AvatarResult> {
+  const askedAtMs = Date.now()
+  for (let waitedSec = 5; Date.now() - askedAtMs < LONGEST_WAIT_MS; waitedSec += 5) {
+    await new Promise((done) => setTimeout(done, POLL_MS))
+    const { isDone, videoUrl, failure } = await askStatus()
+    if (failure) return { ok: false, error: failure }
+    if (!isDone || !videoUrl) {
+      tell(`Generating… ${waitedSec}s`)
+      continue
+    }
+    tell('Downloading…')
+    const format = transparent === 'no' ? 'mp4' : 'webm'
+    const path = join(avatarsDir, `avatar-${fileNameOf(videoId)}.${format}`)
+    const fetching = fetchClip(videoUrl, path, transparent === 'keyed' ? tell : null)
+    running.add(fetching)
+    await fetching.finally(() => running.delete(fetching))
+    return { ok: true, path, format }
+  }
+  return { ok: false, error: 'Timed out waiting for HeyGen (10 min)' }
+}
+
+/** The service names its clips as it likes. */
+const fileNameOf = (videoId: string) => videoId.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 100) || randomUUID()
+
+/** @param tell given when the person has to be cut out */
+async function fetchClip(url: string, path: string, tell: Tell | null): Promise<void> {
+  await mkdir(avatarsDir, { recursive: true })
+  const arriving = `${path}.${randomUUID()}.download`
+  const cutOut = `${arriving}.webm`
+  try {
+    await download(url, arriving)
+    if (tell) {
+      tell('Cutting out the background…')
+      await cutOutOfGreen(arriving, cutOut)
+    }
+    await rename(tell ? cutOut : arriving, path)
+  } finally {
+    await Promise.all([arriving, cutOut].map((each) => rm(each, { force: true })))
+  }
+}
+
+/** However long a clip takes: only one that stops arriving is given up. */
+async function download(url: string, path: string): Promise<void> {
+  const idle = new AbortController()
+  const giveUp = () => idle.abort(new Error('The clip stopped arriving. Check your connection, then generate it again.'))
+  let limit = setTimeout(giveUp, IDLE_LIMIT_MS)
+  let received = 0
+  const counted = new Transform({
+    transform(chunk: Buffer, _encoding, done) {
+      clearTimeout(limit)
+      limit = setTimeout(giveUp, IDLE_LIMIT_MS)
+      received += chunk.length
+      done(received > MOST_BYTES ? new Error('The clip is larger than 2 GB, so it was not kept.') : null, chunk)
+    },
+  })
+  const signal = AbortSignal.any([idle.signal, quitting.signal])
+  try {
+    const response = await fetch(url, { signal })
+    if (!response.ok || !response.body) throw new Error(`Download ${response.status}`)
+    await pipeline(Readable.fromWeb(response.body as ReadableStream), counted, createWriteStream(path), { signal })
+  } catch (error) {
+    throw signal.aborted ? signal.reason : error
+  } finally {
+    clearTimeout(limit)
+  }
+}
+
+async function cutOutOfGreen(from: string, to: string): Promise<void> {
+  const { code, stderr, timedOut } = await runProgram(getFfmpegPath(), [
+    '-hide_banner', '-loglevel', 'error', '-y', '-i', from,
+    // The rim of hair and shoulders keeps some green, which `despill` takes out.
+    '-vf', `chromakey=${KEYED_GREEN.replace('#', '0x')}:0.14:0.06,despill=type=green,format=yuva420p`,
+    // A see-through picture excludes hidden reference frames.
+    '-c:v', 'libvpx-vp9', '-auto-alt-ref', '0', '-deadline', 'realtime', '-cpu-used', '6', '-row-mt', '1', '-crf', '24', '-b:v', '0', '-g', '60',
+    '-c:a', 'libopus', '-b:a', '128k', to,
+  ], { timeLimitMs: CUT_OUT_LIMIT_MS, signal: quitting.signal })
+  if (code !== 0) throw new Error(`The background could not be cut out. ${timedOut ? 'It took too long.' : stderr.trim().slice(-300)}`)
+}
+
+/** When a clip was made; null for any other file. */
+export async function clipCreatedAt(path: unknown): Promise<number | null> {
+  if (typeof path !== 'string' || !isPathInside(resolve(path), avatarsDir)) return null
+  const status = await stat(path).catch(() => null)
+  return status && (status.birthtimeMs || status.mtimeMs)
+}

@@ -1,0 +1,41 @@
+// Where the avatar service is, how it is asked, and the key for it.
+
+import { readFile } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+
+/** A service of one's own, such as the stand-in for development, has everything at one address. */
+const ownAddress = process.env.TAVRIX_AVATAR_URL?.replace(/\/+$/, '')
+export const API_URL = ownAddress ?? 'https://api.heygen.com'
+export const UPLOAD_URL = ownAddress ?? 'https://upload.heygen.com'
+export const MCP_URL = `${ownAddress ?? 'https://mcp.heygen.com'}/mcp/v1/`
+
+export const QUICK_MS = 30_000
+/** Narrations take some megabytes. */
+export const UPLOAD_MS = 5 * 60_000
+
+const keyLine = /^\s*HEYGEN_API_KEY\s*=(.*)/
+
+/** From the environment, or from the file of a development set-up. */
+export async function getAvatarApiKey(): Promise<string | null> {
+  const given = process.env.HEYGEN_API_KEY?.trim()
+  if (given) return given
+  const file = join(process.env.APP_ROOT ?? process.cwd(), 'tts', '.env')
+  const lines = (await readFile(file, 'utf8').catch(() => '')).split('\n')
+  const keys = lines.map((line) => keyLine.exec(line)?.[1]!.trim().replace(/^["']/, '').replace(/["']$/, '').trim())
+  return keys.find(Boolean) ?? null
+}
+
+/** Rejects, with a sentence for the user, only when there is no answer. */
+export async function callAvatarService(address: string, { limitMs = QUICK_MS, ...request }: RequestInit & { limitMs?: number } = {}): Promise<Response> {
+  try {
+    return await fetch(address, { ...request, signal: AbortSignal.timeout(limitMs) })
+  } catch (cause) {
+    throw new Error('HeyGen cannot be reached. Check your connection, then try again.', { cause })
+  }
+}
+
+const soundTypes: Record<string, string> = { '.mp3': 'audio/mpeg', '.wav': 'audio/x-wav', '.m4a': 'audio/mp4' }
+const pictureTypes: Record<string, string> = { '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.webp': 'image/webp' }
+
+export const avatarUploadContentType = (path: string): string =>
+  ({ ...soundTypes, ...pictureTypes })[extname(path).toLowerCase()] ?? 'application/octet-stream'

@@ -1,0 +1,193 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
+import { startAvatarService, type AvatarService } from '../../testing/avatar-service/service'
+import { speak } from '../../testing/companion-service/voice'
+import { eventually } from '../../testing/eventually'
+import { useHostDesktop, type HostDesktop } from '../../testing/host-desktop'
+import { getDebugLogPath } from '../debug-log'
+
+let service: AvatarService
+let host: HostDesktop
+const avatarsDir = join(userDataDir, 'avatars')
+const audioPath = join(userDataDir, 'narrations', 'narration-1.wav')
+
+beforeAll(async () => {
+  service = await startAvatarService()
+  vi.stubEnv('TAVRIX_AVATAR_URL', service.url)
+  vi.stubEnv('HEYGEN_API_KEY', '')
+  vi.stubEnv('APP_ROOT', userDataDir)
+  for (const folder of ['narrations', 'avatars', 'recordings']) mkdirSync(join(userDataDir, folder))
+  writeFileSync(audioPath, speak('Hello there.').wav)
+  host = useHostDesktop(userDataDir)
+  const { registerAvatarIpc } = await import('./avatar-ipc')
+  registerAvatarIpc()
+})
+afterAll(() => service.close())
+afterEach(() => vi.useRealTimers())
+
+/** Minutes pass in a moment, but only while nothing else happens than waiting. */
+function generate(request: Partial<AvatarJobRequest>): Promise<AvatarResult> {
+  host.sent.length = 0
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  const passing = setInterval(() => {
+    if (/^(Starting|Generating)/.test(String(host.sent.at(-1)?.[1])) && !service.isFilming()) vi.advanceTimersByTime(5000)
+  }, 5)
+  return host.ask<AvatarResult>('avatar:generate', { audioPath, ...request }).finally(() => clearInterval(passing))
+}
+
+const told = () => host.sent.map(([, text]) => text)
+
+/** Of a clip's first picture, at a place in it: red, green, blue and how much hides what is behind. */
+function pixelOf({ path }: { path: string }, x: number, y: number): number[] {
+  const decoder = path.endsWith('.webm') ? ['-c:v', 'libvpx-vp9'] : []
+  return [...execFileSync('ffmpeg', ['-v', 'error', ...decoder, '-i', path, '-frames:v', '1', '-vf', `format=rgba,crop=1:1:${x}:${y}`, '-f', 'rawvideo', '-'])]
+}
+
+const expectCutOut = (clip: { path: string }) => {
+  expect(pixelOf(clip, 5, 5)[3]).toBe(0)
+  const [red, green, blue, alpha] = pixelOf(clip, 90, 90)
+  expect(alpha).toBe(255)
+  for (const [value, wanted] of [[red, 0xe0], [green, 0xa0], [blue, 0x78]]) expect(Math.abs(value! - wanted!)).toBeLessThan(24)
+}
+
+test('without a key nothing is asked of the service, and the key may stand in a file', async () => {
+  expect(await host.ask('avatar:key-status')).toEqual({ hasKey: false })
+  expect(await host.ask('avatar:search-groups', '')).toEqual({ ok: false, error: 'HEYGEN_API_KEY not set' })
+  expect(await generate({ talkingPhotoId: 'ada-office' })).toEqual({ ok: false, error: 'HEYGEN_API_KEY not set in the environment' })
+  expect(service.received).toEqual([])
+  mkdirSync(join(userDataDir, 'tts'))
+  writeFileSync(join(userDataDir, 'tts', '.env'), `OTHER=1\nHEYGEN_API_KEY=\n HEYGEN_API_KEY = "${service.key}" \r\n`)
+  expect(await host.ask('avatar:key-status')).toEqual({ hasKey: true })
+})
+
+test('the library is searched by any part of a name', async () => {
+  const names = async (filter: string) => (await host.ask<{ groups: { name: string }[] }>('avatar:search-groups', filter)).groups.map(({ name }) => name)
+  expect(await names('  aD ')).toEqual(['Ada'])
+  expect(await names('')).toEqual(['Ada', 'Tom'])
+  expect(await host.ask('avatar:group-looks', 'group-ada')).toMatchObject({ ok: true, looks: [{ id: 'ada-office', name: 'Office' }, { id: 'ada-red' }] })
+  await host.ask('avatar:group-looks', '../../v1/asset?')
+  expect(service.received.at(-1)!.path).toBe('/v2/avatar_group/..%2F..%2Fv1%2Fasset%3F/avatars')
+})
+
+test('by key, a look speaks the narration, and a photo is cut out of the green that was asked for', async () => {
+  const boxed = await generate({ talkingPhotoId: 'ada-office', useMcp: false })
+  if (!boxed.ok) throw new Error(boxed.error)
+  expect(boxed).toEqual({ ok: true, format: 'mp4', path: expect.stringMatching(/avatars\/avatar-[\w-]+\.mp4$/) })
+  expect(service.to('POST /v1/talking_photo')).toEqual([])
+
+  const photoPath = join(userDataDir, 'recordings', 'me.png')
+  writeFileSync(photoPath, 'a picture')
+  // Without a look there is no account to ask, whatever the page says.
+  const cutOut = await generate({ photoPath, transparent: true, useMcp: true })
+  if (!cutOut.ok) throw new Error(cutOut.error)
+  expect(cutOut.format).toBe('webm')
+  expectCutOut(cutOut)
+  expect(told()).toEqual(['Uploading photo…', 'Uploading narration…', 'Starting avatar…', 'Downloading…', 'Cutting out the background…'])
+  expect(service.to('POST /v1/talking_photo')[0]!.headers['content-type']).toBe('image/png')
+  expect(readdirSync(avatarsDir)).toHaveLength(2)
+  expect(readFileSync(getDebugLogPath(), 'utf8')).not.toContain(service.key)
+})
+
+test.each<[string, Partial<AvatarJobRequest>, string]>([
+  ['nobody chosen', {}, 'Choose a photo or a HeyGen avatar'],
+  ['a photo that is gone', { photoPath: join(userDataDir, 'recordings', 'gone.png') }, 'Photo file not found'],
+  ['a voice that is gone', { avatarId: 'x', audioPath: `${audioPath}.gone` }, 'Narration audio not found — generate narration first'],
+  ['a file that pages may not have', { avatarId: 'x', audioPath: join(userDataDir, 'heygen-mcp-auth.enc') }, 'Tavrix may not read this file. Choose it again.'],
+])('%s is told before anything is sent', async (_, request, error) => {
+  const before = service.received.length
+  expect(await generate(request)).toEqual({ ok: false, error })
+  expect(service.received).toHaveLength(before)
+})
+
+const answered = (record: unknown) => ({ answer: { content: JSON.stringify(record), headers: { 'content-type': 'application/json' } } })
+const STATUS = 'GET /v1/video_status.get'
+
+test.each([
+  ['POST /v1/asset', { answer: { status: 413 } }, /^Upload asset 413 /],
+  ['POST /v2/video/generate', answered({ data: null, error: { message: 'No credits left' } }), /^No credits left$/],
+  [STATUS, { answer: { status: 500 } }, /^Status 500$/],
+  [STATUS, answered({ data: { status: 'failed', error: { message: 'No face found' } } }), /^No face found$/],
+  [STATUS, answered({ data: { status: 'waiting' } }), /^Timed out waiting for HeyGen \(10 min\)$/],
+  ['GET /clips/:id', { answer: { status: 404 } }, /^Download 404$/],
+  ['POST /v1/asset', { answer: 'cut' as const }, /^HeyGen cannot be reached\./],
+])('a failure at %s is told, and leaves no file behind', async (route, steering, error) => {
+  const before = readdirSync(avatarsDir)
+  service.steer(route, steering)
+  expect(await generate({ talkingPhotoId: 'ada-office' })).toEqual({ ok: false, error: expect.stringMatching(error) })
+  service.steer(route)
+  expect(readdirSync(avatarsDir)).toEqual(before)
+})
+
+test("a clip's name never leads out of its folder, and only clips there tell their age", async () => {
+  service.steer('POST /v2/video/generate', answered({ data: { video_id: '../../../evil' } }))
+  service.steer(STATUS, answered({ data: { status: 'completed', video_url: `${service.url}/portraits/ada-red` } }))
+  expect(await generate({ talkingPhotoId: 'ada-office' })).toEqual({ ok: true, format: 'mp4', path: join(avatarsDir, 'avatar-evil.mp4') })
+  for (const route of ['POST /v2/video/generate', STATUS]) service.steer(route)
+
+  const ageOf = async (path: unknown) => (await host.ask<{ createdMs: number | null }>('avatar:clip-created-at', path)).createdMs
+  expect(Math.abs((await ageOf(join(avatarsDir, 'avatar-evil.mp4')))! - Date.now())).toBeLessThan(60_000)
+  mkdirSync(`${avatarsDir}-more`)
+  writeFileSync(join(`${avatarsDir}-more`, 'clip.mp4'), '')
+  for (const other of [audioPath, join(`${avatarsDir}-more`, 'clip.mp4'), join(avatarsDir, '..', 'tts', '.env'), join(avatarsDir, 'none.mp4'), 5]) {
+    expect(await ageOf(other)).toBeNull()
+  }
+})
+
+/** As the user does in the browser; answers where the service then sends it. */
+async function allowInBrowser(): Promise<URL> {
+  await eventually(() => expect(host.openedUrls).toHaveLength(1))
+  const page = await (await fetch(host.openedUrls.shift()!)).text()
+  return new URL(/href="([^"]+)"/.exec(page)![1]!.replaceAll('&amp;', '&'))
+}
+
+test('by account, the user signs in once in the browser, and only their own answer counts', async () => {
+  expect(await host.ask('heygen-mcp:status')).toEqual({ connected: false })
+  // A panel that opens asks who it is, and opens no browser for that.
+  expect(await host.ask('heygen-mcp:user')).toMatchObject({ ok: false, reason: 'signed-out' })
+  expect(host.openedUrls).toEqual([])
+
+  const connecting = host.ask('heygen-mcp:connect')
+  const back = await allowInBrowser()
+  const foreign = new URL(back)
+  foreign.searchParams.set('state', 'somebody-else')
+  await eventually(async () => expect((await fetch(foreign)).status).toBe(404))
+  expect(await (await fetch(back)).text()).toContain('HeyGen connected ✓')
+  const account = { ok: true, email: 'ada@example.com', plan: 'creator', creditsRemaining: 120 }
+  expect(await connecting).toEqual(account)
+  await expect(fetch(back)).rejects.toThrow()
+
+  const file = join(userDataDir, 'heygen-mcp-auth.enc')
+  const [token] = service.signIns.tokens
+  expect(readFileSync(file).includes(token!)).toBe(false)
+  expect(statSync(file).mode & 0o077).toBe(0)
+  expect(readFileSync(getDebugLogPath(), 'utf8')).not.toContain(token)
+
+  const clip = await generate({ talkingPhotoId: 'ada-office', transparent: true, useMcp: true })
+  if (!clip.ok) throw new Error(clip.error)
+  expect(clip.format).toBe('webm')
+  expectCutOut(clip)
+  expect(service.received.some(({ body }) => JSON.stringify(body)?.includes('"outputFormat":"webm"'))).toBe(true)
+
+  // The service has ended the sign-in.
+  service.signIns.tokens.clear()
+  vi.useRealTimers()
+  expect(await generate({ talkingPhotoId: 'ada-office', useMcp: true })).toMatchObject({ ok: false, error: expect.stringContaining('Connect your account again') })
+  expect(host.openedUrls).toEqual([])
+  expect(await host.ask('heygen-mcp:disconnect')).toEqual({ ok: true })
+  expect(await host.ask('heygen-mcp:status')).toEqual({ connected: false })
+})
+
+test('a sign-in that nobody finishes ends, and one begun anew takes its place', async () => {
+  const first = host.ask('heygen-mcp:connect')
+  await allowInBrowser()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const second = host.ask('heygen-mcp:connect')
+  expect(await first).toMatchObject({ ok: false, error: 'The sign-in has begun anew.' })
+  await eventually(() => expect(host.openedUrls).toHaveLength(1))
+  vi.advanceTimersByTime(5 * 60_000)
+  expect(await second).toMatchObject({ ok: false, error: expect.stringContaining('within five minutes') })
+})
