@@ -259,10 +259,11 @@ export class ReportSheet {
     this.set({ isAssistantOpen: false, assistantUnavailable: !retryable, degradeNotice })
   }
 
-  /** Keeps what the reporter said to the assistant: each line that the description lacks is added to it. */
-  addMissingLines(lines: readonly string[]): void {
-    const missing = lines.reduce((text, line) => (text.includes(line.trim()) ? text : `${text.trimEnd()}\n${line.trim()}`), this.state.description)
-    this.setDescription(missing.trimStart())
+  /** Keeps what the reporter said to the assistant: what does not stand in the description as lines of its own is added to it. */
+  addMissingLines(said: readonly string[]): void {
+    const stands = (text: string, lines: string) => `\n${text}\n`.includes(`\n${lines}\n`)
+    const description = said.reduce((text, lines) => (stands(text, lines.trim()) ? text : `${text.trimEnd()}\n${lines.trim()}`), this.state.description)
+    this.setDescription(description.trimStart())
   }
 
   setKnownIssue(knownIssue: KnownIssue | null): void {
