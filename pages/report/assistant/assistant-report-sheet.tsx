@@ -30,7 +30,7 @@ export function AssistantReportSheet({ sheet, projectSlot }: AssistantReportShee
         aria-modal
         aria-label="Describe your report with AI"
         className={[
-          'absolute inset-y-0 right-0 flex w-110 max-w-full animate-[appear_0.2s_var(--ease-settle)] flex-col border-l bg-popover shadow-high [--from-x:24px] [--ring:var(--foreground)]',
+          'absolute inset-y-0 right-0 flex w-110 max-w-full animate-[appear_0.2s_var(--ease-settle)] flex-col border-l bg-popover shadow-high [--from-x:24px] [&_button]:[--ring:var(--foreground)]',
           // On a narrow screen it comes from below.
           'max-[641px]:top-auto max-[641px]:max-h-[88vh] max-[641px]:w-full max-[641px]:rounded-t-2xl max-[641px]:border-l-0 max-[641px]:[--from-x:0] max-[641px]:[--from-y:24px]',
         ].join(' ')}
@@ -87,7 +87,7 @@ function Talk({ sheet, conversation }: Parts) {
   const isWaiting = phase === 'chat' && !isThinking
   return (
     <div ref={area} className="flex min-h-0 flex-1 flex-col overflow-y-auto max-[641px]:min-h-45">
-      <div className="mt-auto grid gap-3 p-4">
+      <div className="mt-auto grid grid-cols-1 gap-3 p-4">
         {phase === 'type' && (
           <>
             <AssistantLine>{greet("What do you want to do? Pick one and I'll take it from there.")}</AssistantLine>
@@ -126,7 +126,7 @@ function Talk({ sheet, conversation }: Parts) {
             />
           ))}
         </div>
-        {isWaiting && knownIssue && <KnownIssueCard issue={knownIssue} />}
+        {isWaiting && knownIssue && <div className="ml-8"><KnownIssueCard issue={knownIssue} /></div>}
         {isWaiting && options.length > 0 && (
           <Chips isColumn={options.some((option) => option.length > LONGEST_IN_A_ROW)}>
             {options.map((option, index) => <Chip key={index} onClick={() => conversation.tapOption(option)}>{option}</Chip>)}

@@ -13,7 +13,7 @@ export function DraftPanel({ sheet, conversation }: { sheet: ReportSheet; conver
   const attachments = useReport(sheet, (state) => state.screenshots.length + state.files.length)
   const label = issue ? `What we'll add to #${issue.number}${issue.kind === 'related' ? ' as a related request' : ''}` : 'Your report'
   return (
-    <section className="grid gap-3 rounded-xl border border-accent/60 p-3">
+    <section className="grid grid-cols-1 gap-3 rounded-xl border border-accent/60 p-3">
       <label htmlFor="report-draft" className="text-xs font-medium text-muted-foreground">{label} · edit anything</label>
       {issue && <KnownIssueCard issue={issue} isFull />}
       <Textarea
