@@ -2,7 +2,7 @@
 
 import { createServer } from 'node:http'
 
-const AVATAR_AUTH_CALLBACK_PORT = 7339
+const AVATAR_AUTH_CALLBACK_PORT = Number(process.env.TAVRIX_AVATAR_AUTH_PORT) || 7339
 export const AVATAR_AUTH_CALLBACK_URL = `http://127.0.0.1:${AVATAR_AUTH_CALLBACK_PORT}/callback`
 
 const LONGEST_WAIT_MS = 5 * 60_000

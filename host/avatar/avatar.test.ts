@@ -1,6 +1,7 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
@@ -10,6 +11,13 @@ import { eventually } from '../../testing/eventually'
 import { useHostDesktop, type HostDesktop } from '../../testing/host-desktop'
 import { getDebugLogPath } from '../debug-log'
 
+const freePort = () => new Promise<number>((done) => {
+  const server = createServer().listen(0, '127.0.0.1', () => {
+    const { port } = server.address() as AddressInfo
+    server.close(() => done(port))
+  })
+})
+
 let service: AvatarService
 let host: HostDesktop
 const avatarsDir = join(userDataDir, 'avatars')
@@ -18,6 +26,7 @@ const audioPath = join(userDataDir, 'narrations', 'narration-1.wav')
 beforeAll(async () => {
   service = await startAvatarService()
   vi.stubEnv('TAVRIX_AVATAR_URL', service.url)
+  vi.stubEnv('TAVRIX_AVATAR_AUTH_PORT', String(await freePort()))
   vi.stubEnv('HEYGEN_API_KEY', '')
   vi.stubEnv('APP_ROOT', userDataDir)
   for (const folder of ['narrations', 'avatars', 'recordings']) mkdirSync(join(userDataDir, folder))
