@@ -25,6 +25,8 @@ export type Routes = Record<string, Route>
 /** How tests make the service behave: slow, and with an answer of their own. */
 export interface Steering {
   delayMs?: number
+  /** Answers only then. */
+  after?: Promise<unknown>
   /** In place of the route's own answer. `'cut'` breaks the connection. */
   answer?: Answer | 'cut' | Route
 }
@@ -60,8 +62,9 @@ export async function startStandIn(routesAt: (address: () => string) => Routes, 
     const request = await readRequest(message)
     received.push(request)
     const found = find(request.method, request.path)
-    const { delayMs = 0, answer: wanted } = (found && steered.get(found.name)) ?? {}
+    const { delayMs = 0, after, answer: wanted } = (found && steered.get(found.name)) ?? {}
     if (delayMs) await new Promise((done) => setTimeout(done, delayMs))
+    await after
     if (wanted === 'cut') return void response.destroy()
     if (!found) return write(response, { status: 404, error: 'Not found' })
     write(response, typeof wanted === 'object' ? wanted : (wanted ?? found.route)(request, ...found.ids))

@@ -3,6 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { wrenlowOperations as operations } from '../../bridge/operations'
 import type { FiledReport, ReportFile, ReportMedia, ReportSessionInfo, ReportSubmission } from '../../bridge/report-records'
+import type { ServiceRepo } from '../../bridge/service-records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { handle } from '../bridge'
 import { appendDebugLog, readDebugLogTail } from '../debug-log'
@@ -11,7 +12,7 @@ import { cursorFilePath } from '../media/recording-files'
 import { appVersion } from '../release'
 import { emptyReportChatReply, findSimilarReports, requestReportChat, submitExtensionReport } from '../service/report-client'
 import { findTesterRepos } from '../service/service-client'
-import { ensureReporterSession, isReporterAuthExpired } from '../service/sign-in'
+import { ensureReporterSession, isReporterAuthExpired, renewReporterSession, type ReporterSession } from '../service/sign-in'
 import { loadServiceAuth } from '../service/stored-sign-ins'
 import { uploadReportMedia } from './media-upload'
 import { captureWindowImage, takePendingReport } from './report-command'
@@ -37,10 +38,15 @@ export function registerReportIpc(): void {
 
 async function describeSession(page: DesktopWindow): Promise<ReportSessionInfo> {
   const app = { version: appVersion, platform: process.platform, window: page.title || null }
-  const session = await ensureReporterSession()
-  if (session) {
-    const repos = await findTesterRepos(session.sessionId)
-    return { sessionId: session.sessionId, reporterName: session.name, repos: repos ?? [], app, ...(!repos && { unreachable: true }) }
+  const described = (session: ReporterSession, repos: ServiceRepo[]) => ({ sessionId: session.sessionId, reporterName: session.name, repos, app })
+  let session = await ensureReporterSession()
+  try {
+    const repos = session && await findTesterRepos(session.sessionId)
+    if (session && repos) return described(session, repos)
+    if (session) session = await renewReporterSession()
+    if (session) return described(session, await findTesterRepos(session.sessionId) ?? [])
+  } catch {
+    if (session) return { ...described(session, []), unreachable: true }
   }
   const authExpired = isReporterAuthExpired()
   const unreachable = !authExpired && await loadServiceAuth() !== null

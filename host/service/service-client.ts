@@ -54,12 +54,12 @@ export async function isTesterSessionEnded(sessionId: string): Promise<boolean> 
 
 const testerRepo = z.extend(repo, { aiAssistEnabled: z.catch(z.boolean(), false) })
 
-/** For the session of a tester or of a reporting owner. Null when the service does not say. */
+/** For the session of a tester or of a reporting owner. Null when the service no longer takes it; rejects when it cannot be reached. */
 export async function findTesterRepos(sessionId: string): Promise<ServiceRepo[] | null> {
-  const repos = await askQuietly(z.array(testerRepo), path`/api/v1/extension/repos?sessionId=${sessionId}`, { method: 'GET' })
-  return repos && repos.map(({ id, fullName, aiAssistEnabled }) => ({ id, name: fullName, fullName, aiAssistEnabled }))
+  const { data } = await ask(z.array(testerRepo), path`/api/v1/extension/repos?sessionId=${sessionId}`, { method: 'GET', limitMs: QUICK_MS })
+  return data && data.map(({ id, fullName, aiAssistEnabled }) => ({ id, name: fullName, fullName, aiAssistEnabled }))
 }
-export const fetchTesterRepos = async (sessionId: string): Promise<ServiceRepo[]> => await findTesterRepos(sessionId) ?? []
+export const fetchTesterRepos = async (sessionId: string): Promise<ServiceRepo[]> => await findTesterRepos(sessionId).catch(() => null) ?? []
 
 /** Says for which repository a tester records now. */
 export async function setTesterSessionRepo(token: string, sessionId: string, repoId: string): Promise<void> {

@@ -79,6 +79,16 @@ export async function ensureReporterSession(): Promise<ReporterSession | null> {
   return null
 }
 
+/** For when the service no longer takes the session: an owner gets another, and a tester whose session has ended is signed out. */
+export async function renewReporterSession(): Promise<ReporterSession | null> {
+  if (reporterSession?.isTester && await isTesterSessionEnded(reporterSession.sessionId)) {
+    log('auth: tester session ended — signed out, reopen the QA link')
+    await signTesterOut()
+  }
+  reporterSession = null
+  return ensureReporterSession()
+}
+
 /** Whether the service no longer takes the token; it is then forgotten. */
 export async function checkServiceAuthExpiry(token: string): Promise<boolean> {
   if (await checkServiceToken(token) !== 'expired') return false

@@ -33,6 +33,8 @@ export function openLayer(): OpenLayer {
   const element = document.createElement('div')
   element.dataset.wrenlowLayer = ''
   element.tabIndex = -1
+  // A dialog below takes the pointer from the whole body.
+  element.style.pointerEvents = 'auto'
   for (const name of keptEvents) element.addEventListener(name, (event) => event.stopPropagation())
   // The keyboard stays here also when the control that had it goes away: the page's own keys work on the body.
   const keeper = new MutationObserver(() => {
