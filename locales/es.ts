@@ -7,7 +7,7 @@ export const es: Translations['es'] = {
     app: {
       name: 'Tavrix',
       editorTitle: 'Editor de Tavrix',
-      subtitle: 'Grabación y edición de pantalla',
+      subtitle: 'Grabación de pantalla y edición',
       language: 'Idioma',
       manageRecordings: 'Abrir carpeta de grabaciones',
     },

@@ -7,7 +7,7 @@ export const it: Translations['it'] = {
     app: {
       name: 'Tavrix',
       editorTitle: 'Editor di Tavrix',
-      subtitle: 'Registrazione e montaggio dello schermo',
+      subtitle: 'Registrazione dello schermo e montaggio',
       language: 'Lingua',
       manageRecordings: 'Apri cartella registrazioni',
     },

@@ -555,7 +555,7 @@ export const nl: Translations['nl'] = {
       saved: 'Sneltoetsen opgeslagen',
       resetNotice: 'Standaardsneltoetsen hersteld: klik op Opslaan om ze toe te passen',
       instructions: 'Klik op een sneltoets en druk op de nieuwe toetscombinatie. Druk op Esc om te annuleren.',
-      resetToDefaults: 'Standaard herstellen',
+      resetToDefaults: 'Standaardwaarden herstellen',
       cancel: 'Annuleren',
       save: 'Opslaan',
     },

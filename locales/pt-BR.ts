@@ -7,7 +7,7 @@ export const ptBR: Translations['pt-BR'] = {
     app: {
       name: 'Tavrix',
       editorTitle: 'Editor do Tavrix',
-      subtitle: 'Gravação e edição de tela',
+      subtitle: 'Gravação de tela e edição',
       language: 'Idioma',
       manageRecordings: 'Abrir pasta de gravações',
     },
@@ -262,7 +262,7 @@ export const ptBR: Translations['pt-BR'] = {
       suggestHandlerUnavailable: 'As sugestões de zoom não estão disponíveis',
       noTelemetry: 'Nenhum dado do cursor disponível',
       recordFirst: 'Grave a tela primeiro para receber sugestões baseadas no cursor.',
-      noUsableTelemetry: 'Nenhum dado do cursor aproveitável',
+      noUsableTelemetry: 'Nenhum dado utilizável do cursor',
       notEnoughMovement: 'A gravação não contém movimentos suficientes do cursor.',
       noInteractionMoments: 'Nenhum momento claro de interação encontrado',
       tryRecording: 'Experimente uma gravação com pausas ou cliques nas ações importantes.',
