@@ -15,7 +15,7 @@ import { reportEditor } from './report/editor-report'
 import { followArrivingParts } from './session/arriving-parts'
 import { followCardClips } from './session/card-clips'
 import { cardLengthsOf } from './session/card-lengths'
-import { followAvatar } from './session/avatar-memory'
+import { followAvatar, takeReadyAvatar } from './session/avatar-memory'
 import { CursorTracking } from './session/cursor-tracking'
 import { EditorSession, type SessionState } from './session/editor-session'
 import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } from './session/open-content'
@@ -105,6 +105,7 @@ export class Editor {
   private followNarration(): () => void {
     const follow = ({ work }: SessionState) => this.narration.open(work?.sourcePath ?? null)
     follow(this.session.state)
+    this.narration.onAvatarReady = (avatar) => takeReadyAvatar(this.session, avatar)
     const stops = [
       this.session.store.subscribe(follow),
       followReadyScripts(this.narration),

@@ -1,4 +1,6 @@
+import { VideoSampleSink, type Input, type InputVideoTrack, type VideoSample } from 'mediabunny'
 import { ForwardFrameSource } from '../media/forward-frame-source'
+import { openMediaInput } from '../media/media-input'
 import { resolveEffectiveDurationSec } from '../media/media-time'
 import type { FilmSize } from '../render/scene/bubbles'
 import type { FilmId } from '../render/scene/layers'
@@ -14,7 +16,10 @@ export interface Film {
 /** Gives a renderer its films; rejects for one that cannot be opened. */
 export type OpenFilm = (id: FilmId | 'wallpaper', path: string) => Promise<Film>
 
-export const openFilmFile: OpenFilm = (id, path) => (id === 'wallpaper' ? LoopingFilm.open(path) : openOnce(path))
+export const openFilmFile: OpenFilm = async (id, path) => {
+  if (id === 'wallpaper') return LoopingFilm.open(path)
+  return (id === 'avatar' && await CutOutFilm.open(path)) || openOnce(path)
+}
 
 async function openOnce(path: string): Promise<Film> {
   const frames = new ForwardFrameSource()
@@ -28,6 +33,53 @@ async function openOnce(path: string): Promise<Film> {
   } catch (error) {
     void frames.destroy()
     throw error
+  }
+}
+
+/** A person with nothing behind them. Such files keep the alpha in a second stream, which the platform's decoder knows nothing of. */
+class CutOutFilm implements Film {
+  private samples: AsyncGenerator<VideoSample, void, unknown> | null = null
+  private shown: VideoSample | null = null
+  private next: VideoSample | null = null
+
+  /** Null for a film that hides what is behind it. */
+  static async open(path: string): Promise<CutOutFilm | null> {
+    const { input, video } = await openMediaInput(path)
+    try {
+      if (video && await video.canBeTransparent()) {
+        const [width, height, duration] = await Promise.all([video.getDisplayWidth(), video.getDisplayHeight(), input.computeDuration()])
+        return new CutOutFilm(input, video, { width, height, durationSec: resolveEffectiveDurationSec({ duration }) })
+      }
+    } catch (error) {
+      input.dispose()
+      throw error
+    }
+    input.dispose()
+    return null
+  }
+
+  private constructor(private readonly input: Input, private readonly video: InputVideoTrack, readonly size: FilmSize) {}
+
+  async pictureAt(timeSec: number): Promise<VideoFrame | null> {
+    this.samples ??= new VideoSampleSink(this.video).samples(timeSec)
+    this.shown ??= await this.take()
+    while ((this.next ??= await this.take()) && this.next.timestamp <= timeSec) {
+      this.shown?.close()
+      this.shown = this.next
+      this.next = null
+    }
+    return this.shown?.toVideoFrame() ?? null
+  }
+
+  private async take(): Promise<VideoSample | null> {
+    return (await this.samples!.next()).value ?? null
+  }
+
+  destroy(): void {
+    this.shown?.close()
+    this.next?.close()
+    void this.samples?.return()
+    this.input.dispose()
   }
 }
 

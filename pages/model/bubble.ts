@@ -2,17 +2,18 @@ import { frozen } from './frozen'
 import type { CropRegion } from './framing'
 import { defaultCropRegion, normalizeCropRegion } from './framing'
 import type { Region } from './region'
+import { timelineMs } from './time'
 import { booleanOr, clampOrDefault, isFiniteNumber, oneOfOrDefault, recordOrEmpty, roundedOr, textOr } from './values'
 
 export const bubbleCorners = frozen(['top-left', 'top-right', 'bottom-left', 'bottom-right'])
 export type BubbleCorner = (typeof bubbleCorners)[number]
 
-const bubblePositions = frozen([
+export const bubblePlaces = frozen([
   'top-left', 'top-center', 'top-right',
   'center-left', 'center', 'center-right',
   'bottom-left', 'bottom-center', 'bottom-right',
-  'custom',
 ])
+const bubblePositions = frozen([...bubblePlaces, 'custom'])
 /** Where a bubble sits; "custom" goes by `positionX` and `positionY`, fractions of the free room. */
 export type BubblePosition = (typeof bubblePositions)[number]
 
@@ -97,6 +98,9 @@ export const defaultAvatarOverlay: AvatarOverlay = frozen({
   muted: true,
 })
 
+/** Clips of this kind have nothing behind the person. */
+export const isCutOut = ({ sourcePath }: AvatarOverlay): boolean => sourcePath?.endsWith('.webm') ?? false
+
 /** A stored record is made whole: nothing else reads it before it is drawn. */
 export function normalizeAvatarOverlay(value: unknown): AvatarOverlay {
   const stored = recordOrEmpty(value)
@@ -121,6 +125,17 @@ export function normalizeAvatarOverlay(value: unknown): AvatarOverlay {
 
 /** A stretch in which the avatar fills the frame. */
 export type AvatarSpotlightRegion = Region
+
+const SPOTLIGHT_MS = 3000
+
+/** Lets the avatar fill the frame from a moment on. */
+export function addSpotlight(regions: readonly AvatarSpotlightRegion[], atMs: number): AvatarSpotlightRegion[] {
+  const startMs = Math.max(0, Math.round(atMs))
+  const taken = new Set(regions.map(({ id }) => id))
+  let number = regions.length
+  while (taken.has(`av-${startMs}-${number}`)) number += 1
+  return [...regions, { id: `av-${startMs}-${number}`, startMs: timelineMs(startMs), endMs: timelineMs(startMs + SPOTLIGHT_MS) }]
+}
 
 export function normalizeWebcamSettings(value: unknown): WebcamSettings {
   const stored = recordOrEmpty(value)

@@ -27,9 +27,7 @@ export interface NarrationInputs {
   /** 0 to 1. */
   readonly narrationVolume: number
   readonly onNarrationVolumeChange?: (volume: number) => void
-  readonly initialAvatarClip: string | null
-  readonly avatarMuted: boolean
-  readonly onAvatarReady?: (clipPath: string, shape: AvatarOverlay['shape'], previewUrl: string | null) => void
+  readonly avatar: AvatarOverlay
   readonly onAvatarPreview?: (preview: { previewUrl: string | null; shape: AvatarOverlay['shape']; clearClip?: boolean }) => void
   readonly onAvatarSettings?: (settings: Partial<AvatarOverlay>) => void
   readonly avatarRegions: readonly AvatarSpotlightRegion[]

@@ -2,6 +2,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { CapturedEvent } from '../../bridge/records'
+import { defaultAvatarOverlay } from '../model/bubble'
 import { I18nProvider } from '../shell/i18n'
 import { reportSlots } from '../shell/report-slots'
 import '../shell/theme.css'
@@ -46,7 +47,7 @@ beforeEach(async () => {
   Object.assign(window, { wrenlow: host, appApi: { getLocalMediaUrl: async (url: string) => ({ success: true, url }) } })
   inputs = {
     timelineDurationSec: 40, videoDurationSec: 40, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
-    initialAvatarClip: null, avatarMuted: true, avatarRegions: [],
+    avatar: defaultAvatarOverlay, avatarRegions: [],
   }
   narration = new Narration()
   end = reportNarration(narration)

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { pageObjects } from '../shell/page-objects'
+import { noAvatarWork, type AvatarWork } from './avatar/generate-avatar'
 import { noIssue, type IssueState } from './issue/create-issue'
 import { emptyDraft, readDraft, writeDraft, type NarrationDraft } from './narration-draft'
 import { notRefining, type Refining } from './script/refine-script'
@@ -19,6 +20,7 @@ export interface NarrationWorkState {
   readonly refining: Refining
   readonly voice: VoiceWork
   readonly issue: IssueState
+  readonly avatar: AvatarWork
 }
 
 const WRITE_AFTER_MS = 800
@@ -38,7 +40,7 @@ export class NarrationWork {
     this.recordingPath = recordingPath
     const draft = recordingPath === null ? emptyDraft : readDraft(recordingPath)
     this.store = createStore<NarrationWorkState>(() => ({
-      draft, takeUrl: null, aiScript: null, startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue,
+      draft, takeUrl: null, aiScript: null, startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue, avatar: noAvatarWork,
     }))
     this.store.subscribe((state, before) => {
       if (state.draft === before.draft) return
@@ -68,6 +70,10 @@ export class NarrationWork {
 
   setVoice(changes: Partial<VoiceWork>): void {
     this.store.setState(({ voice }) => ({ voice: { ...voice, ...changes } }))
+  }
+
+  setAvatar(changes: Partial<AvatarWork>): void {
+    this.store.setState(({ avatar }) => ({ avatar: { ...avatar, ...changes } }))
   }
 
   /** A new take takes the place of the one before. */

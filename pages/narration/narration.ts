@@ -3,6 +3,8 @@ import type { PartsMode } from '../../bridge/script-records'
 import type { AiAccessResult } from '../../bridge/service-records'
 import { followAiAccess } from './ai-access'
 import { answerAutomation } from './automation'
+import { Avatars } from './avatar/avatars'
+import type { ReadyAvatar } from './avatar/generate-avatar'
 import { followSteps, noSteps, type CapturedSteps } from './captured-steps'
 import { readChoices, writeChoices, type NarrationChoices } from './narration-choices'
 import type { NarrationInputs } from './narration-inputs'
@@ -36,6 +38,9 @@ export class Narration {
     earlierParts: 0,
     partsMode: 'none',
   }))
+  readonly avatars = new Avatars()
+  /** Lays a clip over the recording that it was made for, also when the panel or the recording is no longer shown. */
+  onAvatarReady: ((avatar: ReadyAvatar) => void) | null = null
   private readonly opened = new Map<string, NarrationWork>()
   private inputs: NarrationInputs | null = null
 

@@ -4,16 +4,11 @@ import { positionPresetAnchor, resolveWebcamCorner } from '../render/scene/overl
 import { useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../model/wording'
 import { Button } from '../shell/ui/button'
+import { PositionGrid } from './position-grid'
 import { BlockHeading, SectionBlock } from './section-block'
 import { WebcamSlider } from './setting-slider'
 import { SwitchRow } from './switch-row'
 import { WebcamCropEditor } from './webcam-crop-editor'
-
-const places: readonly (readonly [BubblePosition, string])[] = [
-  ['top-left', '↖'], ['top-center', '↑'], ['top-right', '↗'],
-  ['center-left', '←'], ['center', '•'], ['center-right', '→'],
-  ['bottom-left', '↙'], ['bottom-center', '↓'], ['bottom-right', '↘'],
-]
 
 /** A free position begins where the last fixed one was. */
 export function placeWebcam(webcam: WebcamSettings, positionPreset: BubblePosition): WebcamSettings {
@@ -73,20 +68,7 @@ export function WebcamSection({ webcam, onChange, opened, footage, film }: Webca
           </SectionBlock>
           <section aria-label={t('effects.webcamPosition')} className="flex flex-col gap-2">
             <BlockHeading title={t('effects.webcamPosition')} />
-            <div className="grid grid-cols-3 gap-1.5">
-              {places.map(([place, glyph]) => (
-                <button
-                  key={place}
-                  type="button"
-                  aria-label={place.replace('-', ' ')}
-                  aria-pressed={webcam.positionPreset === place}
-                  className="h-9 rounded-lg bg-muted text-muted-foreground transition-colors hover:text-foreground aria-pressed:bg-accent aria-pressed:text-accent-foreground"
-                  onClick={() => onChange(placeWebcam(webcam, place))}
-                >
-                  {glyph}
-                </button>
-              ))}
-            </div>
+            <PositionGrid value={webcam.positionPreset} onChange={(place) => onChange(placeWebcam(webcam, place))} />
             <SwitchRow
               label={t('effects.webcamCustomPosition')}
               checked={isCustom}

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { applyAutoPacePlan, resetClipsToOriginal } from '../../model/auto-pace'
 import { addNarrationRegion, setNarrationVolume } from '../../model/audio-edits'
+import { addSpotlight } from '../../model/bubble'
 import { isUneditedClipList } from '../../model/clip-list'
 import { timelineEndMs } from '../../model/clip-map'
 import { timelineMs } from '../../model/time'
@@ -35,6 +36,13 @@ function narrationCommands({ session, transport }: Editor, frames: RecordingFram
       return result
     },
     onNarrationMutedChange: (isMuted) => session.setNarrationMuted(isMuted),
+    onAvatarSettings: (settings) => session.setAvatar(settings),
+    onAvatarPreview({ previewUrl, shape, clearClip = false }) {
+      const sourcePath = clearClip ? null : session.state.voices.avatar.sourcePath
+      session.setAvatar({ enabled: previewUrl !== null || sourcePath !== null, previewUrl, shape, sourcePath })
+    },
+    onAddAvatarSpotlight: (timelineMs) => session.setAvatarRegions((regions) => addSpotlight(regions, timelineMs)),
+    onRemoveAvatarSpotlight: (id) => session.setAvatarRegions((regions) => regions.filter((region) => region.id !== id)),
     onNarrationVolumeChange: (volume) => session.commit((document) => setNarrationVolume(document, volume)),
   } satisfies Partial<NarrationInputs>
 }
@@ -50,7 +58,7 @@ export function useNarrationInputs(): NarrationInputs {
   const narration = useSession((state) => state.document.audioRegions.find(({ isNarration }) => isNarration))
   const videoDurationSec = useSession((state) => state.durationSec)
   const narrationMuted = useSession((state) => state.voices.isNarrationMuted)
-  const { sourcePath, muted } = useSession((state) => state.voices.avatar)
+  const avatar = useSession((state) => state.voices.avatar)
   const avatarRegions = useSession((state) => state.avatarRegions)
   return useMemo(() => ({
     ...commands,
@@ -63,8 +71,7 @@ export function useNarrationInputs(): NarrationInputs {
     narrationOnTimeline: narration ? { audioPath: narration.audioPath, startMs: narration.startMs } : null,
     narrationVolume: narration?.volume ?? 1,
     narrationMuted,
-    initialAvatarClip: sourcePath,
-    avatarMuted: muted,
+    avatar,
     avatarRegions,
-  }), [commands, session, clips, zoomRegions, narration, videoDurationSec, narrationMuted, sourcePath, muted, avatarRegions])
+  }), [commands, session, clips, zoomRegions, narration, videoDurationSec, narrationMuted, avatar, avatarRegions])
 }

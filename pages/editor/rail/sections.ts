@@ -1,6 +1,6 @@
 import type { TextKey } from '../../../locales/keys'
 import type { PanelSection } from '../../panels/settings-section'
-import { ClosedCaptioningIcon, CursorIcon, GearSixIcon, MicrophoneStageIcon, MountainsIcon, PuzzlePieceIcon, SparkleIcon, UserFocusIcon, type Icon } from '@phosphor-icons/react'
+import { ClosedCaptioningIcon, CursorIcon, GearSixIcon, MicrophoneStageIcon, MountainsIcon, PuzzlePieceIcon, SparkleIcon, UserFocusIcon, UserSoundIcon, type Icon } from '@phosphor-icons/react'
 
 export interface EditorSection {
   id: PanelSection
@@ -16,6 +16,7 @@ export const sections: readonly EditorSection[] = [
   { id: 'captions', icon: ClosedCaptioningIcon, label: 'settings.sections.captions' },
   { id: 'effects', icon: SparkleIcon, label: 'settings.sections.effects' },
   { id: 'wrenlow', icon: MicrophoneStageIcon, label: 'editor.narration.title' },
+  { id: 'avatar', icon: UserSoundIcon, label: 'editor.narration.avatar.title' },
   { id: 'settings', icon: GearSixIcon, label: 'settings.sections.settings' },
   { id: 'extensions', icon: PuzzlePieceIcon, label: 'extensions.title' },
 ]

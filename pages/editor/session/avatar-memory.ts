@@ -1,5 +1,6 @@
 // The avatar of a recording is kept beside the page's origin, by the recording's path: no project file holds it.
 
+import type { ReadyAvatar } from '../../narration/avatar/generate-avatar'
 import { defaultAvatarOverlay, normalizeAvatarOverlay, type AvatarOverlay, type AvatarSpotlightRegion } from '../../model/bubble'
 import { normalizeRegions } from '../../model/region'
 import { isFiniteNumber, recordOrEmpty } from '../../model/values'
@@ -57,6 +58,19 @@ async function restoreAvatar(session: EditorSession): Promise<void> {
   session.store.setState(({ voices }) => ({ voices: { ...voices, avatar }, avatarRegions }))
 }
 
+function keepAvatar(recordingPath: string, overlay: AvatarOverlay, regions: readonly AvatarSpotlightRegion[]): void {
+  // Without room the new clip is still known by itself.
+  if (writePageSetting(overlayKey(recordingPath), JSON.stringify({ overlay, regions }))) removePageSetting(clipKey(recordingPath))
+}
+
+/** A clip is ready. It goes to the recording that it was made for, which may not be the open one any more. */
+export function takeReadyAvatar(session: EditorSession, { recordingPath, clipPath, shape, previewUrl }: ReadyAvatar): void {
+  const ready = { enabled: true, sourcePath: clipPath, shape, ...(previewUrl && { previewUrl }) }
+  if (session.state.work?.sourcePath === recordingPath) return session.setAvatar(ready)
+  const { avatar, avatarRegions } = readAvatar(recordingPath)
+  keepAvatar(recordingPath, { ...avatar, ...ready }, avatarRegions)
+}
+
 /** Brings back the avatar of each recording that is opened, and keeps what becomes of it. Answers how to end it. */
 export function followAvatar(session: EditorSession): () => void {
   let waiting: ReturnType<typeof setTimeout> | undefined
@@ -70,7 +84,7 @@ export function followAvatar(session: EditorSession): () => void {
     clearTimeout(waiting)
     const isWorthKeeping = avatar.sourcePath !== null || avatar.previewUrl !== null || avatarRegions.length > 0
     if (!work || !isWorthKeeping) return
-    waiting = setTimeout(() => writePageSetting(overlayKey(work.sourcePath), JSON.stringify({ overlay: avatar, regions: avatarRegions })), WRITE_AFTER_MS)
+    waiting = setTimeout(() => keepAvatar(work.sourcePath, avatar, avatarRegions), WRITE_AFTER_MS)
   })
   return () => {
     clearTimeout(waiting)

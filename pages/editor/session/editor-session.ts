@@ -315,6 +315,10 @@ export class EditorSession {
     this.store.setState({ sourceAudioTracks, ...this.completed(list(this.state.document), list) })
   }
 
+  setAvatarRegions(edit: (regions: readonly AvatarSpotlightRegion[]) => AvatarSpotlightRegion[]): void {
+    this.store.setState(({ avatarRegions }) => ({ avatarRegions: edit(avatarRegions) }))
+  }
+
   /** The avatar belongs to the recording, not to its project, and undo leaves it alone. */
   setAvatar(changes: Partial<AvatarOverlay>): void {
     this.store.setState(({ voices }) => ({ voices: { ...voices, avatar: { ...voices.avatar, ...changes } } }))

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { NarrationResult } from '../../../bridge/narration-records'
 import type { StudioRequest } from '../../../bridge/studio-records'
+import { defaultAvatarOverlay } from '../../model/bubble'
 import { I18nProvider } from '../../shell/i18n'
 import '../../shell/theme.css'
 import { TipProvider } from '../../shell/ui/tip'
@@ -44,7 +45,7 @@ afterEach(() => {
 
 const inputs: NarrationInputs = {
   timelineDurationSec: 20, videoDurationSec: 20, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
-  initialAvatarClip: null, avatarMuted: true, avatarRegions: [], onApplyAutoPace, onAddNarrationToTimeline,
+  avatar: defaultAvatarOverlay, avatarRegions: [], onApplyAutoPace, onAddNarrationToTimeline,
 }
 const show = (isShown = true) => root.render(
   <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" inputs={inputs} />}</TipProvider></I18nProvider>,

@@ -54,7 +54,7 @@ export class VideoPicture {
 
   /** Takes the frame's content; the frame stays the caller's. Frames are shown one after the other. */
   async show(frame: VideoFrame): Promise<void> {
-    if (this.upload === 'planes' && !(frame.format === 'I420' || frame.format === 'I420A')) this.upload = 'picture'
+    if (this.upload === 'planes' && frame.format !== 'I420') this.upload = 'picture'
     if (this.upload === 'planes') await this.showPlanes(frame)
     else this.showPicture(frame)
     this.view.visible = true

@@ -64,28 +64,28 @@ vec2 turned(vec2 at) {
   vec2 middle = at - 0.5;
   return 0.5 + vec2(dot(uTurn.xy, middle), dot(uTurn.zw, middle));
 }
-vec3 sampled(vec2 at) {
+vec4 sampled(vec2 at) {
   vec2 stored = turned(at);
   float luma = texture(uFirst, stored).r;
   if (uTap.x > 0.0) {
     luma = 0.25 * (texture(uFirst, turned(at + uTap)).r + texture(uFirst, turned(at - uTap)).r
       + texture(uFirst, turned(at + vec2(uTap.x, -uTap.y))).r + texture(uFirst, turned(at + vec2(-uTap.x, uTap.y))).r);
   }
-  return vec3(luma, texture(uSecond, stored).r, texture(uThird, stored).r);
+  return vec4(luma, texture(uSecond, stored).r, texture(uThird, stored).r, 1.0);
 }`
     : /* glsl */ `
-vec3 sampled(vec2 at) {
-  if (uTap.x <= 0.0) return texture(uFirst, at).rgb;
-  return 0.25 * (texture(uFirst, at + uTap).rgb + texture(uFirst, at - uTap).rgb
-    + texture(uFirst, at + vec2(uTap.x, -uTap.y)).rgb + texture(uFirst, at + vec2(-uTap.x, uTap.y)).rgb);
+vec4 sampled(vec2 at) {
+  if (uTap.x <= 0.0) return texture(uFirst, at);
+  return 0.25 * (texture(uFirst, at + uTap) + texture(uFirst, at - uTap)
+    + texture(uFirst, at + vec2(uTap.x, -uTap.y)) + texture(uFirst, at + vec2(-uTap.x, uTap.y)));
 }`
 }
 
 void main() {
   vec2 at = clamp((vPoint - uPicture.xy) / uPicture.zw, uShown.xy, uShown.zw);
-  vec3 value = sampled(at);
-  vec3 color = vec3(dot(uRed, value), dot(uGreen, value), dot(uBlue, value)) + uOffset;
-  finalColor = vec4(clamp(color, 0.0, 1.0), 1.0) * coverage();
+  vec4 value = sampled(at);
+  vec3 color = vec3(dot(uRed, value.rgb), dot(uGreen, value.rgb), dot(uBlue, value.rgb)) + uOffset;
+  finalColor = vec4(clamp(color, 0.0, 1.0), 1.0) * value.a * coverage();
 }
 `
 
@@ -149,11 +149,11 @@ fn coverage(point: vec2<f32>) -> f32 {
 fn mainFragment(in: Corner) -> @location(0) vec4<f32> {
   let at = clamp((in.point - video.uPicture.xy) / video.uPicture.zw, video.uShown.xy, video.uShown.zw);
   let tap = video.uTap;
-  let value = 0.25 * (textureSample(uFirst, uSampler, at + tap).rgb + textureSample(uFirst, uSampler, at - tap).rgb
-    + textureSample(uFirst, uSampler, at + vec2<f32>(tap.x, -tap.y)).rgb
-    + textureSample(uFirst, uSampler, at + vec2<f32>(-tap.x, tap.y)).rgb);
-  let color = vec3<f32>(dot(video.uRed, value), dot(video.uGreen, value), dot(video.uBlue, value)) + video.uOffset;
-  return vec4<f32>(clamp(color, vec3<f32>(0.0), vec3<f32>(1.0)), 1.0) * coverage(in.point);
+  let value = 0.25 * (textureSample(uFirst, uSampler, at + tap) + textureSample(uFirst, uSampler, at - tap)
+    + textureSample(uFirst, uSampler, at + vec2<f32>(tap.x, -tap.y))
+    + textureSample(uFirst, uSampler, at + vec2<f32>(-tap.x, tap.y)));
+  let color = vec3<f32>(dot(video.uRed, value.rgb), dot(video.uGreen, value.rgb), dot(video.uBlue, value.rgb)) + video.uOffset;
+  return vec4<f32>(clamp(color, vec3<f32>(0.0), vec3<f32>(1.0)), 1.0) * value.a * coverage(in.point);
 }
 `
 

@@ -5,6 +5,7 @@ import type { PictureKernels } from './kernels'
 import { PlanePicture } from './plane-picture'
 
 const planar = new Set<VideoPixelFormat | null>(['I420', 'I420A', 'NV12'])
+const withAlpha = new Set<VideoPixelFormat | null>(['I420A', 'RGBA', 'BGRA'])
 
 /** Takes the pictures of one film over into planes, one after the other into the same memory. */
 export class FilmReader {
@@ -18,11 +19,13 @@ export class FilmReader {
     this.colors = colors
   }
 
-  async read(frame: VideoFrame, grading: ColorMatrix | null = null): Promise<PlanePicture> {
-    const picture = this.sized(this.stored, frame.visibleRect ?? { width: frame.codedWidth, height: frame.codedHeight })
+  /** @param mayShowThrough whether what the frame says of its alpha is meant */
+  async read(frame: VideoFrame, grading: ColorMatrix | null = null, mayShowThrough = false): Promise<PlanePicture> {
+    const hasAlpha = mayShowThrough && withAlpha.has(frame.format)
+    const picture = this.sized(this.stored, frame.visibleRect ?? { width: frame.codedWidth, height: frame.codedHeight }, hasAlpha)
     this.stored = picture
     // Pixels are given the painter's own colours at once.
-    const hasPlanes = planar.has(frame.format) && hasVideoColors(frame.colorSpace)
+    const hasPlanes = !hasAlpha && planar.has(frame.format) && hasVideoColors(frame.colorSpace)
     if (!hasPlanes) await this.readPixels(frame, picture)
     else if (frame.format === 'NV12') await this.readPairs(frame, picture)
     else await this.readPlanes(frame, picture)
@@ -70,7 +73,7 @@ export class FilmReader {
 
   private turn(picture: PlanePicture, quarters: number): PlanePicture {
     const { width, height } = picture
-    this.turned = this.sized(this.turned, quarters === 2 ? picture : { width: height, height: width })
+    this.turned = this.sized(this.turned, quarters === 2 ? picture : { width: height, height: width }, picture.alpha !== null)
     picture.planes.forEach((from, index) => {
       const to = this.turned!.planes[index]!
       this.kernels.turn(from.place, from.stride, to.place, to.stride, from.width, from.height, quarters)
@@ -79,9 +82,9 @@ export class FilmReader {
     return this.turned
   }
 
-  private sized(picture: PlanePicture | null, { width, height }: Size): PlanePicture {
-    if (picture?.width === width && picture.height === height) return picture
+  private sized(picture: PlanePicture | null, { width, height }: Size, hasAlpha: boolean): PlanePicture {
+    if (picture?.width === width && picture.height === height && (picture.alpha !== null) === hasAlpha) return picture
     picture?.destroy()
-    return new PlanePicture(this.kernels, { width, height })
+    return new PlanePicture(this.kernels, { width, height }, { hasAlpha })
   }
 }

@@ -63,27 +63,27 @@ function place(kernels: PictureKernels, target: Plane, source: Plane, { picture,
   return on
 }
 
-/** Draws a film's picture within its outline. */
+/** Draws a film's picture within its outline. One that can be seen through goes on an empty picture first. */
 export function layFilm(kernels: PictureKernels, on: Target, film: PlanePicture, placed: PlacedPicture, { isMirrored = false } = {}): void {
   const outline = moved(placed.outline, on)
   const picture = moved(placed.picture, on)
   const radius = Math.min(outline.radius, outline.width / 2, outline.height / 2)
   const mirrorX = isMirrored ? outline.x + outline.width / 2 : null
   const source = film.reduced(picture.width, LARGEST_STEP)
-  const lay = (target: Plane | null, from: Plane, isAlpha = false) => {
+  const lay = (target: Plane | null, from: Plane, isSolid = false) => {
     const rows = target && place(kernels, target, from, { picture, shown: placed.shown, mirrorX, within: outline, margin: target.unit })
     if (!rows) return
     const { unit } = target
     kernels.layPicture(
-      isAlpha ? 0 : from.place, from.stride, target.place, target.stride, rows.y, rows.endY,
+      isSolid ? 0 : from.place, from.stride, target.place, target.stride, rows.y, rows.endY,
       outline.x / unit, outline.y / unit, outline.width / unit, outline.height / unit, radius / unit,
     )
   }
   lay(on.picture.luma, source.luma)
   lay(on.picture.u, source.u)
   lay(on.picture.v, source.v)
-  lay(on.picture.alpha, source.luma, true)
-  lay(on.picture.halfAlpha, source.u, true)
+  lay(on.picture.alpha, source.alpha ?? source.luma, !source.alpha)
+  lay(on.picture.halfAlpha, source.halfAlpha ?? source.u, !source.halfAlpha)
 }
 
 /** Each plane that is drawn on, with what is drawn there and the alpha for it. */

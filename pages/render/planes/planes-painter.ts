@@ -133,7 +133,7 @@ export class PlanesPainter {
   private read(id: string, frame: VideoFrame, grading: LayerOf<'video'>['colorMatrix'] = null): Promise<PlanePicture> {
     let film = this.films.get(id)
     if (!film) this.films.set(id, (film = new FilmReader(this.kernels, this.colors)))
-    return film.read(frame, grading)
+    return film.read(frame, grading, id === 'avatar')
   }
 
   private takeOver(fresh: readonly ScenePicture[], gone: readonly string[]): void {
@@ -276,7 +276,20 @@ export class PlanesPainter {
       const box = { x: outline.x + x * ratio, y: outline.y + y * ratio, width: width * ratio, height: height * ratio }
       layShadow(this.kernels, this.canvas, kept.picture, box, this.black, innerBox(outline, outline.radius))
     }
-    layFilm(this.kernels, this.canvas, film, layer, { isMirrored: mirror })
+    if (film.alpha) this.layCutOut(layer, film)
+    else layFilm(this.kernels, this.canvas, film, layer, { isMirrored: mirror })
+  }
+
+  /** A person with nothing behind them, within the bubble's outline. */
+  private layCutOut(layer: FilmLayer, film: PlanePicture): void {
+    const { x, y, width, height } = layer.outline
+    const [left, top] = [x, y].map((at) => Math.floor(at / 2) * 2 - 2) as [number, number]
+    const size = { width: Math.ceil(width / 2) * 2 + 6, height: Math.ceil(height / 2) * 2 + 6 }
+    const picture = new PlanePicture(this.kernels, size, { hasAlpha: true })
+    picture.view.fill(0)
+    layFilm(this.kernels, { picture, x: -left, y: -top }, film, layer, { isMirrored: layer.mirror })
+    layOver(this.kernels, this.canvas, picture, { x: left, y: top, ...size })
+    picture.destroy()
   }
 
   /** @param stretch how much wider or narrower a shadow may become before it is drawn anew */

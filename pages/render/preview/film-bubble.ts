@@ -39,6 +39,9 @@ export class FilmBubble {
     if (layer.id === 'avatar') this.companion?.follow(layer.timeSec, layer.timeSec, 1, playing)
     else this.companion?.follow(timeMs / 1000, webcamElementTime(layer.timeSec, this.video!.duration), speed, playing)
 
+    // It only stands in for the film, which may be seen through.
+    if (this.image) this.image.hidden = Boolean(this.video?.videoWidth)
+
     const { outline, picture, shadow, mirror } = layer
     const look = JSON.stringify([outline, picture, shadow, mirror])
     if (look === this.drawn) return

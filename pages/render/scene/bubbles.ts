@@ -1,4 +1,4 @@
-import type { AvatarOverlay, WebcamSettings } from '../../model/bubble'
+import { isCutOut, type AvatarOverlay, type WebcamSettings } from '../../model/bubble'
 import type { Span } from '../../model/region'
 import type { PlayedMs } from '../../model/time'
 import { clampUnit } from '../../model/values'
@@ -94,8 +94,8 @@ export function avatarLayer(
     outline,
     picture: covering(outline, { x: 0, y: 0, ...film }, film, { x: avatar.framingX / 100, y: avatar.framingY / 100 }),
     shown: { x: 0, y: 0, width: 1, height: 1 },
-    // A frame has none, and one that grew along would be as large as the frame.
-    shadow: bubbleShadow(bubble.width, { offset: 0.05, blur: 0.18, alpha: 0.35 * (1 - strength) }),
+    // A frame has none, and one that grew along would be as large as the frame. Around a cut-out there is nothing to cast it.
+    shadow: bubbleShadow(bubble.width, { offset: 0.05, blur: 0.18, alpha: isCutOut(avatar) ? 0 : 0.35 * (1 - strength) }),
     mirror: false,
     timeSec: clampMediaTime(playedMs / 1000, film.durationSec),
   }

@@ -1,0 +1,69 @@
+import { errorText } from '../../../bridge/error-text'
+import type { AvatarOverlay } from '../../model/bubble'
+import { recordEditorAction } from '../../shell/action-log'
+import { writePageSetting } from '../../shell/app-setting'
+import { pageObjects } from '../../shell/page-objects'
+import type { Narration } from '../narration'
+import type { NarrationWork } from '../narration-work'
+import type { AvatarsState } from './avatars'
+
+/** How far the avatar of one recording's narration has come. */
+export interface AvatarWork {
+  readonly isGenerating: boolean
+  /** As the host tells it. */
+  readonly progress: string | null
+  readonly error: string | null
+  readonly clipPath: string | null
+}
+
+export const noAvatarWork: AvatarWork = { isGenerating: false, progress: null, error: null, clipPath: null }
+
+/** A clip that has just been made, and how it is to be shown. */
+export interface ReadyAvatar extends Pick<AvatarOverlay, 'shape'> {
+  /** Of the recording that it is for. */
+  recordingPath: string
+  clipPath: string
+  previewUrl: string | null
+}
+
+export function missingForAvatar({ choices, photoPath }: Pick<AvatarsState, 'choices' | 'photoPath'>, takePath: string | null): 'take' | 'photo' | 'look' | null {
+  if (takePath === null) return 'take'
+  if (choices.source === 'photo') return photoPath ? null : 'photo'
+  return choices.lookId ? null : 'look'
+}
+
+/** Has an avatar speak the take. That takes minutes: the clip goes to the recording that it was asked for, whatever is open by then. */
+export async function generateAvatar(narration: Narration, work: NarrationWork, shape: AvatarOverlay['shape']): Promise<void> {
+  const { avatars } = narration
+  const { choices: { source, lookId, tier }, photoPath, account } = avatars.state
+  const { recordingPath, state: { draft: { audioPath } } } = work
+  const host = pageObjects.appApi
+  if (!host?.generateAvatar || recordingPath === null || audioPath === null) return
+
+  const isLibrary = source === 'library'
+  const previewUrl = isLibrary ? avatars.look?.previewUrl ?? null : null
+  const fail = (error: string) => {
+    recordEditorAction('avatar-failed', { error })
+    work.setAvatar({ error: error || 'Avatar generation failed' })
+    // It may have been the sign-in.
+    if (account) void avatars.refreshAccount()
+  }
+  work.setAvatar({ isGenerating: true, error: null, clipPath: null, progress: 'Starting…' })
+  const stopListening = host.onAvatarProgress?.((progress) => work.setAvatar({ progress }))
+  try {
+    const answer = await host.generateAvatar({
+      ...(isLibrary ? { talkingPhotoId: lookId!, useMcp: account !== null } : { photoPath: photoPath! }),
+      audioPath, tier, transparent: shape === 'circle',
+    })
+    if (!answer.ok) return fail(answer.error)
+    recordEditorAction('avatar-generated', { tier, shape })
+    work.setAvatar({ clipPath: answer.path })
+    writePageSetting(`wl.avatar.clip.${recordingPath}`, answer.path)
+    narration.onAvatarReady?.({ recordingPath, clipPath: answer.path, shape, previewUrl })
+  } catch (error) {
+    fail(errorText(error))
+  } finally {
+    stopListening?.()
+    work.setAvatar({ isGenerating: false, progress: null })
+  }
+}

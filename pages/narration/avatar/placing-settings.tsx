@@ -1,0 +1,91 @@
+import { SpeakerHighIcon, SpeakerSlashIcon, XIcon } from '@phosphor-icons/react'
+import { useEffect, type ReactNode } from 'react'
+import { PositionGrid } from '../../panels/position-grid'
+import { ValueSlider } from '../../panels/value-slider'
+import { wholePercent } from '../../panels/value-texts'
+import { Button } from '../../shell/ui/button'
+import { Choice } from '../../shell/ui/choice'
+import { Tip } from '../../shell/ui/tip'
+import { useNarration, useNarrationPanel, useTexts } from '../panel-context'
+import { formatMinSec } from '../wording'
+import { avatarSizeRange, readAvatarPlacing, writeAvatarPlacing, type AvatarPlacing } from './avatar-choices'
+
+const shapes = ['box', 'circle'] as const
+
+/** Where the avatar is on the video, and how it looks and sounds there. */
+export function PlacingSettings() {
+  const { narration: { avatars }, inputs } = useNarrationPanel()
+  const { avatar, onAvatarSettings, onAvatarPreview } = inputs
+  const work = useNarration((state) => state.work)
+  const t = useTexts()
+
+  // A video without an avatar gets its next one where the last one was. One that is there has its own place.
+  useEffect(() => {
+    if (!avatar.enabled) onAvatarSettings?.(readAvatarPlacing())
+  }, [work, avatar.enabled, onAvatarSettings])
+
+  const place = (settings: Partial<AvatarPlacing>) => {
+    writeAvatarPlacing(settings)
+    onAvatarSettings?.(settings)
+  }
+  const shapeAs = (shape: AvatarPlacing['shape']) => {
+    writeAvatarPlacing({ shape })
+    // A look that has not been loaded again yet keeps its picture.
+    const previewUrl = avatars.state.choices.source === 'photo' ? null : avatars.look?.previewUrl ?? avatar.previewUrl
+    onAvatarPreview?.({ previewUrl, shape })
+  }
+  return (
+    <>
+      <Choice label={t('avatar.shape')} value={avatar.shape} options={shapes.map((value) => ({ value, label: t(`avatar.shapes.${value}`) }))} onChange={shapeAs} />
+      <Block title={t('avatar.audio')}>
+        <button
+          type="button" aria-pressed={!avatar.muted} onClick={() => onAvatarSettings?.({ muted: !avatar.muted })}
+          className="flex items-center gap-3 rounded-[10px] bg-muted px-3.5 py-2 text-left transition-colors hover:bg-border"
+        >
+          {avatar.muted ? <SpeakerSlashIcon size={16} /> : <SpeakerHighIcon size={16} weight="fill" />}
+          <span>
+            {t(avatar.muted ? 'avatar.muted' : 'avatar.voiceOn')}
+            <span className="block text-xs text-muted-foreground">{t(avatar.muted ? 'avatar.mutedHint' : 'avatar.voiceOnHint')}</span>
+          </span>
+        </button>
+      </Block>
+      <Block title={t('avatar.position')}>
+        <PositionGrid value={avatar.positionPreset} onChange={(positionPreset) => place({ positionPreset })} />
+        <ValueSlider label={t('avatar.size')} value={avatar.size} {...avatarSizeRange} formatValue={wholePercent} onChange={(size) => place({ size })} />
+        <ValueSlider label={t('avatar.framing')} value={avatar.framingY} min={0} max={100} step={1} formatValue={wholePercent} onChange={(framingY) => place({ framingY })} />
+        <p className="text-xs leading-snug text-muted-foreground">
+          {t('avatar.framingHint')} <b className="font-semibold">{t('avatar.framingKeys')}</b> {t('avatar.framingDrag')}
+        </p>
+      </Block>
+      <Spotlights />
+    </>
+  )
+}
+
+/** Moments in which the avatar fills the frame. */
+function Spotlights() {
+  const { playbackRef, avatarRegions, onAddAvatarSpotlight, onRemoveAvatarSpotlight } = useNarrationPanel().inputs
+  const t = useTexts()
+  const regions = [...avatarRegions].sort((one, other) => one.startMs - other.startMs)
+  return (
+    <Block title={t('avatar.spotlights')}>
+      <Button variant="outline" onClick={() => onAddAvatarSpotlight?.(Math.max(0, (playbackRef?.timelineTime ?? 0) * 1000))}>{t('avatar.addSpotlight')}</Button>
+      {regions.map(({ id, startMs, endMs }) => (
+        <div key={id} className="flex h-8 items-center justify-between rounded-lg bg-muted pr-0.5 pl-3 text-xs tabular">
+          {formatMinSec(startMs / 1000)} → {formatMinSec(endMs / 1000)}
+          <Tip text={t('avatar.removeSpotlight')}>
+            <Button variant="ghost" size="icon" className="size-7" aria-label={t('avatar.removeSpotlight')} onClick={() => onRemoveAvatarSpotlight?.(id)}><XIcon size={13} /></Button>
+          </Tip>
+        </div>
+      ))}
+      <p className="text-xs leading-snug text-muted-foreground">{t('avatar.spotlightHint')}</p>
+    </Block>
+  )
+}
+
+const Block = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section aria-label={title} className="grid gap-1.5">
+    <h3 className="text-xs font-medium text-muted-foreground">{title}</h3>
+    {children}
+  </section>
+)
