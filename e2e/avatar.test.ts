@@ -99,7 +99,10 @@ async function expectPersonOnVideo(): Promise<void> {
   await agent.do('click', { text: 'Export' })
   await agent.do('click', { text: 'Export Video' })
   await agent.do('wait_for_text', { value: 'Exported successfully', timeoutMs: 90_000 })
-  await agent.do('press_key', { key: 'Escape' })
+  // The next one begins with a look at what has become of this one.
+  const done = page.getByRole('button', { name: 'Done' })
+  if (!await done.isVisible()) await page.getByRole('button', { name: 'Export' }).click()
+  await done.click()
   const film = join(folder, 'downloads', readdirSync(join(folder, 'downloads')).find((name) => !before.includes(name))!)
   const size = { width: 640, height: 360 }
   const { stdout: data } = await run('ffmpeg', ['-v', 'error', '-ss', '0.5', '-i', film, '-frames:v', '1', '-vf', 'scale=640:360', '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'], { encoding: 'buffer' })

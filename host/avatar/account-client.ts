@@ -39,7 +39,7 @@ async function connectAvatarMcp({ mayAskUser }: { mayAskUser: boolean }): Promis
   }
   const wait = new AbortController()
   waiting = wait
-  provider.browser?.catch((error) => wait.abort(error))
+  provider.browser?.catch((cause) => wait.abort(new Error('No browser could be opened for the sign-in. Choose a default browser in your system’s settings, then connect again.', { cause })))
   try {
     await first.finishAuth(await waitForAvatarAuthCode(provider.expectedState, wait.signal))
     return await open(provider, openTransport(provider))

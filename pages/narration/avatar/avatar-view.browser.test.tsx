@@ -1,0 +1,152 @@
+import { useState } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { AvatarAccountAnswer, AvatarJobRequest, AvatarResult } from '../../../bridge/avatar-records'
+import { defaultAvatarOverlay, type AvatarOverlay } from '../../model/bubble'
+import { I18nProvider } from '../../shell/i18n'
+import '../../shell/theme.css'
+import { TipProvider } from '../../shell/ui/tip'
+import { Narration } from '../narration'
+import { NarrationPanel } from '../narration-panel'
+
+const recording = '/films/recording-1700000000000.mp4'
+const other = '/films/recording-1700000060000.mp4'
+const look = { id: 'office', name: 'Office', previewUrl: 'data:,' }
+
+const usualHost = () => ({
+  getLocalMediaUrl: async (url: string) => ({ success: true, url }),
+  avatarKeyStatus: vi.fn(async () => ({ hasKey: true })),
+  heygenMcpStatus: vi.fn(async () => ({ connected: false })),
+  heygenMcpUser: vi.fn(async (): Promise<AvatarAccountAnswer> => ({ ok: true, email: 'ada@example.com', plan: 'creator', creditsRemaining: 7 })),
+  searchAvatarGroups: vi.fn(async (_text: string): Promise<unknown> => ({ ok: true, groups: [{ id: 'ada', name: 'Ada', numLooks: 1, previewUrl: null, isPublic: true }] })),
+  listGroupLooks: vi.fn(async (_id: string): Promise<unknown> => ({ ok: true, looks: [look] })),
+  pickAvatarPhoto: vi.fn(async () => ({ path: '/photos/me.png' })),
+  generateAvatar: vi.fn(async (_request: AvatarJobRequest): Promise<AvatarResult> => ({ ok: true, path: '/avatars/avatar-1.mp4', format: 'mp4' })),
+})
+
+let host: ReturnType<typeof usualHost>
+let narration: Narration
+let root: Root
+const onAvatarReady = vi.fn()
+let avatar: AvatarOverlay
+
+beforeEach(async () => {
+  localStorage.clear()
+  await page.viewport(1280, 900)
+  host = usualHost()
+  onAvatarReady.mockClear()
+  Object.assign(window, { wrenlow: { onAuthChanged: () => () => {}, getParts: async () => null }, appApi: host })
+  for (const each of [recording, other]) localStorage.setItem(`wl.script.${each}`, JSON.stringify({ script: 'Hello', audioPath: '/narrations/1.wav' }))
+  root = createRoot(document.body.appendChild(document.createElement('div')))
+})
+afterEach(() => {
+  root.unmount()
+  document.body.replaceChildren()
+})
+
+/** The panel with an editor that takes what it is told. */
+function Panel({ initial }: { initial: Partial<AvatarOverlay> }) {
+  const [shown, setShown] = useState<AvatarOverlay>({ ...defaultAvatarOverlay, ...initial })
+  avatar = shown
+  const [{ onAvatarSettings, onAvatarPreview }] = useState(() => ({
+    onAvatarSettings: (settings: Partial<AvatarOverlay>) => setShown((before) => ({ ...before, ...settings })),
+    onAvatarPreview: vi.fn(({ previewUrl, shape }: Pick<AvatarOverlay, 'previewUrl' | 'shape'>) => setShown((before) => ({ ...before, previewUrl, shape, enabled: previewUrl !== null }))),
+  }))
+  return (
+    <NarrationPanel narration={narration} view="avatar" inputs={{
+      timelineDurationSec: 40, videoDurationSec: 40, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
+      avatar: shown, avatarRegions: [], onAvatarSettings, onAvatarPreview,
+    }} />
+  )
+}
+function show(initial: Partial<AvatarOverlay> = {}): void {
+  narration = new Narration()
+  narration.onAvatarReady = onAvatarReady
+  narration.open(recording)
+  root.render(<I18nProvider><TipProvider><Panel initial={initial} /></TipProvider></I18nProvider>)
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const radio = (name: string) => page.getByRole('radio', { name, exact: true })
+const generate = button('Generate avatar')
+
+test('a photo goes by the key, whoever is signed in; a circle is asked for without a background', async () => {
+  host.heygenMcpStatus.mockResolvedValue({ connected: true })
+  show()
+  await expect.element(page.getByText('ada@example.com · creator · 7 credits')).toBeVisible()
+  await expect.element(generate).toBeDisabled()
+  await button('Choose avatar photo').click()
+  await expect.element(page.getByText('me.png')).toBeVisible()
+  await radio('Circle (cutout)').click()
+  await generate.click()
+  expect(host.generateAvatar).toHaveBeenCalledWith({ photoPath: '/photos/me.png', audioPath: '/narrations/1.wav', tier: 'photo', transparent: true })
+  await expect.poll(() => onAvatarReady.mock.calls).toEqual([[{ recordingPath: recording, clipPath: '/avatars/avatar-1.mp4', shape: 'circle', previewUrl: null }]])
+})
+
+test('the look chosen last comes back with its group, and is paid for by the account that is connected', async () => {
+  for (const [name, value] of Object.entries({ source: 'photo', groupId: 'ada', groupName: 'Ada', lookId: 'office' })) localStorage.setItem(`wl.avatar.${name}`, value)
+  host.heygenMcpStatus.mockResolvedValue({ connected: true })
+  show()
+  await expect.element(radio('Office')).toBeChecked()
+  expect(host.searchAvatarGroups).not.toHaveBeenCalled()
+  await expect.element(page.getByText('HeyGen connected')).toBeVisible()
+  await generate.click()
+  expect(host.generateAvatar).toHaveBeenCalledWith(expect.objectContaining({ talkingPhotoId: 'office', useMcp: true, transparent: false }))
+
+  await button('← Ada').click()
+  await expect.element(generate).toBeDisabled()
+  expect(localStorage.getItem('wl.avatar.groupId')).toBeNull()
+  const search = page.getByRole('searchbox')
+  await search.fill('nobody')
+  host.searchAvatarGroups.mockResolvedValueOnce({ ok: true, groups: [] })
+  search.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  await expect.element(page.getByText('No avatars found.')).toBeVisible()
+  expect(host.searchAvatarGroups).toHaveBeenLastCalledWith('nobody')
+})
+
+test.each([
+  ['a new one lies where the last one was', {}, { positionPreset: 'top-left', size: 26, framingY: 0, shape: 'circle' }],
+  ['one that is there keeps its place', { enabled: true, size: 50 }, { positionPreset: 'bottom-right', size: 50, framingY: 22, shape: 'box' }],
+] as const)('of avatars, %s', async (_, initial, wanted) => {
+  for (const [name, value] of Object.entries({ position: 'top-left', size: '0', framingY: '0', shape: 'circle' })) localStorage.setItem(`wl.avatar.${name}`, value)
+  show(initial)
+  await expect.element(generate).toBeVisible()
+  await expect.poll(() => avatar).toMatchObject(wanted)
+  await button('center').click()
+  expect(avatar.positionPreset).toBe('center')
+  expect(localStorage.getItem('wl.avatar.position')).toBe('center')
+})
+
+test('a clip that takes its time goes to its own recording, and a failure is told there', async () => {
+  const answers: ((answer: AvatarResult) => void)[] = []
+  host.generateAvatar.mockImplementation(() => new Promise((answer) => answers.push(answer)))
+  show()
+  await button('Choose avatar photo').click()
+  await generate.click()
+  await expect.element(page.getByText('Starting…')).toBeVisible()
+  narration.open(other)
+  await expect.element(generate).toBeEnabled()
+  await generate.click()
+  answers[0]!({ ok: true, path: '/avatars/avatar-1.mp4', format: 'mp4' })
+  await expect.poll(() => onAvatarReady.mock.calls.map(([{ recordingPath }]) => recordingPath)).toEqual([recording])
+  expect(localStorage.getItem(`wl.avatar.clip.${recording}`)).toBe('/avatars/avatar-1.mp4')
+  answers[1]!({ ok: false, error: 'No credits left' })
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No credits left')
+  narration.open(recording)
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
+test('without a key, a library or a sign-in that holds, the panel says so', async () => {
+  host.avatarKeyStatus.mockResolvedValue({ hasKey: false })
+  host.searchAvatarGroups.mockResolvedValue({ ok: false, error: 'HEYGEN_API_KEY not set' })
+  host.heygenMcpStatus.mockResolvedValue({ connected: true })
+  host.heygenMcpUser.mockResolvedValue({ ok: false, error: 'Sign in again', reason: 'signed-out' })
+  localStorage.removeItem(`wl.script.${recording}`)
+  show()
+  await expect.element(page.getByText('HEYGEN_API_KEY not set — add it to the environment to enable avatar generation.')).toBeVisible()
+  await expect.element(button('Connect HeyGen account')).toBeVisible()
+  await expect.element(page.getByText('No narration audio yet — make it in the Narration studio.')).toBeVisible()
+  await radio('HeyGen avatar').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('HEYGEN_API_KEY not set')
+})
