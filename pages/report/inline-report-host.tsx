@@ -7,6 +7,7 @@ import { detectDarkPage } from './dark-page'
 import { InlineReport, type OpenReport, type ReportHostState } from './inline-report'
 import { ReportLayer, WidgetLookContext } from './report-layer'
 import { openReportEvent, ReportWidget } from './report-widget'
+import { useEscape } from './use-report-keys'
 import { buildWidgetTheme } from './widget-theme'
 
 /** Shows nothing until somebody wants to report a bug in this window. */
@@ -47,6 +48,7 @@ function Waiting({ state, onClose }: { state: Extract<ReportHostState, { kind: '
     const isDark = detectDarkPage()
     return { isDark, theme: buildWidgetTheme(isDark) }
   })
+  useEscape(onClose)
   const isGate = state.kind === 'gate'
   return (
     <WidgetLookContext value={look}>
@@ -61,12 +63,10 @@ function Waiting({ state, onClose }: { state: Extract<ReportHostState, { kind: '
             {isGate
               ? <p role={state.signedOut ? undefined : 'alert'} className={state.signedOut ? undefined : 'text-destructive-text'}>{state.message}</p>
               : <p role="status" className="text-muted-foreground">Opening Report Bug…</p>}
-            {isGate && (
-              <div className="flex justify-center gap-2">
-                {state.signedOut && <Button onClick={signIn}>Connect Wrenlow</Button>}
-                <Button variant="outline" onClick={onClose}>Close</Button>
-              </div>
-            )}
+            <div className="flex justify-center gap-2">
+              {isGate && state.signedOut && <Button onClick={signIn}>Connect Wrenlow</Button>}
+              <Button variant="outline" onClick={onClose}>Close</Button>
+            </div>
           </div>
         </div>
       </ReportLayer>

@@ -1,8 +1,8 @@
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { feedbackKindLabel, feedbackKinds } from './report-kinds'
 import type { ReportSheet } from './report-sheet'
 
-const textFields = 'input,textarea,select,[contenteditable]'
+const textFields = 'input:not([type=checkbox]),textarea,select,[contenteditable]'
 
 const KINDS_IN_A_ROW = 3
 const arrows: Record<string, number> = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: KINDS_IN_A_ROW, ArrowUp: -KINDS_IN_A_ROW }
@@ -13,17 +13,26 @@ function walkKinds(by: number): void {
   tiles[at < 0 ? 0 : at + by]?.focus()
 }
 
-/** Keys and pastes that belong to the open sheet wherever the focus is. They come before those of the page and its dialogs. */
-export function useReportKeys(sheet: ReportSheet): void {
+/** Escape comes before the page's dialogs and their keys, wherever the focus is. */
+export function useEscape(goBack: () => void): void {
+  const act = useEffectEvent(goBack)
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.isComposing) return
-      if (event.key === 'Escape') {
-        event.preventDefault()
-        event.stopImmediatePropagation()
-        if (!event.repeat) sheet.goBack()
-        return
-      }
+      if (event.key !== 'Escape' || event.isComposing) return
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      if (!event.repeat) act()
+    }
+    window.addEventListener('keydown', onKey, true)
+    return () => window.removeEventListener('keydown', onKey, true)
+  }, [])
+}
+
+/** Keys and pastes that belong to the open sheet. */
+export function useReportKeys(sheet: ReportSheet): void {
+  useEscape(() => sheet.goBack())
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
       const { step, isAssistantOpen, thanks, preview, annotated } = sheet.state
       if (step !== 1 || isAssistantOpen || thanks || preview || annotated || event.metaKey || event.ctrlKey || event.altKey) return
       if (event.target instanceof Element && event.target.closest(textFields)) return
