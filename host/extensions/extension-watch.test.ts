@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -45,7 +45,7 @@ const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000)
 test.each([
   ['closes while it answers', async ({ end }: ReturnType<typeof openPage>) => end('closed'), false],
   ['runs until the application is killed', () => pass(20), false],
-  ['is killed before it has drawn for a while', () => pass(2), true],
+  ['has only just opened when the application is killed', () => pass(2), false],
   ['is held up until the application is killed', async ({ holdUp }: ReturnType<typeof openPage>) => {
     await pass(20)
     holdUp()
@@ -67,7 +67,6 @@ test.each([
 ])('after a page that %s, the next start knows', async (_, live, wasHeldUp) => {
   const page = openPage()
   expect(start().begin(page.window)).toBe(false)
-  expect(existsSync(mark)).toBe(true)
   await live(page)
   expect(start().begin(openPage().window)).toBe(wasHeldUp)
 })

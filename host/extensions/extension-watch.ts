@@ -1,13 +1,12 @@
 // An extension whose code never returns holds up the editor's page for good, and would again at each start. The page
-// cannot tell, so the host asks it time and again, and leaves a mark on the disk for as long as it may be held up.
+// cannot tell, so the host asks it time and again, and leaves a mark on the disk for as long as no answer comes.
 
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { errorText } from '../../bridge/error-text'
 import type { DesktopWindow } from '../../desktop/desktop'
 
 const askEveryMs = 1000
-/** All in questions. A page that has just opened has yet to draw with its extensions. */
-const toSettle = 10
+/** All in questions. */
 const untilMarked = 4
 const untilTold = 12
 const untilToldAgain = 60
@@ -22,22 +21,20 @@ export class ExtensionWatch {
     if (this.page === page) return false
     const wasHeldUp = existsSync(this.mark)
     this.page = page
-    this.setMark(true)
+    this.setMark(false)
     this.follow(page)
     return wasHeldUp
   }
 
   private follow(page: DesktopWindow): void {
-    let answered = 0
     let unanswered = 0
     let tellAt = untilTold
     const timer = setInterval(() => {
       if (unanswered === 0) {
-        void page.whenResponsive().then(() => (answered += 1), () => {}).then(() => (unanswered = 0))
+        void page.whenResponsive().catch(() => {}).then(() => (unanswered = 0))
       }
       unanswered += 1
-      if (unanswered > untilMarked) this.setMark(true)
-      else if (answered >= toSettle) this.setMark(false)
+      this.setMark(unanswered > untilMarked)
       if (unanswered < tellAt) return
       tellAt = Infinity
       void this.onHeldUp(page).finally(() => (tellAt = unanswered > 1 ? unanswered + untilToldAgain : untilTold))

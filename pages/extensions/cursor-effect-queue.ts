@@ -31,6 +31,11 @@ export class CursorEffectQueue {
     this.interactions = [...this.interactions, { interactionTimeMs, cx, cy, interactionType }]
   }
 
+  /** Says anew where on the canvas each click lies. */
+  place(placeAt: (timeMs: number) => { cx: number; cy: number }): void {
+    this.interactions = this.interactions.map((interaction) => ({ ...interaction, ...placeAt(interaction.interactionTimeMs) }))
+  }
+
   clear(): void {
     this.interactions = []
   }

@@ -115,6 +115,7 @@ export class ExtensionHost extends Registrations {
       // Its time may have run out meanwhile.
       if (run.hasEnded) return
       module = loaded
+      if (typeof module.activate !== 'function') throw new Error(`${info.manifest.main} exports no activate function`)
       await module.activate(createExtensionApi(run, {
         registrations: this, settings: this.settings, scene: this.scene, isExtensionActive: (id) => this.activeExtensions.has(id),
       }))

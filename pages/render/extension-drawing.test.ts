@@ -17,15 +17,17 @@ afterEach(() => void extensionHost.cursorEffects.splice(0))
 /** One run through a video, with clicks at these times. */
 function startRun(clicksMs: number[], state: object = {}) {
   const cursorTelemetry = clicksMs.map((timeMs) => ({ timeMs, cx: 0.25, cy: 0.5, interactionType: 'click' })) as CursorTelemetrySample[]
-  const project = sceneProjectOf(normalizeEditorState({ padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, ...state }), { cursorTelemetry })
+  const projectWith = (changes: object) =>
+    sceneProjectOf(normalizeEditorState({ padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, ...state, ...changes }), { cursorTelemetry })
   const drawing = new ExtensionDrawing()
   const moving = createSceneState()
   /** The times of the clicks that are drawn at a frame. */
-  return (timeMs: number, { isPlaying = true } = {}) => {
+  return (timeMs: number, { isPlaying = true, ...changes }: { isPlaying?: boolean; cropRegion?: object } = {}) => {
     drawn = []
+    const project = projectWith(changes)
     const frame = composeScene(project, sizes, layoutScene(project, sizes)!, moving, { timeMs, playedMs: timeMs })
     if (isPlaying) drawing.follow(frame, project)
-    else drawing.restAt(timeMs, project)
+    else drawing.restAt(frame, project)
     drawing.draw(context, renderHookFrame(frame, project, 0))
     return drawn.map(({ elapsedMs }) => Math.round(timeMs - elapsedMs)).reverse()
   }
@@ -52,4 +54,12 @@ test('a click stands where a crop has its place, or nowhere', () => {
   expect(crop(0)(1000)).toEqual([1000])
   expect(drawn[0]!.cx).toBeCloseTo(0.5)
   expect(crop(0.5)(1000)).toEqual([])
+})
+
+test('a click keeps its place in a picture that is laid out anew during a pause', () => {
+  const at = startRun([1000])
+  at(1000)
+  expect(drawn[0]!.cx).toBeCloseTo(0.25)
+  at(1000, { isPlaying: false, cropRegion: { x: 0, y: 0, width: 0.5, height: 1 } })
+  expect(drawn[0]!.cx).toBeCloseTo(0.5)
 })

@@ -75,8 +75,14 @@ export class ExtensionDrawing {
   }
 
   /** Paused at a frame: what was being drawn stays, unless a jump has led here. */
-  restAt(timeMs: number, { trimRegions }: SceneProject): void {
-    if (this.heardMs !== null && !playsThrough(trimRegions, this.heardMs, timeMs)) this.forget()
+  restAt(frame: SceneFrame, { trimRegions, cursorTelemetry }: SceneProject): void {
+    const hasJumped = this.heardMs !== null && !playsThrough(trimRegions, this.heardMs, frame.timeMs)
+    if (hasJumped || cursorTelemetry.length === 0) return this.forget()
+    // Whoever pauses may lay out the picture anew.
+    this.effects.place((clickedMs) => {
+      const { cx, cy } = placeOnCanvas(nearestSample(cursorTelemetry, clickedMs)!, frame)
+      return { cx, cy }
+    })
   }
 
   private forget(): void {

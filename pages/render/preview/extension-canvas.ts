@@ -19,7 +19,7 @@ export class ExtensionCanvas {
       for (const { interactionTimeMs, ...data } of this.drawing.follow(frame, project)) {
         extensionHost.emitEvent({ type: 'cursor:click', timeMs: interactionTimeMs, data })
       }
-    } else this.drawing.restAt(frame.timeMs, project)
+    } else this.drawing.restAt(frame, project)
 
     const draws = extensionHost.draws()
     // An empty layer over the picture would still have to be blended with it.

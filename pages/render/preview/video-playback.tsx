@@ -5,7 +5,7 @@ import { aspectRatioCssValue } from '../../model/framing'
 import type { ZoomFocus } from '../../model/zoom'
 import { isVideoPath } from '../assets/asset-sources'
 import { loadExtensionCursorStyles } from '../assets/cursor-assets'
-import { loadDeviceFrame } from '../assets/device-frame'
+import { loadDeviceFrame, type DeviceFrame } from '../assets/device-frame'
 import { extensionHost } from '../../extensions/extension-host'
 import type { RenderLayout, Size } from '../scene/layout'
 import { lengthFactor } from '../scene/layout'
@@ -284,13 +284,15 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   useEffect(() => {
     if (!stage) return
     let current = true
-    const loadFrame = () =>
-      loadDeviceFrame(project.frame)
-        .catch(() => null)
-        .then((frame) => current && stage.setDeviceFrame(frame))
-    void loadFrame()
+    let lastLoad: Promise<DeviceFrame | null>
+    const loadFrame = () => {
+      const load = (lastLoad = loadDeviceFrame(project.frame).catch(() => null))
+      // A picture takes a while to load, and its extension may have gone meanwhile.
+      void load.then((frame) => current && load === lastLoad && stage.setDeviceFrame(frame))
+    }
+    loadFrame()
     const stop = extensionHost.onChange(() => {
-      void loadFrame()
+      loadFrame()
       void loadExtensionCursorStyles().then(() => current && stage.requestDraw())
     })
     extensionHost.setActiveFrame(project.frame)
