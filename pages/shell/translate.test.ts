@@ -15,7 +15,7 @@ describe('translate', () => {
   })
 
   it.each([
-    ['ko', 'extensions.toast.uninstalled', 'Foo 제거 완료'],
+    ['ko', 'extensions.toast.uninstalled', 'Foo 확장 기능을 제거했습니다'],
     ['ko', 'settings.effects.cursorClickEffects.title', 'Click Effects'],
     ['ko', 'launch.common.dark', 'Dark'],
     ['it', 'settings.effects.motionPresets.focused.label', 'Deciso'],
