@@ -29,6 +29,8 @@ export interface UpdateStatusSummary {
   currentVersion: string
   availableVersion: string | null
   detail?: string
+  /** Why a check that the user asked for found no answer. Nothing else has changed by it. */
+  checkFailure?: string
   progressPercent?: number
   /** How the last installation ended, for one run after it. */
   lastInstall?: LastInstall | null

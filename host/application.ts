@@ -24,8 +24,8 @@ import { registerSourceIpc } from './capture/source-ipc'
 import { cancelCountdown, registerCountdownIpc } from './countdown'
 import { registerDebugLogIpc } from './debug-log'
 import { closeEditor, registerEditorWindowIpc } from './editor-window'
-import { registerExportIpc } from './export/export-ipc'
-import { registerStaticLayoutIpc } from './export/static-layout/static-layout-ipc'
+import { hasUnsavedExport, registerExportIpc } from './export/export-ipc'
+import { isStaticLayoutRunning, registerStaticLayoutIpc } from './export/static-layout/static-layout-ipc'
 import { findExtensionFile, registerExtensionIpc } from './extensions/extensions-ipc'
 import { APP_ICON, DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
 import { finishRecordings, hasUnstoredTake, isBarInUse, onBarCrash, registerHudIpc } from './hud-window'
@@ -170,7 +170,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   const opensEditor = SMOKE_EXPORT_MODE || Boolean(process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT)
   if (opensEditor) await announceEditor(desktop)
   // Before Home, whose page shows what the first check finds.
-  const updates = opensEditor ? null : startUpdateManager({ restart })
+  const updates = opensEditor ? null : startUpdateManager({ restart, isWorking: () => hasUnstoredTake() || hasUnsavedExport() || isStaticLayoutRunning() })
   desktop.system.setDockIcon?.(APP_ICON)
   buildApplicationMenu({ checkForUpdates: () => void updates?.runUpdateCheck({ manual: true }), openReportSheet: () => void openReportSheet() })
   const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)

@@ -41,7 +41,7 @@ async function load({ url, size }: OfferedRelease, path: string, onProgress: Dow
   const file = await open(path, 'w')
   try {
     const answer = await fetch(url, { signal: AbortSignal.any([signal, silence.signal]) }).catch((error) => { throw connectionError(error) })
-    if (!answer.ok || !answer.body) throw new Error(`The update server answered ${answer.status}.`)
+    if (!answer.ok || !answer.body) throw new Error(`The update server answered ${answer.status}. Try again later.`)
     onProgress({ percent: 0, transferredBytes: 0, totalBytes: size, bytesPerSecond: 0 })
     const chunks = answer.body.getReader()
     for (;;) {

@@ -31,7 +31,7 @@ export async function readFeed(address: string): Promise<OfferedRelease> {
   let text: string
   try {
     const answer = await fetch(url, { headers: { 'cache-control': 'no-cache' }, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) })
-    if (!answer.ok) throw new Error(`The update server answered ${answer.status}.`)
+    if (!answer.ok) throw new Error(`The update server answered ${answer.status}. Try again later.`)
     text = await answer.text()
   } catch (error) {
     throw connectionError(error)
@@ -40,7 +40,7 @@ export async function readFeed(address: string): Promise<OfferedRelease> {
     const { version, archive, size, signature } = z.parse(feed, JSON.parse(text))
     return { version, url: new URL(archive, url).href, size, signature: Buffer.from(signature, 'base64') }
   } catch (error) {
-    throw new Error('The update server offers nothing that this version of Tavrix understands.', { cause: error })
+    throw new Error('The update server offers nothing that this version of Tavrix understands. Try again later.', { cause: error })
   }
 }
 

@@ -19,7 +19,7 @@ import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFra
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
 import {
-  createExportFolder, deleteAllExportTemps, discardExportTemp, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
+  createExportFolder, deleteAllExportTemps, discardExportTemp, hasExportTemps, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
 } from './export-temps'
 import { whenArrived } from './into-place'
 import { probeNativeVideoMetadata } from './media-probe'
@@ -27,6 +27,9 @@ import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo,
 
 const UNKNOWN_SESSION = 'Invalid native export session'
 const sessions = new Map<string, EncodeSession>()
+
+/** An export runs, or its film waits to be saved. */
+export const hasUnsavedExport = () => sessions.size > 0 || hasExportTemps()
 
 /** A failure travels to the page as text. */
 async function answering<Answer extends object>(work: () => Promise<Answer>): Promise<SuccessResult<Partial<Answer>>> {

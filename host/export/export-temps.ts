@@ -16,6 +16,7 @@ const readers = new Map<string, AbortController>()
 export const registerExportTemp = (path: string) => void appManagedExportTemps.add(resolvePath(path))
 export const unregisterExportTemp = (path: string) => void appManagedExportTemps.delete(resolvePath(path))
 export const isAppManagedExportTemp = (path: string) => appManagedExportTemps.has(resolvePath(path))
+export const hasExportTemps = () => appManagedExportTemps.size > 0
 
 export const createExportFolder = () => mkdtemp(join(tmpdir(), EXPORT_PREFIX))
 

@@ -24,7 +24,7 @@ const install = (pid: number, program = join(installed, 'Contents', 'MacOS', 'Ta
   createMacInstall({ program, pid, quit: async () => true })({ version: '2.0.0', archive: '/archive.zip' }, async (detail) => {
     told.push(detail)
     return true
-  })
+  }, () => true)
 
 beforeEach(() => {
   told = []

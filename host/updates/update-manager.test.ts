@@ -26,8 +26,9 @@ const updater = {
 }
 const install = vi.fn<UpdateManagerParts['install']>(async () => true)
 const ask = vi.fn(async () => 1)
+const isWorking = vi.fn(() => false)
 const create = (parts: Partial<UpdateManagerParts> = {}) => new UpdateManager({
-  updater, install, ask,
+  updater, install, ask, isWorking,
   deliver: async (notice) => {
     notices.push(notice)
     return true
@@ -68,7 +69,7 @@ test('finds a release at the start, loads it when told to, and installs it at on
   expect(notices.at(-1)).toMatchObject({ detail: '3.0 MB left before Tavrix restarts.', remainingBytes: 3 * MIB })
   load.finish()
   await settle()
-  expect(install).toHaveBeenCalledWith({ version: '9.1.0', archive: '/archive' }, expect.any(Function))
+  expect(install).toHaveBeenCalledWith({ version: '9.1.0', archive: '/archive' }, expect.any(Function), expect.any(Function))
   expect(phases()).toEqual(['available', 'downloading', 'downloading', null])
 })
 
@@ -132,12 +133,38 @@ test('the end of the application takes the notice along, and a download that it 
   expect(phases()).toEqual(['available', 'downloading', null])
 })
 
+test('a check without an answer changes nothing, and only who asked for it hears of it', async () => {
+  const manager = create()
+  const before = manager.summary
+  updater.check.mockRejectedValue(new Error('Nobody answers.'))
+  await manager.runUpdateCheck({ manual: false })
+  expect(manager.summary).toEqual(before)
+  expect(log()).toContain('Update check failed. Error: Nobody answers.')
+  await manager.runUpdateCheck({ manual: false, inline: true })
+  expect(manager.summary).toEqual({ ...before, checkFailure: 'Nobody answers.' })
+  expect(ask).not.toHaveBeenCalled()
+  await manager.runUpdateCheck({ manual: true })
+  expect(ask).toHaveBeenCalledWith(expect.objectContaining({ title: 'Update Check Failed', detail: 'Nobody answers.' }))
+  updater.check.mockReset().mockResolvedValue('9.1.0')
+})
+
+test('a recording or an export is neither ended by an update nor disturbed by its notices', async () => {
+  const manager = create()
+  isWorking.mockReturnValue(true)
+  await manager.runUpdateCheck({ manual: false })
+  void manager.startUpdateDownload({ installAfterDownload: true })
+  load.finish()
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect(phases()).toEqual(['downloading'])
+  expect(install).not.toHaveBeenCalled()
+  expect(manager.summary.status).toBe('ready')
+  isWorking.mockReturnValue(false)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(phases()).toEqual(['downloading', 'ready'])
+})
+
 test('failures are told, and lead on', async () => {
   const manager = create()
-  updater.check.mockRejectedValueOnce(new Error('Nobody answers.'))
-  await manager.runUpdateCheck({ manual: false })
-  expect(manager.summary).toMatchObject({ status: 'error', detail: 'Nobody answers.' })
-
   await manager.runUpdateCheck({ manual: false })
   const answer = manager.startUpdateDownload()
   load.fail(new Error('ENOSPC: no space left on device, write'))

@@ -15,6 +15,8 @@ import { logUpdate } from './updater-log'
 
 const CHECK_MS = 6 * 60 * 60_000
 const READY_REMIND_MS = 5 * 60_000
+/** After a recording or an export, the user hears soon what was kept back for it. */
+const WORKING_REMIND_MS = 60_000
 
 const PREVIEW_VERSION = '9.9.9'
 const PREVIEW_STEP = 20
@@ -33,8 +35,10 @@ export interface UpdateManagerParts {
   /** Whether the notice has reached the user. */
   deliver: DeliverUpdateNotice
   ask(box: Omit<MessageBox, 'parent'>): Promise<number>
-  /** Puts the release in place and ends the application; false when the user keeps it open. `tell` says what is going on. */
-  install(release: DownloadedRelease, tell: (detail?: string) => Promise<boolean>): Promise<boolean>
+  /** Whether a recording or an export runs: a restart would end it, and a notice would be in the film. */
+  isWorking(): boolean
+  /** Puts the release in place and ends the application; false when it stays open. `tell` says what is going on. */
+  install(release: DownloadedRelease, tell: (detail?: string) => Promise<boolean>, mayRestart: () => boolean): Promise<boolean>
 }
 
 export class UpdateManager {
@@ -72,12 +76,14 @@ export class UpdateManager {
     await this.parts.updater?.stop()
   }
 
-  async runUpdateCheck({ manual }: { manual: boolean }): Promise<void> {
+  /** `inline`: asked for in Home's header, which shows the answer. */
+  async runUpdateCheck({ manual, inline = false }: { manual: boolean; inline?: boolean }): Promise<void> {
     const { updater } = this.parts
     if (!updater) return this.refuseCheck(manual)
     if (this.checking) return logUpdate('Skipped update check because a previous check is still running.')
     if (this.downloading || this.installing) return logUpdate('Skipped update check because an update is on its way.')
     this.checking = true
+    const { status, availableVersion, detail } = this.summary
     this.summarise({ status: 'checking', availableVersion: null, detail: 'Checking for updates...' })
     logUpdate(`Starting ${manual ? 'manual' : 'automatic'} update check.`)
     try {
@@ -86,11 +92,12 @@ export class UpdateManager {
       if (version) await this.offer(version, manual)
       else await this.beUpToDate()
     } catch (error) {
-      // What is loaded already can be installed all the same.
-      if (this.downloaded) this.summariseReady(this.downloaded.version)
-      else this.summarise({ status: 'error', availableVersion: this.available, detail: errorText(error) })
+      // Nothing was tried that could have failed, and what was found or loaded before can be installed all the same.
+      const reason = errorText(error)
+      this.summarise({ status, availableVersion, detail, checkFailure: inline ? reason : undefined })
       logUpdate('Update check failed.', error)
-      console.error('Auto-update check failed:', error)
+      console.error('Auto-update check failed:', reason)
+      if (manual) void this.parts.ask({ kind: 'warning', title: 'Update Check Failed', message: 'Tavrix couldn’t check for updates.', detail: reason, buttons: ['OK'] })
     } finally {
       this.checking = false
     }
@@ -119,6 +126,7 @@ export class UpdateManager {
     }
     this.downloaded = null
     this.summarise({ status: 'available', availableVersion: version, detail: `Tavrix ${version} is available.` })
+    if (!manual && this.parts.isWorking()) return this.remindIn(WORKING_REMIND_MS)
     if (version === this.skipped || await this.publishUpdateNotice(availableNotice(this.facts(version)))) return
     if (manual) void this.askAboutUpdate()
   }
@@ -173,7 +181,7 @@ export class UpdateManager {
   private async completeDownload(release: DownloadedRelease): Promise<void> {
     const { version } = release
     logUpdate(`Update downloaded: version=${version}`)
-    const installsNow = this.installsAfterDownload && version !== this.skipped
+    const installsNow = this.installsAfterDownload && version !== this.skipped && !this.parts.isWorking()
     this.downloading = this.quiet = this.installsAfterDownload = false
     if (version === this.skipped) return this.summarise({ status: 'idle', availableVersion: null })
     this.available = version
@@ -182,7 +190,7 @@ export class UpdateManager {
     this.summariseReady(version)
     if (!installsNow) return this.tellReady(version)
     logUpdate(`Auto-installing downloaded update: version=${version}`)
-    await this.installUpdateNow()
+    await this.installUpdateNow(() => !this.parts.isWorking())
   }
 
   private summariseReady(version: string): void {
@@ -190,10 +198,11 @@ export class UpdateManager {
   }
 
   private async tellReady(version: string): Promise<void> {
+    if (this.parts.isWorking()) return this.remindIn(WORKING_REMIND_MS)
     if (!await this.publishUpdateNotice(readyNotice(this.facts(version)))) void this.askAboutUpdate()
   }
 
-  async installUpdateNow(): Promise<void> {
+  async installUpdateNow(mayRestart: () => boolean = () => true): Promise<void> {
     if (this.notice?.isPreview) return this.resetPreview()
     if (this.installing) return
     clearTimeout(this.reminder)
@@ -206,8 +215,11 @@ export class UpdateManager {
       if (!this.downloaded) throw new Error('The downloaded update is missing.')
       await this.publishUpdateNotice(null)
       const tell = (detail?: string) => this.publishUpdateNotice(installingNotice(this.facts(version), detail))
-      // The user keeps the application open for now: the next start is the new version's.
-      if (!await this.parts.install(this.downloaded, tell)) this.summariseReady(version)
+      // It stays open for now: the next start is the new version's.
+      if (!await this.parts.install(this.downloaded, tell, mayRestart)) {
+        this.summariseReady(version)
+        this.remindIn(READY_REMIND_MS)
+      }
     } catch (error) {
       await removePendingUpdate()
       const reason = plainFailure(errorText(error))
@@ -232,11 +244,17 @@ export class UpdateManager {
     clearTimeout(this.reminder)
     this.installsAfterDownload = false
     void this.publishUpdateNotice(null)
+    this.remindIn(delayMs, { asBox })
+    return { success: true }
+  }
+
+  private remindIn(delayMs: number, { asBox = false } = {}): void {
+    clearTimeout(this.reminder)
     this.reminder = setTimeout(async () => {
+      if (this.parts.isWorking()) return this.remindIn(WORKING_REMIND_MS, { asBox })
       const notice = this.dueNotice()
       if (notice && (asBox || !await this.publishUpdateNotice(notice))) void this.askAboutUpdate()
     }, delayMs)
-    return { success: true }
   }
 
   dismiss(): SuccessResult {
@@ -341,7 +359,7 @@ export class UpdateManager {
   }
 
   private summarise(change: Partial<UpdateStatusSummary>): void {
-    this.summary = { ...this.summary, ...change, currentVersion: appVersion }
+    this.summary = { ...this.summary, checkFailure: undefined, ...change, currentVersion: appVersion }
   }
 
   private facts(version: string) {

@@ -33,15 +33,15 @@ function createUpdater() {
 }
 
 /** `restart`: false when the user keeps the application open. */
-export function startUpdateManager({ restart }: { restart: () => Promise<boolean> }): UpdateManager {
+export function startUpdateManager({ restart, isWorking }: { restart: () => Promise<boolean>; isWorking: () => boolean }): UpdateManager {
   const updater = createUpdater()
-  const installHere: UpdateManagerParts['install'] = async ({ version }) => {
+  const installHere: UpdateManagerParts['install'] = async ({ version }, _tell, mayRestart) => {
     await writePendingUpdate(version)
     await updater!.install()
-    return restart()
+    return mayRestart() && restart()
   }
   const manager: UpdateManager = new UpdateManager({
-    updater,
+    updater, isWorking,
     deliver: (notice) => deliverUpdateNotice(notice, act),
     ask: (box) => getDesktop().dialogs.message({ parent: getDialogParentWindow(), ...box }),
     install: isMac ? createMacInstall({ program: process.execPath, pid: process.pid, quit }) : installHere,
@@ -58,7 +58,7 @@ export function startUpdateManager({ restart }: { restart: () => Promise<boolean
 
   const started = manager.start()
   handle(appApiOperations.checkForAppUpdates, async (_page, options) => {
-    await manager.runUpdateCheck({ manual: !options?.inline })
+    await manager.runUpdateCheck({ manual: !options?.inline, inline: options?.inline })
     return { success: true, logPath: updaterLogPath }
   })
   handle(appApiOperations.downloadAvailableUpdate, (_page, installAfterDownload) => manager.startUpdateDownload({ installAfterDownload }))

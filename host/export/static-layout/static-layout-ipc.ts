@@ -17,6 +17,7 @@ interface StaticLayoutJob {
 }
 
 const staticLayoutJobs = new Map<string, StaticLayoutJob>()
+export const isStaticLayoutRunning = () => staticLayoutJobs.size > 0
 
 function encoderNameOf({ chunks, chunkCount }: StaticLayoutExportMetrics): string {
   const backend = chunks.at(0)?.backend

@@ -12,6 +12,7 @@ const rows: [Partial<UpdateStatusSummary> | null, Partial<UpdateActivity>, strin
   [{ status: 'checking', lastInstall: notInstalled }, {}, 'Check whether a newer version is out.', 'Check for updates', false, null],
   [{ status: 'checking' }, { checking: true }, 'Checking for updates…', 'Checking…*', false, null],
   [{ status: 'up-to-date' }, {}, "You're on the latest version.", 'Check for updates', false, null],
+  [{ status: 'up-to-date', checkFailure: 'Nobody answers.' }, { hasChecked: true }, "Couldn't check for updates. Nobody answers.", 'Check for updates', false, null],
   [{ status: 'up-to-date', lastInstall: updated }, {}, 'Updated from 1.0.0 to 1.1.0.', 'Check for updates', false, 'Updated to 1.1.0 (Updated from 1.0.0 to 1.1.0)'],
   [{ status: 'available', availableVersion: '1.2.0' }, {}, 'Version 1.2.0 is available.', 'Update to 1.2.0', true, 'Update to 1.2.0 (New version: 1.1.0 → 1.2.0)'],
   [{ status: 'available', availableVersion: '1.2.0' }, { acting: true }, 'Version 1.2.0 is available.', 'Update to 1.2.0*', true, 'Starting… (New version: 1.1.0 → 1.2.0)'],

@@ -35,7 +35,7 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
   const version = summary?.availableVersion
   const last = summary?.lastInstall
   const failed = status === 'error' || (last?.ok === false && status !== 'checking')
-  const upToDate = status === 'up-to-date' && !last
+  const upToDate = status === 'up-to-date' && !last && !summary?.checkFailure
   const percent = Math.min(100, Math.max(0, Math.round(summary?.progressPercent ?? 0)))
   const isOffer = status === 'available' || status === 'ready'
   const offer = status === 'ready' ? 'Restart to update' : `Update to ${version}`
@@ -43,6 +43,7 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
 
   function message(): string {
     if (checking) return 'Checking for updates…'
+    if (summary?.checkFailure) return `Couldn't check for updates. ${summary.checkFailure}`
     if (failed) return "The last update didn't install."
     if (status === 'available') return `Version ${version} is available.`
     if (status === 'ready') return `Version ${version} is downloaded — restart to finish.`
