@@ -4,6 +4,7 @@ import { Button } from '../shell/ui/button'
 import { classes } from '../shell/ui/classes'
 import { Textarea } from '../shell/ui/fields'
 import { Attachments } from './attachments'
+import { beginAtEnd } from './begin-at-end'
 import { descriptionPlaceholder, feedbackKindIcon, feedbackKindLabel, feedbackKinds } from './report-kinds'
 import { ReportLayer, useWidgetTheme } from './report-layer'
 import { useReport, type ReportSheet } from './report-sheet'
@@ -136,7 +137,7 @@ function TellStep({ sheet }: { sheet: ReportSheet }) {
       </div>
       <div className="grid gap-2">
         <Textarea
-          autoFocus
+          ref={beginAtEnd}
           aria-label="Description"
           rows={6}
           value={description}

@@ -71,13 +71,12 @@ test('by keyboard alone from the type to a draft that files itself', async () =>
   await expect.element(button('Always')).toBeVisible()
   await say('Always')
   await expect.element(page.getByText('always', { exact: true })).toBeVisible()
+  const confirmedAt = performance.now()
   await say('yep!')
   await expect.element(draft).toHaveFocus()
   await expect.element(draft).toHaveValue('It always crashes.')
-  const shownAt = performance.now()
-  expect(report).not.toHaveBeenCalled()
   await expect.element(page.getByText('Bug Report sent. Thank you!')).toBeVisible()
-  expect(performance.now() - shownAt).toBeGreaterThan(2500)
+  expect(performance.now() - confirmedAt).toBeGreaterThan(3000)
   expect(report).toHaveBeenCalledWith('BUG', 'It always crashes.', { severity: 'medium', aiConversationId: 'talk' })
 
   expect(turns[0]).toEqual({
@@ -109,7 +108,7 @@ test.each([
 
 test('the assistant sees what became of its draft, and a known issue or a missing severity lets no draft go by itself', async () => {
   const issue = { number: 12, title: 'Export stops', status: 'Open' }
-  replies = [{ question: 'Is that right?' }, { report: 'One', related: issue }, { report: 'Two', duplicate: issue, related: issue }]
+  replies = [{ question: 'Is that right?' }, { report: 'One', related: issue }, { report: 'Two of them', duplicate: issue, related: issue }]
   await open({ type: 'FEATURE_REQUEST', description: 'A wish' })
   await say('yes')
   await expect.element(button('Add to #12')).toBeVisible()

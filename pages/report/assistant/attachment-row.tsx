@@ -17,7 +17,8 @@ export function AttachmentRow({ sheet, conversation }: { sheet: ReportSheet; con
   const read = useMemo(() => selectReadableFiles(files).map(({ file }) => file), [files])
   return (
     <div className="grid gap-1.5">
-      <div className="flex flex-wrap items-center gap-2">
+      {/* Many of them leave room for the talk. The space above and beside is for their corners. */}
+      <div className="-mt-1.5 -mr-1.5 flex max-h-27 flex-wrap items-center gap-2 overflow-y-auto pt-1.5 pr-1.5">
         {screenshots.map((screenshot, index) => (
           <AttachedImageThumb key={index} image={screenshot} name={`Remove image ${index + 1}`} isRead={seen.includes(screenshot)} onRemove={() => conversation.removeImage(screenshot)} />
         ))}

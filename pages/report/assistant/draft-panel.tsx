@@ -1,4 +1,5 @@
 import { Textarea } from '../../shell/ui/fields'
+import { beginAtEnd } from '../begin-at-end'
 import { useReport, type ReportSheet } from '../report-sheet'
 import { SeverityRow } from '../severity-row'
 import { KnownIssueCard } from './chat-lines'
@@ -18,7 +19,7 @@ export function DraftPanel({ sheet, conversation }: { sheet: ReportSheet; conver
       {issue && <KnownIssueCard issue={issue} isFull />}
       <Textarea
         id="report-draft"
-        autoFocus
+        ref={beginAtEnd}
         rows={6}
         value={description}
         onChange={(event) => conversation.editDraft(event.target.value)}

@@ -14,7 +14,7 @@ const cutFromAddresses = '.,;:!?\'")]*_~'
 const letterOrDigit = /[A-Za-z0-9]/
 const blank = /\s/
 
-export function isHttpUrl(text: string): boolean {
+function isHttpUrl(text: string): boolean {
   return URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)
 }
 
