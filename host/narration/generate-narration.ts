@@ -5,7 +5,7 @@ import type { NarrationOptions, NarrationResult } from '../../bridge/narration-r
 import { appendDebugLog } from '../debug-log'
 import { replaceFile } from '../json-file'
 import { requestServiceNarration } from '../service/script-client'
-import { ensureReporterSession } from '../service/sign-in'
+import { askAsReporter } from '../service/sign-in'
 import { speakLocally } from './local-voices'
 import { nameNarration } from './narration-files'
 import { wavDuration } from './wav-duration'
@@ -27,11 +27,12 @@ export async function generateNarration(script: string, options: NarrationOption
 }
 
 async function speakByService(script: string, { lang, speaker, voice = speaker, pace }: NarrationOptions, tell: (progress: string) => void): Promise<NarrationResult> {
-  const reporter = await ensureReporterSession()
-  if (!reporter) return { ok: false, error: 'Connect Wrenlow to generate narration.' }
-  tell('Generating…')
-  log(`server request (${script.length} chars)`)
-  const answer = await requestServiceNarration(reporter.sessionId, { text: script, lang, voice, pace })
+  const answer = await askAsReporter(({ sessionId }) => {
+    tell('Generating…')
+    log(`server request (${script.length} chars)`)
+    return requestServiceNarration(sessionId, { text: script, lang, voice, pace })
+  })
+  if (!answer) return { ok: false, error: 'Connect Wrenlow to generate narration.' }
   if ('error' in answer) {
     log(`server failed — ${answer.error}`)
     return { ok: false, error: answer.error }

@@ -7,7 +7,7 @@ import { getDebugLogPath } from '../debug-log'
 import { wavDuration } from './wav-duration'
 
 let reporter: { sessionId: string } | null = { sessionId: 'tester-session' }
-vi.mock('../service/sign-in', () => ({ ensureReporterSession: async () => reporter }))
+vi.mock('../service/sign-in', () => ({ askAsReporter: async (ask: (session: unknown) => unknown) => reporter && ask(reporter) }))
 
 let service: CompanionService
 let generate: typeof import('./generate-narration').generateNarration

@@ -12,7 +12,7 @@ import { cursorFilePath } from '../media/recording-files'
 import { appVersion } from '../release'
 import { emptyReportChatReply, findSimilarReports, requestReportChat, submitExtensionReport } from '../service/report-client'
 import { findTesterRepos } from '../service/service-client'
-import { ensureReporterSession, isReporterAuthExpired, renewReporterSession, type ReporterSession } from '../service/sign-in'
+import { askAsReporter, ensureReporterSession, isReporterAuthExpired, renewReporterSession, type ReporterSession } from '../service/sign-in'
 import { loadServiceAuth } from '../service/stored-sign-ins'
 import { uploadReportMedia } from './media-upload'
 import { captureWindowImage, takePendingReport } from './report-command'
@@ -25,15 +25,10 @@ export function registerReportIpc(): void {
   handle(operations.captureSelf, captureWindowImage)
   handle(operations.takePendingReport, takePendingReport)
   handle(operations.submitReport, (_page, submission) => submitReport(submission))
-  handle(operations.assistReport, async (_page, turn) => {
-    const session = await ensureReporterSession()
-    if (!session) return emptyReportChatReply('Not signed in — write your report below and send it as normal.')
-    return requestReportChat({ sessionId: session.sessionId, ...turn })
-  })
-  handle(operations.findSimilarIssues, async (_page, search) => {
-    const session = await ensureReporterSession()
-    return session && findSimilarReports({ sessionId: session.sessionId, ...search })
-  })
+  handle(operations.assistReport, async (_page, turn) =>
+    await askAsReporter(({ sessionId }) => requestReportChat({ sessionId, ...turn }))
+      ?? emptyReportChatReply('Not signed in — write your report below and send it as normal.'))
+  handle(operations.findSimilarIssues, (_page, search) => askAsReporter(({ sessionId }) => findSimilarReports({ sessionId, ...search })))
 }
 
 async function describeSession(page: DesktopWindow): Promise<ReportSessionInfo> {
@@ -54,13 +49,11 @@ async function describeSession(page: DesktopWindow): Promise<ReportSessionInfo> 
 }
 
 async function submitReport({ appFiles = [], media = [], metadata, ...report }: ReportSubmission): Promise<FiledReport> {
-  const session = await ensureReporterSession()
-  if (!session) return { ok: false, error: 'Not signed in' }
-  const { sessionId } = session
   const files = [...appFiles, ...await readHostFiles(media)]
-  const filed = await submitExtensionReport({
-    sessionId, ...report, metadata: { ...metadata, ...(files.length > 0 && { appFiles: JSON.stringify(files) }) },
-  })
+  const content = { ...report, metadata: { ...metadata, ...(files.length > 0 && { appFiles: JSON.stringify(files) }) } }
+  const answer = await askAsReporter(async ({ sessionId }) => ({ sessionId, filed: await submitExtensionReport({ sessionId, ...content }) }))
+  if (!answer) return { ok: false, error: 'Not signed in' }
+  const { sessionId, filed } = answer
   appendDebugLog('rec', `report: submit ${filed.ok ? `ok #${filed.issueNumber}` : `FAIL ${filed.error}`}`)
   if (filed.ok && filed.reportId && media.length) uploadReportMedia({ sessionId, ...filed }, media)
   return filed

@@ -11,7 +11,7 @@ export const emptyReportChatReply = (degraded: string): AssistReply => ({ conver
 
 export async function requestReportChat(request: AssistTurn & { sessionId: string; repoId: string }): Promise<AssistReply> {
   try {
-    const response = await callService('/api/v1/ai/report-chat', { body: request })
+    const response = await callService('/api/v1/ai/report-chat', { sessionId: request.sessionId, body: request })
     return normalizeReportChatReply(response.ok, await readEnvelope(response))
   } catch {
     return emptyReportChatReply(REPORT_CHAT_UNAVAILABLE)
@@ -40,7 +40,7 @@ const similarReports = z.object({ enabled: z.catch(z.boolean(), false), matches:
 
 /** Empty where the service does not look for them, null when it does not answer. */
 export async function findSimilarReports(request: { sessionId: string; repoId: string; text: string }): Promise<SimilarIssueMatch[] | null> {
-  const data = await ask(similarReports, '/api/v1/reports/similar', { body: request }).then((reply) => reply.data, () => null)
+  const data = await ask(similarReports, '/api/v1/reports/similar', { sessionId: request.sessionId, body: request }).then((reply) => reply.data, () => null)
   return data && (data.enabled ? data.matches : [])
 }
 
@@ -49,7 +49,7 @@ export type ExtensionReport = Omit<ReportSubmission, 'appFiles' | 'media'> & { s
 export async function submitExtensionReport(report: ExtensionReport): Promise<FiledReport> {
   try {
     const filed = z.custom<Omit<Extract<FiledReport, { ok: true }>, 'ok'>>()
-    const { status, data, error } = await ask(filed, '/api/v1/extension/report', { body: report })
+    const { status, data, error } = await ask(filed, '/api/v1/extension/report', { sessionId: report.sessionId, body: report })
     return data ? { ...data, ok: true } : { ok: false, error: error ?? `Report API ${status}` }
   } catch (error) {
     return { ok: false, error: errorText(error) || 'Network error' }

@@ -101,7 +101,7 @@ export async function requestServiceNarration(
   sessionId: string, wish: NarrationWish,
 ): Promise<Answered<{ wav: Buffer; segments?: NarrationSegment[] }>> {
   try {
-    const response = await callService('/api/v1/tavrix/narrate', { auth: { token: sessionId }, body: wish })
+    const response = await callService('/api/v1/tavrix/narrate', { sessionId, auth: { token: sessionId }, body: wish })
     if (!response.ok) return { error: (await readEnvelope(response))?.error || `Narration server returned ${response.status}` }
     const wav = Buffer.from(await response.arrayBuffer())
     if (wav.length < WAV_HEADER_BYTES) return { error: 'Narration server returned no audio' }

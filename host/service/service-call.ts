@@ -21,7 +21,14 @@ export interface ServiceCall {
   method?: 'GET' | 'POST'
   /** For questions that need no thinking. What the AI does has no limit of its own. */
   limitMs?: number
+  /** The session of whoever reports, when the call is made under it. */
+  sessionId?: string
 }
+
+const endedSessions = new Set<string>()
+
+/** Whether the service has refused a call because it no longer knows this session. */
+export const hasSessionEnded = (sessionId: string) => endedSessions.has(sessionId)
 
 export const QUICK_MS = 15_000
 
@@ -29,15 +36,17 @@ export const QUICK_MS = 15_000
 export const path = (texts: TemplateStringsArray, ...ids: string[]) => String.raw({ raw: texts }, ...ids.map(encodeURIComponent))
 
 /** Rejects, with a sentence for the user, only when the service cannot be reached. */
-export async function callService(to: string, { auth, body, method = 'POST', limitMs }: ServiceCall = {}): Promise<Response> {
+export async function callService(to: string, { auth, body, method = 'POST', limitMs, sessionId }: ServiceCall = {}): Promise<Response> {
   if (!SERVICE_API_URL) throw new Error(NO_SERVICE)
   try {
-    return await fetch(`${SERVICE_API_URL}${to}`, {
+    const response = await fetch(`${SERVICE_API_URL}${to}`, {
       method,
       headers: { ...(auth && serviceAuthHeaders(auth)), ...(body !== undefined && { 'content-type': 'application/json' }) },
       body: body === undefined ? undefined : JSON.stringify(body),
       signal: limitMs ? AbortSignal.timeout(limitMs) : undefined,
     })
+    if (sessionId && (response.status === 401 || response.status === 404)) endedSessions.add(sessionId)
+    return response
   } catch (cause) {
     throw new Error('Wrenlow cannot be reached. Check your connection, then try again.', { cause })
   }

@@ -131,6 +131,22 @@ test('reports go out for the tester, else for the owner of now', async () => {
   expect(await signIn.ensureReporterSession()).toBeNull()
 })
 
+test('an owner whose session the service has ended gets a new one', async () => {
+  await desktop.ask('wrenlow:login')
+  await openLink(ownerLink)
+  const { requestServiceNarration } = await import('./script-client')
+  const speak = () => signIn.askAsReporter(({ sessionId }) => requestServiceNarration(sessionId, { text: 'Hello' }))
+  const spoken = await speak()
+  expect(spoken).toHaveProperty('wav')
+  service.accounts.endReporting()
+  expect(await speak()).toEqual(spoken)
+  const narrate = 'POST /api/v1/tavrix/narrate'
+  service.steer(narrate, { answer: { status: 401 } })
+  const before = service.to(narrate).length
+  expect([await speak(), service.to(narrate).length - before]).toEqual([{ error: 'Narration server returned 401' }, 2])
+  service.steer(narrate)
+})
+
 test('an owner whose sign-in has expired cannot report, and is told apart from one without a connection', async () => {
   await desktop.ask('wrenlow:login')
   await openLink(ownerLink)

@@ -6,6 +6,7 @@ import { appendDebugLog } from '../debug-log'
 import { getDesktop } from '../running-desktop'
 import { broadcast } from '../window-registry'
 import { refreshBridgeOwner } from './bridge-owner'
+import { hasSessionEnded } from './service-call'
 import { checkServiceToken, isTesterSessionEnded, startServiceReporterSession } from './service-client'
 import {
   clearServiceAuth, clearTesterSession, getAuthStatus, loadServiceAuth, loadTesterSession, saveServiceAuth, saveTesterSession, type ServiceAuth,
@@ -87,6 +88,20 @@ export async function renewReporterSession(): Promise<ReporterSession | null> {
   }
   reporterSession = null
   return ensureReporterSession()
+}
+
+/**
+ * Has the service do something for whoever reports; null without anybody. The service may have ended an owner's session since it
+ * was opened: then it is asked once more, under a new one.
+ */
+export async function askAsReporter<Answer>(request: (session: ReporterSession) => Promise<Answer>): Promise<Answer | null> {
+  const session = await ensureReporterSession()
+  if (!session) return null
+  const answer = await request(session)
+  if (!hasSessionEnded(session.sessionId)) return answer
+  const next = reporterSession === session ? await renewReporterSession() : await ensureReporterSession()
+  // Nothing of a tester's goes out under another name.
+  return next && !session.isTester ? request(next) : answer
 }
 
 /** Whether the service no longer takes the token; it is then forgotten. */

@@ -34,6 +34,11 @@ export class Accounts {
     return Boolean(this.ownerOf(request) ?? this.testers.get(String(request.headers['x-extension-session']))?.tavrixEnabled)
   }
 
+  /** Ends the sessions of owners who report, as the service does after a while. */
+  endReporting(): void {
+    this.reporting.clear()
+  }
+
   /** The repositories of a session under which somebody reports. */
   reposOfSession(sessionId: string): Repo[] | undefined {
     const reporter = this.testers.get(sessionId) ?? this.reporting.get(sessionId)
