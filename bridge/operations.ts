@@ -258,6 +258,8 @@ export const appApiOperations = {
   listGroupLooks: request<[avatarGroupId: string], { ok: true; looks: AvatarLook[] } | { ok: false; error: string }>('avatar:group-looks'),
   pickAvatarPhoto: request<[], { path: string | null }>('avatar:pick-photo'),
   openNarrationTester: request<[], OkResult>('open-narration-tester'),
+  /** Its page is there only where voices are developed. */
+  hasNarrationTester: request<[], boolean>('has-narration-tester'),
 
   // Extensions.
   /** Reads the folders anew. */

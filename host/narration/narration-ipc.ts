@@ -20,10 +20,13 @@ export function registerNarrationIpc(): void {
   handle(operations.generateNarration, (page, script, options = {}) =>
     generateNarration(script, options, (progress) => send(page, operations.onNarrationProgress, progress)))
   handle(operations.openNarrationTester, openNarrationTester)
+  handle(operations.hasNarrationTester, hasTesterPage)
 }
 
 export const findNarrationTesterFile = (requestPath: string) =>
   resolveRendererFilePath(localVoicesDir(), requestPath.slice(narrationTesterRoot.length))
+
+const hasTesterPage = () => stat(join(localVoicesDir(), TESTER_PAGE)).then(() => true, () => false)
 
 let tester: Promise<DesktopWindow> | null = null
 
@@ -34,7 +37,7 @@ async function openNarrationTester(): Promise<OkResult> {
     revealWindow(open)
     return { ok: true }
   }
-  if (!await stat(join(localVoicesDir(), TESTER_PAGE)).catch(() => null)) {
+  if (!await hasTesterPage()) {
     return { ok: false, error: `The narration tester is for developing voices, and ${TESTER_PAGE} is not in the tts folder.` }
   }
   tester = getDesktop().openWindow({

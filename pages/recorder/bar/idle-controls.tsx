@@ -62,9 +62,11 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
         </>
       )}
       <HudRepoPicker />
-      <BarButton label="Narration tester — script → audio" onClick={() => void openNarrationTester()}>
-        <WaveformIcon size={18} />
-      </BarButton>
+      {environment.hasNarrationTester && (
+        <BarButton label="Narration tester — script → audio" onClick={() => void openNarrationTester()}>
+          <WaveformIcon size={18} />
+        </BarButton>
+      )}
       <BarSeparator />
       <MicrophoneButton recorder={recorder} state={state} />
       <WebcamButton recorder={recorder} state={state} {...camera} />

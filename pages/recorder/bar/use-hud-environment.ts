@@ -6,12 +6,14 @@ export function useHudEnvironment() {
   const [platform, setPlatform] = useState<string | null>(null)
   const [appVersion, setAppVersion] = useState('')
   const [hideHudFromCapture, setHideHudFromCapture] = useState(true)
+  const [hasNarrationTester, setHasNarrationTester] = useState(false)
 
   useEffect(() => {
     const host = pageObjects.appApi
     const ignored = () => {}
     host?.getPlatform().then(setPlatform, ignored)
     host?.getAppVersion().then(setAppVersion, ignored)
+    host?.hasNarrationTester().then(setHasNarrationTester, ignored)
     host?.getHudOverlayCaptureProtection().then(({ enabled }) => enabled !== undefined && setHideHudFromCapture(enabled), ignored)
   }, [])
 
@@ -19,6 +21,7 @@ export function useHudEnvironment() {
     platform,
     appVersion,
     hideHudFromCapture,
+    hasNarrationTester,
     async toggleHudCaptureProtection() {
       const wanted = !hideHudFromCapture
       setHideHudFromCapture(wanted)
