@@ -86,6 +86,8 @@ export const narrationTexts = {
     style: 'Style',
     part: 'Part',
     partHint: 'You already recorded part of this walkthrough. Continue it and the script picks up where that one ended instead of introducing the product again.',
+    repository: 'Repo',
+    selectRepository: 'Select repo',
     onItsOwn: 'On its own',
     continueAsPart: 'Part {{number}} — continue',
     rewriteParts: 'Rewrite all {{number}} parts',

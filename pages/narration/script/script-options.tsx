@@ -3,6 +3,7 @@ import { LabelledSelect } from '../labelled-select'
 import { languageOptions, scriptStyles } from '../narration-choices'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { forgetParts } from './earlier-parts'
+import { RepositoryChoice } from './repository-choice'
 
 const styles = Object.entries(scriptStyles).map(([value, { label }]) => ({ value: value as ScriptStyle, label }))
 
@@ -24,6 +25,7 @@ export function ScriptOptions() {
         label={t('script.style')} hint={scriptStyles[style].description} value={style} options={styles} disabled={isWriting}
         onChange={(chosen) => narration.choose({ style: chosen })}
       />
+      <RepositoryChoice />
       {parts > 0 && (
         <LabelledSelect<PartsMode | 'forget'>
           label={t('script.part')} hint={t('script.partHint')} value={partsMode} disabled={isWriting} className="col-span-2"

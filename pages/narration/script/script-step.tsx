@@ -42,10 +42,10 @@ export function ScriptStep() {
   return (
     <>
       {(isBlank || isWriting) && (
-        <div className="grid gap-2">
+        <div className="grid grid-cols-1 gap-2">
           <ScriptOptions />
           <Tip text={t('script.generateHint')}>
-            <Button size="lg" disabled={isWriting || isRefused} onClick={write}>
+            <Button size="lg" className="px-3" disabled={isWriting || isRefused} onClick={write}>
               <SparkleIcon size={16} weight="fill" className={isWriting ? 'animate-blink' : undefined} />
               {t(!isWriting ? 'script.generate' : progress ? 'script.working' : 'script.writing')}
             </Button>

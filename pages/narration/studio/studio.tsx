@@ -53,12 +53,12 @@ function StudioCard({ view }: { view: 'log' | 'avatar' }) {
               <Tabs.Trigger
                 key={status.step}
                 value={String(status.step)}
-                className="flex min-w-0 items-center gap-1.5 rounded-lg px-1.5 py-1 text-left transition-colors hover:bg-surface-hover data-[state=active]:bg-muted"
+                className="flex min-w-0 items-center gap-1 rounded-lg px-1 py-1 text-left transition-colors hover:bg-surface-hover data-[state=active]:bg-muted"
               >
                 <StepMark {...status} />
                 <span className="grid min-w-0">
                   <span className="truncate text-xs font-medium">{status.name}</span>
-                  <span className="grid max-[1100px]:sr-only"><StepText {...status} /></span>
+                  <span className="grid max-[1270px]:sr-only"><StepText {...status} /></span>
                 </span>
               </Tabs.Trigger>
             ))}
