@@ -228,7 +228,7 @@ export const es: Translations['es'] = {
       untitled: 'Sin título',
     },
     nativeCaptureUnavailable: {
-      title: 'No hay nada roto, pero no podremos mostrar un cursor animado.',
+      title: 'Todo funciona, pero no podremos mostrar un cursor animado.',
       description:
         'Tu dispositivo no admite la captura nativa. Puede deberse a varios motivos que aún no hemos averiguado. Tavrix funciona igualmente, pero no es posible suavizar el cursor.',
       confirm: 'Aceptar',

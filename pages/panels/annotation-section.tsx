@@ -35,7 +35,7 @@ export function AnnotationSection({ document, onEdit }: { document: EditorDocume
         <Tabs.Root activationMode="manual" value={type} onValueChange={(next) => onEdit((current) => setAnnotationType(current, id, next as AnnotationType))}>
           <TabsList className="flex w-full">
             {annotationTypes.map((each) => (
-              <TabsTrigger key={each} value={each} className="flex-auto px-1 text-xs">
+              <TabsTrigger key={each} value={each} className="flex-auto px-0.5 text-xs">
                 {t(`annotations.${each === 'figure' ? 'arrow' : each}`)}
               </TabsTrigger>
             ))}
