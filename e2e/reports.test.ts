@@ -124,6 +124,28 @@ test('the editor’s picture, its project and its recording arrive, although the
   expect(await differenceUnderSheet(opened, [before!, picture])).toBeLessThan(40)
 })
 
+test('over an open dialog the report takes keys and clicks, and leaves the dialog as it was', async () => {
+  const home = await start()
+  await signIn()
+  const editor = await openEditor(home)
+  const dialog = editor.locator('[role=dialog]:has-text("Keyboard Shortcuts")')
+  await application.click(editor, 'text=Settings')
+  await application.click(editor, '[aria-label="Shortcuts"]')
+  await dialog.waitFor()
+  // What the menu's command comes to, where there is such a menu.
+  await editor.evaluate(() => window.dispatchEvent(new Event('wl:report-bug')))
+  await editor.waitForSelector('text=Screenshot attached')
+  await application.click(editor, '[data-wl-type=QUESTION]')
+  await editor.waitForSelector('textarea:focus')
+  await screen.type('Can I change these keys')
+  await waitFor('the text', async () => await editor.locator('textarea:focus').inputValue() === 'Can I change these keys')
+  await screen.press('Escape')
+  await editor.waitForSelector('[aria-label="Report an issue"]', { state: 'detached' })
+  await waitFor('the dialog to have the keyboard', () => dialog.evaluate((element) => element.contains(document.activeElement)))
+  await screen.press('Escape')
+  await dialog.waitFor({ state: 'detached' })
+})
+
 test('while the recording of a report still goes its way, the application comes back when it is wanted, and ends when it is not', async () => {
   const home = await start()
   await signIn()

@@ -126,9 +126,16 @@ test('files that cannot be read are named and left out; the others are sent, how
     else setTimeout(() => read.call(this, file), 300)
   })
   paste.items.add(broken)
-  paste.items.add(new File(['a line'], 'notes.txt', { type: 'text/plain' }))
   document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData: paste, bubbles: true, cancelable: true }))
   await expect.element(page.getByRole('alert')).toHaveTextContent('Could not read broken.pdf.')
+  // What misses the place for files must not be opened in place of the page.
+  for (const place of [description, page.getByText('Add screenshots or files')]) {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['a line'], 'notes.txt', { type: 'text/plain' }))
+    const drop = new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true })
+    place.element().dispatchEvent(drop)
+    expect(drop.defaultPrevented).toBe(true)
+  }
   await button('Send Report').click()
   await expect.element(sheet).toHaveTextContent('Thank you!')
   expect(JSON.parse(report.mock.calls[0][2]!.attachments)).toEqual([{ name: 'notes.txt', size: 6, dataUrl: `data:text/plain;base64,${btoa('a line')}` }])

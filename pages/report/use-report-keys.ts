@@ -28,7 +28,7 @@ export function useEscape(goBack: () => void): void {
   }, [])
 }
 
-/** Keys and pastes that belong to the open sheet. */
+/** What belongs to the open sheet wherever it happens: its keys, and files that are pasted or dropped. */
 export function useReportKeys(sheet: ReportSheet): void {
   useEscape(() => sheet.goBack())
   useEffect(() => {
@@ -54,11 +54,18 @@ export function useReportKeys(sheet: ReportSheet): void {
       event.stopPropagation()
       void sheet.addFiles(files)
     }
-    window.addEventListener('keydown', onKey, true)
-    window.addEventListener('paste', onPaste, true)
-    return () => {
-      window.removeEventListener('keydown', onKey, true)
-      window.removeEventListener('paste', onPaste, true)
+    // One that misses the place for files would be opened instead of the page.
+    const onDrag = (event: DragEvent) => {
+      if (event.defaultPrevented) return
+      event.preventDefault()
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none'
     }
+    const ends = new AbortController()
+    const { signal } = ends
+    window.addEventListener('keydown', onKey, { capture: true, signal })
+    window.addEventListener('paste', onPaste, { capture: true, signal })
+    window.addEventListener('dragover', onDrag, { signal })
+    window.addEventListener('drop', onDrag, { signal })
+    return () => ends.abort()
   }, [sheet])
 }
