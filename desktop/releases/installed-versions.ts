@@ -50,7 +50,8 @@ export class InstalledVersions {
       await rename(draft, target)
     } catch (error) {
       await rm(draft, { recursive: true, force: true }).catch(() => {})
-      throw error
+      // Another start of the application, on other settings, was quicker with the same version.
+      if (!existsSync(target)) throw error
     }
   }
 
