@@ -107,7 +107,13 @@ test('the editor’s picture, its project and its recording arrive, although the
   await application.click(editor, '[role^=menuitem]:has-text("1:1")')
   await editor.waitForSelector('[aria-label="Aspect ratio: 1:1"]')
   await waitFor('the preview', () => editor.locator('[data-ready=true]').count())
-  const before = await editor.evaluate(() => window.wrenlow!.captureSelf())
+  await screen.movePointer(2, 2)
+  let before = ''
+  await waitFor('an editor at rest', async () => {
+    const earlier = before
+    before = await editor.evaluate(() => window.wrenlow!.captureSelf()) ?? ''
+    return before === earlier
+  }, { everyMs: 300 })
 
   service.steer('PUT /uploads/:id', { delayMs: 1500 })
   await report(editor)
@@ -121,7 +127,7 @@ test('the editor’s picture, its project and its recording arrive, although the
   writeFileSync(project, fileOf(filed, 'project.json'))
   const opened = await (await start(), application.openProject(project))
   expect(await opened.locator('[aria-label="Aspect ratio: 1:1"]').count()).toBe(1)
-  expect(await differenceUnderSheet(opened, [before!, picture])).toBeLessThan(40)
+  expect(await differenceUnderSheet(opened, [before, picture])).toBeLessThan(40)
 })
 
 test('over an open dialog the report takes keys and clicks, and leaves the dialog as it was', async () => {
