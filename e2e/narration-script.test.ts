@@ -34,7 +34,7 @@ beforeAll(async () => {
   older = join(folder, `recording-${recordedAt - 3_600_000}.mp4`)
   await Promise.all([recording, older].map((path) => writeShortVideo(path, 12, ['-pix_fmt', 'yuv420p'])))
   writeFileSync(join(userDataDir, 'wrenlow-last-session.json'), JSON.stringify({ events: steps, sessionId: 'one', videoStartedAt: recordedAt + 700 }))
-  application = await TestApplication.start({ screen, userDataDir, environment: { WRENLOW_API_URL: service.url } })
+  await start()
 })
 afterAll(async () => {
   await application?.stop()
@@ -42,6 +42,10 @@ afterAll(async () => {
   await screen?.close()
   if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
+
+async function start(): Promise<void> {
+  application = await TestApplication.start({ screen, userDataDir, environment: { WRENLOW_API_URL: service.url } })
+}
 
 /** Opens a recording as Home does, also in an editor that shows another one. */
 async function open(path: string): Promise<Page> {
@@ -69,7 +73,9 @@ test('the steps of a recording become its script, which keeps every word typed i
   await link.waitForExit()
   await application.answerQuestion('Sign in as Ada Park')
   await page.getByText('AI script, voice and issues need a login.').waitFor({ state: 'hidden' })
-  await page.evaluate(() => window.wrenlow!.setRepo('repo-shop', 'acme/shop'))
+  await application.click(page, '[role=combobox][aria-label=Repo]')
+  await screen.press('Return')
+  await page.getByRole('combobox', { name: 'Repo' }).getByText('acme/shop').waitFor()
 
   await application.click(page, 'button:text-is("Generate script from events")')
   await waitFor('the script', async () => (await scriptIn(page)).startsWith('[@0:01] Now New order.'))
@@ -101,4 +107,16 @@ test('the steps of a recording become its script, which keeps every word typed i
   await application.click(page, '[data-testid=rail-section-scene]')
   await application.click(page, narration)
   expect(await scriptIn(page)).toBe('Written late. Mine')
+
+  // The application ends while the page is busy, as on a slow machine.
+  await application.click(page, 'textarea')
+  await screen.press('ctrl+End')
+  await screen.type(' Too')
+  await page.evaluate(() => void setTimeout(() => {
+    const endMs = performance.now() + 1500
+    while (performance.now() < endMs);
+  }))
+  await application.stop()
+  await start()
+  expect(await scriptIn(await open(recording))).toBe('Written late. Mine Too')
 })

@@ -29,7 +29,12 @@ export interface Surroundings {
   /** `at`: in physical pixels. Settles when the menu has gone and its entry has run. */
   showMenu(entries: MenuEntry[], at: Point): Promise<void>
   onGone(window: PageWindow): void
+  /** The engine is not ended before this has settled. */
+  beforeEnd(parting: Promise<void>): void
 }
+
+/** A page that hangs is not waited for any longer. */
+const LAST_WORDS_MS = 3000
 
 let lastId = 0
 
@@ -360,8 +365,24 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (this.gone) return
     this.closeAllowed = true
     this.window?.hide()
-    void this.around.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
+    this.around.beforeEnd(this.closePage())
     this.die()
+  }
+
+  /**
+   * Closes the page once it has put down what it still holds. The engine gives a closing page half a second for that, which is too
+   * little on a busy machine.
+   */
+  private async closePage(): Promise<void> {
+    if (!this.loading) {
+      let impatient: NodeJS.Timeout | undefined
+      await Promise.race([
+        this.call('Runtime.evaluate', { expression: 'dispatchEvent(new Event("pagehide")); undefined' }).catch(() => {}),
+        new Promise((resolve) => { impatient = setTimeout(resolve, LAST_WORDS_MS) }),
+      ])
+      clearTimeout(impatient)
+    }
+    await this.around.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
   }
 
   /** The page or its engine has gone. */
@@ -539,7 +560,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.asking = false
     if (!agreed || this.gone) return
     this.closeAllowed = true
-    await this.around.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
+    await this.closePage()
     // A page that hangs does not get to keep its window.
     const impatient = setTimeout(() => this.destroy(), 5000)
     this.onceGone(() => clearTimeout(impatient))

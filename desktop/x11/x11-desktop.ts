@@ -40,6 +40,8 @@ class X11Desktop implements Desktop, DocumentWindows {
   private readonly finder: WindowFinder
   private readonly open: PageWindow[] = []
   private readonly documents = new Set<PageWindow>()
+  /** Pages whose windows have gone, and which still put down what they hold. */
+  private readonly partings = new Set<Promise<void>>()
   private readonly lastClosed = new Set<() => void>()
   private readonly crashListeners = new Set<(reason: string) => void>()
   /** Pages that are expected, by the address that their window is opened with. */
@@ -144,6 +146,10 @@ class X11Desktop implements Desktop, DocumentWindows {
       openOutside: (url) => this.openOutside(url),
       showMenu: (entries, at) => showPopupMenu(entries, at, { ...this.options, documents: this }),
       onGone: (gone) => this.forget(gone),
+      beforeEnd: (parting) => {
+        this.partings.add(parting)
+        void parting.then(() => this.partings.delete(parting))
+      },
     })
   }
 
@@ -215,6 +221,8 @@ class X11Desktop implements Desktop, DocumentWindows {
     if (this.stopped) return
     this.stopped = true
     const engine = await this.engine?.catch(() => null)
+    for (const window of [...this.documents, ...this.open]) window.destroy()
+    await Promise.all(this.partings)
     await Promise.all([engine?.stop(), this.services.stop()])
     this.pages.close()
     this.x.close()

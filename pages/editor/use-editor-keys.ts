@@ -56,8 +56,8 @@ export function useEditorKeys(): void {
       const panel = target.closest('[data-editor-region=walked]')
       if (event.key === 'Tab' && panel) {
         if (!wrapFocus(panel, event.shiftKey)) return
-      } else if (isTextField(target)) return
-      else if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
+      } else if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
+      else if (isTextField(target)) return
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
       else if (event.key === 'Tab') session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
       else if (!act(event, panel !== null)) return

@@ -1,6 +1,6 @@
 import { XIcon } from '@phosphor-icons/react'
 import { Tabs } from 'radix-ui'
-import { useLayoutEffect, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Button } from '../../shell/ui/button'
 import { classes } from '../../shell/ui/classes'
@@ -12,6 +12,7 @@ import { VoiceStep } from '../voice/voice-step'
 import { PlaceStep } from './place-step'
 import { ResetStrip } from './reset-strip'
 import { StepMark, StepText } from './step-mark'
+import { useKeptFocus } from './use-kept-focus'
 import { useStepStatuses } from './use-step-statuses'
 
 /** Script, voice and place in three steps, beside the preview; closed, a button that opens it. */
@@ -44,8 +45,10 @@ function StudioCard({ view }: { view: 'log' | 'avatar' }) {
   const t = useTexts()
   const step = useNarration(({ studio }) => studio.step)
   const statuses = useStepStatuses()
+  const card = useRef<HTMLElement>(null)
+  useKeptFocus(card)
   return (
-    <section data-editor-region="walked" aria-label={t('studio.label')} className={classes('flex shrink-0 flex-col bg-surface', place, view === 'avatar' && 'max-[1100px]:hidden')}>
+    <section ref={card} data-editor-region="walked" aria-label={t('studio.label')} className={classes('flex shrink-0 flex-col bg-surface', place, view === 'avatar' && 'max-[1100px]:hidden')}>
       <Tabs.Root value={String(step)} onValueChange={(chosen) => narration.openStudio(Number(chosen) as StudioStep)} className="flex min-h-0 flex-1 flex-col">
         <div className="flex items-center gap-1 border-b p-2">
           <Tabs.List aria-label={t('studio.label')} className="flex min-w-0 flex-1 justify-between gap-0.5">
