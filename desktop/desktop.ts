@@ -127,8 +127,8 @@ export interface DesktopWindow {
   guardClose(guard: () => boolean | Promise<boolean>): void
   /** Asks the guard, then closes. */
   close(): void
-  /** Closes at once, without asking. */
-  destroy(): void
+  /** Closes at once, without asking. The page still puts down what it holds, unless it hangs. */
+  destroy(options?: { hangs?: boolean }): void
 
   /** Loads the page once more. */
   reload(): void

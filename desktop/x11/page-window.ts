@@ -361,11 +361,11 @@ export class PageWindow implements DesktopWindow, PageWishes {
     void this.askGuard()
   }
 
-  destroy(): void {
+  destroy({ hangs = false } = {}): void {
     if (this.gone) return
     this.closeAllowed = true
     this.window?.hide()
-    this.around.beforeEnd(this.closePage())
+    this.around.beforeEnd(this.closePage({ hangs }))
     this.die()
   }
 
@@ -373,8 +373,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
    * Closes the page once it has put down what it still holds. The engine gives a closing page half a second for that, which is too
    * little on a busy machine.
    */
-  private async closePage(): Promise<void> {
-    if (!this.loading) {
+  private async closePage({ hangs = false } = {}): Promise<void> {
+    if (!this.loading && !hangs) {
       let impatient: NodeJS.Timeout | undefined
       await Promise.race([
         this.call('Runtime.evaluate', { expression: 'dispatchEvent(new Event("pagehide")); undefined' }).catch(() => {}),
@@ -562,7 +562,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.closeAllowed = true
     await this.closePage()
     // A page that hangs does not get to keep its window.
-    const impatient = setTimeout(() => this.destroy(), 5000)
+    const impatient = setTimeout(() => this.destroy({ hangs: true }), 5000)
     this.onceGone(() => clearTimeout(impatient))
   }
 

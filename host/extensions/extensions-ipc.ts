@@ -57,7 +57,7 @@ async function offerToOpenAgain(page: DesktopWindow): Promise<void> {
   })
   if (answer !== 0 || page.isGone()) return
   await whileSwitching(async () => {
-    page.destroy()
+    page.destroy({ hangs: true })
     await openEditorWindow()
   })
 }
