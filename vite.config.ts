@@ -22,6 +22,6 @@ export default defineConfig(({ mode }) => ({
     emptyOutDir: true,
     target: 'chrome130',
     sourcemap: mode !== 'release',
-    chunkSizeWarningLimit: 4000,
+    chunkSizeWarningLimit: 5000,
   },
 }))

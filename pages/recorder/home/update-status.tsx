@@ -26,7 +26,13 @@ export function useUpdateStatus(): { version: ReactNode; pill: ReactNode } {
     const answer = await pageObjects.appApi?.getUpdateStatusSummary().catch(() => null)
     if (answer) setSummary(answer)
   }, [])
-  useEffect(() => void load(), [load])
+  useEffect(() => {
+    void load()
+    // A notice of the desktop may have led on meanwhile, or a later check.
+    const refresh = () => void load()
+    window.addEventListener('focus', refresh)
+    return () => window.removeEventListener('focus', refresh)
+  }, [load])
   const isBusy = summary !== null && busyUpdatePhases.includes(summary.status)
   useEffect(() => {
     if (!isBusy) return
