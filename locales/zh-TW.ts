@@ -521,7 +521,7 @@ export const zhTW: Translations['zh-TW'] = {
       description: '從 Google Fonts 新增字型，用於註解。',
       urlLabel: 'Google Fonts 匯入網址',
       urlPlaceholder: 'https://fonts.googleapis.com/css2?family=Roboto&display=swap',
-      urlHelp: '在 Google Fonts 中：選擇字型 → 按一下「Get font」→ 複製 @import 網址',
+      urlHelp: '在 Google Fonts 選擇字型 → 按「Get font」→ 複製 @import 網址',
       nameLabel: '顯示名稱',
       namePlaceholder: '我的字型',
       nameHelp: '字型會以此名稱顯示在清單中',
