@@ -9,9 +9,11 @@ import type { ServiceAnswer } from '../../bridge/service-records'
 import { handle } from '../bridge'
 import { appendDebugLog } from '../debug-log'
 import { onQuit } from '../quit'
+import { getBridgeOwner } from '../service/bridge-owner'
 import {
   createServiceIssue, requestCaptureScript, requestNoteQuestions, requestScriptRefinement, uploadCaptureSession,
 } from '../service/script-client'
+import { checkServiceAuthExpiry } from '../service/sign-in'
 import { useFinalizedSessions } from '../steps/capture-session'
 import { refreshAiAccess } from './ai-access'
 import { offerReadyScript, writeFirstScript } from './first-script'
@@ -31,10 +33,10 @@ export function registerScriptsIpc(): void {
     const access = await refreshAiAccess()
     return access.ok ? { ok: true as const, as: access.as, repoId: access.repoId } : access
   })
-  handle(operations.noteQuestions, (_page, frames) => askNoteQuestions(frames ?? []))
-  handle(operations.generateScript, (_page, request) => generateScript(request))
-  handle(operations.refineScript, (_page, request) => refineScript(request))
-  handle(operations.createIssue, (_page, issue) => createIssue(issue))
+  handle(operations.noteQuestions, (_page, frames) => checkingOwner(askNoteQuestions(frames ?? [])))
+  handle(operations.generateScript, (_page, request) => checkingOwner(generateScript(request)))
+  handle(operations.refineScript, (_page, request) => checkingOwner(refineScript(request)))
+  handle(operations.createIssue, (_page, issue) => checkingOwner(createIssue(issue)))
   handle(operations.getIssueContext, buildIssueContext)
 
   handle(operations.getParts, async () => {
@@ -49,6 +51,14 @@ export function registerScriptsIpc(): void {
   })
   handle(operations.startNextPart, (_page, { script }) => startNextPart(script?.trim() ?? ''))
   onQuit('the parts of a walkthrough', whenPartsAreSaved)
+}
+
+/** The service may have refused because the owner's sign-in has ended. All windows then offer to sign in again. */
+async function checkingOwner<Data>(asked: Promise<ServiceAnswer<Data>>): Promise<ServiceAnswer<Data>> {
+  const answer = await asked
+  const owner = getBridgeOwner()
+  if (!answer.ok && owner) void checkServiceAuthExpiry(owner.token)
+  return answer
 }
 
 /** The service's own id for the steps; it forgets them, so they are sent anew each time. */

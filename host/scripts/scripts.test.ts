@@ -104,6 +104,20 @@ describe('what stops a request before the AI', () => {
   })
 })
 
+test('an owner whose sign-in ends meanwhile is signed out at the next refusal', async () => {
+  service.accounts.owners.set('short', { id: 'owner-3', name: 'Sam', repos: [] })
+  await signIn.signOwnerIn({ token: 'short', userId: 'owner-3', name: 'Sam', selectedRepoId: 'repo-shop' })
+  await record()
+  service.steer(write, { answer: { status: 500 } })
+  expect(await desktop.ask('corvane:generate-script', {})).toEqual({ ok: false, error: 'Script API 500' })
+  service.steer(write)
+  await vi.waitFor(() => expect(service.to('GET /api/v1/me')).toHaveLength(1))
+  expect((await signIns.getAuthStatus()).loggedIn).toBe(true)
+  service.accounts.owners.delete('short')
+  expect(await desktop.ask('corvane:generate-script', {})).toMatchObject({ ok: false })
+  await vi.waitFor(async () => expect((await signIns.getAuthStatus()).loggedIn).toBe(false))
+})
+
 test('a walkthrough in parts: the next script knows the last ones, and five are kept', async () => {
   await beOwner('repo-shop')
   const parts = () => desktop.ask<ScriptParts>('corvane:get-parts')

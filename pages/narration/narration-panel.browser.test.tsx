@@ -103,6 +103,8 @@ test('a script lands in the recording that it was asked for, and leaves alone wh
   narration.open(newest)
   await button('Rewrite from steps').click()
   await expect.poll(() => writer.ask.mock.calls.length).toBe(2)
+  // The button rests meanwhile, and does not take the keyboard with it.
+  expect(document.activeElement?.role).toBe('tabpanel')
   await script.fill('My own words')
   writer.answer({ ok: true, script: 'Written anew', model: null })
   await button('Use AI script').click()

@@ -10,6 +10,7 @@ import { Tip } from '../../shell/ui/tip'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { placeOfTake } from '../placed-take'
 import { TakePlayer } from '../take-player'
+import { PaceNotice } from '../voice/pace-notice'
 import { formatMinSec } from '../wording'
 import { useSyncedTake } from './use-synced-take'
 
@@ -29,6 +30,7 @@ function TakePlace({ audioPath }: { audioPath: string }) {
   const { narration, inputs } = useNarrationPanel()
   const work = useNarration((state) => state.work)
   const { isPlaced, isOlderPlaced, startSec } = placeOfTake(useNarrationWork((state) => state), inputs)
+  const pacing = useNarrationWork(({ voice }) => voice.pacing)
   const t = useTexts()
   const audio = useRef<HTMLAudioElement>(null)
   const [lengthSec, setLengthSec] = useState<number | null>(null)
@@ -60,6 +62,8 @@ function TakePlace({ audioPath }: { audioPath: string }) {
   return (
     <>
       <TakePlayer ref={audio} isHidden={isPlaced} onLength={setLengthSec} />
+      {/* The studio comes here by itself, and the take is not on the timeline as usual. */}
+      {!isPlaced && pacing && pacing.became !== 'paced' && <PaceNotice pacing={pacing} />}
       {!isPlaced && playbackRef && (
         <section aria-label={t('place.syncPreview')} className="grid gap-2">
           <h3 className="flex items-baseline justify-between text-[13px] font-semibold">

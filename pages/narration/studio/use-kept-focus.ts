@@ -10,7 +10,7 @@ export function useKeptFocus(card: RefObject<HTMLElement | null>): void {
     let last: Element | null = null
     const follow = () => { last = holder.contains(document.activeElement) ? document.activeElement : null }
     const observer = new MutationObserver(() => {
-      if (!last || (last.isConnected && !last.matches(':disabled'))) return
+      if (!last || (last.checkVisibility() && !last.matches(':disabled'))) return
       const isLost = document.activeElement === document.body || document.activeElement === last
       last = null
       if (isLost) holder.querySelector<HTMLElement>('[role=tabpanel][data-state=active]')?.focus({ preventScroll: true })

@@ -8,8 +8,8 @@ import { languageOptions, narrationLanguages } from '../narration-choices'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { TakePlayer } from '../take-player'
 import { chooseGender, chooseVoice } from './choose-voice'
+import { PaceNotice } from './pace-notice'
 import { voiceScript } from './voice-script'
-import type { PaceOutcome } from './voice-work'
 import { voiceDisplayName, voiceGender, voicesOfGender } from './voices'
 
 const paces = [1, 1.1, 1.2, 1.3, 1.5]
@@ -137,17 +137,3 @@ function Elapsed({ sinceMs }: { sinceMs: number }) {
   }, [])
   return <span aria-hidden className="tabular">{Math.max(0, Math.floor((nowMs - sinceMs) / 1000))}s</span>
 }
-
-function PaceNotice({ pacing }: { pacing: PaceOutcome }) {
-  const t = useTexts()
-  return (
-    <p role="status" className="rounded-xl bg-muted px-3 py-2.5 text-xs leading-snug">
-      {pacing.became === 'paced' ? t('voice.paced', {
-        items: pacing.items, slowest: speedText(pacing.slowest), fastest: speedText(pacing.fastest),
-        source: Math.round(pacing.sourceSec), planned: Math.round(pacing.plannedSec),
-      }) : t(pacing.became === 'left-as-edited' ? 'voice.leftAsEdited' : 'voice.notPaced')}
-    </p>
-  )
-}
-
-const speedText = (speed: number) => String(Math.round(speed * 100) / 100)

@@ -73,8 +73,9 @@ test('clips that the user has cut stay, and the panel says so', async () => {
   await button('Generate narration').click()
   await expect.element(button(/^Starting…/)).toBeDisabled()
   speak(spoken)
-  await openVoiceStep()
+  await expect.element(button(/Add narration to video/)).toBeVisible()
   await expect.element(page.getByText(/^Video left as is/)).toBeVisible()
+  await openVoiceStep()
   expect(onAddNarrationToTimeline).not.toHaveBeenCalled()
 
   // Each gender comes back with the voice that it had.
