@@ -126,8 +126,9 @@ export class UpdateManager {
     }
     this.downloaded = null
     this.summarise({ status: 'available', availableVersion: version, detail: `Tavrix ${version} is available.` })
+    if (version === this.skipped) return
     if (!manual && this.parts.isWorking()) return this.remindIn(WORKING_REMIND_MS)
-    if (version === this.skipped || await this.publishUpdateNotice(availableNotice(this.facts(version)))) return
+    if (await this.publishUpdateNotice(availableNotice(this.facts(version)))) return
     if (manual) void this.askAboutUpdate()
   }
 
