@@ -44,7 +44,7 @@ async function carryOut(narration: Narration, { action, args = {} }: StudioReque
       const { text = '' } = args
       if (!text.trim()) return { ok: false, error: 'Empty script' }
       narration.openStudio(1)
-      work.edit({ script: text, scriptGender: null })
+      work.replaceScript({ script: text, scriptGender: null })
       return { ok: true, chars: text.length }
     }
     case 'generate-audio': {

@@ -109,6 +109,10 @@ test('a script lands in the recording that it was asked for, and leaves alone wh
   writer.answer({ ok: true, script: 'Written anew', model: null })
   await button('Use AI script').click()
   await expect.element(script).toHaveValue('Written anew')
+  await userEvent.keyboard('!{Control>}z{/Control}')
+  await expect.element(script).toHaveValue('Written anew')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.element(script).toHaveValue('My own words')
 })
 
 test('steps and silent moments of a newer recording say nothing of an older one', async () => {

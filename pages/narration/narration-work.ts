@@ -14,6 +14,8 @@ export interface NarrationWorkState {
   readonly takeUrl: string | null
   /** The last script that the AI wrote, and for whose voice. */
   readonly aiScript: { readonly text: string; readonly gender: NarratorGender | null } | null
+  /** Texts that another script has taken the place of, the latest last, with the script that did. */
+  readonly replaced: readonly { readonly before: Pick<NarrationDraft, 'script' | 'scriptGender'>; readonly by: string }[]
   /** Where on the timeline the take is to begin. */
   readonly startSec: number
   readonly writing: ScriptWriting
@@ -40,7 +42,7 @@ export class NarrationWork {
     this.recordingPath = recordingPath
     const draft = recordingPath === null ? emptyDraft : readDraft(recordingPath)
     this.store = createStore<NarrationWorkState>(() => ({
-      draft, takeUrl: null, aiScript: null, startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue, avatar: noAvatarWork,
+      draft, takeUrl: null, aiScript: null, replaced: [], startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue, avatar: noAvatarWork,
     }))
     this.store.subscribe((state, before) => {
       if (state.draft === before.draft) return
@@ -58,6 +60,24 @@ export class NarrationWork {
   /** Changes what is kept. */
   edit(changes: Partial<NarrationDraft>): void {
     this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes } }))
+  }
+
+  /** Puts a script in place of the present text, which can be had back. */
+  replaceScript(changes: Partial<NarrationDraft> & { script: string }): void {
+    const { script, scriptGender } = this.state.draft
+    if (script.trim() !== '' && script !== changes.script) {
+      this.store.setState(({ replaced }) => ({ replaced: [...replaced, { before: { script, scriptGender }, by: changes.script }] }))
+    }
+    this.edit(changes)
+  }
+
+  /** Brings back the text that the present script has taken the place of. Answers whether there was one. */
+  takeBackScript(): boolean {
+    const last = this.state.replaced.at(-1)
+    if (last?.by !== this.state.draft.script) return false
+    this.store.setState(({ replaced }) => ({ replaced: replaced.slice(0, -1) }))
+    this.edit(last.before)
+    return true
   }
 
   setWriting(changes: Partial<ScriptWriting>): void {

@@ -1,5 +1,5 @@
 import { SparkleIcon } from '@phosphor-icons/react'
-import { useLayoutEffect, useRef } from 'react'
+import { useLayoutEffect, useRef, type KeyboardEvent } from 'react'
 import { Button } from '../../shell/ui/button'
 import { Textarea } from '../../shell/ui/fields'
 import { Tip } from '../../shell/ui/tip'
@@ -30,7 +30,16 @@ export function ScriptStep() {
   const write = () => void startScriptWriting(narration, work)
   const apply = (proposal: string) => {
     toSelect.current = changedRange(script, proposal)
-    work.edit({ script: proposal })
+    work.replaceScript({ script: proposal })
+  }
+  const takeAiScript = ({ text, gender }: NonNullable<typeof aiScript>) => {
+    work.replaceScript({ script: text, scriptGender: gender })
+    field.current?.focus()
+  }
+  /** The field itself knows only what was typed. */
+  const undo = (event: KeyboardEvent) => {
+    const isUndo = event.key.toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey
+    if (isUndo && work.takeBackScript()) event.preventDefault()
   }
   // Only once the new text stands in the field can it be selected there.
   useLayoutEffect(() => {
@@ -58,13 +67,14 @@ export function ScriptStep() {
       {questions && <QuestionCard questions={questions} isWriting={isWriting} />}
       {aiScript && aiScript.text !== script.trim() && (
         <Tip text={t('script.useAiScriptHint')}>
-          <Button variant="secondary" onClick={() => work.edit({ script: aiScript.text, scriptGender: aiScript.gender })}>{t('script.useAiScript')}</Button>
+          <Button variant="secondary" onClick={() => takeAiScript(aiScript)}>{t('script.useAiScript')}</Button>
         </Tip>
       )}
       <Textarea
         ref={field} aria-label={t('studio.steps.script')} placeholder={t('script.placeholder')} value={script}
         className="min-h-[140px] shrink-0 leading-relaxed"
         onChange={({ target }) => work.edit({ script: target.value })}
+        onKeyDown={undo}
       />
       {(script !== '' || chat.length > 0) && (
         <section aria-label={t('script.refine')} className="grid gap-2">

@@ -143,7 +143,7 @@ export async function runGenerate(narration: Narration, work: NarrationWork, opt
       work.store.setState({ aiScript: { text: script, gender: facts.gender } })
       work.setWriting({ questions: null })
       // What was typed meanwhile stays; the new script is offered beside it.
-      if (work.state.draft.script === scriptBefore) work.edit({ script, scriptGender: facts.gender })
+      if (work.state.draft.script === scriptBefore) work.replaceScript({ script, scriptGender: facts.gender })
       return { script }
     }
     const { error = '', reason = undefined } = answer.ok ? {} : answer
