@@ -1,6 +1,7 @@
 import { FileIcon, PencilSimpleIcon, XIcon } from '@phosphor-icons/react'
 import { useRef, useState, type DragEvent, type ReactNode } from 'react'
 import { classes } from '../shell/ui/classes'
+import { FilePicker } from './file-picker'
 import { useReport, type ReportSheet } from './report-sheet'
 import { textAttachmentExtensions } from './text-attachments'
 
@@ -87,7 +88,7 @@ function Corner({ name, title, className, onClick, children }: { name: string; t
   )
 }
 
-function DropZone({ isEmpty, onFiles }: { isEmpty: boolean; onFiles: (files: FileList) => void }) {
+function DropZone({ isEmpty, onFiles }: { isEmpty: boolean; onFiles: (files: Iterable<File>) => void }) {
   const picker = useRef<HTMLInputElement>(null)
   const [isOver, setIsOver] = useState(false)
   const over = (isIn: boolean) => (event: DragEvent) => {
@@ -119,18 +120,7 @@ function DropZone({ isEmpty, onFiles }: { isEmpty: boolean; onFiles: (files: Fil
             )
           : <span>+ Add more · Drag & drop · Paste</span>}
       </button>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        accept={acceptedFiles}
-        onChange={({ currentTarget }) => {
-          if (currentTarget.files) onFiles(currentTarget.files)
-          // The same file can be picked again.
-          currentTarget.value = ''
-        }}
-      />
+      <FilePicker ref={picker} accept={acceptedFiles} onFiles={onFiles} />
     </>
   )
 }

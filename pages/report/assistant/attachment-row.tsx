@@ -1,6 +1,7 @@
 import { FileTextIcon, PlusIcon, XIcon } from '@phosphor-icons/react'
 import { useMemo, useRef } from 'react'
 import { classes } from '../../shell/ui/classes'
+import { FilePicker } from '../file-picker'
 import { useReport, type ReportAttachmentFile, type ReportSheet, type Screenshot } from '../report-sheet'
 import { isTextAttachment, textAttachmentExtensions } from '../text-attachments'
 import type { Conversation } from './conversation'
@@ -95,19 +96,7 @@ function AddControl({ onFiles }: { onFiles: (files: File[]) => void }) {
       >
         <PlusIcon size={15} />
       </button>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        accept={acceptedFiles}
-        onChange={({ currentTarget }) => {
-          const picked = [...currentTarget.files ?? []]
-          // The same file can be picked again.
-          currentTarget.value = ''
-          if (picked.length) onFiles(picked)
-        }}
-      />
+      <FilePicker ref={picker} accept={acceptedFiles} onFiles={onFiles} />
     </>
   )
 }
