@@ -123,9 +123,9 @@ async function cutOutOfGreen(from: string, to: string): Promise<void> {
   const { code, stderr, timedOut } = await runProgram(getFfmpegPath(), [
     '-hide_banner', '-loglevel', 'error', '-y', '-i', from,
     // The rim of hair and shoulders keeps some green, which `despill` takes out.
-    '-vf', `chromakey=${KEYED_GREEN.replace('#', '0x')}:0.14:0.06,despill=type=green,format=yuva420p`,
+    '-vf', `chromakey=${KEYED_GREEN.replace('#', '0x')}:0.18:0.1,despill=type=green,format=yuva420p`,
     // A see-through picture excludes hidden reference frames.
-    '-c:v', 'libvpx-vp9', '-auto-alt-ref', '0', '-deadline', 'realtime', '-cpu-used', '6', '-row-mt', '1', '-crf', '24', '-b:v', '0', '-g', '60',
+    '-c:v', 'libvpx-vp9', '-auto-alt-ref', '0', '-deadline', 'realtime', '-cpu-used', '8', '-row-mt', '1', '-crf', '24', '-b:v', '0', '-g', '60',
     '-c:a', 'libopus', '-b:a', '128k', to,
   ], { timeLimitMs: CUT_OUT_LIMIT_MS, signal: quitting.signal })
   if (code !== 0) throw new Error(`The background could not be cut out. ${timedOut ? 'It took too long.' : stderr.trim().slice(-300)}`)

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
-import { defaultAvatarOverlay, defaultWebcamSettings } from '../../model/bubble'
+import { defaultAvatarOverlay, defaultWebcamSettings, type AvatarOverlay } from '../../model/bubble'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { loadCursorAssets } from '../assets/cursor-assets'
 import { loadDeviceFrame } from '../assets/device-frame'
@@ -84,13 +84,25 @@ const seenSize = ({ width, height, turned = 0 }: Recording): Size => (turned % 2
 /** What the webcam, the avatar and a moving wallpaper show. */
 const film: Recording = { width: 320, height: 180, matrix: 'smpte170m' }
 
+/** What the avatar shows: where there is nothing behind the person, only the middle. */
+async function avatarFrame({ avatar }: ReturnType<typeof sceneProjectOf>): Promise<VideoFrame> {
+  const frame = recordedFrame(film)
+  if (!avatar?.sourcePath?.endsWith('.webm')) return frame
+  const { width, height } = film
+  const planes = new Uint8Array(width * height * 2.5)
+  await frame.copyTo(planes)
+  frame.close()
+  for (let at = 0; at < width * height; at += 1) planes[width * height * 1.5 + at] = 255 * Math.min(1, Math.max(0, (60 - Math.abs((at % width) - width / 2)) / 8))
+  return new VideoFrame(planes, { format: 'I420A', codedWidth: width, codedHeight: height, timestamp: 0, colorSpace: { primaries: 'bt709', transfer: 'bt709', matrix: film.matrix, fullRange: false } })
+}
+
 async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[]) {
   const state = createSceneState()
   const sizes = { canvas, video: seenSize(recording), frameInsets: project.frame ? insets : undefined, films: { webcam: film, avatar: film } }
   const layout = layoutScene(project, sizes)!
   await loadCursorAssets()
   const pictures = new ScenePictures(project.frame ? (await loadDeviceFrame(project.frame))!.picture : null)
-  const shown = recordedFrame(film)
+  const [shown, avatar] = [recordedFrame(film), await avatarFrame(project)]
   const wallpaper = project.wallpaper.endsWith('.mp4') ? shown : undefined
   let painter: PlanesPainter | null = null
   const painted: Uint8Array<ArrayBuffer>[] = []
@@ -98,7 +110,7 @@ async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recor
     const picture = recordedFrame(recording, timeMs)
     painter ??= await PlanesPainter.create(canvas, completeColorSpace(picture))
     const prepared = await pictures.prepare(composeScene(project, sizes, layout, state, { timeMs, playedMs: timeMs, takenMs: timeMs }))
-    expect(await painter.paint(prepared, { recording: picture, films: { webcam: shown, avatar: shown, wallpaper } })).toEqual([])
+    expect(await painter.paint(prepared, { recording: picture, films: { webcam: shown, avatar, wallpaper } })).toEqual([])
     picture.close()
     const result = painter.capture(0, 0)
     const planes = new Uint8Array(canvas.width * canvas.height * 1.5)
@@ -107,12 +119,13 @@ async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recor
     painted.push(planes)
   }
   shown.close()
+  avatar.close()
   return painted
 }
 
 async function theirs(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[]) {
   const renderer = new ModernFrameRenderer({
-    ...canvas, project, isPicture: true, openFilm: async () => ({ size: film, pictureAt: async () => recordedFrame(film), destroy() {} }),
+    ...canvas, project, isPicture: true, openFilm: async (id) => ({ size: film, pictureAt: async () => (id === 'avatar' ? avatarFrame(project) : recordedFrame(film)), destroy() {} }),
   })
   const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d', { willReadFrequently: true })!
   const painted: Uint8Array<ArrayBuffer>[] = []
@@ -210,6 +223,7 @@ const scenes: [name: string, recording: Recording, state: object, most?: number]
   ['the transition zoom', large, { ...noCursor, ...transition('zoom') }, 8],
   ['a moving wallpaper, blurred', large, { ...noCursor, wallpaper: '/wallpapers/wispysky.mp4', backgroundBlur: 3 }],
   ['webcam and avatar', large, { ...noCursor, webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: 'webcam' }, avatar: { ...defaultAvatarOverlay, enabled: true, sourcePath: 'avatar', positionPreset: 'top-left', shape: 'circle' } }],
+  ['an avatar without a background', large, { ...noCursor, avatar: { ...defaultAvatarOverlay, enabled: true, sourcePath: 'avatar.webm', size: 50, shape: 'circle' } }],
   ['a device frame', large, { ...noCursor, frame: 'phone', padding: 50 }],
   // Letters on an odd pixel have their colours between the samples.
   ['text and an arrow', large, { ...noCursor, annotationRegions: [
@@ -220,7 +234,7 @@ const scenes: [name: string, recording: Recording, state: object, most?: number]
 ]
 
 test.each(scenes)('%s: as the scene library paints it', async (...[, recording, state, most = allowed]) => {
-  const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: path as never })
+  const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: path as never, avatar: (state as { avatar?: AvatarOverlay }).avatar })
   const times = Array.from({ length: 16 }, (_, index) => (index * 1000) / 15)
   const [a, b] = [await ours(project, recording, times), await theirs(project, recording, times)]
   const worst = a.map((picture, index) => worstSquare(picture, b[index]!))
