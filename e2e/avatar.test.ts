@@ -99,9 +99,10 @@ async function expectPersonOnVideo(): Promise<void> {
   await agent.do('click', { text: 'Export' })
   await agent.do('click', { text: 'Export Video' })
   await agent.do('wait_for_text', { value: 'Exported successfully', timeoutMs: 90_000 })
-  // The next one begins with a look at what has become of this one.
+  // The next film begins once this one has been looked at.
   const done = page.getByRole('button', { name: 'Done' })
-  if (!await done.isVisible()) await page.getByRole('button', { name: 'Export' }).click()
+  await done.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Export' }).click()
   await done.click()
   const film = join(folder, 'downloads', readdirSync(join(folder, 'downloads')).find((name) => !before.includes(name))!)
   const size = { width: 640, height: 360 }
