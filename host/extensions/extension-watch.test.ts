@@ -63,11 +63,20 @@ test.each([
     letGo()
     await pass(2)
   }, false],
+  ['is given up, and answers again before it closes', async ({ holdUp, letGo, end }: ReturnType<typeof openPage>, watch: ExtensionWatch) => {
+    holdUp()
+    await pass(15)
+    letGo()
+    await pass(2)
+    watch.giveUp()
+    end('closed')
+  }, true],
   ['crashes', async ({ end }: ReturnType<typeof openPage>) => end('crashed'), true],
 ])('after a page that %s, the next start knows', async (_, live, wasHeldUp) => {
   const page = openPage()
-  expect(start().begin(page.window)).toBe(false)
-  await live(page)
+  const watch = start()
+  expect(watch.begin(page.window)).toBe(false)
+  await live(page, watch)
   expect(start().begin(openPage().window)).toBe(wasHeldUp)
 })
 

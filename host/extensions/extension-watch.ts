@@ -13,6 +13,7 @@ const untilToldAgain = 60
 
 export class ExtensionWatch {
   private page: DesktopWindow | null = null
+  private isGivenUp = false
 
   constructor(private readonly mark: string, private readonly onHeldUp: (page: DesktopWindow) => Promise<void>) {}
 
@@ -21,9 +22,15 @@ export class ExtensionWatch {
     if (this.page === page) return false
     const wasHeldUp = existsSync(this.mark)
     this.page = page
+    this.isGivenUp = false
     this.setMark(false)
     this.follow(page)
     return wasHeldUp
+  }
+
+  /** Before the page is closed for not answering. Until the user has decided that, it may answer again. */
+  giveUp(): void {
+    this.isGivenUp = true
   }
 
   private follow(page: DesktopWindow): void {
@@ -40,7 +47,7 @@ export class ExtensionWatch {
       void this.onHeldUp(page).finally(() => (tellAt = unanswered > 1 ? unanswered + untilToldAgain : untilTold))
     }, askEveryMs)
     const releases = [
-      page.on('closed', () => end({ wasHeldUp: unanswered > untilMarked })),
+      page.on('closed', () => end({ wasHeldUp: this.isGivenUp || unanswered > untilMarked })),
       page.on('crashed', () => end({ wasHeldUp: true })),
     ]
     const end = ({ wasHeldUp }: { wasHeldUp: boolean }) => {

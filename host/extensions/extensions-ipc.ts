@@ -57,6 +57,7 @@ async function offerToOpenAgain(page: DesktopWindow): Promise<void> {
   })
   if (answer !== 0 || page.isGone()) return
   await whileSwitching(async () => {
+    watch.giveUp()
     page.destroy({ hangs: true })
     await openEditorWindow()
   })
