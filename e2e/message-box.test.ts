@@ -78,6 +78,19 @@ test('stands in the middle of its parent, which takes no clicks and keys meanwhi
   parent.destroy()
 })
 
+test('stands before a window that comes only after it, and takes the real pointer and keys there', async () => {
+  const parent = await application.open({ title: 'Late', bounds: { x: 200, y: 100, width: 800, height: 600 } })
+  const answer = application.desktop.dialogs.message({ ...question, parent })
+  const box = await boxOpens(question.title)
+  parent.show()
+  await waitFor('the window', async () => (await screen.findWindows('^Late$')).some(({ visible }) => visible))
+  await pause(300)
+  expect(await isFocused(box)).toBe(true)
+  await screen.click(box.x + box.width - 60, box.y + box.height - 36)
+  expect(await answer).toBe(0)
+  parent.destroy()
+})
+
 test('is as large as its text, whatever letters it has', async () => {
   const heights: number[] = []
   for (const letter of ['i', 'W']) {

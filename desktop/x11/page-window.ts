@@ -228,6 +228,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.hasPlace = true
     this.window.show(focus ?? (this.options.focusable !== false && !leavesKeyboard))
     if (leavesKeyboard) this.raise()
+    // A window manager keeps a box over a window only when it knew that window first.
+    for (const box of this.boxes) box.comeOver(this)
   }
 
   hide(): void {
@@ -235,12 +237,16 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.window?.hide()
   }
 
+  /** While a box stands over this window, the keyboard is the box's. */
   focus(): void {
-    this.window?.activate()
+    const box = this.boxes.at(-1)
+    if (box) box.focus()
+    else this.window?.activate()
   }
 
   raise(): void {
     this.window?.raise()
+    for (const box of this.boxes) box.raise()
   }
 
   minimize(): void {
@@ -316,7 +322,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   /** Stays above another window, which takes no clicks and keys until this one has gone. */
   standOver(parent: PageWindow): void {
-    if (parent.window) this.window?.setParent(parent.window.id)
+    this.setParent(parent)
     const ignore = (on: boolean) => void parent.call('Input.setIgnoreInputEvents', { ignore: on }).catch(() => {})
     ignore(true)
     parent.boxes.push(this)
@@ -325,6 +331,16 @@ export class PageWindow implements DesktopWindow, PageWishes {
       ignore(false)
       if (parent.isVisible()) parent.focus()
     })
+  }
+
+  private setParent(parent: PageWindow): void {
+    if (parent.window) this.window?.setParent(parent.window.id)
+  }
+
+  private comeOver(parent: PageWindow): void {
+    this.setParent(parent)
+    this.raise()
+    this.focus()
   }
 
   get heldBy(): DesktopWindow | null {

@@ -35,7 +35,8 @@ async function makeReplayCopy(ffmpegPath: string, inputPath: string, copyPath: s
   try {
     const run = await runProgram(ffmpegPath, replayArgs(inputPath, copyPath), { signal: standstill.signal, onErrorText: () => limit.refresh() })
     // It reports success also when the disk has no room for the end of the file.
-    if (run.code !== 0 || saysDiskFull(run.stderr)) throw new Error(run.stderr.trim().split(/[\r\n]+/).pop())
+    if (saysDiskFull(run.stderr)) throw new Error('the disk is full')
+    if (run.code !== 0) throw new Error(run.stderr.trim().split(/[\r\n]+/).pop())
   } catch (error) {
     const reason = standstill.signal.aborted ? 'it stood still' : errorText(error)
     throw new Error(`replay copy failed: ${reason.slice(0, LONGEST_ERROR)}`, { cause: error })

@@ -74,6 +74,21 @@ test('a dialog below rests while the report is open: typing works, and afterward
   await expect.element(below).not.toBeInTheDocument()
 })
 
+test('when the sheet closes by itself under a picture that is looked at, the keyboard goes back to the page', async () => {
+  const before = document.body.appendChild(document.createElement('button'))
+  before.focus()
+  const picture = Object.assign(document.createElement('canvas'), { width: 40, height: 30 }).toDataURL()
+  await show({ captureScreenshot: async () => picture }, question)
+  let answer = () => {}
+  report.mockImplementation(() => new Promise((done) => { answer = () => done(sent) }))
+  await button('Send Report').click()
+  await button('View screenshot 1').click()
+  await expect.element(page.getByRole('dialog', { name: 'Screenshot' })).toBeVisible()
+  answer()
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalled(), { timeout: 5000 })
+  await vi.waitFor(() => expect(document.activeElement).toBe(before))
+})
+
 test('a report that cannot be sent stays as it is, and says why', async () => {
   await show({}, { description: 'It stops after a cut', type: 'BUG' })
   await button('Send Report').click()
