@@ -2,7 +2,7 @@
 
 import { createHash, randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { SuccessResult } from '../../bridge/records'
 import { PUBLIC_DIR, USER_DATA_DIR } from '../folders'
@@ -49,6 +49,12 @@ async function drawThumbnail(imagePath: string, thumbnail: string): Promise<void
   }
 }
 
+/** Packaged wallpapers bring theirs along, so that the choice of them is there at once. */
+async function readPackagedThumbnail(image: string): Promise<Buffer | null> {
+  const folder = await realPathOrNull(join(PUBLIC_DIR, 'wallpapers'))
+  return folder === dirname(image) ? readFile(join(folder, 'thumbnails', basename(image))).catch(() => null) : null
+}
+
 /** Large pictures are decoded one at a time, in the order in which they were asked for. */
 let lastDrawing: Promise<unknown> = Promise.resolve()
 
@@ -56,6 +62,8 @@ let lastDrawing: Promise<unknown> = Promise.resolve()
 export async function generateWallpaperThumbnail(path: unknown): Promise<FileBytes> {
   try {
     const image = await resolveReadableFilePath(path)
+    const packaged = await readPackagedThumbnail(image)
+    if (packaged) return { success: true, data: packaged }
     const { mtimeMs } = await stat(image)
     const thumbnail = thumbnailFile(image, mtimeMs)
     if (!(await isFile(thumbnail))) {

@@ -14,13 +14,14 @@ const height = 1620
 const draft = process.env.DRAFT
 
 const wanted = process.argv.slice(2)
-mkdirSync(folder, { recursive: true })
+mkdirSync(join(folder, 'thumbnails'), { recursive: true })
 for (const [name, painting] of Object.entries(paintings)) {
   if (wanted.length > 0 && !wanted.includes(name)) continue
   const started = Date.now()
   const [w, h] = draft ? [480, 270] : [width, height]
   const file = draft ? join(draft, `${name}.png`) : join(folder, `${name}.jpg`)
   writeJpeg(file, develop(painting, w!, h!), w!, h!, 400)
+  if (!draft) run('ffmpeg', ['-y', '-loglevel', 'error', '-i', file, '-vf', 'scale=-1:96:flags=lanczos', '-q:v', '4', join(folder, 'thumbnails', `${name}.jpg`)])
   console.log(`${name}: ${((Date.now() - started) / 1000).toFixed(1)} s`)
 }
 
