@@ -158,9 +158,17 @@ test('a recording or an export is neither ended by an update nor disturbed by it
   expect(phases()).toEqual(['downloading'])
   expect(install).not.toHaveBeenCalled()
   expect(manager.summary.status).toBe('ready')
+
+  // The user may want it all the same.
+  ask.mockResolvedValueOnce(0)
+  await manager.installUpdateNow()
+  expect(install).not.toHaveBeenCalled()
   isWorking.mockReturnValue(false)
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(phases()).toEqual(['downloading', 'ready'])
+  expect(phases()).toEqual(['downloading', null, 'ready'])
+  isWorking.mockReturnValueOnce(true)
+  await manager.installUpdateNow()
+  expect(install).toHaveBeenCalledOnce()
 })
 
 test('failures are told, and lead on', async () => {

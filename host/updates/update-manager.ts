@@ -203,9 +203,14 @@ export class UpdateManager {
     if (!await this.publishUpdateNotice(readyNotice(this.facts(version)))) void this.askAboutUpdate()
   }
 
-  async installUpdateNow(mayRestart: () => boolean = () => true): Promise<void> {
+  /** Without `mayRestart` the user wants it now. */
+  async installUpdateNow(mayRestart?: () => boolean): Promise<void> {
     if (this.notice?.isPreview) return this.resetPreview()
     if (this.installing) return
+    if (!mayRestart && this.parts.isWorking() && !await this.mayEndWork()) {
+      this.scheduleUpdateReminder({ delayMs: WORKING_REMIND_MS })
+      return
+    }
     clearTimeout(this.reminder)
     this.quiet = this.installsAfterDownload = false
     const version = this.downloaded?.version ?? this.available ?? 'update'
@@ -217,7 +222,7 @@ export class UpdateManager {
       await this.publishUpdateNotice(null)
       const tell = (detail?: string) => this.publishUpdateNotice(installingNotice(this.facts(version), detail))
       // It stays open for now: the next start is the new version's.
-      if (!await this.parts.install(this.downloaded, tell, mayRestart)) {
+      if (!await this.parts.install(this.downloaded, tell, mayRestart ?? (() => true))) {
         this.summariseReady(version)
         this.remindIn(READY_REMIND_MS)
       }
@@ -231,6 +236,18 @@ export class UpdateManager {
     } finally {
       this.installing = false
     }
+  }
+
+  private async mayEndWork(): Promise<boolean> {
+    return await this.parts.ask({
+      kind: 'warning',
+      title: 'Install Update',
+      message: 'Tavrix is still recording or exporting.',
+      detail: 'A restart ends it: a recording is kept up to that moment, an unfinished export is lost. Otherwise you are asked again when it is done.',
+      buttons: ['Later', 'Restart Anyway'],
+      defaultButton: 0,
+      cancelButton: 0,
+    }) === 1
   }
 
   /** What the user would be reminded of now. */
