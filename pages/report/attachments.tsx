@@ -2,6 +2,7 @@ import { FileIcon, PencilSimpleIcon, XIcon } from '@phosphor-icons/react'
 import { useRef, useState, type DragEvent, type ReactNode } from 'react'
 import { classes } from '../shell/ui/classes'
 import { FilePicker } from './file-picker'
+import { LeftOutFiles } from './left-out-files'
 import { useReport, type ReportSheet } from './report-sheet'
 import { textAttachmentExtensions } from './text-attachments'
 
@@ -11,7 +12,6 @@ const acceptedFiles = ['image/*', ...textAttachmentExtensions, '.pdf', '.doc', '
 export function Attachments({ sheet }: { sheet: ReportSheet }) {
   const screenshots = useReport(sheet, (state) => state.screenshots)
   const files = useReport(sheet, (state) => state.files)
-  const leftOut = useReport(sheet, (state) => state.leftOut)
   const isCapturing = useReport(sheet, (state) => state.isCapturing)
   const count = screenshots.length + files.length
 
@@ -64,11 +64,7 @@ export function Attachments({ sheet }: { sheet: ReportSheet }) {
           ))}
         </ul>
       )}
-      {leftOut.length > 0 && (
-        <p role="alert" className="text-xs wrap-anywhere text-destructive-text">
-          Could not read {leftOut.join(', ')}. Check that the file is still there and that you may open it, then add it again.
-        </p>
-      )}
+      <LeftOutFiles sheet={sheet} />
       <DropZone isEmpty={count === 0 && !isCapturing} onFiles={(added) => void sheet.addFiles(added)} />
     </section>
   )

@@ -42,6 +42,8 @@ export interface ReportState {
   readonly files: readonly ReportAttachmentFile[]
   /** Names of what could not be read, and so is not attached. */
   readonly leftOut: readonly string[]
+  /** Names of what is more than a report can carry. */
+  readonly tooLarge: readonly string[]
   readonly preview: { readonly screenshot: Screenshot; readonly isZoomed: boolean } | null
   readonly annotated: Screenshot | null
 
@@ -74,6 +76,8 @@ interface SendOptions {
 const SIMILAR_LIMIT_MS = 2500
 const CAPTURE_LIMIT_MS = 3000
 const MOST_MATCHES = 3
+/** Of all files together. They travel as text, and with twice as much the page runs out of memory. */
+const MOST_BYTES = 100 * 1024 * 1024
 const THANKS_MS = 2000
 /** There is more to read when the service explains a wait. */
 const QUEUED_THANKS_MS = 6000
@@ -90,7 +94,7 @@ export class ReportSheet {
     this.store = createStore<ReportState>(() => ({
       isShown: false, isCapturing: false, step: type ? 2 : 1, kind: type ?? 'BUG', typePicked: type !== undefined, description,
       severity: null, validationError: null, severityRefused: false,
-      screenshots: [], files: [], leftOut: [], preview: null, annotated: null,
+      screenshots: [], files: [], leftOut: [], tooLarge: [], preview: null, annotated: null,
       work: null, similarMatches: null, addingTo: null, thanks: null,
       isAssistantOpen: false, assistantUnavailable: false, degradeNotice: null, knownIssue: null, aiConversationId: null,
     }))
@@ -167,7 +171,17 @@ export class ReportSheet {
 
   /** Pictures together, other files as each is read. */
   addFiles(files: Iterable<File>): Promise<void> {
-    const all = [...files]
+    let room = MOST_BYTES - this.state.files.reduce((sum, { size }) => sum + size, 0)
+    const fits = ({ size, type }: File) => {
+      // Pictures are made smaller.
+      if (type.startsWith('image/')) return size <= MOST_BYTES
+      if (size > room) return false
+      room -= size
+      return true
+    }
+    const given = [...files]
+    const all = given.filter(fits)
+    const tooLarge = given.filter((file) => !all.includes(file)).map(({ name }) => name)
     const leaveOut = (file: File) => this.set({ leftOut: [...this.state.leftOut, file.name] })
     const pictures = all.filter(({ type }) => type.startsWith('image/')).map((file) => compressImageFile(file).catch(() => leaveOut(file)))
     const others = all.filter(({ type }) => !type.startsWith('image/')).map(async (file) => {
@@ -178,7 +192,7 @@ export class ReportSheet {
         leaveOut(file)
       }
     })
-    this.set({ leftOut: [] })
+    this.set({ leftOut: [], tooLarge })
     const added = Promise.all([
       ...others,
       Promise.all(pictures).then((read) => {

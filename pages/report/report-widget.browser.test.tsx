@@ -131,7 +131,7 @@ test('an issue like it takes the report; what could not be added to it is sent a
   ])
 })
 
-test('files that cannot be read are named and left out; the others are sent, however long they take to read', async () => {
+test('files that cannot be read or are too large are named and left out; the others are sent, however long they take to read', async () => {
   await show({}, question)
   const paste = new DataTransfer()
   const broken = new File(['gone'], 'broken.pdf')
@@ -141,8 +141,10 @@ test('files that cannot be read are named and left out; the others are sent, how
     else setTimeout(() => read.call(this, file), 300)
   })
   paste.items.add(broken)
+  paste.items.add(new File(Array(101).fill(new Uint8Array(1024 * 1024)), 'film.mp4'))
   document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData: paste, bubbles: true, cancelable: true }))
   await expect.element(page.getByRole('alert')).toHaveTextContent('Could not read broken.pdf.')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Left out film.mp4:')
   // What misses the place for files must not be opened in place of the page.
   for (const place of [description, page.getByText('Add screenshots or files')]) {
     const dataTransfer = new DataTransfer()

@@ -2,6 +2,7 @@ import { FileTextIcon, PlusIcon, XIcon } from '@phosphor-icons/react'
 import { useMemo, useRef } from 'react'
 import { classes } from '../../shell/ui/classes'
 import { FilePicker } from '../file-picker'
+import { LeftOutFiles } from '../left-out-files'
 import { useReport, type ReportAttachmentFile, type ReportSheet, type Screenshot } from '../report-sheet'
 import { isTextAttachment, textAttachmentExtensions } from '../text-attachments'
 import type { Conversation } from './conversation'
@@ -13,7 +14,6 @@ const acceptedFiles = ['image/*', ...textAttachmentExtensions].join()
 export function AttachmentRow({ sheet, conversation }: { sheet: ReportSheet; conversation: Conversation }) {
   const screenshots = useReport(sheet, (state) => state.screenshots)
   const files = useReport(sheet, (state) => state.files)
-  const leftOut = useReport(sheet, (state) => state.leftOut)
   const seen = useMemo(() => keepRecentScreenshots(screenshots), [screenshots])
   const read = useMemo(() => selectReadableFiles(files).map(({ file }) => file), [files])
   return (
@@ -29,7 +29,7 @@ export function AttachmentRow({ sheet, conversation }: { sheet: ReportSheet; con
         <AddControl onFiles={(picked) => conversation.addFiles(picked)} />
         {seen.length < screenshots.length && <span className="text-xs text-muted-foreground">{seen.length} of {screenshots.length} read</span>}
       </div>
-      {leftOut.length > 0 && <p role="alert" className="text-xs wrap-anywhere text-destructive-text">Could not read {leftOut.join(', ')}. Add it again.</p>}
+      <LeftOutFiles sheet={sheet} />
     </div>
   )
 }
