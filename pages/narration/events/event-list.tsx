@@ -1,5 +1,5 @@
 import { CaretRightIcon } from '@phosphor-icons/react'
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import type { CapturedEvent } from '../../../bridge/records'
 import { classes } from '../../shell/ui/classes'
 import { useTexts } from '../panel-context'
@@ -14,18 +14,24 @@ export interface EventListProps {
   profiles: readonly EventProfileSummary[]
 }
 
+/** More than a panel shows at once. An hour has thousands of steps, and the panel does not wait for the rest. */
+const FIRST_ROWS = 100
+
 const rowLook = 'flex min-h-7 w-full items-center gap-2 rounded-md px-1.5 py-1 text-left text-xs'
 
 /** The captured steps, one under the other. New ones come into sight. */
 export const EventList = memo(function EventList({ events, profiles }: EventListProps) {
   const t = useTexts()
   const [opened, setOpened] = useState<ReadonlySet<CapturedEvent>>(new Set())
+  const rows = useMemo(() => groupNavigationBursts(events), [events])
+  const shown = useDeferredValue(rows, rows.slice(0, FIRST_ROWS))
   const end = useRef<HTMLLIElement>(null)
   const seen = useRef(events.length)
   useEffect(() => {
+    if (shown !== rows) return
     if (events.length > seen.current) end.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
     seen.current = events.length
-  }, [events.length])
+  }, [shown, rows, events.length])
 
   const toggle = (first: CapturedEvent) => setOpened((before) => {
     const after = new Set(before)
@@ -34,7 +40,7 @@ export const EventList = memo(function EventList({ events, profiles }: EventList
   })
   return (
     <ol className="-mx-1.5">
-      {groupNavigationBursts(events).map((row, place) => {
+      {shown.map((row, place) => {
         if (!row.burst) return <li key={place}><EventLine event={row.event} profiles={profiles} /></li>
         const [first] = row.burst
         const isOpen = opened.has(first!)
