@@ -4,7 +4,7 @@ import { defaultAvatarOverlay, type AvatarOverlay } from './bubble'
 import type { EditorState } from './editor-state'
 import { frozen } from './frozen'
 import { playedRegions, type PlayedTimeline } from './played-timeline'
-import type { Region } from './region'
+import type { Region, Span } from './region'
 import type { PlayedMs } from './time'
 import { clampUnit } from './values'
 
@@ -31,19 +31,27 @@ export const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices) => isN
 
 const gainOf = ({ volume, normalize }: Pick<AudioRegion, 'volume' | 'normalize'>) => clampUnit(volume * (normalize ? normalizeAudioGain : 1))
 
+const start: Span<PlayedMs> = frozen({ startMs: 0 as PlayedMs, endMs: 0 as PlayedMs })
+
+/** Where the narration plays, which the avatar's clip speaks along. Without one the clip begins with the video. */
+export const narrationSpan = ({ audioRegions, clipRegions }: Pick<EditorState, 'audioRegions' | 'clipRegions'>): Span<PlayedMs> =>
+  playedRegions(audioRegions.filter(({ isNarration }) => isNarration), clipRegions)[0] ?? start
+
 /** The sounds over the edited video: added ones, the avatar's voice, then the music. */
 export function heardSounds(
-  { audioRegions, backgroundMusic, clipRegions }: Pick<EditorState, 'audioRegions' | 'backgroundMusic' | 'clipRegions'>,
+  document: Pick<EditorState, 'audioRegions' | 'backgroundMusic' | 'clipRegions'>,
   timeline: PlayedTimeline,
   voices: Voices,
 ): HeardSound[] {
+  const { audioRegions, backgroundMusic, clipRegions } = document
   const whole = { startMs: 0 as PlayedMs, endMs: Math.max(1, timeline.endMs) as PlayedMs }
   const isSilenced = isNarrationSilenced(voices)
   const added = playedRegions(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions)
   const avatarVoice = voiceOf(voices.avatar)
+  const narration = narrationSpan(document)
   return [
     ...added.map((audio) => ({ id: audio.id, startMs: audio.startMs, endMs: audio.endMs, audioPath: audio.audioPath, gain: gainOf(audio) })),
-    ...(avatarVoice ? [{ id: 'avatar-voice', ...whole, audioPath: avatarVoice, gain: 1 }] : []),
+    ...(avatarVoice ? [{ id: 'avatar-voice', startMs: narration.startMs, endMs: Math.max(whole.endMs, narration.endMs) as PlayedMs, audioPath: avatarVoice, gain: 1 }] : []),
     ...(backgroundMusic
       ? [{ id: 'background-music', ...whole, audioPath: backgroundMusic.audioPath, gain: clampUnit(backgroundMusic.volume), loopCrossfadeMs: backgroundMusic.loopCrossfadeMs }]
       : []),

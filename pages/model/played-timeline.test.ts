@@ -78,4 +78,8 @@ test('preview and film hear the same: sounds where their footage plays, music to
   const speaking = { ...usualVoices.avatar, enabled: true, muted: false, sourcePath: 'avatar' }
   expect(heardSounds(document, played, { ...usualVoices, avatar: speaking })).toEqual([song, { id: 'avatar-voice', startMs: 0, endMs: 2000, audioPath: 'avatar', gain: 1 }, music])
   expect(heardSounds(document, played, { ...usualVoices, avatar: { ...speaking, muted: true } })).toHaveLength(3)
+  // It speaks the narration, so it begins where that has been put, and is heard out like it.
+  const [, voice] = document.audioRegions
+  const late = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(5500), endMs: timelineMs(8500) }] }
+  expect(heardSounds(late, played, { ...usualVoices, avatar: speaking })[0]).toMatchObject({ startMs: 1500, endMs: 4500 })
 })

@@ -35,8 +35,8 @@ export class FilmBubble {
   paint(layer: FilmLayer | null, timeMs: number, speed: number, playing: boolean): void {
     if (this.root.hidden !== !layer) this.root.hidden = !layer
     if (!layer) return this.rest()
-    // The avatar goes by the edited video, whose clips may run at any speed.
-    if (layer.id === 'avatar') this.companion?.follow(layer.timeSec, layer.timeSec, 1, playing)
+    // The avatar goes by the edited video, whose clips may run at any speed. Until it speaks it stands still.
+    if (layer.id === 'avatar') this.companion?.follow(layer.timeSec, layer.timeSec, 1, playing && layer.timeSec > 0)
     else this.companion?.follow(timeMs / 1000, webcamElementTime(layer.timeSec, this.video!.duration), speed, playing)
 
     // It only stands in for the film, which may be seen through.

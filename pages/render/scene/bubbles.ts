@@ -74,9 +74,9 @@ export function avatarSpotlightStrength(regions: readonly Span<number>[], timeMs
   return Math.max(0, ...strengths)
 }
 
-/** The avatar was made for the edited video, so its clip goes by when things play. */
+/** The avatar speaks the narration of the edited video, so its clip goes by when things play. */
 export function avatarLayer(
-  { avatar, avatarRegions }: { avatar: AvatarOverlay | null; avatarRegions: readonly Span<PlayedMs>[] },
+  { avatar, avatarStartMs, avatarRegions }: { avatar: AvatarOverlay | null; avatarStartMs: PlayedMs; avatarRegions: readonly Span<PlayedMs>[] },
   film: FilmSize | null | undefined,
   canvas: Size,
   factor: number,
@@ -97,7 +97,7 @@ export function avatarLayer(
     // A frame has none, and one that grew along would be as large as the frame. Around a cut-out there is nothing to cast it.
     shadow: bubbleShadow(bubble.width, { offset: 0.05, blur: 0.18, alpha: isCutOut(avatar) ? 0 : 0.35 * (1 - strength) }),
     mirror: false,
-    timeSec: clampMediaTime(playedMs / 1000, film.durationSec),
+    timeSec: clampMediaTime((playedMs - avatarStartMs) / 1000, film.durationSec),
   }
 }
 

@@ -144,16 +144,16 @@ describe('the avatar', () => {
   const canvas = { width: 1920, height: 1080 }
   const layerAt = (playedMs: number) =>
     avatarLayer(
-      { avatar: { ...defaultAvatarOverlay, enabled: true }, avatarRegions: [{ startMs: 1000 as PlayedMs, endMs: 4000 as PlayedMs }] },
+      { avatar: { ...defaultAvatarOverlay, enabled: true }, avatarStartMs: 500 as PlayedMs, avatarRegions: [{ startMs: 1000 as PlayedMs, endMs: 4000 as PlayedMs }] },
       { width: 640, height: 640, durationSec: 3 }, canvas, 1, playedMs,
     )!
 
-  it('grows from its bubble to the whole frame and back, and holds its last picture', () => {
+  it('grows from its bubble to the whole frame and back, and speaks from the narration on', () => {
     expect([0, 1000, 1225, 1450, 3550, 3775, 4000].map((timeMs) => avatarSpotlightStrength([{ startMs: 1000, endMs: 4000 }], timeMs))).toEqual([0, 0, 0.5, 1, 1, 0.5, 0])
     expect(avatarSpotlightStrength([{ startMs: 0, endMs: 600 }, { startMs: 100, endMs: 9000 }], 300)).toBe(1)
     expect(layerAt(2000)).toMatchObject({ outline: { x: 0, y: 0, ...canvas, radius: 0 }, shadow: { alpha: 0 } })
     const [bubble, half] = [layerAt(0).outline, layerAt(1225).outline]
     expect(half.width).toBeCloseTo((bubble.width + canvas.width) / 2)
-    expect(layerAt(9000).timeSec).toBe(3)
+    expect([0, 2000, 9000].map((playedMs) => layerAt(playedMs).timeSec)).toEqual([0, 1.5, 3])
   })
 })

@@ -2,6 +2,7 @@ import type { AvatarOverlay, AvatarSpotlightRegion } from '../../model/bubble'
 import { regionsToSource } from '../../model/clip-map'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import type { EditorState } from '../../model/editor-state'
+import { narrationSpan } from '../../model/heard-sounds'
 import { playedRegions, playedTimeline } from '../../model/played-timeline'
 import { createClipLookResolver } from './clip-look-state'
 import type { SceneProject } from './scene'
@@ -23,6 +24,7 @@ export function sceneProjectOf(state: EditorState, sources: SceneSources): Scene
     clipLooks: createClipLookResolver(state.clipRegions, state.clipTransitions),
     cursorTelemetry: sources.cursorTelemetry,
     avatar: sources.avatar ?? null,
+    avatarStartMs: narrationSpan(state).startMs,
     avatarRegions: playedRegions(sources.avatarRegions ?? [], state.clipRegions),
   }
 }

@@ -27,6 +27,8 @@ import { videoShadowLayers } from '../../model/shadow'
 export interface SceneProject extends CameraProject, CursorProject, BubbleProject, CaptionProject, Omit<LookSettings, 'aspectRatio'> {
   clipLooks: ClipLookResolver
   played: PlayedTimeline
+  /** When the avatar's clip begins. */
+  avatarStartMs: PlayedMs
   /** Where the avatar fills the frame. */
   avatarRegions: readonly Span<PlayedMs>[]
   annotationRegions: readonly AnnotationRegion<SourceMs>[]
