@@ -10,7 +10,7 @@ import type { AvatarAccountAnswer, AvatarJobRequest, AvatarResult } from '../../
 import { errorText } from '../../bridge/error-text'
 import { waitForAvatarAuthCode } from './auth-callback'
 import { takeFinishedClip, type Tell } from './avatar-clips'
-import { avatarUploadContentType, callAvatarService, MCP_URL, UPLOAD_MS } from './avatar-service'
+import { avatarUploadContentType, callAvatarService, MCP_URL, orNoAnswer, UPLOAD_MS } from './avatar-service'
 import { AvatarOAuthProvider, forgetAvatarAuth } from './oauth-provider'
 
 interface Connection {
@@ -34,7 +34,7 @@ async function connectAvatarMcp({ mayAskUser }: { mayAskUser: boolean }): Promis
   try {
     return await open(provider, first)
   } catch (error) {
-    if (!(error instanceof UnauthorizedError)) throw error
+    if (!(error instanceof UnauthorizedError)) throw orNoAnswer(error)
     if (!mayAskUser) throw signedOut()
   }
   const wait = new AbortController()
@@ -78,7 +78,7 @@ async function callTool<Data>(client: Client, name: string, args: Record<string,
   } catch (error) {
     // The next call connects anew.
     await letGo()
-    throw error instanceof UnauthorizedError ? signedOut() : error
+    throw error instanceof UnauthorizedError ? signedOut() : orNoAnswer(error)
   }
 }
 
@@ -134,7 +134,7 @@ export async function generateAvatarViaMcp(lookId: string, { audioPath, transpar
   return takeFinishedClip({
     videoId, tell, transparent: transparent ? 'as-it-comes' : 'no',
     askStatus: async () => {
-      const { status = '', video_url: videoUrl, videoUrl: otherUrl } = await callTool(client, 'get_video', { videoId }, video)
+      const { status = '', video_url: videoUrl, videoUrl: otherUrl } = await callTool(await connectAvatarMcp({ mayAskUser: false }), 'get_video', { videoId }, video)
       return {
         isDone: status === 'completed' || status === 'success', videoUrl: videoUrl ?? otherUrl,
         ...((status === 'failed' || status === 'error') && { failure: `HeyGen reported ${status}` }),

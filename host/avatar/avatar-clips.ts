@@ -13,13 +13,17 @@ import { USER_DATA_DIR } from '../folders'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { isPathInside } from '../media/recording-files'
 import { onQuit } from '../quit'
+import { NoAnswer, orNoAnswer } from './avatar-service'
 
 const avatarsDir = join(USER_DATA_DIR, 'avatars')
 
 const POLL_MS = 5000
 const LONGEST_WAIT_MS = 10 * 60_000
+/** A minute without a connection. */
+const MOST_MISSES = 12
 const IDLE_LIMIT_MS = 60_000
 const MOST_BYTES = 2 * 1024 ** 3
+const CHECK_LIMIT_MS = 60_000
 const CUT_OUT_LIMIT_MS = 20 * 60_000
 
 /** What the service keys out of nobody's clothes, and FFmpeg out of the clip. */
@@ -51,26 +55,36 @@ export interface WantedClip {
   transparent: 'no' | 'as-it-comes' | 'keyed'
 }
 
-/** Waits until the service has made the clip, and fetches it. */
-export async function takeFinishedClip({ videoId, askStatus, tell, transparent }: WantedClip): Promise<AvatarResult> {
+/** Waits until the service has made the clip, and fetches it. It has been paid for: a connection that breaks for a moment does not lose it. */
+export async function takeFinishedClip(clip: WantedClip): Promise<AvatarResult> {
   const askedAtMs = Date.now()
+  let misses = 0
   for (let waitedSec = 5; Date.now() - askedAtMs < LONGEST_WAIT_MS; waitedSec += 5) {
     await new Promise((done) => setTimeout(done, POLL_MS))
-    const { isDone, videoUrl, failure } = await askStatus()
-    if (failure) return { ok: false, error: failure }
-    if (!isDone || !videoUrl) {
-      tell(`Generating… ${waitedSec}s`)
-      continue
+    try {
+      const result = await takeIfFinished(clip)
+      if (result) return result
+      misses = 0
+    } catch (error) {
+      if (!(error instanceof NoAnswer) || ++misses === MOST_MISSES) throw error
     }
-    tell('Downloading…')
-    const format = transparent === 'no' ? 'mp4' : 'webm'
-    const path = join(avatarsDir, `avatar-${fileNameOf(videoId)}.${format}`)
-    const fetching = fetchClip(videoUrl, path, transparent === 'keyed' ? tell : null)
-    running.add(fetching)
-    await fetching.finally(() => running.delete(fetching))
-    return { ok: true, path, format }
+    clip.tell(`Generating… ${waitedSec}s`)
   }
   return { ok: false, error: 'Timed out waiting for HeyGen (10 min)' }
+}
+
+/** Null while the service is at it. */
+async function takeIfFinished({ videoId, askStatus, tell, transparent }: WantedClip): Promise<AvatarResult | null> {
+  const { isDone, videoUrl, failure } = await askStatus()
+  if (failure) return { ok: false, error: failure }
+  if (!isDone || !videoUrl) return null
+  tell('Downloading…')
+  const format = transparent === 'no' ? 'mp4' : 'webm'
+  const path = join(avatarsDir, `avatar-${fileNameOf(videoId)}.${format}`)
+  const fetching = fetchClip(videoUrl, path, transparent === 'keyed' ? tell : null)
+  running.add(fetching)
+  await fetching.finally(() => running.delete(fetching))
+  return { ok: true, path, format }
 }
 
 /** The service names its clips as it likes. */
@@ -83,6 +97,7 @@ async function fetchClip(url: string, path: string, tell: Tell | null): Promise<
   const cutOut = `${arriving}.webm`
   try {
     await download(url, arriving)
+    await checkClip(arriving)
     if (tell) {
       tell('Cutting out the background…')
       await cutOutOfGreen(arriving, cutOut)
@@ -113,10 +128,17 @@ async function download(url: string, path: string): Promise<void> {
     if (!response.ok || !response.body) throw new Error(`Download ${response.status}`)
     await pipeline(Readable.fromWeb(response.body as ReadableStream), counted, createWriteStream(path), { signal })
   } catch (error) {
-    throw signal.aborted ? signal.reason : error
+    throw signal.aborted ? signal.reason : orNoAnswer(error)
   } finally {
     clearTimeout(limit)
   }
+}
+
+/** In place of a clip there may come a page that says why there is none. */
+async function checkClip(path: string): Promise<void> {
+  const { code } = await runProgram(getFfmpegPath(), ['-v', 'error', '-i', path, '-map', '0:v:0', '-frames:v', '1', '-f', 'null', '-'], { timeLimitMs: CHECK_LIMIT_MS, signal: quitting.signal })
+  if (quitting.signal.aborted) throw quitting.signal.reason
+  if (code !== 0) throw new Error('What HeyGen sent is no video that can be played. Generate the avatar again.')
 }
 
 async function cutOutOfGreen(from: string, to: string): Promise<void> {

@@ -25,12 +25,22 @@ export async function getAvatarApiKey(): Promise<string | null> {
   return keys.find(Boolean) ?? null
 }
 
+/** Nothing is wrong with what was asked: it may be asked again. */
+export class NoAnswer extends Error {
+  constructor(cause: unknown) {
+    super('HeyGen cannot be reached. Check your connection, then try again.', { cause })
+  }
+}
+
+/** `fetch` fails with one type only, whatever broke the connection. */
+export const orNoAnswer = (error: unknown) => (error instanceof TypeError ? new NoAnswer(error) : error)
+
 /** Rejects, with a sentence for the user, only when there is no answer. */
 export async function callAvatarService(address: string, { limitMs = QUICK_MS, ...request }: RequestInit & { limitMs?: number } = {}): Promise<Response> {
   try {
     return await fetch(address, { ...request, signal: AbortSignal.timeout(limitMs) })
   } catch (cause) {
-    throw new Error('HeyGen cannot be reached. Check your connection, then try again.', { cause })
+    throw new NoAnswer(cause)
   }
 }
 

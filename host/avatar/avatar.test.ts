@@ -120,6 +120,8 @@ test.each([
   ['POST /v2/video/generate', answered({ data: null, error: { message: 'No credits left' } }), /^No credits left$/],
   [STATUS, { answer: { status: 500 } }, /^Status 500$/],
   [STATUS, answered({ data: { status: 'failed', error: { message: 'No face found' } } }), /^No face found$/],
+  [STATUS, { answer: 'cut' as const }, /^HeyGen cannot be reached\./],
+  ['GET /clips/:id', { answer: { content: '<p>This link has expired.</p>', headers: { 'content-type': 'text/html' } } }, /^What HeyGen sent is no video/],
   [STATUS, answered({ data: { status: 'waiting' } }), /^Timed out waiting for HeyGen \(10 min\)$/],
   ['GET /clips/:id', { answer: { status: 404 } }, /^Download 404$/],
   ['POST /v1/asset', { answer: 'cut' as const }, /^HeyGen cannot be reached\./],
@@ -131,9 +133,18 @@ test.each([
   expect(readdirSync(avatarsDir)).toEqual(before)
 })
 
+test('a clip that has been paid for is fetched once the connection is back', async () => {
+  const before = service.to('GET /clips/:id').length
+  service.steer('GET /clips/:id', { answer: 'cut' })
+  const clip = generate({ talkingPhotoId: 'ada-office' })
+  await eventually(() => expect(service.to('GET /clips/:id').length).toBeGreaterThan(before))
+  service.steer('GET /clips/:id')
+  expect(await clip).toMatchObject({ ok: true })
+})
+
 test("a clip's name never leads out of its folder, and only clips there tell their age", async () => {
   service.steer('POST /v2/video/generate', answered({ data: { video_id: '../../../evil' } }))
-  service.steer(STATUS, answered({ data: { status: 'completed', video_url: `${service.url}/portraits/ada-red` } }))
+  service.steer(STATUS, answered({ data: { status: 'completed', video_url: service.url + service.to('GET /clips/:id').at(-1)!.path } }))
   expect(await generate({ talkingPhotoId: 'ada-office' })).toEqual({ ok: true, format: 'mp4', path: join(avatarsDir, 'avatar-evil.mp4') })
   for (const route of ['POST /v2/video/generate', STATUS]) service.steer(route)
 
