@@ -23,6 +23,7 @@ export const findLink = (args: string[]) => args.find((arg) => arg.startsWith(`$
 /** As long as signing in by a web page may take. */
 const SIGN_IN_OPEN_MS = 5 * 60_000
 let signInOpenUntil = 0
+let signInAskedFrom: DesktopWindow | null = null
 
 /** The service's page answers with a link. What goes wrong is shown over the window that asked. */
 export function openSignInPage(parent: DesktopWindow): ServiceAnswer {
@@ -32,6 +33,7 @@ export function openSignInPage(parent: DesktopWindow): ServiceAnswer {
   }
   const address = `${SERVICE_API_URL}/api/auth/tavrix?redirect=${encodeURIComponent(`${LINK_SCHEME}://auth`)}`
   signInOpenUntil = Date.now() + SIGN_IN_OPEN_MS
+  signInAskedFrom = parent
   getDesktop().system.openUrl(address).catch((error) =>
     tell({ parent, message: 'Your browser could not be opened.', detail: `${errorText(error)}\n\nTo sign in, open this page yourself:\n${address}` }))
   return { ok: true }
@@ -72,6 +74,8 @@ async function takeOwnerLink(token: string, userId: string): Promise<void> {
   }
   signInOpenUntil = 0
   await signOwnerIn({ token, userId, name })
+  // The link has brought Home to the front; what the user wanted to sign in for may wait in the editor.
+  if (isAwaited) revealWindow(signInAskedFrom)
   console.log('[Corvane] Logged in:', name)
 }
 

@@ -97,8 +97,11 @@ test('only the service’s own word ends a sign-in at the next start', async () 
   for (const answer of ['cut', { status: 500 }] as const) {
     service.steer(me, { answer })
     service.steer(testerSession, { answer })
+    const before = service.to(testerSession).length
     await start()
     await signIn.validateStoredSignIns()
+    // The start has asked by itself as well, and must not hear the next answer.
+    await vi.waitFor(() => expect(service.to(testerSession)).toHaveLength(before + 2))
     expect([await status(), told()]).toEqual([both, 0])
   }
   service.steer(me, { answer: { status: 401 } })
