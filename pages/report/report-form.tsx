@@ -159,11 +159,17 @@ function SendButton({ sheet }: { sheet: ReportSheet }) {
   const work = useReport(sheet, (state) => state.work)
   const isCapturing = useReport(sheet, (state) => state.isCapturing)
   const isBlank = useReport(sheet, (state) => !state.description.trim())
+  const known = useReport(sheet, (state) => state.knownIssue)
+  const isOff = work !== null || isBlank
   return (
-    <Button size="lg" disabled={work !== null || isBlank} onClick={() => void sheet.send()}>
-      {work === 'checking' && <><Spinner />Checking for existing reports…</>}
-      {work === 'sending' && (isCapturing ? 'Attaching screenshot…' : 'Sending...')}
-      {work === null && 'Send Report'}
-    </Button>
+    <div className="grid gap-1.5">
+      <Button size="lg" disabled={isOff} onClick={() => void sheet.send()}>
+        {work === 'checking' && <><Spinner />Checking for existing reports…</>}
+        {work === 'sending' && (isCapturing ? 'Attaching screenshot…' : 'Sending...')}
+        {work === null && (known ? `Add to #${known.number}` : 'Send Report')}
+      </Button>
+      {/* The assistant found the issue, and here nobody can tell it that it is another one. */}
+      {known && <Button variant="ghost" disabled={isOff} onClick={() => void sheet.send({ target: 'new' })}>No, mine is different — send as new</Button>}
+    </div>
   )
 }
