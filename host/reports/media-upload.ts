@@ -29,12 +29,23 @@ const contentTypes: Record<string, string> = {
   '.wav': 'audio/wav', '.mp3': 'audio/mpeg', '.mp4': 'video/mp4', '.mov': 'video/quicktime', '.webm': 'video/webm',
 }
 
-const uploads = new Set<Promise<void>>()
+const uploads = new Set<Promise<unknown>>()
 
 export const isUploadingMedia = () => uploads.size > 0
 
 export async function mediaUploaded(): Promise<void> {
-  while (uploads.size) await Promise.all(uploads)
+  while (uploads.size) await Promise.allSettled(uploads)
+}
+
+/** The application waits for this before it ends. */
+export async function untilSent<Result>(sending: Promise<Result>): Promise<Result> {
+  uploads.add(sending)
+  try {
+    return await sending
+  } finally {
+    uploads.delete(sending)
+    considerEnding()
+  }
 }
 
 /** Goes on by itself. The debug log tells how it went. */
@@ -42,11 +53,7 @@ export function uploadReportMedia(filed: FiledUnder, media: readonly ReportMedia
   // Asked now: another recording may be open by the time that a file's turn has come.
   const readable = media.map((item) => ({ ...item, isReadable: isReadableMediaPath(item.path) }))
   const log = (text: string) => appendDebugLog('rec', `report: media #${filed.issueNumber} ${text}`)
-  const upload = uploadAll(filed, readable).then(log, (error) => log(`FAIL ${errorText(error)}`)).finally(() => {
-    uploads.delete(upload)
-    considerEnding()
-  })
-  uploads.add(upload)
+  void untilSent(uploadAll(filed, readable).then(log, (error) => log(`FAIL ${errorText(error)}`)))
 }
 
 async function uploadAll({ sessionId, reportId, issueNumber }: FiledUnder, media: (ReportMedia & { isReadable: boolean })[]): Promise<string> {

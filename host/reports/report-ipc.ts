@@ -14,7 +14,7 @@ import { emptyReportChatReply, findSimilarReports, requestReportChat, submitExte
 import { findTesterRepos } from '../service/service-client'
 import { askAsReporter, ensureReporterSession, isReporterAuthExpired, renewReporterSession, type ReporterSession } from '../service/sign-in'
 import { loadServiceAuth } from '../service/stored-sign-ins'
-import { uploadReportMedia } from './media-upload'
+import { untilSent, uploadReportMedia } from './media-upload'
 import { captureWindowImage, takePendingReport } from './report-command'
 
 const REPORT_LOG_TAIL_BYTES = 512 * 1024
@@ -24,7 +24,7 @@ export function registerReportIpc(): void {
   handle(operations.reportPayload, describeSession)
   handle(operations.captureSelf, captureWindowImage)
   handle(operations.takePendingReport, takePendingReport)
-  handle(operations.submitReport, (_page, submission) => submitReport(submission))
+  handle(operations.submitReport, (_page, submission) => untilSent(submitReport(submission)))
   handle(operations.assistReport, async (_page, turn) =>
     await askAsReporter(({ sessionId }) => requestReportChat({ sessionId, ...turn }))
       ?? emptyReportChatReply('Not signed in — write your report below and send it as normal.'))

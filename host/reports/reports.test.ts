@@ -94,7 +94,10 @@ test('a report takes the host’s files along, and its media follow; what cannot
     { name: 'take.mp4', kind: 'recording', url: expect.any(String), bytes: expect.any(Number) },
   ])
 
-  await submit({ media: [{ path: video, kind: 'recording-proxy' }] })
+  const sending = submit({ media: [{ path: video, kind: 'recording-proxy' }] })
+  // Whoever closes the application meanwhile still means it.
+  expect(uploads.isUploadingMedia()).toBe(true)
+  await sending
   await uploads.mediaUploaded()
   const last = service.to(filing)[1].body as { metadata: Record<string, string> }
   expect(JSON.parse(last.metadata.appFiles)[0]).toEqual({ name: 'cursor-telemetry.json', text: '{"samples":[]}' })
