@@ -10,8 +10,6 @@ import { EnginePipe } from './engine-pipe'
 const programs = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
 
 const LAST_WORDS_MS = 100
-/** What pages keep is written only at the engine's end, which takes its time on a busy machine. */
-const LAST_WRITES_MS = 10_000
 
 export interface EngineOptions {
   profileDir: string
@@ -85,7 +83,7 @@ export class Engine {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
     const ended = new Promise<void>((resolve) => this.process.once('exit', () => resolve()))
     this.pipe.call('Browser.close').catch(() => {})
-    const impatient = setTimeout(() => this.process.kill('SIGKILL'), LAST_WRITES_MS)
+    const impatient = setTimeout(() => this.process.kill('SIGKILL'), 4000)
     await ended
     clearTimeout(impatient)
     this.pipe.end()

@@ -56,6 +56,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private window: XWindow | null = null
   private gone = false
   private loading = true
+  private crashed = false
   private failure: string | null = null
   private painted = false
   private wantsVisible = false
@@ -311,6 +312,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   reload(): void {
     this.loading = true
+    this.crashed = false
     this.failure = null
     void this.call('Page.navigate', { url: this.url }).catch(() => {})
   }
@@ -390,7 +392,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
    * little on a busy machine.
    */
   private async closePage({ hangs = false } = {}): Promise<void> {
-    if (!this.loading && !hangs) {
+    if (!this.loading && !this.crashed && !hangs) {
       let impatient: NodeJS.Timeout | undefined
       await Promise.race([
         this.call('Runtime.evaluate', { expression: 'dispatchEvent(new Event("pagehide")); undefined' }).catch(() => {}),
@@ -545,6 +547,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
         return this.answer?.(values.payload as string)
       case 'Inspector.targetCrashed':
         this.loading = false
+        this.crashed = true
         return this.emit('crashed', 'The page ended unexpectedly')
     }
   }
