@@ -106,6 +106,9 @@ function KindStep({ sheet, headerSlot }: ReportFormProps) {
   )
 }
 
+/** The button that was pressed may be far below. */
+const comeIntoView = (error: HTMLElement | null) => error?.scrollIntoView({ block: 'nearest' })
+
 function TellStep({ sheet }: { sheet: ReportSheet }) {
   const kind = useReport(sheet, (state) => state.kind)
   const description = useReport(sheet, (state) => state.description)
@@ -149,7 +152,7 @@ function TellStep({ sheet }: { sheet: ReportSheet }) {
       </div>
       <Attachments sheet={sheet} />
       {kind === 'BUG' && <SeverityRow sheet={sheet} />}
-      {error && <p role="alert" className="text-destructive-text">{error}</p>}
+      {error && <p ref={comeIntoView} role="alert" className="text-destructive-text">{error}</p>}
       {matches ? <SimilarIssues sheet={sheet} matches={matches} /> : <SendButton sheet={sheet} />}
     </>
   )

@@ -116,6 +116,8 @@ test('an issue like it takes the report; what could not be added to it is sent a
   await button('Send Report').click()
   await expect.element(page.getByRole('radiogroup', { name: 'Existing issues' }).getByRole('radio')).toHaveLength(3)
   await expect.element(button('Pick the matching issue')).toBeDisabled()
+  await userEvent.tab()
+  await expect.element(page.getByRole('radio', { name: 'Issue 1' })).toHaveFocus()
   await page.getByRole('radio', { name: 'Issue 2' }).click()
   report.mockResolvedValueOnce({ success: false })
   await button('Add to #2').click()

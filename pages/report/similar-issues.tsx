@@ -5,6 +5,12 @@ import { Button } from '../shell/ui/button'
 import { useReport, type KnownIssue, type ReportSheet } from './report-sheet'
 import { Spinner } from './spinner'
 
+/** It comes where the pressed button was, and mostly below what a small window shows. */
+function comeIntoView(section: HTMLElement | null): void {
+  section?.focus({ preventScroll: true })
+  section?.scrollIntoView()
+}
+
 /** Asks before the same thing is reported once more. */
 export function SimilarIssues({ sheet, matches }: { sheet: ReportSheet; matches: readonly SimilarIssueMatch[] }) {
   const addingTo = useReport(sheet, (state) => state.addingTo)
@@ -15,7 +21,7 @@ export function SimilarIssues({ sheet, matches }: { sheet: ReportSheet; matches:
   const adding = <><Spinner />Adding to #{number}…</>
 
   return (
-    <section aria-labelledby="similar-issues" className="grid gap-3 rounded-xl border border-border-strong p-3">
+    <section ref={comeIntoView} tabIndex={-1} aria-labelledby="similar-issues" className="grid gap-3 outline-none rounded-xl border border-border-strong p-3">
       <div className="grid gap-1">
         <h3 id="similar-issues" className="font-semibold">Our team may already have this, or something close</h3>
         <p className="text-xs text-muted-foreground">
