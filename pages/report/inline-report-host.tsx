@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useStore } from 'zustand'
 import { signIn } from '../account/auth-status'
 import { Button } from '../shell/ui/button'
@@ -15,16 +15,16 @@ export function InlineReportHost() {
   const [host] = useState(() => new InlineReport())
   const state = useStore(host.store)
   useEffect(() => host.start(), [host])
-  const close = () => host.close()
   if (state.kind === 'idle') return null
-  if (state.kind === 'open') return <OpenSheet report={state.report} onClose={close} />
-  return <Waiting state={state} onClose={close} />
+  if (state.kind === 'open') return <OpenSheet report={state.report} description={host.unsent} onClose={(unsent) => host.close(unsent)} />
+  return <Waiting state={state} onClose={() => host.close()} />
 }
 
-function OpenSheet({ report, onClose }: { report: OpenReport; onClose: () => void }) {
+function OpenSheet({ report, description, onClose }: { report: OpenReport; description: string; onClose: (unsent: string) => void }) {
   const [isFull, setIsFull] = useState(report.attachFullQuality)
   // The widget listens by now.
-  useEffect(() => void window.dispatchEvent(new Event(openReportEvent)), [])
+  const open = useEffectEvent(() => void window.dispatchEvent(new CustomEvent(openReportEvent, { detail: { description } })))
+  useEffect(() => open(), [])
   const choose = (full: boolean) => {
     report.attachFullQuality = full
     setIsFull(full)

@@ -29,6 +29,8 @@ export type ReportHostState =
 export class InlineReport {
   readonly store = createStore<ReportHostState>(() => ({ kind: 'idle' }))
   private request: ReportRequest = {}
+  /** Written in a report that was closed: Escape and a click beside it do so at once. The next one begins with it. */
+  unsent = ''
 
   /** Hears whoever asks for a report, until the answered function is called. */
   start(): () => void {
@@ -61,7 +63,8 @@ export class InlineReport {
     if (this.store.getState() === loading) this.show(next)
   }
 
-  close(): void {
+  close(unsent = this.unsent): void {
+    this.unsent = unsent
     this.request = {}
     this.show({ kind: 'idle' })
   }

@@ -29,5 +29,6 @@ export interface ReportOptions {
   /** The page's picture as a data URL. Nothing of the widget shows before it has come, or `onRedraw` was called. */
   captureScreenshot?(options: { onRedraw: () => void }): Promise<string | null>
   reporter?: ReporterIdentity | null
-  onClose?(): void
+  /** `unsent`: what was written and not sent. */
+  onClose?(unsent: string): void
 }

@@ -89,6 +89,8 @@ export class ReportSheet {
   private reading: Promise<unknown> = Promise.resolve()
   private readonly timers = new Set<number>()
   private isClosed = false
+  /** The assistant's: hands over what was said to it. */
+  beforeClose: (() => void) | null = null
 
   constructor(readonly options: ReportOptions, { description = '', type }: ReportPrefill = {}) {
     this.store = createStore<ReportState>(() => ({
@@ -124,9 +126,10 @@ export class ReportSheet {
   /** Ends the whole report. */
   close(): void {
     if (this.isClosed) return
+    this.beforeClose?.()
     this.isClosed = true
     this.timers.forEach((timer) => clearTimeout(timer))
-    this.options.onClose?.()
+    this.options.onClose?.(this.state.thanks ? '' : this.state.description)
   }
 
   private show(): void {

@@ -24,9 +24,9 @@ export function ReportWidget({ headerSlot, ...options }: ReportWidgetProps) {
   const open = useEffectEvent((event: Event) => {
     if (opening) return
     const isDark = detectDarkPage()
-    const onClose = () => {
+    const onClose = (unsent: string) => {
       setOpening(null)
-      options.onClose?.()
+      options.onClose?.(unsent)
     }
     const prefill = (event as CustomEvent<ReportPrefill | null>).detail ?? undefined
     setOpening({ sheet: new ReportSheet({ ...options, onClose }, prefill), look: { isDark, theme: buildWidgetTheme(isDark) } })

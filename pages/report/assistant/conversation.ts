@@ -42,7 +42,7 @@ export class Conversation {
     this.continuesForm = report.state.typePicked
     this.store = createStore<ConversationState>(() => ({
       phase: !this.continuesForm ? 'type' : this.needsSeverity ? 'severity' : 'chat',
-      messages: [], composer: '', isThinking: false, options: [], knownIssue: null, solved: '', countdown: null,
+      messages: [], composer: this.continuesForm ? '' : report.state.description, isThinking: false, options: [], knownIssue: null, solved: '', countdown: null,
     }))
   }
 
@@ -53,7 +53,9 @@ export class Conversation {
       if (now.work || now.thanks) this.endCountdown()
       if (now.screenshots !== before.screenshots || now.files !== before.files) this.stopAutoFile('changed attachments')
     })
+    this.report.beforeClose = () => (this.state.phase === 'solved' ? this.report.setDescription('') : this.report.addMissingLines(this.unusedWords()))
     return () => {
+      this.report.beforeClose = null
       this.isOver = true
       this.endCountdown()
       unsubscribe()
