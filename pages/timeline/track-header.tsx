@@ -35,8 +35,8 @@ export function TrackHeader({ track, isMuted, isCollapsed, isAllSelected, onSele
         className="flex h-5 min-w-0 flex-1 items-center gap-1 rounded px-1 text-left text-[10px] font-semibold tracking-wide uppercase enabled:hover:bg-muted data-[all=true]:bg-accent-soft data-[all=true]:text-accent-text data-[muted=true]:opacity-55"
         onClick={() => onSelectAll(rowId)}
       >
-        {/* Tracks of one kind differ in their last word. */}
-        <span className={isCollapsed ? 'truncate' : 'line-clamp-2 leading-[10px]'}>{label}</span>
+        {/* Tracks of one kind differ in their last word. Accents stand above so low a line. */}
+        <span className={isCollapsed ? 'truncate' : '-mt-1 line-clamp-2 pt-1 leading-[10px]'}>{label}</span>
         {count > 0 && !isCollapsed && <span className="font-medium text-faint-foreground tabular">{count}</span>}
       </button>
       {track.canMute && (
