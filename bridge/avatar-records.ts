@@ -12,6 +12,8 @@ export const avatarJobRequest = z.object({
   talkingPhotoId: optional(string()),
   /** What is spoken. */
   audioPath: string(),
+  /** The recording that the clip is for. */
+  recordingPath: optional(string()),
   tier: optional(string()),
   /** Without anything behind the person. */
   transparent: optional(boolean()),

@@ -60,6 +60,7 @@ const checks = {
   generateAutoCaptions: [{ captionsRequest }],
   generateNarration: [{ script: text }, { options: optional(narrationOptions) }],
   generateAvatar: [{ avatarJobRequest }],
+  resumeAvatar: [{ recordingPath: text }],
   searchAvatarGroups: [{ searchText: text }],
   listGroupLooks: [{ avatarGroupId: text }],
 

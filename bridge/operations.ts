@@ -247,6 +247,8 @@ export const appApiOperations = {
   generateNarration: request<[scriptText: string, options?: NarrationOptions], NarrationResult>('generate-narration'),
   onNarrationProgress: event<string>('narration-progress'),
   generateAvatar: request<[avatarRequest: AvatarJobRequest], AvatarResult>('avatar:generate'),
+  /** The clip that an earlier window has asked for, once it is there; null when there is none to come. */
+  resumeAvatar: request<[recordingPath: string], AvatarResult | null>('avatar:resume'),
   onAvatarProgress: event<string>('avatar-progress'),
   avatarKeyStatus: request<[], { hasKey: boolean }>('avatar:key-status'),
   avatarClipCreatedAt: request<[clipPath: string], { createdMs: number | null }>('avatar:clip-created-at'),

@@ -12,6 +12,7 @@ import { waitForAvatarAuthCode } from './auth-callback'
 import { takeFinishedClip, type Tell } from './avatar-clips'
 import { avatarUploadContentType, callAvatarService, MCP_URL, orNoAnswer, UPLOAD_MS } from './avatar-service'
 import { AvatarOAuthProvider, forgetAvatarAuth } from './oauth-provider'
+import type { ClipOrder } from './ordered-clips'
 
 interface Connection {
   client: Client
@@ -112,7 +113,9 @@ export async function disconnectAvatarMcp(): Promise<void> {
   await forgetAvatarAuth()
 }
 
-export async function generateAvatarViaMcp(lookId: string, { audioPath, transparent = false }: AvatarJobRequest, tell: Tell): Promise<AvatarResult> {
+export async function generateAvatarViaMcp(
+  lookId: string, { audioPath, transparent = false }: AvatarJobRequest, tell: Tell, keep: (order: ClipOrder) => Promise<void>,
+): Promise<AvatarResult> {
   const audio = await readFile(audioPath).catch(() => null)
   if (!audio) return { ok: false, error: 'Narration audio not found — generate narration first' }
   const client = await connectAvatarMcp({ mayAskUser: false })
@@ -131,8 +134,15 @@ export async function generateAvatarViaMcp(lookId: string, { audioPath, transpar
   const started = await callTool(client, 'create_video_from_avatar', { avatarId: lookId, audioAssetId: assetId, aspectRatio: '9:16', outputFormat }, videoStart)
   const videoId = started.video_id ?? started.videoId
   if (!videoId) return { ok: false, error: 'Video creation returned no id' }
+  const order: ClipOrder = { videoId, by: 'account', transparent: transparent ? 'as-it-comes' : 'no' }
+  await keep(order)
+  return takeClipOfAccount(order, tell)
+}
+
+export function takeClipOfAccount(order: ClipOrder, tell: Tell): Promise<AvatarResult> {
+  const { videoId } = order
   return takeFinishedClip({
-    videoId, tell, transparent: transparent ? 'as-it-comes' : 'no',
+    ...order, tell,
     askStatus: async () => {
       const { status = '', video_url: videoUrl, videoUrl: otherUrl } = await callTool(await connectAvatarMcp({ mayAskUser: false }), 'get_video', { videoId }, video)
       return {

@@ -14,6 +14,7 @@ import { getFfmpegPath } from '../media/ffmpeg'
 import { isPathInside } from '../media/recording-files'
 import { onQuit } from '../quit'
 import { NoAnswer, orNoAnswer } from './avatar-service'
+import type { ClipOrder } from './ordered-clips'
 
 const avatarsDir = join(USER_DATA_DIR, 'avatars')
 
@@ -47,12 +48,9 @@ onQuit('the talking heads', async () => {
   await Promise.allSettled(running)
 })
 
-export interface WantedClip {
-  videoId: string
+export interface WantedClip extends Pick<ClipOrder, 'videoId' | 'transparent'> {
   askStatus: () => Promise<ClipStatus>
   tell: Tell
-  /** Can be seen through: made that way by the service, or by cutting the person out of the green here. */
-  transparent: 'no' | 'as-it-comes' | 'keyed'
 }
 
 /** Waits until the service has made the clip, and fetches it. It has been paid for: a connection that breaks for a moment does not lose it. */

@@ -3,21 +3,24 @@
 import type { AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
 import { errorText } from '../../bridge/error-text'
 import { appApiOperations as operations } from '../../bridge/operations'
+import type { DesktopWindow } from '../../desktop/desktop'
 import { handle, send } from '../bridge'
 import { appendDebugLog } from '../debug-log'
 import { pickFile } from '../library/media-pickers'
 import { isReadableMediaPath } from '../media/approved-media'
+import { plainFailure, saysDiskFull } from '../plain-failure'
 import { clipCreatedAt, type Tell } from './avatar-clips'
-import { getAvatarApiKey } from './avatar-service'
-import { fetchAvatarGroupLooks, fetchAvatarGroups, generateAvatarViaRest } from './key-client'
+import { getAvatarApiKey, NoAnswer } from './avatar-service'
+import { fetchAvatarGroupLooks, fetchAvatarGroups, generateAvatarViaRest, takeClipOfKey } from './key-client'
 import { hasAvatarTokens } from './oauth-provider'
+import { findOrder, forgetOrder, keepOrder, type ClipOrder } from './ordered-clips'
 
 const log = (text: string) => appendDebugLog('rec', text)
 
 /** Few have one there: the protocol's many files are loaded with the first question. */
 const account = () => import('./account-client')
 
-const failure = (error: unknown) => ({ ok: false as const, error: errorText(error) })
+const failure = (error: unknown) => ({ ok: false as const, error: plainFailure(errorText(error)) })
 
 export function registerAvatarIpc(): void {
   handle(operations.avatarKeyStatus, async () => ({ hasKey: await getAvatarApiKey() !== null }))
@@ -29,7 +32,16 @@ export function registerAvatarIpc(): void {
     })
     return { path: path ?? null }
   })
-  handle(operations.generateAvatar, (page, request) => handleAvatarGenerate(request, (progress) => send(page, operations.onAvatarProgress, progress)))
+  handle(operations.generateAvatar, (page, request) => startJob(page, request.recordingPath, (tell) => handleAvatarGenerate(request, tell)))
+  handle(operations.resumeAvatar, async (page, recordingPath) => {
+    const job = jobs.get(recordingPath)
+    const order = job ? null : await findOrder(recordingPath)
+    if (!job && !order) return null
+    send(page, operations.onAvatarProgress, 'Generating…')
+    if (order) return startJob(page, recordingPath, (tell) => takeOrdered(order, tell))
+    job!.page = page
+    return job!.result
+  })
   handle(operations.avatarClipCreatedAt, async (_page, path) => ({ createdMs: await clipCreatedAt(path) }))
 
   handle(operations.heygenMcpStatus, async () => ({ connected: await hasAvatarTokens() }))
@@ -47,20 +59,52 @@ export function registerAvatarIpc(): void {
   })
 }
 
-/** Never rejects. */
-async function handleAvatarGenerate(request: AvatarJobRequest, tell: Tell): Promise<AvatarResult> {
-  const lookId = request.talkingPhotoId || request.avatarId
-  const isByAccount = Boolean(request.useMcp && lookId)
-  log(`avatar: generate via=${isByAccount ? 'mcp/subscription' : 'rest/apikey'} look=${lookId ?? 'photo'} transparent=${Boolean(request.transparent)}`)
-  const result = await generate(isByAccount ? lookId! : null, request, tell).catch((error): AvatarResult => failure(error))
-  log(`avatar: ${result.ok ? `ok ${result.path}` : `FAIL ${result.error}`}`)
-  return result
+interface Job {
+  /** Who is told of it: the window that has the recording open. */
+  page: DesktopWindow
+  result: Promise<AvatarResult>
 }
 
-async function generate(accountLookId: string | null, request: AvatarJobRequest, tell: Tell): Promise<AvatarResult> {
+/** By recording. */
+const jobs = new Map<string, Job>()
+
+/** Never rejects. */
+function startJob(page: DesktopWindow, recordingPath: string | undefined, make: (tell: Tell) => Promise<AvatarResult>): Promise<AvatarResult> {
+  const finish = async (): Promise<AvatarResult> => {
+    let isOver = true
+    const result = await make((progress) => send(job.page, operations.onAvatarProgress, progress)).catch(async (error): Promise<AvatarResult> => {
+      const isFull = saysDiskFull(errorText(error))
+      isOver = !(isFull || error instanceof NoAnswer) || recordingPath === undefined || !await findOrder(recordingPath)
+      if (isOver) return failure(error)
+      const why = isFull ? 'The disk is full. Free some space' : 'HeyGen cannot be reached. Check your connection'
+      return { ok: false, error: `${why}, then open this recording again from Home: its avatar still comes.` }
+    })
+    log(`avatar: ${result.ok ? `ok ${result.path}` : `FAIL ${result.error}`}`)
+    if (recordingPath === undefined) return result
+    if (jobs.get(recordingPath) === job) jobs.delete(recordingPath)
+    if (isOver && !job.page.isGone()) await forgetOrder(recordingPath).catch(() => {})
+    return result
+  }
+  const job: Job = { page, result: Promise.resolve().then(finish) }
+  if (recordingPath !== undefined) jobs.set(recordingPath, job)
+  return job.result
+}
+
+async function handleAvatarGenerate(request: AvatarJobRequest, tell: Tell): Promise<AvatarResult> {
+  const { talkingPhotoId, avatarId, audioPath, photoPath, recordingPath, useMcp, transparent } = request
+  const lookId = talkingPhotoId || avatarId
+  const isByAccount = Boolean(useMcp && lookId)
+  log(`avatar: generate via=${isByAccount ? 'mcp/subscription' : 'rest/apikey'} look=${lookId ?? 'photo'} transparent=${Boolean(transparent)}`)
   // They go out of the house: only what the user has picked or had made here.
-  for (const path of [request.audioPath, request.photoPath]) {
+  for (const path of [audioPath, photoPath]) {
     if (path && !isReadableMediaPath(path)) return { ok: false, error: 'Tavrix may not read this file. Choose it again.' }
   }
-  return accountLookId === null ? generateAvatarViaRest(request, tell) : (await account()).generateAvatarViaMcp(accountLookId, request, tell)
+  // Without room for the note the clip still comes, as long as this window is open.
+  const keep = async (order: ClipOrder) => {
+    if (recordingPath !== undefined) await keepOrder(recordingPath, order).catch(() => {})
+  }
+  return isByAccount ? (await account()).generateAvatarViaMcp(lookId!, request, tell, keep) : generateAvatarViaRest(request, tell, keep)
 }
+
+const takeOrdered = async (order: ClipOrder, tell: Tell): Promise<AvatarResult> =>
+  order.by === 'account' ? (await account()).takeClipOfAccount(order, tell) : takeClipOfKey(order, tell)

@@ -39,13 +39,15 @@ afterAll(() => service.close())
 afterEach(() => vi.useRealTimers())
 
 /** Minutes pass in a moment, but only while nothing else happens than waiting. */
-function generate(request: Partial<AvatarJobRequest>): Promise<AvatarResult> {
+const generate = (request: Partial<AvatarJobRequest>) => askForClip('avatar:generate', { audioPath, ...request })
+
+function askForClip(channel: string, about: unknown): Promise<AvatarResult> {
   host.sent.length = 0
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   const passing = setInterval(() => {
     if (/^(Starting|Generating)/.test(String(host.sent.at(-1)?.[1])) && !service.isFilming()) vi.advanceTimersByTime(5000)
   }, 5)
-  return host.ask<AvatarResult>('avatar:generate', { audioPath, ...request }).finally(() => clearInterval(passing))
+  return host.ask<AvatarResult>(channel, about).finally(() => clearInterval(passing))
 }
 
 const told = () => host.sent.map(([, text]) => text)
@@ -140,6 +142,15 @@ test('a clip that has been paid for is fetched once the connection is back', asy
   await eventually(() => expect(service.to('GET /clips/:id').length).toBeGreaterThan(before))
   service.steer('GET /clips/:id')
   expect(await clip).toMatchObject({ ok: true })
+})
+
+test('a clip that did not reach its window comes when the recording is opened again', async () => {
+  const recordingPath = join(userDataDir, 'recordings', 'recording-1.mp4')
+  service.steer(STATUS, { answer: 'cut' })
+  expect(await generate({ talkingPhotoId: 'ada-office', transparent: true, recordingPath })).toMatchObject({ ok: false, error: expect.stringContaining('open this recording again') })
+  service.steer(STATUS)
+  expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: true, format: 'webm' })
+  expect(await host.ask('avatar:resume', recordingPath)).toBeNull()
 })
 
 test("a clip's name never leads out of its folder, and only clips there tell their age", async () => {

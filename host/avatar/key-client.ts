@@ -5,6 +5,7 @@ import * as z from 'zod/mini'
 import type { AvatarGroup, AvatarJobRequest, AvatarLook, AvatarResult } from '../../bridge/avatar-records'
 import { KEYED_GREEN, takeFinishedClip, type ClipStatus, type Tell } from './avatar-clips'
 import { API_URL, avatarUploadContentType, callAvatarService, getAvatarApiKey, UPLOAD_MS, UPLOAD_URL } from './avatar-service'
+import type { ClipOrder } from './ordered-clips'
 
 const text = z.catch(z.optional(z.string()), undefined)
 const dataOf = <Data>(data: z.ZodMiniType<Data>) => z.object({ data })
@@ -92,7 +93,8 @@ async function startAvatarVideo({ character, audioId, background }: VideoRequest
   return answer.data.video_id
 }
 
-async function getAvatarVideoStatus(videoId: string, key: string): Promise<ClipStatus> {
+async function getAvatarVideoStatus(videoId: string): Promise<ClipStatus> {
+  const key = await getAvatarApiKey() ?? ''
   const response = await callAvatarService(`${API_URL}/v1/video_status.get?video_id=${encodeURIComponent(videoId)}`, { headers: { 'x-api-key': key } })
   if (!response.ok) throw new Error(`Status ${response.status}`)
   const { status: name, video_url: videoUrl, error } = (await read(response, status))?.data ?? {}
@@ -103,7 +105,7 @@ async function getAvatarVideoStatus(videoId: string, key: string): Promise<ClipS
 const isThere = (path: string) => stat(path).then((found) => found.isFile(), () => false)
 
 /** The service has no see-through clips by this way: it puts the person before green, which is cut out here. */
-export async function generateAvatarViaRest(request: AvatarJobRequest, tell: Tell): Promise<AvatarResult> {
+export async function generateAvatarViaRest(request: AvatarJobRequest, tell: Tell, keep: (order: ClipOrder) => Promise<void>): Promise<AvatarResult> {
   const { avatarId, talkingPhotoId, photoPath, audioPath, transparent } = request
   const key = await getAvatarApiKey()
   if (!key) return { ok: false, error: 'HEYGEN_API_KEY not set in the environment' }
@@ -122,5 +124,10 @@ export async function generateAvatarViaRest(request: AvatarJobRequest, tell: Tel
     audioId,
     background: transparent ? KEYED_GREEN : '#101014',
   }, key)
-  return takeFinishedClip({ videoId, tell, askStatus: () => getAvatarVideoStatus(videoId, key), transparent: transparent ? 'keyed' : 'no' })
+  const order: ClipOrder = { videoId, by: 'key', transparent: transparent ? 'keyed' : 'no' }
+  await keep(order)
+  return takeClipOfKey(order, tell)
 }
+
+export const takeClipOfKey = (order: ClipOrder, tell: Tell) =>
+  takeFinishedClip({ ...order, tell, askStatus: () => getAvatarVideoStatus(order.videoId) })

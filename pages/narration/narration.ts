@@ -4,7 +4,7 @@ import type { AiAccessResult } from '../../bridge/service-records'
 import { followAiAccess } from './ai-access'
 import { answerAutomation } from './automation'
 import { Avatars } from './avatar/avatars'
-import type { ReadyAvatar } from './avatar/generate-avatar'
+import { resumeAvatar, type ReadyAvatar } from './avatar/generate-avatar'
 import { followSteps, noSteps, type CapturedSteps } from './captured-steps'
 import { readChoices, writeChoices, type NarrationChoices } from './narration-choices'
 import type { NarrationInputs } from './narration-inputs'
@@ -57,8 +57,10 @@ export class Narration {
   open(recordingPath: string | null): void {
     const before = this.state.work
     if (recordingPath === before.recordingPath) return
-    const work = (recordingPath !== null && this.opened.get(recordingPath)) || new NarrationWork(recordingPath)
+    const known = recordingPath !== null && this.opened.get(recordingPath)
+    const work = known || new NarrationWork(recordingPath)
     if (recordingPath !== null) this.opened.set(recordingPath, work)
+    if (!known) void resumeAvatar(this, work)
     before.hide()
     this.store.setState({ work })
     if (this.inputs) work.show()

@@ -80,7 +80,7 @@ test('a photo goes by the key, whoever is signed in; a circle is asked for witho
   await expect.element(page.getByText('me.png')).toBeVisible()
   await radio('Circle (cutout)').click()
   await generate.click()
-  expect(host.generateAvatar).toHaveBeenCalledWith({ photoPath: '/photos/me.png', audioPath: '/narrations/1.wav', tier: 'photo', transparent: true })
+  expect(host.generateAvatar).toHaveBeenCalledWith({ photoPath: '/photos/me.png', audioPath: '/narrations/1.wav', recordingPath: recording, tier: 'photo', transparent: true })
   await expect.poll(() => onAvatarReady.mock.calls).toEqual([[{ recordingPath: recording, clipPath: '/avatars/avatar-1.mp4', shape: 'circle', previewUrl: null }]])
 })
 

@@ -53,17 +53,35 @@ export async function generateAvatar(narration: Narration, work: NarrationWork, 
   try {
     const answer = await host.generateAvatar({
       ...(isLibrary ? { talkingPhotoId: lookId!, useMcp: account !== null } : { photoPath: photoPath! }),
-      audioPath, tier, transparent: shape === 'circle',
+      audioPath, recordingPath, tier, transparent: shape === 'circle',
     })
     if (!answer.ok) return fail(answer.error)
     recordEditorAction('avatar-generated', { tier, shape })
-    work.setAvatar({ clipPath: answer.path })
-    writePageSetting(`wl.avatar.clip.${recordingPath}`, answer.path)
-    narration.onAvatarReady?.({ recordingPath, clipPath: answer.path, shape, previewUrl })
+    takeClip(narration, work, { recordingPath, clipPath: answer.path, shape, previewUrl })
   } catch (error) {
     fail(errorText(error))
   } finally {
     stopListening?.()
     work.setAvatar({ isGenerating: false, progress: null })
   }
+}
+
+function takeClip(narration: Narration, work: NarrationWork, ready: ReadyAvatar): void {
+  work.setAvatar({ clipPath: ready.clipPath })
+  writePageSetting(`wl.avatar.clip.${ready.recordingPath}`, ready.clipPath)
+  narration.onAvatarReady?.(ready)
+}
+
+/** Takes up what a window that has closed since had asked for. */
+export async function resumeAvatar(narration: Narration, work: NarrationWork): Promise<void> {
+  const { recordingPath } = work
+  const host = pageObjects.appApi
+  if (!host?.resumeAvatar || recordingPath === null) return
+  const stopListening = host.onAvatarProgress?.((progress) => work.setAvatar({ isGenerating: true, progress }))
+  const answer = await host.resumeAvatar(recordingPath).catch((error) => ({ ok: false as const, error: errorText(error) }))
+  stopListening?.()
+  work.setAvatar({ isGenerating: false, progress: null })
+  if (!answer) return
+  if (answer.ok) takeClip(narration, work, { recordingPath, clipPath: answer.path, shape: answer.format === 'webm' ? 'circle' : 'box', previewUrl: null })
+  else work.setAvatar({ error: answer.error })
 }

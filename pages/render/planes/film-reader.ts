@@ -25,23 +25,31 @@ export class FilmReader {
     const picture = this.sized(this.stored, frame.visibleRect ?? { width: frame.codedWidth, height: frame.codedHeight }, hasAlpha)
     this.stored = picture
     // Pixels are given the painter's own colours at once.
-    const hasPlanes = !hasAlpha && planar.has(frame.format) && hasVideoColors(frame.colorSpace)
+    const hasPlanes = planar.has(frame.format) && hasVideoColors(frame.colorSpace)
     if (!hasPlanes) await this.readPixels(frame, picture)
     else if (frame.format === 'NV12') await this.readPairs(frame, picture)
     else await this.readPlanes(frame, picture)
     this.colors.adopt(picture, hasPlanes ? completeColorSpace(frame) : this.colors.space, grading)
+    if (hasPlanes) this.premultiply(picture)
     picture.touch()
     return frame.rotation ? this.turn(picture, frame.rotation / 90) : picture
   }
 
   private async readPlanes(frame: VideoFrame, picture: PlanePicture): Promise<void> {
-    if (frame.format === 'I420') return void (await frame.copyTo(picture.view, { layout: picture.layout }))
+    if (frame.format === 'I420' || picture.alpha) return void (await frame.copyTo(picture.view, { layout: picture.layout }))
     // The alpha of a recording says nothing, but it wants a place.
     const { width, height, bytes } = picture
     await this.through(bytes + width * height, async (view, place) => {
       await frame.copyTo(view, { layout: [...picture.layout, { offset: bytes, stride: width }] })
       picture.view.set(new Uint8Array(this.kernels.memory.buffer, place, bytes))
     })
+  }
+
+  private premultiply({ luma, u, v, alpha, halfAlpha }: PlanePicture): void {
+    if (!alpha || !halfAlpha) return
+    this.kernels.halve(alpha.place, alpha.stride, alpha.width, alpha.height, halfAlpha.place, halfAlpha.stride)
+    this.kernels.cover(luma.place, alpha.place, luma.stride * luma.height)
+    for (const plane of [u, v]) this.kernels.cover(plane.place, halfAlpha.place, plane.stride * plane.height)
   }
 
   private async readPairs(frame: VideoFrame, picture: PlanePicture): Promise<void> {

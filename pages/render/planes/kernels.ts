@@ -41,6 +41,7 @@ export interface PictureKernels {
     source: Place, target: Place, stride: number, height: number,
     centreX: number, centreY: number, copies: Place, count: number, fromX: number, toX: number, fromY: number, toY: number,
   ): void
+  cover(plane: Place, alpha: Place, bytes: number): void
   sink(plane: Place, bytes: number, value: number, amount: number): void
   convertPixels(
     pixels: Place, width: number, height: number, stride: number,

@@ -65,7 +65,7 @@ export class PlanePicture implements Size {
 
   /** Where the planes lie in `view`, as video frames want to know it. */
   get layout(): PlaneLayout[] {
-    return [this.luma, this.u, this.v].map(({ place, stride }) => ({ offset: place - this.place, stride }))
+    return [this.luma, this.u, this.v, this.alpha].filter((plane) => plane !== null).map(({ place, stride }) => ({ offset: place - this.place, stride }))
   }
 
   /** The picture has new content. */

@@ -101,3 +101,19 @@ export function sink(plane: usize, bytes: i32, value: i32, amount: i32): void {
     v128.store(plane + usize(at), mixed)
   }
 }
+
+/** Premultiplies a plane by its alpha. */
+export function cover(plane: usize, alpha: usize, bytes: i32): void {
+  const half = i16x8.splat(128)
+  for (let at = 0; at < bytes; at += 16) {
+    const before = v128.load(plane + usize(at))
+    const share = v128.load(alpha + usize(at))
+    const low = i16x8.add(i16x8.extmul_low_i8x16_u(before, share), half)
+    const high = i16x8.add(i16x8.extmul_high_i8x16_u(before, share), half)
+    const covered = i8x16.narrow_i16x8_u(
+      i16x8.shr_u(i16x8.add(low, i16x8.shr_u(low, 8)), 8),
+      i16x8.shr_u(i16x8.add(high, i16x8.shr_u(high, 8)), 8),
+    )
+    v128.store(plane + usize(at), covered)
+  }
+}

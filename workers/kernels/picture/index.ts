@@ -1,5 +1,5 @@
 export { convertPixels, recolor, splitColors, turn } from './color'
-export { mixMoved, mixShrunk, sink } from './filter'
+export { cover, mixMoved, mixShrunk, sink } from './filter'
 export { halve } from './halve'
 export { layColor, layOver, layPicture } from './lay'
 export { allocate, fill, release } from './memory'
