@@ -142,8 +142,9 @@ async function checkClip(path: string): Promise<void> {
 async function cutOutOfGreen(from: string, to: string): Promise<void> {
   const { code, stderr, timedOut } = await runProgram(getFfmpegPath(), [
     '-hide_banner', '-loglevel', 'error', '-y', '-i', from,
-    // The rim of hair and shoulders keeps some green, which `despill` takes out.
-    '-vf', `chromakey=${KEYED_GREEN.replace('#', '0x')}:0.18:0.1,despill=type=green,format=yuva420p`,
+    // The rim of hair and shoulders keeps some green, which `despill` takes out and leaves dark: as little of it as can be
+    // stays, short of 0.33, where white, grey and black clothes begin.
+    '-vf', `chromakey=${KEYED_GREEN.replace('#', '0x')}:0.22:0.09,despill=type=green,format=yuva420p`,
     // A see-through picture excludes hidden reference frames.
     '-c:v', 'libvpx-vp9', '-auto-alt-ref', '0', '-deadline', 'realtime', '-cpu-used', '8', '-row-mt', '1', '-crf', '24', '-b:v', '0', '-g', '60',
     '-c:a', 'libopus', '-b:a', '128k', to,
