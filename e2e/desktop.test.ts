@@ -152,8 +152,11 @@ describe('windows', () => {
     await screen.press('Return')
     expect(await answer).toBe(0)
     await waitFor('focus', () => window.isFocused())
-    await screen.press('a')
-    await waitFor('the key', async () => await test1.run(window, 'window.keys') === 1)
+    // The window system gives the keyboard back before the engine hears that the page may have it.
+    await waitFor('a key', async () => {
+      await screen.press('a')
+      return await test1.run(window, 'window.keys') !== undefined
+    }, { everyMs: 300 })
     expect(box.x).toBeGreaterThan(200)
   })
 
@@ -469,10 +472,13 @@ test('a machine without a screen gets one of its own, which others cannot look a
   // Whatever looks for a screen finds this one; without the desktop's word nobody gets in.
   expect((await look(process.env)).stdout).toContain(`name of display:    ${display}`)
   await expect(look({ ...process.env, XAUTHORITY: '/dev/null' })).rejects.toThrow('Authorization required')
-  const environment = { ...process.env }
+  const cookie = process.env.XAUTHORITY!
+  // By its process: another screen may take the number at once.
+  const isThere = async () => (await promisify(execFile)('pgrep', ['-f', `Xvfb.*${cookie}`])).stdout !== ''
+  expect(await isThere()).toBe(true)
   await alone.stop()
   expect(process.env.DISPLAY).toBeUndefined()
-  await expect(look(environment)).rejects.toThrow('unable to open display')
+  await expect(isThere()).rejects.toThrow()
   vi.unstubAllEnvs()
   said.mockRestore()
 })
