@@ -5,6 +5,7 @@ import { createStore } from 'zustand/vanilla'
 import { extensionHost } from '../extensions/extension-host'
 import { timelineEndMs } from '../model/clip-map'
 import { pageObjects } from '../shell/page-objects'
+import { followOrderedAvatars } from '../narration/avatar/generate-avatar'
 import { Narration } from '../narration/narration'
 import { reportNarration } from '../narration/report-narration'
 import { followReadyScripts } from '../narration/script/ready-scripts'
@@ -109,6 +110,7 @@ export class Editor {
     const stops = [
       this.session.store.subscribe(follow),
       followReadyScripts(this.narration),
+      followOrderedAvatars(this.narration),
       reportNarration(this.narration),
       pageObjects.wrenlow?.onOpenWrenlowPanel(() => {
         // What an agent does there is an action of its own.

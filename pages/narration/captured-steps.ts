@@ -1,7 +1,5 @@
 import type { CapturedEvent } from '../../bridge/records'
 import { matchRecordingToEvents } from '../model/recording-link'
-import { pageObjects } from '../shell/page-objects'
-import type { Narration, NarrationState } from './narration'
 
 /** What happened in the browser beside the newest recording, as the host keeps it. */
 export interface CapturedSteps {
@@ -15,38 +13,5 @@ export interface CapturedSteps {
 export const noSteps: CapturedSteps = { events: [], videoStartedAt: null, isLoading: true, isAvailable: true }
 
 /** Those of the open recording. A newer recording's say nothing of it. */
-export const openSteps = ({ steps, work }: NarrationState): readonly CapturedEvent[] =>
+export const openSteps = ({ steps, work }: { steps: CapturedSteps; work: { recordingPath: string | null } }): readonly CapturedEvent[] =>
   matchRecordingToEvents(work.recordingPath, steps.videoStartedAt) === 'other-recording' ? noSteps.events : steps.events
-
-const change = ({ store }: Narration, changes: Partial<CapturedSteps>) => store.setState(({ steps }) => ({ steps: { ...steps, ...changes } }))
-
-export async function refreshSteps(narration: Narration): Promise<void> {
-  const host = pageObjects.wrenlow
-  if (!host) return change(narration, { isLoading: false })
-  if (!host.getEvents) return change(narration, { isLoading: false, isAvailable: false })
-  change(narration, { isLoading: true })
-  const answer = await host.getEvents().catch(() => null)
-  change(narration, { ...(answer && { events: answer.events, videoStartedAt: answer.videoStartedAt ?? null }), isLoading: false })
-}
-
-/** Only then is it known that steps of a recording that runs are not those of the open one. */
-async function learnStart(narration: Narration): Promise<void> {
-  const answer = await pageObjects.wrenlow?.getEvents?.().catch(() => null)
-  if (answer?.videoStartedAt) change(narration, { videoStartedAt: answer.videoStartedAt })
-}
-
-/** Answers how to stop. */
-export function followSteps(narration: Narration): () => void {
-  const host = pageObjects.wrenlow
-  const stops = [
-    host?.onLiveEvent?.((event) => {
-      const { events, videoStartedAt } = narration.state.steps
-      change(narration, { events: [...events, event] })
-      if (videoStartedAt === null) void learnStart(narration)
-    }),
-    host?.onEventsReady?.(() => void refreshSteps(narration)),
-    host?.onSessionReset?.(() => change(narration, { events: [], videoStartedAt: null, isLoading: false })),
-  ]
-  void refreshSteps(narration)
-  return () => stops.forEach((stop) => stop?.())
-}

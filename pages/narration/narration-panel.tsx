@@ -5,6 +5,7 @@ import type { Narration } from './narration'
 import type { NarrationInputs } from './narration-inputs'
 import { NarrationLog } from './narration-log'
 import { PanelContext } from './panel-context'
+import { showNarration } from './show-narration'
 import { Studio } from './studio/studio'
 
 export interface NarrationPanelProps {
@@ -17,7 +18,7 @@ export interface NarrationPanelProps {
 /** The panel of the rail's "Narration" and "Avatar", with the studio beside the preview. */
 export function NarrationPanel({ narration, view, inputs }: NarrationPanelProps) {
   useLayoutEffect(() => narration.setInputs(inputs), [narration, inputs])
-  useEffect(() => narration.start(), [narration])
+  useEffect(() => showNarration(narration), [narration])
   const panel = useMemo(() => ({ narration, inputs }), [narration, inputs])
   if (!pageObjects.wrenlow) return null
   return (

@@ -1,10 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { pageObjects } from '../shell/page-objects'
-import { noAvatarWork, type AvatarWork } from './avatar/generate-avatar'
-import { noIssue, type IssueState } from './issue/create-issue'
 import { emptyDraft, readDraft, writeDraft, type NarrationDraft } from './narration-draft'
-import { notRefining, type Refining } from './script/refine-script'
-import { notWriting, type ScriptWriting } from './script/script-writing'
+import { noAvatarWork, noIssue, notRefining, notWriting, type AvatarWork, type IssueState, type Refining, type ScriptWriting } from './under-way'
 import type { NarratorGender } from './voice/voices'
 import { noVoiceWork, type VoiceWork } from './voice/voice-work'
 

@@ -1,15 +1,11 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { PartsMode } from '../../bridge/script-records'
 import type { AiAccessResult } from '../../bridge/service-records'
-import { followAiAccess } from './ai-access'
-import { answerAutomation } from './automation'
-import { Avatars } from './avatar/avatars'
-import { resumeAvatar, type ReadyAvatar } from './avatar/generate-avatar'
-import { followSteps, noSteps, type CapturedSteps } from './captured-steps'
+import { Avatars, type ReadyAvatar } from './avatar/avatars'
+import { noSteps, type CapturedSteps } from './captured-steps'
 import { readChoices, writeChoices, type NarrationChoices } from './narration-choices'
 import type { NarrationInputs } from './narration-inputs'
 import { NarrationWork } from './narration-work'
-import { loadParts } from './script/earlier-parts'
 
 export type StudioStep = 1 | 2 | 3
 
@@ -25,7 +21,7 @@ export interface NarrationState {
   readonly partsMode: PartsMode
 }
 
-const firstView = { isOpen: true, step: 1 } as const
+export const firstView = { isOpen: true, step: 1 } as const
 
 /** What the editor's narration panel works on. Lives as long as the window, the panel comes and goes. */
 export class Narration {
@@ -57,10 +53,8 @@ export class Narration {
   open(recordingPath: string | null): void {
     const before = this.state.work
     if (recordingPath === before.recordingPath) return
-    const known = recordingPath !== null && this.opened.get(recordingPath)
-    const work = known || new NarrationWork(recordingPath)
+    const work = (recordingPath !== null && this.opened.get(recordingPath)) || new NarrationWork(recordingPath)
     if (recordingPath !== null) this.opened.set(recordingPath, work)
-    if (!known) void resumeAvatar(this, work)
     before.hide()
     this.store.setState({ work })
     if (this.inputs) work.show()
@@ -91,19 +85,5 @@ export class Narration {
 
   closeStudio(): void {
     this.store.setState(({ studio }) => ({ studio: { ...studio, isOpen: false } }))
-  }
-
-  /** The panel has come. Answers what ends with it; what runs for a recording goes on. */
-  start(): () => void {
-    this.store.setState({ studio: firstView })
-    const keep = () => this.state.work.writeNow()
-    window.addEventListener('pagehide', keep)
-    const ends = [followAiAccess(this), followSteps(this), answerAutomation(this)]
-    void loadParts(this)
-    return () => {
-      window.removeEventListener('pagehide', keep)
-      ends.forEach((end) => end())
-      this.setInputs(null)
-    }
   }
 }

@@ -1,6 +1,6 @@
 // The avatar of a recording is kept beside the page's origin, by the recording's path: no project file holds it.
 
-import type { ReadyAvatar } from '../../narration/avatar/generate-avatar'
+import type { ReadyAvatar } from '../../narration/avatar/avatars'
 import { defaultAvatarOverlay, normalizeAvatarOverlay, type AvatarOverlay, type AvatarSpotlightRegion } from '../../model/bubble'
 import { normalizeRegions } from '../../model/region'
 import { isFiniteNumber, recordOrEmpty } from '../../model/values'

@@ -3,28 +3,9 @@ import type { AvatarOverlay } from '../../model/bubble'
 import { recordEditorAction } from '../../shell/action-log'
 import { writePageSetting } from '../../shell/app-setting'
 import { pageObjects } from '../../shell/page-objects'
-import type { Narration } from '../narration'
+import type { Narration, NarrationState } from '../narration'
 import type { NarrationWork } from '../narration-work'
-import type { AvatarsState } from './avatars'
-
-/** How far the avatar of one recording's narration has come. */
-export interface AvatarWork {
-  readonly isGenerating: boolean
-  /** As the host tells it. */
-  readonly progress: string | null
-  readonly error: string | null
-  readonly clipPath: string | null
-}
-
-export const noAvatarWork: AvatarWork = { isGenerating: false, progress: null, error: null, clipPath: null }
-
-/** A clip that has just been made, and how it is to be shown. */
-export interface ReadyAvatar extends Pick<AvatarOverlay, 'shape'> {
-  /** Of the recording that it is for. */
-  recordingPath: string
-  clipPath: string
-  previewUrl: string | null
-}
+import type { AvatarsState, ReadyAvatar } from './avatars'
 
 export function missingForAvatar({ choices, photoPath }: Pick<AvatarsState, 'choices' | 'photoPath'>, takePath: string | null): 'take' | 'photo' | 'look' | null {
   if (takePath === null) return 'take'
@@ -72,8 +53,20 @@ function takeClip(narration: Narration, work: NarrationWork, ready: ReadyAvatar)
   narration.onAvatarReady?.(ready)
 }
 
+/** Asks for each recording once it is open. Answers how to stop. */
+export function followOrderedAvatars(narration: Narration): () => void {
+  const asked = new WeakSet<NarrationWork>()
+  const ask = ({ work }: Pick<NarrationState, 'work'>) => {
+    if (asked.has(work)) return
+    asked.add(work)
+    void resumeAvatar(narration, work)
+  }
+  ask(narration.state)
+  return narration.store.subscribe(ask)
+}
+
 /** Takes up what a window that has closed since had asked for. */
-export async function resumeAvatar(narration: Narration, work: NarrationWork): Promise<void> {
+async function resumeAvatar(narration: Narration, work: NarrationWork): Promise<void> {
   const { recordingPath } = work
   const host = pageObjects.appApi
   if (!host?.resumeAvatar || recordingPath === null) return

@@ -5,16 +5,9 @@ import { openSteps } from '../captured-steps'
 import type { Narration } from '../narration'
 import type { NarrationInputs } from '../narration-inputs'
 import type { NarrationWork } from '../narration-work'
+import { noIssue, type IssueState } from '../under-way'
 import { formatDurationShort } from '../wording'
 import { composeIssueBody } from './issue-body'
-
-export interface IssueState {
-  readonly isCreating: boolean
-  readonly url: string | null
-  readonly error: string | null
-}
-
-export const noIssue: IssueState = { isCreating: false, url: null, error: null }
 
 const noContext: IssueContext = { details: [], editorLog: [], debugLog: [] }
 const FAILED = 'Failed to create issue'

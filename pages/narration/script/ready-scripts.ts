@@ -1,6 +1,6 @@
 import { matchRecordingToEvents } from '../../model/recording-link'
 import { pageObjects } from '../../shell/page-objects'
-import { refreshSteps } from '../captured-steps'
+import { refreshSteps } from '../follow-steps'
 import type { Narration } from '../narration'
 
 /** The service can be faster than the editor. */

@@ -6,15 +6,6 @@ import type { ScriptChatMessage } from '../narration-draft'
 import type { NarrationWork } from '../narration-work'
 import { scriptFacts } from './script-writing'
 
-/** The chat about the script. */
-export interface Refining {
-  readonly input: string
-  readonly isWaiting: boolean
-  readonly error: string | null
-}
-
-export const notRefining: Refining = { input: '', isWaiting: false, error: null }
-
 /** Sends what is typed. The reply joins the chat that it was asked in. */
 export async function sendRefinement(narration: Narration, work: NarrationWork): Promise<void> {
   const { refining, draft } = work.state

@@ -8,23 +8,11 @@ import { openSteps } from '../captured-steps'
 import type { Narration } from '../narration'
 import type { NarrationInputs } from '../narration-inputs'
 import type { NarrationWork } from '../narration-work'
+import { notWriting } from '../under-way'
 import { voiceGender } from '../voice/voices'
 import { formatDurationShort, pluralize } from '../wording'
-import { askQuestions, type OpenQuestions } from './open-questions'
+import { askQuestions } from './open-questions'
 import { pickSilentMoments } from './silent-moments'
-
-/** How far the writing of a script has come. */
-export interface ScriptWriting {
-  readonly isWriting: boolean
-  readonly error: string | null
-  /** What is done before the script is asked for. */
-  readonly progress: string | null
-  /** What became of the spots that the user has marked. */
-  readonly notice: string | null
-  readonly questions: OpenQuestions | null
-}
-
-export const notWriting: ScriptWriting = { isWriting: false, error: null, progress: null, notice: null, questions: null }
 
 const NEEDS_RESTART = 'Quit & relaunch Tavrix — this feature needs a restart.'
 const UNKNOWN = 'unknown error'

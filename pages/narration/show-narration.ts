@@ -1,0 +1,19 @@
+import { followAiAccess } from './ai-access'
+import { answerAutomation } from './automation'
+import { followSteps } from './follow-steps'
+import { firstView, type Narration } from './narration'
+import { loadParts } from './script/earlier-parts'
+
+/** The panel has come. Answers what ends with it; what runs for a recording goes on. */
+export function showNarration(narration: Narration): () => void {
+  narration.store.setState({ studio: firstView })
+  const keep = () => narration.state.work.writeNow()
+  window.addEventListener('pagehide', keep)
+  const ends = [followAiAccess(narration), followSteps(narration), answerAutomation(narration)]
+  void loadParts(narration)
+  return () => {
+    window.removeEventListener('pagehide', keep)
+    ends.forEach((end) => end())
+    narration.setInputs(null)
+  }
+}
