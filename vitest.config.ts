@@ -56,7 +56,8 @@ export default defineConfig({
           exclude: everywhere,
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: 4,
+          // Each is a whole desktop, whose pages are drawn by the processor: with more of them, hands and eyes come too early or too late.
+          maxWorkers: 2,
         },
       },
     ],

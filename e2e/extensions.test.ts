@@ -32,6 +32,12 @@ afterAll(async () => {
 })
 
 const click = (selector: string) => application.click(page, selector)
+/** The rail's entries move as extensions come and go, perhaps under the pointer. */
+const openSection = (id: string) => waitFor(`the section ${id}`, async () => {
+  const entry = `[data-testid="rail-section-${id}"]`
+  await click(entry)
+  return page.locator(`${entry}[aria-pressed=true]`).count()
+}, { everyMs: 500 })
 const toast = (text: string) => page.getByText(text).first().waitFor()
 
 /** A folder with an extension that paints the left half of the picture and brings a background, a frame and settings. */
@@ -98,16 +104,16 @@ const isLike = (one: string, other: string) => channels(one).every((value, at) =
 const shows = (what: string, colour: string, x = 0.3, y = 0.5) => waitFor(what, async () => isLike(await shownColour(x, y), colour))
 
 test('a new version of a running extension draws at once, and a useless one leaves it as it was', async () => {
-  await click('[data-testid=rail-section-extensions]')
+  await openSection('extensions')
   await install(writeExtension('1', '#ff0000'))
   await toast('Extension installed and enabled')
   await shows('the first version', '#ff0000')
 
-  await click('[data-testid=rail-section-scene]')
+  await openSection('scene')
   await click('[aria-label="Painted paper"]')
   await shows('its background', '#ff0000', 0.02, 0.02)
 
-  await click('[data-testid=rail-section-extensions]')
+  await openSection('extensions')
   await install(writeExtension('2', '#00ff00'))
   await shows('the second version', '#00ff00')
   await shows('its background', '#00ff00', 0.02, 0.02)
@@ -118,13 +124,13 @@ test('a new version of a running extension draws at once, and a useless one leav
 })
 
 test('its settings stand in the rail, and it goes when it is switched off or removed', async () => {
-  await click('[data-testid="rail-section-ext:painter/look"]')
+  await openSection('ext:painter/look')
   await click('role=switch[name="Paint nothing"]')
   await waitFor('nothing painted', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
   await click('role=switch[name="Paint nothing"]')
   await shows('it painted again', '#00ff00')
 
-  await click('[data-testid=rail-section-extensions]')
+  await openSection('extensions')
   await click('role=switch[name="Painter"]')
   await waitFor('it gone', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
   expect(await page.getByTestId('rail-section-ext:painter/look').count()).toBe(0)
