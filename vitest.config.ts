@@ -58,8 +58,6 @@ export default defineConfig({
           hookTimeout: 120_000,
           // Each is a whole desktop, whose pages are drawn by the processor: with more of them, hands and eyes come too early or too late.
           maxWorkers: 2,
-          // A machine that stands still for a moment between a look and a click fails one of some two hundred. The report names what needed it.
-          retry: 1,
         },
       },
     ],

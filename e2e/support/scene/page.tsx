@@ -126,14 +126,18 @@ const reader = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: 
 
 /** The number in a drawn picture of a test video. */
 function readNumber({ layout, camera }: SceneFrame): number {
-  const picture = window.scenePictures.preview!.picture!
+  const shown = window.scenePictures.preview!.picture!
+  // A video plays on while its squares are read, and the bits of two numbers would make a third.
+  const picture = new VideoFrame(shown, { timestamp: 0 })
   const { maskRect, stageSize } = layout
-  const pixels = (picture instanceof HTMLVideoElement ? picture.videoWidth : picture.width) / stageSize.width
-  return numberSquares().reduce((number, { x, y }, bit) => {
+  const pixels = picture.displayWidth / stageSize.width
+  const number = numberSquares().reduce((number, { x, y }, bit) => {
     const at = (place: number, start: number, length: number, shift: number) => ((start + place * length) * camera.scale + shift) * pixels
     reader.drawImage(picture, -at(x, maskRect.x, maskRect.width, camera.x), -at(y, maskRect.y, maskRect.height, camera.y))
     return number + (reader.getImageData(0, 0, 1, 1).data[0]! > 128 ? 2 ** bit : 0)
   }, 0)
+  picture.close()
+  return number
 }
 
 let root: Root | null = null
