@@ -1,11 +1,11 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BUILD_ROOT } from './support/application'
-import { ClockWindow } from './support/clock-window'
+import { ClockWindow, readClock } from './support/clock-window'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { loudness, SoundServer } from './support/sound-server'
 
@@ -95,6 +95,48 @@ test('the take ends by itself when the host is gone, also during a pause', async
   expect(await duration(take.outputPath)).toBeGreaterThan(0.9)
   const left = (await run('ps', ['-eo', 'args'])).stdout.split('\n').filter((line) => line.includes('x11grab') && line.includes(` ${screen.display} `))
   expect(left).toEqual([])
+})
+
+test("a take keeps its time when the machine's clock is put back or forward", async () => {
+  const clock = await ClockWindow.open(screen, { x: 0, y: 0, width: 400, height: 100, title: 'Clock' })
+  const { x, y } = await screen.describeWindow(clock.id)
+  const set = join(folder, 'clock')
+  const setClock = (offset: string) => {
+    writeFileSync(`${set}.new`, offset)
+    renameSync(`${set}.new`, set)
+  }
+  setClock('+0')
+  const take = await startCapture({}, {
+    LD_PRELOAD: '/usr/$LIB/faketime/libfaketimeMT.so.1', FAKETIME_TIMESTAMP_FILE: set, FAKETIME_NO_CACHE: '1', FAKETIME_DONT_FAKE_MONOTONIC: '1',
+  })
+  for (const offset of ['-20', '+3600', '-3600']) {
+    await pause(2000)
+    setClock(offset)
+  }
+  await pause(3000)
+  take.say('stop')
+  const stoppedAt = Date.now()
+  expect(await take.ended).toBe(0)
+  clock.close()
+  const pictures = await readClock(take.outputPath, stoppedAt, { x, y })
+  expect(stoppedAt - pictures.at(-1)!.clock, 'missing at the end').toBeLessThan(2000)
+  const offsets = pictures.map((picture) => Math.abs(picture.clock - picture.timeMs - pictures[0].clock))
+  expect(Math.max(...offsets)).toBeLessThan(1000)
+})
+
+test('what happened last is in the film of an encoder that cannot keep up', async () => {
+  const clock = await ClockWindow.open(screen, { x: 0, y: 0, width: 400, height: 100, title: 'Clock' })
+  const { x, y } = await screen.describeWindow(clock.id)
+  // 20 pictures a second, on any machine.
+  const ffmpegPath = join(folder, 'slow-ffmpeg')
+  writeFileSync(ffmpegPath, '#!/bin/bash\nexec ffmpeg "${@/format=yuv420p/format=yuv420p,setpts=N/20/TB,realtime}"\n', { mode: 0o755 })
+  const take = await startCapture({ ffmpegPath })
+  await pause(4000)
+  take.say('stop')
+  const stoppedAt = Date.now()
+  await take.ended
+  clock.close()
+  expect(stoppedAt - (await readClock(take.outputPath, stoppedAt, { x, y })).at(-1)!.clock).toBeLessThan(1000)
 })
 
 test('our own bar is not in the film of a screen, but what lies behind it, wherever it is moved', async () => {

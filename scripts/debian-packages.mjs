@@ -33,6 +33,7 @@ const testPrograms = [
   { program: ['trayer'], package: 'trayer' },
   { program: ['dunst'], package: 'dunst' },
   { program: ['gnome-keyring-daemon'], package: 'gnome-keyring' },
+  { program: ['faketime'], package: 'faketime' },
 ].map((row) => ({ ...row, needed: true, use: 'used by the tests' }))
 
 export function missingPackages({ forTests }) {

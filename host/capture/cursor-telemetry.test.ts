@@ -95,6 +95,24 @@ test('a pause leaves no samples and no time, from whichever clock it is told', a
   expect(times.at(-1)).toBe(5510)
 })
 
+test("the pointer keeps its time when the machine's clock is put back or forward", async () => {
+  await startCursorTelemetry()
+  for (const setMs of [-20_000, 3_600_000]) {
+    await pass(2000)
+    vi.setSystemTime(Date.now() + setMs)
+    await press('left')
+  }
+  await pass(1000)
+  pauseCursorCapture(Date.now())
+  await pass(2000)
+  await resumeCursorCapture(Date.now())
+  await pass(1000)
+  await press('left')
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  expect((await storedSamples()).flatMap(({ interactionType, timeMs }) => (interactionType === 'click' ? [timeMs] : []))).toEqual([2000, 4000, 6000])
+})
+
 test('of a rest the first and the last sample are kept, however long it is', async () => {
   setRunningCapture({ videoPath: video, startedAtMs: Date.now(), windowPicture: null })
   await startCursorTelemetry()

@@ -7,6 +7,7 @@ import type { CaptureSource, CursorTelemetrySample, SuccessResult } from '../../
 import type { CursorInteraction, CursorShape } from '../../pages/model/cursor'
 import { RecordedTime } from '../../native/x11-capture/recorded-time'
 import { errorText } from '../../bridge/error-text'
+import { clockShift, fromClockTime, steadyNow } from '../../bridge/steady-time'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../json-file'
 import { toLocalPath } from '../paths'
 import { getScreen } from '../running-desktop'
@@ -38,6 +39,8 @@ const cursorShapes: CursorShape[] = [
 interface RunningTelemetry {
   source: CaptureSource | null
   time: RecordedTime
+  /** How far the machine's clock was ahead at the beginning. */
+  clockShift: number
   samples: CursorTelemetrySample[]
   shape: CursorShape
   lastLeftPress: CursorTelemetrySample | null
@@ -62,7 +65,8 @@ export async function startCursorTelemetry(): Promise<void> {
   const capture = runningCapture()
   const telemetry: RunningTelemetry = {
     source,
-    time: new RecordedTime(capture?.startedAtMs ?? Date.now()),
+    time: new RecordedTime(fromClockTime(capture?.startedAtMs ?? Date.now())),
+    clockShift: clockShift(),
     samples: [],
     shape: 'arrow',
     lastLeftPress: null,
@@ -91,8 +95,12 @@ export async function startCursorTelemetry(): Promise<void> {
   keepSampling(telemetry)
 }
 
-/** The clock of the recording that runs. It stays right for its time after the end. */
-export const filmClock = () => running?.time ?? null
+/** The clock of the recording that runs, for moments of the machine's clock. It stays right for its time after the end. */
+export function filmClock() {
+  if (!running) return null
+  const { time, clockShift } = running
+  return { startedAt: time.startedAt + clockShift, at: (moment: number) => time.at(moment - clockShift) }
+}
 
 export function stopCursorTelemetry(): void {
   const telemetry = running
@@ -103,7 +111,7 @@ export function stopCursorTelemetry(): void {
 
 /** The picture has ended; what the cursor does from now on belongs to no recording. */
 export function endCursorSamples(at: number): void {
-  running?.time.pause(at)
+  running?.time.pause(fromClockTime(at))
 }
 
 function endRunning(): void {
@@ -118,9 +126,9 @@ function endRunning(): void {
 
 async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: CursorShape) => void): Promise<PointerWatch | null> {
   const listeners = {
-    onPress: (button: MouseButton, place: Promise<PointerPlace | null>) => void press(telemetry, button, Date.now(), place),
+    onPress: (button: MouseButton, place: Promise<PointerPlace | null>) => void press(telemetry, button, steadyNow(), place),
     onRelease: (place: Promise<PointerPlace | null>) => {
-      const at = Date.now()
+      const at = steadyNow()
       void place.then((found) => { if (found) addSample(telemetry, 'mouseup', found, at) })
     },
     onShape,
@@ -147,7 +155,7 @@ function keepSampling(telemetry: RunningTelemetry): void {
 }
 
 async function sampleNow(telemetry: RunningTelemetry): Promise<void> {
-  const at = Date.now()
+  const at = steadyNow()
   const place = await telemetry.pointer?.locate()
   if (place) addSample(telemetry, 'move', place, at)
 }
@@ -198,7 +206,7 @@ function placeOfPointer(source: CaptureSource | null, place: PointerPlace): { cx
 const SETTLED_MS = 300
 
 function writeJournal(telemetry: RunningTelemetry): void {
-  const settled = telemetry.time.at(Date.now()) - SETTLED_MS
+  const settled = telemetry.time.at(steadyNow()) - SETTLED_MS
   const next = telemetry.samples.slice(telemetry.journalled).filter((sample) => sample.timeMs <= settled)
   telemetry.journalled += next.length
   telemetry.journal?.add(next)
@@ -213,7 +221,7 @@ function clampTimestamp(at: unknown): number {
 export function pauseCursorCapture(at?: unknown): void {
   if (!running || running.time.pausedAt !== null) return
   const { time, samples } = running
-  time.pause(runningCapture()?.pausedAtMs ?? clampTimestamp(at))
+  time.pause(fromClockTime(runningCapture()?.pausedAtMs ?? clampTimestamp(at)))
   const pausedMs = time.at(time.pausedAt!)
   const cut = samples.findIndex((sample) => sample.timeMs > pausedMs)
   if (cut >= 0) samples.length = cut
@@ -222,7 +230,7 @@ export function pauseCursorCapture(at?: unknown): void {
 
 export async function resumeCursorCapture(at?: unknown): Promise<void> {
   if (!running) return
-  running.time.resume(runningCapture()?.resumedAtMs ?? clampTimestamp(at))
+  running.time.resume(fromClockTime(runningCapture()?.resumedAtMs ?? clampTimestamp(at)))
   await sampleNow(running)
 }
 

@@ -3,6 +3,7 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import { constants, getPriority, setPriority } from 'node:os'
 import type { Readable, Writable } from 'node:stream'
+import { clockShift } from '../../bridge/steady-time'
 import { ENCODED_STREAM_OUTPUT, EncodedStream } from './encoded-stream'
 
 export interface GrabbedArea {
@@ -19,7 +20,6 @@ export interface GrabbedArea {
 }
 
 export interface GrabbedPicture {
-  /** Wall clock. */
   takenAtMs: number
   isKey: boolean
   data: Buffer
@@ -39,6 +39,10 @@ const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=bilinear,forma
 export const LATE_SHARE = 0.9
 /** One that would have to wait longer than this share of a frame for its turn is one too many. */
 const WAITING_SHARE = 0.6
+/** What waits for the encoder is lost when FFmpeg is told to end. */
+const QUEUE_SECONDS = 0.1
+/** Sets that smaller go unnoticed. */
+const CLOCK_SET_MS = 100
 
 /**
  * One picture for each frame of the grid at most, and none made up where the grabber came late. After a delay the grabber
@@ -50,7 +54,7 @@ const onGrid = (fps: number) =>
 function grabberInput({ display, drawable, x, y, width, height }: GrabbedArea, fps: number): string[] {
   return [
     // A queue puts the grabbing on a thread of its own, so that encoding does not delay it.
-    '-thread_queue_size', '64',
+    '-thread_queue_size', String(Math.ceil(fps * QUEUE_SECONDS)),
     // The rate is known; finding it out would take a third of a second.
     '-fpsprobesize', '0',
     '-f', 'x11grab', '-framerate', String(fps), '-draw_mouse', '0',
@@ -91,6 +95,7 @@ export class Grabber {
   private early: Buffer[] = []
   private readonly pictures: EncodedStream
   private readonly filmStart: RegExp
+  private clockShift = clockShift()
   /** Settles when all pictures have been handed over. */
   readonly ended: Promise<{ output: string }>
 
@@ -121,7 +126,13 @@ export class Grabber {
   }
 
   start(): void {
+    this.clockShift = clockShift()
     this.ffmpeg.stdin.end(Buffer.alloc(4))
+  }
+
+  /** The machine's clock was put forward or back, and the grabber stamps its pictures with it: the times of all that follow are wrong. */
+  get isOutOfTime(): boolean {
+    return Math.abs(clockShift() - this.clockShift) > CLOCK_SET_MS
   }
 
   /** Lets FFmpeg hand over what it has and end. */
@@ -137,10 +148,10 @@ export class Grabber {
     // The beginning holds what matters, the end the reason of a failure.
     this.output = this.output.length > 20_000 ? this.output.slice(0, 8_000) + this.output.slice(-8_000) + text : this.output + text
     if (this.firstPictureAtMs !== null) return
-    // The grabber stamps its pictures with the wall clock, and only here does it tell the first stamp.
+    // The grabber stamps its pictures with the machine's clock, and only here does it tell the first stamp.
     const start = this.filmStart.exec(this.output)
     if (!start) return
-    this.firstPictureAtMs = Number(start[1]) * 1000
+    this.firstPictureAtMs = Number(start[1]) * 1000 - this.clockShift
     for (const bytes of this.early.splice(0)) this.pictures.add(bytes)
   }
 }

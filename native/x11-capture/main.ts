@@ -3,6 +3,7 @@
 
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
+import { steadyNow, toClockTime } from '../../bridge/steady-time'
 import { XDisplay } from '../../desktop/x11/x-display'
 import type { GrabbedArea } from './grabber'
 import { PaintedGround } from './painted-ground'
@@ -60,10 +61,10 @@ async function main(): Promise<void> {
     ...order,
     area: await hide(() => followHidden()),
     onStart(firstPictureAtMs) {
-      say(`First picture at: ${firstPictureAtMs.toFixed(3)}`)
+      say(`First picture at: ${toClockTime(firstPictureAtMs).toFixed(3)}`)
       say('Recording started')
     },
-    onResume: (firstPictureAtMs) => say(`Resumed at: ${firstPictureAtMs.toFixed(3)}`),
+    onResume: (firstPictureAtMs) => say(`Resumed at: ${toClockTime(firstPictureAtMs).toFixed(3)}`),
     onBroken(reason) {
       process.exitCode = 1
       void holds(display, order.windowId ? null : area).then((isThere) => end(isThere ? reason || 'The grabber ended' : `SCREEN_CHANGED ${reason}`))
@@ -79,9 +80,9 @@ async function main(): Promise<void> {
   commands.on('line', (line) => {
     if (line === 'start') tellStart()
     else if (line === 'pause') {
-      const now = Date.now()
+      const now = steadyNow()
       take.pause(now)
-      say(`Paused at: ${now}`)
+      say(`Paused at: ${toClockTime(now).toFixed(3)}`)
     } else if (line === 'resume') take.resume()
     else if (line === 'stop') end()
   })
@@ -90,7 +91,7 @@ async function main(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => end())
 
   await new Promise((resolve) => ending.signal.addEventListener('abort', resolve))
-  const lengthMs = await take.finish(Date.now())
+  const lengthMs = await take.finish(steadyNow())
   await sound?.finish(lengthMs ?? 0)
   const painted = await ground?.catch(() => null)
   painted?.showAgain()

@@ -1,4 +1,4 @@
-/** The clock of a take: it begins with the first picture and stands still during pauses. Moments are wall-clock ms. */
+/** The clock of a take: it begins with the first picture and stands still during pauses. Moments are those of a steady clock, in ms. */
 export class RecordedTime {
   private readonly pauses: { from: number; until: number }[] = []
 

@@ -7,6 +7,7 @@ import { RecordedTime } from './recorded-time'
 import { TakeFile } from './take-file'
 
 const TICKS_PER_FRAME = 1000
+const CLOCK_LOOK_MS = 50
 
 export interface ScreenTakeOptions {
   ffmpegPath: string
@@ -23,7 +24,6 @@ export interface ScreenTakeOptions {
 interface Stretch {
   grabber: Grabber
   isStarted: boolean
-  /** Wall clock. */
   beganAt: number
   endedAt: number
   /** The stretch's first frame on the take's grid. */
@@ -47,6 +47,8 @@ export class ScreenTake {
   /** The first frame of the grid that has no picture yet. */
   private freeFrame = 0
   private ending = false
+  /** Each stretch stands on the machine's clock as it went when it began. */
+  private readonly clockLook = setInterval(() => this.followClock(), CLOCK_LOOK_MS)
 
   /** Loads the first grabber. */
   constructor(private readonly options: ScreenTakeOptions) {
@@ -87,6 +89,7 @@ export class ScreenTake {
   /** Ends the take and gives its length in ms; null when no picture was taken. */
   async finish(at: number): Promise<number | null> {
     this.ending = true
+    clearInterval(this.clockLook)
     this.dropNext()
     this.time?.pause(at)
     if (this.running) this.end(this.running, at)
@@ -104,9 +107,11 @@ export class ScreenTake {
     const stretch: Stretch = {
       grabber: new Grabber(this.options.ffmpegPath, this.area, this.rate.fps, {
         onStart: (firstPictureAtMs, description) => {
+          this.followClock()
           if (stretch === this.next) this.begin(stretch, firstPictureAtMs, description)
         },
         onPicture: (picture) => {
+          this.followClock()
           stretch.pictures.push(picture)
           this.keepPictures()
           if (stretch === this.running && !this.next && this.rate.count(picture.takenAtMs)) this.renewGrabber()
@@ -179,6 +184,11 @@ export class ScreenTake {
     const frame = Math.max(this.freeFrame, stretch.firstFrame + Math.ceil(passed - LATE_SHARE))
     this.freeFrame = frame + 1
     void this.file!.then((file) => file.add({ frame, isKey, data }))
+  }
+
+  private followClock(): void {
+    const newest = this.next ?? this.running
+    if (newest?.isStarted && newest.grabber.isOutOfTime) this.renewGrabber()
   }
 
   private renewGrabber(): void {

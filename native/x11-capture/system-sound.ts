@@ -2,6 +2,7 @@
 
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import type { Readable } from 'node:stream'
+import { steadyNow } from '../../bridge/steady-time'
 import { DefaultOutput } from './default-output'
 import { SoundFile } from './sound-file'
 import { BYTES_PER_SAMPLE, SAMPLE_RATE, SoundLine } from './sound-line'
@@ -90,7 +91,7 @@ export class SystemSound {
       const whole = rest.length > 0 ? Buffer.concat([rest, bytes]) : bytes
       const usable = whole.length - (whole.length % BYTES_PER_SAMPLE)
       rest = Buffer.from(whole.subarray(usable))
-      this.line.add(whole.subarray(0, usable), Date.now())
+      this.line.add(whole.subarray(0, usable), steadyNow())
     })
     let report = ''
     ffmpeg.stderr.on('data', (text: Buffer) => { report = (report + text).slice(-2000) })
@@ -118,7 +119,7 @@ export class SystemSound {
   }
 
   private tellLoss(): void {
-    if (this.lost && Date.now() - this.lost.at > NOTICED_MS) this.events.onMissing(this.lost.reason)
+    if (this.lost && steadyNow() - this.lost.at > NOTICED_MS) this.events.onMissing(this.lost.reason)
     this.lost = null
   }
 
@@ -126,7 +127,7 @@ export class SystemSound {
     if (this.ending) return
     if (ended === this.listener) {
       this.listener = null
-      this.lost = { at: Date.now(), reason }
+      this.lost = { at: steadyNow(), reason }
     }
     if (ended !== this.newest) return
     if (!this.wasHeard) {
