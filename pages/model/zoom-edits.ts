@@ -36,6 +36,7 @@ export function addSuggestedZooms(
   const result = suggestZoomsFromTelemetry({
     cursorTelemetry,
     clips: document.clipRegions,
+    crop: document.cropRegion,
     totalMs: timelineEndMs(document.clipRegions, durationMs),
     reservedSpans: document.zoomRegions,
   })

@@ -43,6 +43,12 @@ describe('suggested zooms', () => {
     expect(spans(suggest(clicksAt(10_000, 24_000), { clips: [clip], totalMs: 5000 }))).toEqual([[1500, 2500]])
   })
 
+  test('look at places within the shown part of the picture, and at no click outside it', () => {
+    const crop = { x: 0, y: 0.25, width: 0.25, height: 0.5 }
+    const { suggestions } = suggest(clicksAt(10_000, 20_000, 30_000), { crop })
+    expect(suggestions.map(({ focus }) => focus)).toEqual([{ cx: 0.4, cy: 0.5 }, { cx: 0.8, cy: 0.5 }])
+  })
+
   test('say why there are none', () => {
     expect(suggest([], {}).status).toBe('no-telemetry')
     expect(suggest([at(5, 0, 0)]).status).toBe('no-telemetry')

@@ -4,6 +4,8 @@ import type { CursorTelemetrySample } from './cursor'
 import { isClickInteraction } from './cursor'
 import type { InteractionCandidate } from './cursor-interactions'
 import { cleanSamples, clickCandidates } from './cursor-interactions'
+import { projectCursorIntoCrop } from './cursor-path'
+import type { CropRegion } from './framing'
 import type { Span } from './region'
 import { spansOverlap } from './region'
 import type { TimelineMs } from './time'
@@ -26,6 +28,8 @@ export interface ZoomSuggestionOptions {
   readonly totalMs: number
   /** Where these show the clicks on the timeline is where the zooms go. Without clips both run alike. */
   readonly clips?: readonly ClipRegion[]
+  /** The shown part of the picture: zooms look at places within it. */
+  readonly crop?: CropRegion
   /** Spans that no suggestion may overlap. */
   readonly reservedSpans?: readonly Span[]
   /** Clicks at most this far apart share a zoom. */
@@ -59,6 +63,7 @@ export function suggestZoomsFromTelemetry({
   cursorTelemetry,
   totalMs,
   clips = [],
+  crop,
   reservedSpans = [],
   mergeGapMs = 2500,
   padMs = 500,
@@ -72,7 +77,8 @@ export function suggestZoomsFromTelemetry({
   const shownAt = footageFinder(clips)
   const clicks = clickCandidates(samples).flatMap((candidate) => {
     const atMs = shownAt(candidate.centerTimeMs)
-    return atMs === null ? [] : { atMs, candidate }
+    const { cx, cy, visible } = projectCursorIntoCrop(candidate.focus, crop)
+    return atMs === null || !visible ? [] : { atMs, candidate: { ...candidate, focus: { cx, cy } } }
   })
   if (clicks.length === 0) return { status: 'no-interactions', suggestions: [] }
 

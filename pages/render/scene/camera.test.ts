@@ -12,6 +12,7 @@ import { createCameraState, stepCamera } from './camera'
 import type { CameraTransform } from './camera-transform'
 import { computeZoomTransform, focusFromZoomTransform } from './camera-transform'
 import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
+import { sampleCursorAt } from './cursor-samples'
 
 const stageSize = { width: 1920, height: 1080 }
 const mask = { x: 77, y: 43, width: 1766, height: 994 }
@@ -143,7 +144,7 @@ describe('following the cursor', () => {
   it('moves only when the cursor leaves the middle of the window', () => {
     const state = createCursorFollowState()
     const at = (cx: number, timeMs: number) =>
-      computeCursorFollowFocus(state, [{ timeMs: sourceMs(0), cx, cy: 0.5 }], timeMs, 2, 1, { cx: 0.5, cy: 0.5 }).cx
+      computeCursorFollowFocus(state, { cx, cy: 0.5 }, timeMs, 2, 1, { cx: 0.5, cy: 0.5 }).cx
     expect([at(0.5, 0), at(0.6, 16), at(0.7, 32), at(1, 48)]).toEqual([0.5, 0.5, 0.7, 0.75])
   })
 
@@ -153,10 +154,54 @@ describe('following the cursor', () => {
     const focuses = new Set<string>()
     for (let timeMs = 0; timeMs < 9000; timeMs += 16) {
       const { strength } = resolveActiveZoom([region], timeMs)
-      const focus = computeCursorFollowFocus(state, circling, timeMs, 1.8, strength, region.focus)
+      const focus = computeCursorFollowFocus(state, sampleCursorAt(circling, timeMs), timeMs, 1.8, strength, region.focus)
       if (timeMs > 7800 && strength > 0.01 && strength < 0.99) focuses.add(JSON.stringify(focus))
     }
     expect(focuses.size).toBe(1)
+  })
+})
+
+describe('an automatic zoom', () => {
+  /** The pointer comes up from the recording bar, clicks at the top left, and rests there. */
+  const fromTheBar: CursorTelemetrySample[] = Array.from({ length: 300 }, (_, index) => {
+    const way = Math.min(1, Math.max(0, (index * 33 - 2000) / 900))
+    return { timeMs: sourceMs(index * 33), cx: 0.5 - 0.2 * way, cy: 0.97 - 0.67 * way }
+  })
+  const click = zoom(2500, 6000, { mode: 'auto', depth: 4, focus: { cx: 0.3, cy: 0.3 } })
+
+  it('goes straight to where the click will be, while the pointer is still on its way', () => {
+    const scene = project([click], { cursorTelemetry: fromTheBar })
+    const frames = run(scene, 60, 5000)
+    const tops = frames.map(({ y, scale }) => -y / scale)
+    // The picture's upper edge is not left behind for the bar's sake, to come back later.
+    expect(Math.max(...tops) - tops.at(-1)!).toBeLessThan(1)
+    for (const { timeMs, y, scale } of frames) {
+      const pointer = y + (mask.y + sampleCursorAt(fromTheBar, timeMs)!.cy * mask.height) * scale
+      expect(pointer).toBeLessThan(1080)
+    }
+  })
+
+  it('holds the pointer in the middle of a cropped recording too', () => {
+    const crop = { x: 0, y: 0, width: 0.5, height: 0.5 }
+    const still = [{ timeMs: sourceMs(0), cx: 0.4, cy: 0.4 }]
+    const at = (sourceCrop: typeof crop | undefined, cx: number) => {
+      const state = createCameraState()
+      stepCamera(state, project([zoom(0, 9000, { mode: 'auto' })], { cursorTelemetry: still.map((sample) => ({ ...sample, cx, cy: cx })) }), { stageSize, mask: { ...mask, sourceCrop }, timeMs: 4000, snap: true })
+      return [state.zoom.focusX, state.zoom.focusY]
+    }
+    expect(at(crop, 0.4)).toEqual(at(undefined, 0.8))
+    expect(at(crop, 0.4)[0]).toBeGreaterThan(0.7)
+  })
+
+  it('looks at the same place in a film that begins within it as in the resting preview, however often that is drawn', () => {
+    const scene = project([zoom(0, 6000, { mode: 'auto' })], { cursorTelemetry: [{ timeMs: sourceMs(0), cx: 0.9, cy: 0.2 }] })
+    const frame = (timeMs: number, snap = false) => ({ stageSize, mask, timeMs, snap })
+    const resting = createCameraState()
+    const drawn = [1, 2, 3].map(() => stepCamera(resting, scene, frame(400, true)))
+    const film = createCameraState()
+    expect(drawn).toEqual([1, 2, 3].map(() => stepCamera(film, scene, frame(400))))
+    expect(apart(drawn[0]!, drawn[2]!)).toBe(0)
+    expect(film.zoom.focusX).toBeGreaterThan(0.7)
   })
 })
 

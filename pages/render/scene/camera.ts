@@ -1,4 +1,6 @@
 import type { CursorTelemetrySample } from '../../model/cursor'
+import { projectCursorIntoCrop, sampleCursorAt } from '../../model/cursor-path'
+import type { CropRegion } from '../../model/framing'
 import type { ZoomMotionSettings } from '../../model/editor-state'
 import type { TrimRegion } from '../../model/region'
 import type { ZoomFocus } from '../../model/zoom'
@@ -11,7 +13,7 @@ import { computeZoomTransform, defaultZoomFocus, focusFromZoomTransform } from '
 import type { CursorFollowCameraState } from './cursor-follow'
 import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
 import type { Rect, Size } from './layout'
-import { keptSpans, playedSteps, stepMs } from './played-steps'
+import { keptSpans, playedSteps, stepMs, upToCut } from './played-steps'
 import { spanIndex } from './span-index'
 import type { SpringState } from './spring'
 import { advanceSpring, createSpringState, getCameraSpringConfig, resetSpringState } from './spring'
@@ -84,7 +86,7 @@ export interface CameraProject extends CameraSettings {
 
 export interface CameraFrame {
   stageSize: Size
-  mask: Rect
+  mask: Rect & { sourceCrop?: CropRegion }
   timeMs: number
   /** Goes straight to where it is meant to be: while paused and after a seek. */
   snap?: boolean
@@ -221,6 +223,21 @@ const transformTo = ({ scale, focus, progress }: ZoomTarget, { stageSize, mask }
     focusY: focus.cy,
   })
 
+/** Suggested zooms begin that long before their click. */
+const clickAfterMs = 500
+/** The drawn cursor is this much ahead of its spring, and the camera with it. */
+const lookAheadMs = 100
+
+/**
+ * The cursor's place, within the shown part of the video, that the camera is to hold. At first it goes straight to where
+ * something will happen, whatever way the pointer takes there.
+ */
+function followedCursor({ cursorTelemetry, trimRegions }: CameraProject, { mask }: CameraFrame, zoom: SourceZoom, timeMs: number) {
+  const wantedMs = Math.max(zoom.startMs + clickAfterMs, timeMs + lookAheadMs)
+  const cursor = sampleCursorAt(cursorTelemetry, upToCut(trimRegions, timeMs, wantedMs))
+  return cursor && projectCursorIntoCrop(cursor, mask.sourceCrop)
+}
+
 function zoomTargetAt(
   follow: CursorFollowCameraState,
   project: CameraProject,
@@ -233,7 +250,7 @@ function zoomTargetAt(
   // Also while no zoom is active: this is how the camera learns that the last one has ended.
   const followed = computeCursorFollowFocus(
     follow,
-    project.cursorTelemetry,
+    region && followedCursor(project, frame, region, timeMs),
     timeMs,
     scale,
     strength,

@@ -1,7 +1,6 @@
-import type { CursorTelemetrySample } from '../../model/cursor'
+import type { CursorPoint } from '../../model/cursor-path'
 import type { ZoomFocus } from '../../model/zoom'
 import { clampFocusForScale } from './active-zoom'
-import { sampleCursorAt } from './cursor-samples'
 
 /** What the camera remembers while it follows the cursor through a zoom. */
 export interface CursorFollowCameraState {
@@ -32,10 +31,10 @@ export function createCursorFollowState(): CursorFollowCameraState {
   }
 }
 
-/** The point the camera looks at: the cursor, once it leaves the middle of the window. */
+/** The point the camera looks at: the cursor, once it leaves the middle of the window. Asked again for a moment, it stays. */
 export function computeCursorFollowFocus(
   state: CursorFollowCameraState,
-  samples: readonly CursorTelemetrySample[],
+  cursor: CursorPoint | null,
   timeMs: number,
   zoomScale: number,
   strength: number,
@@ -47,16 +46,14 @@ export function computeCursorFollowFocus(
     if (state.wasZoomed) state.wasZoomed = state.initialized = state.reachedFullZoom = false
     return base
   }
-  const cursor = sampleCursorAt(samples, timeMs)
   if (!cursor) return state.initialized ? { cx: state.focusX, cy: state.focusY } : base
 
   if (strength >= 0.99) state.reachedFullZoom = true
   else if (state.reachedFullZoom) return { cx: state.frozenFocusX, cy: state.frozenFocusY }
 
   const startsOver = !state.initialized || !state.wasZoomed || timeMs + 0.5 < state.lastTimeMs
-  const focus = startsOver
-    ? base
-    : followCursorWithDeadZone({ cx: state.focusX, cy: state.focusY }, cursor, zoomScale, snapToEdgesRatio)
+  const from = startsOver ? base : { cx: state.focusX, cy: state.focusY }
+  const focus = followCursorWithDeadZone(from, cursor, zoomScale, snapToEdgesRatio)
   state.lastTimeMs = timeMs
   state.initialized = state.wasZoomed = true
   state.focusX = state.frozenFocusX = focus.cx

@@ -1,14 +1,15 @@
 import type { CursorShape, CursorTelemetrySample } from '../../model/cursor'
+import type { CursorPoint } from '../../model/cursor-path'
+import { projectCursorIntoCrop } from '../../model/cursor-path'
 import type { CursorSettings } from '../../model/editor-state'
 import type { TrimRegion } from '../../model/region'
 import type { ClickCircle } from './click-rings'
 import { clickEffectCircles } from './click-rings'
 import type { CursorSnapshot } from './cursor-point'
-import { projectCursorIntoCrop } from './cursor-point'
 import { getCursorPackScale } from './cursor-styles'
 import { cursorTypeAt, lastClickAt, sampleCursorAt } from './cursor-samples'
 import type { MaskRect, Rect } from './layout'
-import { playedSteps, playsThrough } from './played-steps'
+import { playedSteps, playsThrough, upToCut } from './played-steps'
 import type { Point } from '../../model/rounded-rect'
 import type { SpringState, SpringTuning } from './spring'
 import { advanceSpring, createSpringState, getCursorSpringConfig, resetSpringState, springStepMs, stepSpring } from './spring'
@@ -68,8 +69,11 @@ export class SmoothedCursorState {
     readonly trailLength = 0,
   ) {}
 
-  /** Follows a moving point to a frame's time, the same way at every frame rate. */
-  follow(pointAt: (timeMs: number) => { cx: number; cy: number }, timeMs: number): void {
+  /**
+   * Follows a moving point to a frame's time, the same way at every frame rate. The whole path is known: the springs aim at
+   * where the point will be when they arrive, so that the cursor stays on what it holds. They never look beyond a cut.
+   */
+  follow(pointAt: (timeMs: number) => CursorPoint, timeMs: number, removed: readonly TrimRegion[]): void {
     const last = this.lastTimeMs
     if (!this.initialized || this.smoothingFactor <= 0 || last === null || timeMs < last) {
       const { cx, cy } = pointAt(timeMs)
@@ -79,8 +83,9 @@ export class SmoothedCursorState {
     this.lastTimeMs = timeMs
     this.remember()
     const config = getCursorSpringConfig(this.smoothingFactor, this.springTuning)
+    const lateMs = (1000 * config.damping) / config.stiffness
     playedSteps([], last, timeMs, (aimMs, elapsedMs, arrives) => {
-      const { cx, cy } = pointAt(aimMs)
+      const { cx, cy } = pointAt(upToCut(removed, aimMs, aimMs + lateMs))
       this.x = advanceSpring(this.xSpring, cx, elapsedMs, config, arrives)
       this.y = advanceSpring(this.ySpring, cy, elapsedMs, config, arrives)
     })
@@ -169,7 +174,7 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
   const snapped = Boolean(frame.snap) || (state.lastTimeMs !== null && !playsThrough(project.trimRegions, state.lastTimeMs, timeMs))
   // The same frame drawn once more, as when playing stops, keeps the cursor where the eye last saw it.
   if (snapped && !(again && state.lastPoint)) smoothed.snapTo(target.cx, target.cy, timeMs)
-  else if (!snapped) smoothed.follow((atMs) => recordedPoint(samples, atMs, mask) ?? target, timeMs)
+  else if (!snapped) smoothed.follow((atMs) => recordedPoint(samples, atMs, mask) ?? target, timeMs, project.trimRegions)
 
   // From here on in pixels of the reference canvas, so that speeds and sizes mean the same on every canvas.
   const area = inReferencePixels(mask, unit)

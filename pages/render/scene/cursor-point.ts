@@ -1,22 +1,5 @@
-import type { CropRegion } from '../../model/framing'
+import type { CursorPoint } from '../../model/cursor-path'
 import type { Rect } from './layout'
-
-export interface CursorPoint {
-  cx: number
-  cy: number
-}
-
-/** A telemetry point as fractions of the shown part of the video. */
-export function projectCursorIntoCrop(point: CursorPoint, crop?: CropRegion | null): CursorPoint & { visible: boolean } {
-  if (!crop) return { cx: point.cx, cy: point.cy, visible: true }
-  if (!(crop.width > 0) || !(crop.height > 0)) return { cx: point.cx, cy: point.cy, visible: false }
-  const cx = (point.cx - crop.x) / crop.width
-  const cy = (point.cy - crop.y) / crop.height
-  return { cx, cy, visible: within(cx) && within(cy) }
-}
-
-// A point on the very edge may miss it by a rounding error.
-const within = (value: number) => value >= -1e-6 && value <= 1 + 1e-6
 
 export interface CanvasMapping {
   maskRect?: Rect | null

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { CursorTelemetrySample } from '../../model/cursor'
+import { motionPresets } from '../../model/motion'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sourceMs } from '../../model/time'
 import { clickEffectCircles } from './click-rings'
@@ -80,7 +81,37 @@ describe('the drawn cursor', () => {
       return state.layer!.x
     })
     expect(Math.max(...ends) - Math.min(...ends)).toBeLessThan(0.1)
-    expect(ends[0]).toBeLessThan(sampleCursorAt(sweep, 1000)!.cx * 1920)
+  })
+
+  it.each([
+    ['the usual look', {}, 30],
+    ['a smooth motion', motionPresets.smooth, 120],
+  ])('stays on what it drags and clicks with %s', (_, look, mostInDrags) => {
+    const eased = (share: number) => share * share * (3 - 2 * share)
+    // A card is taken hold of at 1 s, drawn across half of the picture in 0.8 s, let go; then a checkbox is clicked at 2.7 s.
+    const hand = Array.from({ length: 400 }, (_, index) => {
+      const timeMs = index * 10
+      const dragged = eased(Math.min(1, Math.max(0, (timeMs - 1000) / 800)))
+      const onward = eased(Math.min(1, Math.max(0, (timeMs - 2000) / 500)))
+      return sample(timeMs, 0.2 + 0.5 * dragged - 0.15 * onward, 0.5 + 0.1 * onward)
+    })
+    const state = createCursorMotionState()
+    const off = Array.from({ length: 240 }, (_, index) => {
+      const timeMs = (index * 1000) / 60
+      const { x, y } = stepCursor(state, project(hand, look), frame(timeMs))!
+      const { cx, cy } = sampleCursorAt(hand, timeMs)!
+      return { timeMs, px: Math.hypot(x - cx * 1920, y - cy * 1080) }
+    })
+    const most = (fromMs: number, toMs: number) => Math.max(...off.filter(({ timeMs }) => timeMs >= fromMs && timeMs <= toMs).map(({ px }) => px))
+    expect(most(1000, 1800)).toBeLessThan(mostInDrags)
+    expect(most(2700, 2720)).toBeLessThan(20)
+  })
+
+  it('sets out for nothing that lies behind a cut', () => {
+    const jumps = [sample(0, 0.2, 0.5), sample(990, 0.2, 0.5), sample(1000, 0.9, 0.5)]
+    const state = createCursorMotionState()
+    const cut = { trimRegions: [{ id: 'trim-gap-1', startMs: sourceMs(980), endMs: sourceMs(2000) }] }
+    for (const timeMs of [800, 850, 900, 950]) expect(stepCursor(state, project(jumps, cut), frame(timeMs))!.x).toBeCloseTo(0.2 * 1920)
   })
 
   it('jumps after a seek and stays where it was seen when playing stops', () => {

@@ -45,6 +45,16 @@ export function keptSpans(removed: readonly TrimRegion[], fromMs: number, toMs: 
   return kept
 }
 
+/** A source time, or where a cut lies on the way to it: what lies behind a cut tells nothing about this side. */
+export function upToCut(removed: readonly TrimRegion[], fromMs: number, toMs: number): number {
+  let reachedMs = toMs
+  spanIndex(removed).around(Math.min(fromMs, toMs), Math.max(fromMs, toMs), ({ startMs, endMs }) => {
+    if (toMs > fromMs && endMs > fromMs) reachedMs = Math.min(reachedMs, Math.max(fromMs, startMs))
+    if (toMs < fromMs && startMs < fromMs) reachedMs = Math.max(reachedMs, Math.min(fromMs, endMs))
+  })
+  return reachedMs
+}
+
 /** Whether playing alone leads from one source time to another: no cut and no jump lies between them. */
 export function playsThrough(removed: readonly TrimRegion[], fromMs: number, toMs: number): boolean {
   if (toMs <= fromMs) return fromMs - toMs < 1e-4
