@@ -8,8 +8,10 @@ export interface SoundPlace {
   rate: number
   volume: number
   isPlaying: boolean
-  /** A playing file that is further off than this jumps; smaller lags are made up unheard. */
+  /** A playing file that is further off than this jumps. */
   toleranceSec: number
+  /** Smaller lags are made up, as by a voice that belongs to the picture; music would be heard to change its pace. */
+  catchesUp?: boolean
 }
 
 export interface SoundEvents {
@@ -22,13 +24,15 @@ export interface SoundEvents {
 /** A playhead that moves further than this between two looks was moved by somebody. */
 const JUMP_SEC = 0.25
 const PAUSED_TOLERANCE_SEC = 0.01
-const UNHEARD_LAG_SEC = 0.04
-/** Voices stay natural when they play this much faster or slower for a moment. */
-const MOST_CATCHING_UP = 0.1
+const NOTICED_LAG_SEC = 0.1
 
-/** How much faster or slower a file plays to come back into step. */
-export function catchingUp(lagSec: number): number {
-  return Math.abs(lagSec) <= UNHEARD_LAG_SEC ? 1 : 1 + Math.min(MOST_CATCHING_UP, Math.max(-MOST_CATCHING_UP, lagSec))
+/**
+ * How much faster or slower a voice plays to come back into step: one change that holds until the lag is made up. A pace
+ * that followed each small lag would make every tone warble.
+ */
+export function paceBackIntoStep(pace: number, lagSec: number): number {
+  if (pace === 1) return Math.abs(lagSec) > NOTICED_LAG_SEC ? 1 + 0.1 * Math.sign(lagSec) : 1
+  return (pace - 1) * lagSec > 0 ? pace : 1
 }
 
 /** One sound file that follows the playhead. */
@@ -38,6 +42,7 @@ export class FollowingSound {
   private readonly element = new Audio()
   private source: PlayableSource | null = null
   private isOver = false
+  private pace = 1
   private last: { atSec: number; timeMs: number } | null = null
 
   constructor(path: string, events: SoundEvents) {
@@ -68,7 +73,7 @@ export class FollowingSound {
     return this.element.duration
   }
 
-  follow({ atSec, rate, volume, isPlaying, toleranceSec }: SoundPlace): void {
+  follow({ atSec, rate, volume, isPlaying, toleranceSec, catchesUp = false }: SoundPlace): void {
     const element = this.element
     element.volume = Math.min(1, Math.max(0, volume))
     if (!this.source) return
@@ -84,7 +89,8 @@ export class FollowingSound {
     // A seek under way would only begin again.
     const isLost = !element.seeking && Math.abs(lag) > (isPlaying ? toleranceSec : PAUSED_TOLERANCE_SEC)
     if (isLost || (isJump && Math.abs(lag) > PAUSED_TOLERANCE_SEC)) element.currentTime = atSec
-    const wanted = isPlaying && !isJump && !isLost ? rate * catchingUp(lag) : rate
+    this.pace = catchesUp && isPlaying && !isJump && !isLost ? paceBackIntoStep(this.pace, lag) : 1
+    const wanted = rate * this.pace
     if (Math.abs(element.playbackRate - wanted) > 0.001) element.playbackRate = wanted
     if (!isPlaying) element.pause()
     else if (element.paused) {

@@ -6,7 +6,7 @@ import { setSourceAudio, sourceAudioOfClip } from '../../model/source-audio-edit
 import { playedMs } from '../../model/time'
 import { listSourceTracks, planSourceAudio } from '../../media/source-audio'
 import { mixPreview, type PreviewMixInput } from './preview-mix'
-import { catchingUp } from './following-sound'
+import { paceBackIntoStep } from './following-sound'
 import { sideStartDelaySec } from './preview-sound'
 
 const document = openDocument(normalizeEditorState({}))
@@ -61,5 +61,8 @@ test('a start delay holds unless it would leave nothing to hear', () => {
 })
 
 test('a sound that lags catches up without a jump, and one in step keeps its speed', () => {
-  expect([catchingUp(0.03), catchingUp(0.5), catchingUp(-0.5)]).toEqual([1, 1.1, 0.9])
+  const paces = (...lags: number[]) => lags.reduce<number[]>((all, lag) => [...all, paceBackIntoStep(all.at(-1) ?? 1, lag)], [])
+  expect(paces(0.03, -0.08, 0.09)).toEqual([1, 1, 1])
+  expect(paces(0.5, 0.2, 0.05, -0.01, 0.05)).toEqual([1.1, 1.1, 1.1, 1, 1])
+  expect(paces(-0.5, -0.02, 0)).toEqual([0.9, 0.9, 1])
 })

@@ -48,9 +48,14 @@ test('an added sound starts where the playhead reaches it, keeps in step through
   await video.play()
   const timer = setInterval(() => moveTo(video.currentTime, true), 30)
   const lag = () => Math.abs(video.currentTime - 1 - sound!.currentTime)
-  await vi.waitFor(() => expect(!sound!.paused && lag() < 0.1).toBe(true), { timeout: 20_000 })
+  const paces = new Set<number>()
+  sound!.addEventListener('ratechange', () => paces.add(sound!.playbackRate))
+  await vi.waitFor(() => expect(!sound!.paused && lag() < 0.2).toBe(true), { timeout: 20_000 })
   video.currentTime = 3
-  await vi.waitFor(() => expect(sound!.currentTime > 1.9 && lag() < 0.1).toBe(true), { timeout: 20_000 })
+  await vi.waitFor(() => expect(sound!.currentTime > 1.9 && lag() < 0.2).toBe(true), { timeout: 20_000 })
+  await vi.waitFor(() => expect(sound!.currentTime).toBeGreaterThan(2.8), { timeout: 20_000 })
+  // Music that is paced after the picture warbles.
+  expect([...paces]).toEqual([])
   clearInterval(timer)
   moveTo(video.currentTime, false)
   expect(sound!.paused).toBe(true)

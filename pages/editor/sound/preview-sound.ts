@@ -163,7 +163,7 @@ export class PreviewSound {
   private followSide(sound: FollowingSound, { path, volume }: SideVoice, at: { atSec: number; rate: number; isPlaying: boolean; durationSec: number }): void {
     const delaySec = sideStartDelaySec(at.durationSec, sound.durationSec, this.sideFiles.startDelayMsByPath[path])
     const atSec = at.atSec - delaySec
-    sound.follow({ atSec: atSec < -0.001 ? null : Math.max(0, atSec), rate: at.rate, volume, isPlaying: at.isPlaying, toleranceSec: SIDE_TOLERANCE_SEC })
+    sound.follow({ atSec: atSec < -0.001 ? null : Math.max(0, atSec), rate: at.rate, volume, isPlaying: at.isPlaying, toleranceSec: SIDE_TOLERANCE_SEC, catchesUp: true })
   }
 
   private newSide({ path }: SideVoice): FollowingSound {
