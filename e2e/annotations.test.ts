@@ -2,6 +2,7 @@
 
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { PNG } from 'pngjs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -103,6 +104,8 @@ test('a drag moves the selected box and a handle resizes it, up to the border of
 test('pressing stacked boxes leads from one to the next, and the arrow keys move the chosen one', async () => {
   await application.click(page, boxOf(2))
   await waitFor('the one on top', () => isSelected(2))
+  // Two presses, and no double click.
+  await setTimeout(700)
   await application.click(page, boxOf(2))
   await waitFor('the one beneath', () => isSelected(1))
   await screen.press('Right', 'Right', 'shift+Down')
@@ -117,6 +120,25 @@ test('a typed text is one step to take back', async () => {
   await waitFor('the typed text', () => stored(2).content === 'Note to self')
   await application.click(page, '[aria-label=Undo]')
   await waitFor('the text before', () => stored(2).content === 'Note')
+})
+
+test('who adds a text types it at once, and a double click goes on writing', async () => {
+  await application.click(page, '[aria-label="Add Layer"]')
+  await application.click(page, '[role=menuitem]:has-text("Annotation")')
+  // Each of these letters is a command elsewhere.
+  await screen.type('Click here to zoom')
+  await waitFor('the typed text', () => stored(3)?.content === 'Click here to zoom')
+  expect((JSON.parse(readFileSync(project, 'utf8')) as { editor: { zoomRegions: unknown[] } }).editor.zoomRegions).toEqual([])
+
+  await application.click(page, boxOf(2))
+  const { x, y } = await application.placeOnScreen(page, boxOf(3))
+  await screen.tell('xdotool', 'mousemove', String(Math.round(x)), String(Math.round(y)), 'click', '--repeat', '2', '--delay', '80', '1')
+  await screen.type('Zoom')
+  await waitFor('the new words', () => stored(3).content === 'Zoom')
+  await setTimeout(700)
+  await application.click(page, boxOf(3))
+  await screen.press('Delete')
+  await waitFor('its end', () => stored(3) === undefined)
 })
 
 test('every control changes the picture at once', async () => {

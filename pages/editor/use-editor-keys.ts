@@ -51,6 +51,12 @@ export function useEditorKeys(): void {
     const listener = (event: KeyboardEvent) => {
       // A hand that holds a block does nothing else: an undo would change what it holds.
       if (editor.timeline.state.isDragging) return event.preventDefault()
+      // What is typed before a new text's field is there belongs to it, and is no command.
+      const text = session.state.textToWrite
+      if (text && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
+        session.store.setState({ textToWrite: { ...text, typed: text.typed + event.key } })
+        return event.preventDefault()
+      }
       const target = event.target instanceof Element ? event.target : document.body
       if (target.closest(reporterLayer) || target.closest(overlays)) return
       const panel = target.closest('[data-editor-region=walked]')

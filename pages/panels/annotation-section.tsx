@@ -9,7 +9,7 @@ import { TabsContent, TabsList, TabsTrigger } from '../shell/ui/tabs'
 import { AnnotationArrowSettings } from './annotation-arrow-settings'
 import { AnnotationBlurSettings } from './annotation-blur-settings'
 import { AnnotationImageSettings } from './annotation-image-settings'
-import type { AnnotationSettingsProps } from './annotation-settings'
+import type { AnnotationSettingsProps, Writing } from './annotation-settings'
 import { AnnotationTextSettings } from './annotation-text-settings'
 import type { OnEdit } from './on-edit'
 import { SectionBlock } from './section-block'
@@ -22,7 +22,7 @@ const settingsOf: Readonly<Record<AnnotationType, ComponentType<AnnotationSettin
 }
 
 /** The selected annotation: what it is, and how it looks. */
-export function AnnotationSection({ document, onEdit }: { document: EditorDocument; onEdit: OnEdit }) {
+export function AnnotationSection({ document, onEdit, writing }: { document: EditorDocument; onEdit: OnEdit; writing: Writing }) {
   const t = useScopedTranslator('editor')
   const annotation = document.annotationRegions.find(({ id }) => id === selectedId(document, 'annotation'))
   if (!annotation) return null
@@ -41,7 +41,7 @@ export function AnnotationSection({ document, onEdit }: { document: EditorDocume
             ))}
           </TabsList>
           <TabsContent value={type} className="flex flex-col gap-3">
-            <Settings key={id} annotation={annotation} onEdit={onEdit} />
+            <Settings key={id} annotation={annotation} onEdit={onEdit} writing={writing} />
           </TabsContent>
         </Tabs.Root>
       </SectionBlock>

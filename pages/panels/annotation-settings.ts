@@ -4,6 +4,18 @@ import type { OnEdit } from './on-edit'
 export interface AnnotationSettingsProps {
   annotation: AnnotationRegion
   onEdit: OnEdit
+  writing: Writing
+}
+
+export interface TextToWrite {
+  id: string
+  typed: string
+}
+
+/** The text that is to have the keyboard, until it does. */
+export interface Writing {
+  text: TextToWrite | null
+  onBegin(): void
 }
 
 /** The colours that every picker of an annotation offers. */

@@ -1,7 +1,7 @@
 import {
   TextAlignCenterIcon, TextAlignLeftIcon, TextAlignRightIcon, TextBIcon, TextItalicIcon, TextUnderlineIcon,
 } from '@phosphor-icons/react'
-import { useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
 import type { AnnotationStyle } from '../model/annotation'
 import { setAnnotationContent, setAnnotationStyle } from '../model/annotation-edits'
 import { readCustomFonts } from '../shell/custom-fonts'
@@ -20,11 +20,20 @@ const alignments = [['left', 'alignLeft', TextAlignLeftIcon], ['center', 'alignC
 
 const captionLook = 'text-xs font-medium text-muted-foreground'
 
-export function AnnotationTextSettings({ annotation, onEdit }: AnnotationSettingsProps) {
+export function AnnotationTextSettings({ annotation, onEdit, writing }: AnnotationSettingsProps) {
   const t = useScopedTranslator('editor')
   const textId = useId()
   const [customFonts, setCustomFonts] = useState(readCustomFonts)
   const { id, content, textContent, style } = annotation
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    const { text, onBegin } = writing
+    if (text?.id !== id) return
+    field.current!.focus({ preventScroll: true })
+    field.current!.select()
+    if (text.typed) onEdit((document) => setAnnotationContent(document, id, text.typed))
+    onBegin()
+  })
   const change = (part: Partial<AnnotationStyle>) => onEdit((document) => setAnnotationStyle(document, id, part))
   const hasBackground = style.backgroundColor !== 'transparent'
   const toggles = [
@@ -39,6 +48,7 @@ export function AnnotationTextSettings({ annotation, onEdit }: AnnotationSetting
         <Label htmlFor={textId} className={captionLook}>{t('annotations.textContent')}</Label>
         <Textarea
           id={textId}
+          ref={field}
           rows={5}
           dir="auto"
           value={textContent || content}

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import type { EditorDocument } from '../model/editor-document'
 import type { EditorState } from '../model/editor-state'
 import { AnnotationSection } from './annotation-section'
+import type { Writing } from './annotation-settings'
 import { AudioSection, type AudioSectionProps } from './audio-section'
 import { BackgroundSection } from './background-section'
 import { CaptionsSection, type CaptionsSectionProps } from './captions-section'
@@ -28,6 +29,7 @@ export interface SettingsPanelProps {
   /** Changes settings, which undo does not cover. */
   onChange: (settings: Partial<EditorState>) => void
   onEdit: OnEdit
+  writing: Writing
   cursor: CursorSectionProps['cursor']
   autoZooms: GeneralSectionProps['autoZooms']
   footage: WebcamSectionProps['footage']
@@ -114,6 +116,6 @@ const contents: Readonly<Record<Exclude<SettingsSection, ExtensionSectionId>, (p
     </>
   ),
   clip: ({ document, onEdit, sourceTracks }) => <ClipSection document={document} onEdit={onEdit} sourceTracks={sourceTracks} />,
-  annotation: ({ document, onEdit }) => <AnnotationSection document={document} onEdit={onEdit} />,
+  annotation: ({ document, onEdit, writing }) => <AnnotationSection document={document} onEdit={onEdit} writing={writing} />,
   audio: ({ document, onEdit, narration }) => <AudioSection document={document} onEdit={onEdit} narration={narration} />,
 }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
+import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type PointerEvent, type RefObject } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { AnnotationRegion } from '../../model/annotation'
 import { setAnnotationBox } from '../../model/annotation-edits'
@@ -32,6 +32,12 @@ const handles = [...edges, ...corners.map(([handle, look]) => [handle, classes(c
 /** As small as an annotation may be, in fractions of the frame. */
 const LEAST_SIDE = 0.01
 
+function holds({ position, size }: Annotation, { clientX, clientY }: MouseEvent, frame: HTMLElement): boolean {
+  const { x, y, width, height } = frame.getBoundingClientRect()
+  const isWithin = (at: number, from: number, length: number) => at >= from && at <= from + length
+  return isWithin((100 * (clientX - x)) / width, position.x, size.width) && isWithin((100 * (clientY - y)) / height, position.y, size.height)
+}
+
 /**
  * Over the picture, a box for each annotation that it shows, to select, move and resize it with. The selected one has its
  * box also when the picture doesn't show it.
@@ -44,9 +50,15 @@ export function AnnotationBoxes({ annotations }: { annotations: readonly Annotat
   const chosen = annotations.find(({ id }) => id === chosenId)
   const boxes = chosen && !shown.includes(chosen) ? [...shown, chosen] : shown
 
-  /** Pressing the selected one again leads on to the next, as one may lie hidden beneath another. */
-  const press = ({ id }: Annotation) => {
-    const next = id === chosenId ? boxes[(boxes.findIndex((box) => box.id === id) + 1) % boxes.length]! : { id }
+  const pressedId = useRef('')
+
+  /** Pressing the selected one again leads on to the next under the pointer, as one may lie hidden beneath another. */
+  const press = ({ id }: Annotation, event: MouseEvent) => {
+    // The second press of two quick ones belongs to the first.
+    if (event.detail > 1) return
+    pressedId.current = id
+    const under = boxes.filter((box) => holds(box, event, frame.current!))
+    const next = id === chosenId ? (under[(under.findIndex((box) => box.id === id) + 1) % under.length] ?? { id }) : { id }
     session.select((document) => selectRegion(document, 'annotation', next.id))
   }
 
@@ -59,7 +71,8 @@ export function AnnotationBoxes({ annotations }: { annotations: readonly Annotat
           frame={frame}
           isSelected={annotation === chosen}
           level={annotation === chosen ? boxes.length : place}
-          onPress={() => press(annotation)}
+          onPress={(event) => press(annotation, event)}
+          onWrite={() => session.write(pressedId.current || annotation.id)}
           onMove={({ x, y, width, height }) =>
             session.commit((document) => setAnnotationBox(document, annotation.id, { position: { x: 100 * x, y: 100 * y }, size: { width: 100 * width, height: 100 * height } }))
           }
@@ -75,11 +88,12 @@ interface AnnotationOverlayBoxProps {
   frame: RefObject<HTMLElement | null>
   isSelected: boolean
   level: number
-  onPress: () => void
+  onPress: (event: MouseEvent) => void
+  onWrite: () => void
   onMove: (box: Box) => void
 }
 
-function AnnotationOverlayBox({ annotation, frame, isSelected, level, onPress, onMove }: AnnotationOverlayBoxProps) {
+function AnnotationOverlayBox({ annotation, frame, isSelected, level, onPress, onWrite, onMove }: AnnotationOverlayBoxProps) {
   const t = useScopedTranslator('editor')
   const rootRef = useRef<HTMLDivElement>(null)
   const drag = useBoxDrag({ frame, least: LEAST_SIDE, onDrag: onMove })
@@ -116,7 +130,8 @@ function AnnotationOverlayBox({ annotation, frame, isSelected, level, onPress, o
       style={{ left: `${position.x}%`, top: `${position.y}%`, width: `${size.width}%`, height: `${size.height}%`, zIndex: level }}
       onPointerDown={begin([])}
       {...drag.handlers}
-      onClick={() => drag.hasMoved.current || onPress()}
+      onClick={(event) => drag.hasMoved.current || onPress(event)}
+      onDoubleClick={() => drag.hasMoved.current || onWrite()}
       onKeyDown={moveByKey}
     >
       {missing && <span className="grid size-full place-items-center overflow-hidden rounded border border-dashed border-white/60 bg-black/40 text-xs text-white">{missing}</span>}

@@ -40,6 +40,7 @@ function SettingsSide({ section }: { section: SettingsSection }) {
   const sourceTracks = useSession((state) => state.sourceAudioTracks)
   const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
   const recognition = useRecognition()
+  const textToWrite = useSession((state) => state.textToWrite)
   const webcamFilm = useTransport((state) => state.webcamFilm)
   // The same one for as long as the window is open, so that only the slider that moves is drawn again.
   const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
@@ -54,6 +55,7 @@ function SettingsSide({ section }: { section: SettingsSection }) {
           opened={opened}
           onChange={onChange}
           onEdit={onEdit}
+          writing={{ text: textToWrite, onBegin: () => session.store.setState({ textToWrite: null }) }}
           cursor={{
             isShown: showCursorOverride ?? document.showCursor,
             isUnavailable: isCursorUnavailable,

@@ -13,6 +13,8 @@ import { playedTimeline, type PlayedTimeline } from '../../model/played-timeline
 import { listSourceAudioTracks } from '../../model/source-audio-edits'
 import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/project-file'
 import { deepEqual } from '../../model/deep-equal'
+import { selectRegion } from '../../model/selection-edits'
+import type { TextToWrite } from '../../panels/annotation-settings'
 import { sectionForSelection, type PanelSection } from '../../panels/settings-section'
 import { recordEditorAction } from '../../shell/action-log'
 import { loadEditorPreferences, saveEditorPreferencesSoon, type EditorPreferences } from '../../shell/editor-preferences'
@@ -92,6 +94,8 @@ export interface SessionState {
   /** The recorder could not tell where the pointer was. */
   nativeCaptureUnavailable: boolean
   isNativeCaptureNoticeOpen: boolean
+  /** The selected text that gets the keyboard as soon as its field is there, and what has been typed until then. */
+  textToWrite: TextToWrite | null
   /** The settings that stand beside the preview. */
   activeSection: PanelSection
   autoApplyFreshRecordingAutoZooms: boolean
@@ -146,6 +150,7 @@ export class EditorSession {
       showCursorOverride: null,
       nativeCaptureUnavailable: false,
       isNativeCaptureNoticeOpen: false,
+      textToWrite: null,
       activeSection: 'wrenlow',
       autoApplyFreshRecordingAutoZooms: preferences.autoApplyFreshRecordingAutoZooms,
     }))
@@ -194,6 +199,13 @@ export class EditorSession {
   select(operation: Operation): void {
     this.commit(operation)
     this.store.setState(({ document, activeSection }) => ({ activeSection: sectionForSelection(document.selection, activeSection) }))
+  }
+
+  /** Selects an annotation; a text gets the keyboard, with its words selected. */
+  write(id: string): void {
+    this.select((document) => selectRegion(document, 'annotation', id))
+    const isText = this.state.document.annotationRegions.some((annotation) => annotation.id === id && annotation.type === 'text')
+    this.store.setState({ textToWrite: isText ? { id, typed: '' } : null })
   }
 
   /**

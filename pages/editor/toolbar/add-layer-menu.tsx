@@ -2,10 +2,11 @@ import { MusicNoteIcon, StackPlusIcon, TextTIcon } from '@phosphor-icons/react'
 import { DropdownMenu } from 'radix-ui'
 import { useI18n } from '../../shell/i18n'
 import { useEditor } from '../editor'
+import { isTextField } from '../text-field'
 import { editCommands } from './edit-commands'
 import { ToolButton } from './tool-button'
 
-/** Adds something on a row of its own. */
+/** Adds something on a row of its own, once the menu has let go of the keyboard. */
 export function AddLayerMenu() {
   const editor = useEditor()
   const { t } = useI18n()
@@ -23,10 +24,12 @@ export function AddLayerMenu() {
           side="top"
           align="start"
           sideOffset={6}
+          // A new text keeps the keyboard.
+          onCloseAutoFocus={(event) => isTextField(document.activeElement!) && event.preventDefault()}
           className="z-50 w-40 rounded-xl border bg-popover p-1 text-popover-foreground shadow-high [--from-y:6px] data-[state=closed]:animate-vanish data-[state=open]:animate-appear"
         >
           {layers.map(({ icon, label, add }) => (
-            <DropdownMenu.Item key={label} className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 outline-none data-highlighted:bg-muted" onSelect={() => add(editor)}>
+            <DropdownMenu.Item key={label} className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 outline-none data-highlighted:bg-muted" onSelect={() => setTimeout(() => add(editor))}>
               <span className="text-muted-foreground">{icon}</span>
               {label}
             </DropdownMenu.Item>

@@ -42,7 +42,9 @@ async function suggestZooms({ session, tracking }: Editor): Promise<void> {
 
 function addAnnotationAtPlayhead({ session, transport }: Editor, track?: number): void {
   const span = roomForAnnotation(transport.timelineMs, transport.endMs)
-  if (span) session.select((document) => addAnnotation(document, span, track ?? newTrackIndex(document.annotationRegions)))
+  if (!span) return
+  session.select((document) => addAnnotation(document, span, track ?? newTrackIndex(document.annotationRegions)))
+  session.write(selectedId(session.state.document, 'annotation')!)
 }
 
 function deleteChosen({ session, timeline }: Editor): void {
