@@ -1,7 +1,7 @@
 // Reads what whisper.cpp's command-line tool writes.
 
 import type { HeardCue, HeardWord } from '../../bridge/caption-records'
-import { unspacedLetter } from '../../pages/model/captions'
+import { timedWordsOf } from '../../pages/model/words'
 import { isJsonObject, parseJsonText } from '../json-file'
 
 interface Offsets {
@@ -21,30 +21,26 @@ function readOffsets(record: Record<string, unknown>): Offsets | null {
 const isMark = (text: string) => /^\s*(\[_[^\]]*\]|<\|[^|]*\|>)\s*$/.test(text)
 
 export function parseWhisperTokens(tokens: unknown): HeardWord[] {
-  const words: HeardWord[] = []
+  /** What stands between two blanks, in the pieces that were timed. */
+  const runs: { parts: (Offsets & { text: string })[]; leadingSpace: boolean }[] = []
   let isSpacePending = false
   for (const token of Array.isArray(tokens) ? tokens : []) {
     if (!isJsonObject(token) || typeof token.text !== 'string' || isMark(token.text)) continue
     const offsets = readOffsets(token)
     for (const run of token.text.match(/\s+|\S+/g) ?? []) {
-      const last = words.at(-1)
       if (/^\s/.test(run)) {
-        isSpacePending = last !== undefined
+        isSpacePending = runs.length > 0
         continue
       }
       // Words that cannot be timed are shown by their sentence.
       if (!offsets) return []
-      const isApart = isSpacePending || run.search(unspacedLetter) === 0
-      if (last && !isApart) {
-        last.text += run
-        last.endMs = Math.max(last.endMs, offsets.endMs)
-      } else {
-        words.push({ text: run, startMs: offsets.startMs, endMs: Math.max(offsets.endMs, offsets.startMs + 1), ...(isSpacePending && { leadingSpace: true }) })
-      }
+      if (isSpacePending || runs.length === 0) runs.push({ parts: [], leadingSpace: isSpacePending })
+      runs.at(-1)!.parts.push({ text: run, ...offsets })
       isSpacePending = false
     }
   }
-  return words
+  return runs.flatMap(({ parts, leadingSpace }) =>
+    timedWordsOf(parts).map((word, index) => ({ ...word, ...(index === 0 && leadingSpace && { leadingSpace: true as const }) })))
 }
 
 const joinCaptionWords = (words: readonly HeardWord[]) => words.map(({ text, leadingSpace }) => (leadingSpace ? ` ${text}` : text)).join('').trim()

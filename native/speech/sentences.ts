@@ -22,7 +22,7 @@ export function sentencesOf(words: readonly SpokenWord[]): Sentence[] {
   let current: SpokenWord[] = []
   for (const word of words) {
     const before = current.at(-1)
-    if (!before || /[.!?。！？…]["'”’)]*$/.test(before.text) || word.startMs - before.endMs >= PAUSE_MS || current.length >= MOST_WORDS) {
+    if (!before || /[.!?。！？…।॥؟۔]["'”’)]*$/.test(before.text) || word.startMs - before.endMs >= PAUSE_MS || current.length >= MOST_WORDS) {
       current = []
       sentences.push(current)
     }

@@ -13,9 +13,6 @@ export interface CaptionWord {
   readonly leadingSpace?: true
 }
 
-/** A letter of a script that leaves no blanks between words: a line may end before any of them. */
-export const unspacedLetter = /(?!\p{M})[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
-
 /** A caption in the recording's time, so that it stays with the speech whatever the clips do. */
 export interface CaptionCue extends Region<SourceMs> {
   readonly text: string

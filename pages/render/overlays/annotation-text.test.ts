@@ -11,6 +11,7 @@ test.each([
   ['a word that no line holds is broken', 'a mountaineer', 50, ['a', 'mount', 'ainee', 'r']],
   ['what is left of it shares its line', 'mountain top', 50, ['mount', 'ain', 'top']],
   ['a letter of several code points stays whole', '👩‍🚀👩‍🚀', 10, ['👩‍🚀', '👩‍🚀']],
+  ['no line begins with a sign that closes', '今天我们。打开文件', 40, ['今天', '我们。', '打开文件']],
   ['a box without room gets a letter a line', 'abc', -4, ['a', 'b', 'c']],
 ])('%s', (_, text, width, lines) => {
   expect(wrapText(text, width, measure)).toEqual(lines)

@@ -1,6 +1,7 @@
 import type { AnnotationStyle } from '../../model/annotation'
 import { storedFontsSettled } from '../../shell/custom-fonts'
 import type { StillLayer, TextContent } from '../scene/layers'
+import { wordsOf } from '../../model/words'
 import { writingDirection } from '../scene/writing-direction'
 import type { StillContext, StillPainter } from './still-content-painter'
 
@@ -72,7 +73,7 @@ export function wrapText(text: string, width: number, measure: (text: string) =>
   return text.split('\n').flatMap((paragraph) => {
     const lines: string[] = []
     let line = ''
-    for (const run of paragraph.match(/\s+|\S+/g) ?? []) {
+    for (const run of (paragraph.match(/\s+|\S+/g) ?? []).flatMap(wordsOf)) {
       if (line !== '' && measure(line + run) > width) {
         lines.push(line.trimEnd())
         line = run.trimStart()

@@ -1,8 +1,9 @@
 // Which words of the captions stand where, and how the box that holds them comes and goes.
 
 import type { AutoCaptionSettings, CaptionCue } from '../../model/captions'
-import { defaultAutoCaptionSettings, unspacedLetter } from '../../model/captions'
+import { defaultAutoCaptionSettings } from '../../model/captions'
 import { clampRange, clampUnit } from '../../model/values'
+import { timedWordsOf, wordsOf } from '../../model/words'
 import { spanIndex } from './span-index'
 
 export type MeasureText = (text: string) => number
@@ -84,20 +85,18 @@ export function captionWordLook(hasWordTimings: boolean, state: CaptionLayoutWor
   return state === 'upcoming' ? { isInactive: true, opacity: 0.82 } : { isInactive: false, opacity: 0.72 }
 }
 
-const beforeUnspacedLetter = new RegExp(`(?=${unspacedLetter.source})`, 'u')
-
 export function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'text'>): CueWord[] {
   if (words?.length) {
     return words
-      .filter((word) => word?.text)
-      .map(({ text, leadingSpace, startMs, endMs }, cueWordIndex) => ({
-        cueWordIndex, text: text.trim(), leadingSpace: leadingSpace === true, forcedBreakBefore: false, startMs, endMs,
-      }))
-      .filter((word) => word.text !== '')
+      .filter((word) => word?.text?.trim())
+      // Where no blanks are written, a recogniser may take a whole sentence for one word.
+      .flatMap(({ text, leadingSpace, startMs, endMs }) =>
+        timedWordsOf([{ text: text.trim(), startMs, endMs }]).map((word, index) => ({ ...word, leadingSpace: index === 0 && leadingSpace === true, forcedBreakBefore: false })))
+      .map((word, cueWordIndex) => ({ ...word, cueWordIndex }))
   }
   const lines = text.split(/\r?\n/).map((line) => line.trim()).filter(Boolean)
   return lines
-    .flatMap((line, lineIndex) => line.split(/\s+/).flatMap((run, runIndex) => run.split(beforeUnspacedLetter).map((word, index) => {
+    .flatMap((line, lineIndex) => line.split(/\s+/).flatMap((run, runIndex) => wordsOf(run).map((word, index) => {
       const forcedBreakBefore = lineIndex > 0 && runIndex === 0 && index === 0
       return { text: word, forcedBreakBefore, leadingSpace: index === 0 && !forcedBreakBefore }
     })))

@@ -36,7 +36,8 @@ test.each([
   ['lines of a cue stay lines', [cue('a', 0, 1000, 'one two\r\nthree four')], 1000, 2, ['one two', 'three four']],
   ['the last line is the short one', [cue('a', 0, 900, 'aaaaa bbbbb ccccc')], 130, 4, ['aaaaa bbbbb', 'ccccc']],
   ['a word that no line holds has one of its own', [cue('a', 0, 900, 'a mountaineer b')], 40, 4, ['a', 'mountaineer', 'b']],
-  ['where no blanks are written, a line ends between two letters', [cue('a', 0, 900, '今天我们录制屏幕')], 40, 4, ['今天我们', '录制屏幕']],
+  ['where no blanks are written, a line ends between two words', [cue('a', 0, 900, '今天我们录制屏幕')], 40, 4, ['今天我们', '录制屏幕']],
+  ['a whole sentence that was timed as one word is broken like any other', [cue('a', 0, 900, '', [['今天我们打开文件。', 0, 900]])], 50, 4, ['今天我们', '打开文件。']],
   ['lines spread evenly over the pages', [cue('a', 0, 900, 'a\nb\nc\nd')], 100, 3, ['a', 'b']],
 ])('%s', (_, cues, maxWidthPx, maxRows, expected) => {
   expect(lines(layout(cues, 0, { maxWidthPx, maxRows }))).toEqual(expected)
