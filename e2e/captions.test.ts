@@ -54,7 +54,9 @@ beforeAll(async () => {
 
   const model = join(userDataDir, 'model.bin')
   writeFileSync(model, 'a model')
-  const preferences = { whisperModelPath: model, whisperExecutablePath: resolve(import.meta.dirname, '../testing/stand-in-whisper.mjs') }
+  const program = resolve(import.meta.dirname, '../testing/stand-in-whisper.mjs')
+  writeFileSync(join(userDataDir, 'speech-program.json'), JSON.stringify({ path: program }))
+  const preferences = { whisperModelPath: model, whisperExecutablePath: program }
   writeFileSync(join(userDataDir, 'app-settings.json'), JSON.stringify({ 'tavrix.editor.preferences': preferences }))
   const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', wallpaper: '#000000' }
   const autoCaptionSettings = { fontSize: 72, maxWidth: 95, animationStyle: 'none', backgroundOpacity: 1, textColor: '#FFFFFF', inactiveTextColor: '#FF00FF' }

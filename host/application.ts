@@ -12,7 +12,7 @@ import { buildApplicationMenu } from './application-menu'
 import { registerAgentIpc, startAgentMcpServer, stopAgentMcpServer } from './agent/agent-server'
 import { registerAvatarIpc } from './avatar/avatar-ipc'
 import { handle, useChannels } from './bridge'
-import { approveMediaPathAndRealPath } from './media/approved-media'
+import { approveNamedFile } from './media/approved-media'
 import { registerCaptionsIpc } from './captions/captions-ipc'
 import { registerLibraryIpc } from './library/library-ipc'
 import { registerMediaIpc } from './media/media-ipc'
@@ -46,6 +46,7 @@ import { registerServiceIpc } from './service/service-ipc'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
 import { resetCaptureSession } from './steps/capture-session'
 import { registerStepsIpc } from './steps/steps-ipc'
+import { removeLeftoverTempFolders } from './temp-folders'
 import { readTheme } from './theme'
 import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
@@ -154,6 +155,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerCountdownIpc((seconds) => void listenAhead(seconds))
   registerExtensionIpc()
 
+  void removeLeftoverTempFolders()
   startAgentMcpServer()
   onQuit('the server for agents', stopAgentMcpServer)
 
@@ -166,7 +168,7 @@ async function start(begun: BegunDesktop): Promise<void> {
 
   // What the start itself names is the user's word, wherever it lies.
   const named = ['SMOKE_EXPORT_INPUT', 'SMOKE_EXPORT_WEBCAM_INPUT', 'DEV_OPEN_RECORDING_INPUT', 'DEV_OPEN_RECORDING_WEBCAM']
-  await Promise.all(named.map((name) => approveMediaPathAndRealPath(process.env[`TAVRIX_${name}`])))
+  await Promise.all(named.map((name) => approveNamedFile(process.env[`TAVRIX_${name}`], 'user')))
   const opensEditor = SMOKE_EXPORT_MODE || Boolean(process.env.TAVRIX_DEV_OPEN_RECORDING_INPUT)
   if (opensEditor) await announceEditor(desktop)
   // Before Home, whose page shows what the first check finds.

@@ -18,6 +18,7 @@ beforeEach(() => {
   writeFileSync(join(root, 'assets', 'app.JS'), 'run()')
   writeFileSync(join(root, 'assets', 'model.bin'), 'x')
   writeFileSync(join(folder, 'secret.txt'), 'secret')
+  for (const place of [root, join(root, 'assets')]) writeFileSync(join(place, '.env'), 'KEY=secret')
 })
 
 const start = async () => {
@@ -57,6 +58,9 @@ test('serves the bundle and nothing else', async () => {
     '/../secret.txt': `404 ${text}: Not Found`,
     '/%2e%2e/secret.txt': `404 ${text}: Not Found`,
     '/..%2f..%2fsecret.txt': `404 ${text}: Not Found`,
+    '/.env': `403 ${text}: Forbidden`,
+    '/assets/%2eenv': `403 ${text}: Forbidden`,
+    '/x/..%2fassets%2f.env': `403 ${text}: Forbidden`,
     '/assets/': `500 ${text}: Internal Server Error`,
     '/%zz': `500 ${text}: Internal Server Error`,
   }

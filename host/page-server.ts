@@ -51,6 +51,9 @@ export function resolveRendererFilePath(root: string, requestPath: string): stri
   return file.startsWith(folder + sep) ? file : null
 }
 
+/** A name that begins with a dot: there lie keys and the like. */
+const namesHidden = (requestPath: string) => /(^|[\\/])\.(?!\.?([\\/]|$))/.test(decodeURIComponent(requestPath))
+
 type FindFile = (requestPath: string) => string | null | Promise<string | null>
 
 async function serveFile(find: FindFile, request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -59,7 +62,7 @@ async function serveFile(find: FindFile, request: IncomingMessage, response: Ser
   }
   try {
     const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1')
-    const file = await find(pathname)
+    const file = namesHidden(pathname) ? null : await find(pathname)
     if (!file) return refuse(403, 'Forbidden')
     const content = await readFile(file)
     response.writeHead(200, { 'Cache-Control': 'no-cache', 'Content-Type': rendererMimeType(file), 'Content-Security-Policy': CONTENT_POLICY })

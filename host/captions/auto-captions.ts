@@ -1,12 +1,12 @@
 // Turns the speech of a recording into captions, on this machine.
 
 import { constants } from 'node:fs'
-import { access, readFile, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { access, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CaptionsRequest, HeardCue } from '../../bridge/caption-records'
 import { runProgram } from '../../desktop/run-program'
 import { toLocalPath } from '../paths'
+import { withTempFolder } from '../temp-folders'
 import { extractSpeech } from './speech-sound'
 import { parseSrtCues, parseWhisperJson } from './whisper-cues'
 import { findWhisperRuntime, type WhisperRuntime } from './whisper-runtime'
@@ -37,17 +37,14 @@ export async function generateCaptionCues(request: CaptionsRequest, captioning: 
     throw new Error('The Whisper model is not there any more. Download it again, or choose another model file.')
   })
 
-  const base = join(tmpdir(), `tavrix-captions-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`)
-  const files = { wav: `${base}.wav`, output: `${base}-whisper` }
-  try {
+  return withTempFolder('captions', async (folder) => {
+    const files = { wav: join(folder, 'speech.wav'), output: join(folder, 'whisper') }
     const source = await extractSpeech(videoPath, files.wav, captioning.signal)
     const heard = await recognise(runtime, modelPath, files, request.language?.trim() || 'auto', captioning)
     const cues = startingLater(heard, source.startMs)
     if (cues.length === 0) throw new Error('Whisper completed, but no caption cues were produced.')
     return { cues, sourceLabel: source.label ?? null }
-  } finally {
-    await Promise.all([files.wav, `${files.output}.srt`, `${files.output}.json`].map((path) => rm(path, { force: true })))
-  }
+  })
 }
 
 /** Builds from before it could write words say one of these. */

@@ -10,6 +10,7 @@ import { pickFile } from '../library/media-pickers'
 import { whenPageIsGone } from '../page-gone'
 import { onQuit } from '../quit'
 import { generateCaptionCues } from './auto-captions'
+import { pickedProgram } from './whisper-runtime'
 import { downloadSmallModel, hasSmallModel, WHISPER_SMALL_MODEL_PATH as modelPath } from './whisper-model'
 
 export function registerCaptionsIpc(): void {
@@ -61,7 +62,9 @@ function registerPickers(): void {
   handle(operations.openWhisperExecutablePicker, async (page) => {
     try {
       const extensions = process.platform === 'win32' ? ['exe', 'cmd', 'bat'] : ['*']
-      return await pickFile({ parent: page, title: 'Select Whisper Executable', filters: [{ name: 'Executables', extensions }, allFiles] })
+      const picked = await pickFile({ parent: page, title: 'Select Whisper Executable', filters: [{ name: 'Executables', extensions }, allFiles] })
+      if (picked.success) await pickedProgram.merge({ path: picked.path })
+      return picked
     } catch (error) {
       console.error('Failed to open Whisper executable picker:', error)
       return { success: false, error: errorText(error) }

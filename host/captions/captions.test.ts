@@ -2,11 +2,10 @@ import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
-import { rm, writeFile } from 'node:fs/promises'
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { writeShortVideo } from '../../testing/short-video'
@@ -15,15 +14,20 @@ import { currentRecording } from '../library/current-recording'
 import { generateCaptionCues } from './auto-captions'
 import { parseSrtCues, parseWhisperJson, parseWhisperTokens } from './whisper-cues'
 import { downloadSmallModel, WHISPER_SMALL_MODEL_PATH } from './whisper-model'
+import { findWhisperRuntime, pickedProgram } from './whisper-runtime'
 
 const at = (name: string) => join(userDataDir, name)
 const standIn = resolve(import.meta.dirname, '../../testing/stand-in-whisper.mjs')
 const model = at('model.bin')
+const temporary = at('tmp')
 
 beforeEach(async () => {
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
   Object.assign(currentRecording, { videoPath: null, session: null, projectPath: null })
+  await mkdir(temporary, { recursive: true })
+  vi.stubEnv('TMPDIR', temporary)
   await writeFile(model, 'a model')
+  await pickedProgram.merge({ path: standIn })
 })
 afterEach(() => void vi.restoreAllMocks())
 
@@ -65,7 +69,7 @@ test('the voice is looked for where it was recorded, and its words stand in the 
   expect(filmed.sourceLabel).toBe('linked webcam recording')
   // What was said before the recording began is not in it.
   expect(wordsOf(filmed).map(({ startMs }) => Math.round(startMs / 100))).toEqual([0, 3])
-  expect(readdirSync(tmpdir()).filter((name) => name.startsWith('tavrix-captions-'))).toEqual([])
+  expect(readdirSync(temporary)).toEqual([])
 })
 
 test('an older speech program gives sentences without words; a missing model and a cancel are told', async () => {
@@ -78,6 +82,31 @@ test('an older speech program gives sentences without words; a missing model and
   const cancelling = new AbortController()
   setTimeout(() => cancelling.abort(), 30)
   await expect(caption(video, {}, cancelling.signal)).rejects.toThrow(/abort/i)
+})
+
+test('a page has no program run but the one that the user has picked', async () => {
+  expect(await findWhisperRuntime(` ${standIn} `)).toMatchObject({ program: standIn })
+  for (const named of [process.execPath, '/bin/sh']) {
+    const found = await findWhisperRuntime(named).catch(() => null)
+    expect(found?.args.length === 0 && found.program).not.toBe(named)
+  }
+})
+
+test('nobody else can listen to what is captioned', async () => {
+  const video = at('private.mp4')
+  await writeShortVideo(video, 2, [...tones(0.2), '-c:a', 'aac'])
+  await writeFile(model, 'slow')
+  const cancelling = new AbortController()
+  let openToOthers: string[] | null = null
+  const listening = generateCaptionCues({ videoPath: video, whisperExecutablePath: standIn, whisperModelPath: model }, {
+    signal: cancelling.signal,
+    onProgress: () => {
+      openToOthers = readdirSync(temporary).filter((name) => statSync(join(temporary, name)).mode & 0o077)
+      cancelling.abort()
+    },
+  })
+  await expect(listening).rejects.toThrow(/abort/i)
+  expect(openToOthers).toEqual([])
 })
 
 const token = (text: string, from?: number, to = from) => ({ text, ...(from !== undefined && { offsets: { from, to } }) })

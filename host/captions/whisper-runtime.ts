@@ -3,7 +3,8 @@ import { access } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { ProgramMissingError, runProgram } from '../../desktop/run-program'
-import { MAIN_DIST } from '../folders'
+import { MAIN_DIST, USER_DATA_DIR } from '../folders'
+import { SettingsFile } from '../json-file'
 import { getBundledWhisperPaths } from '../media/native-programs'
 import { resolvePath } from '../paths'
 
@@ -13,6 +14,9 @@ export interface WhisperRuntime {
   /** Go before all others. */
   args: string[]
 }
+
+/** The speech program that the user has picked here. Pages cannot write it: whoever names a program has it run. */
+export const pickedProgram = new SettingsFile(join(USER_DATA_DIR, 'speech-program.json'))
 
 const isWindows = process.platform === 'win32'
 const brewPaths = ['/opt/homebrew/bin', '/usr/local/bin'].flatMap((folder) => ['whisper-cli', 'whisper-cpp'].map((name) => join(folder, name)))
@@ -49,7 +53,10 @@ async function commandOnPath(): Promise<WhisperRuntime | null> {
   return null
 }
 
-export async function findWhisperRuntime(chosenPath?: string | null): Promise<WhisperRuntime> {
+/** A page's choice counts only where it is the user's. */
+export async function findWhisperRuntime(pagesChoice?: string | null): Promise<WhisperRuntime> {
+  const { path } = await pickedProgram.read()
+  const chosenPath = typeof path === 'string' && path === pagesChoice?.trim() ? path : null
   const runtime =
     (await firstExecutable([chosenPath, ...getBundledWhisperPaths()])) ??
     ownProgram() ??

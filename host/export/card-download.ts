@@ -6,10 +6,10 @@ import { errorText } from '../../bridge/error-text'
 import type { SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { normalizeIntroOutroSide } from '../../pages/model/cards'
-import { approveMediaPathAndRealPath } from '../media/approved-media'
+import { approveNamedFile } from '../media/approved-media'
 import { whyNotWritten } from '../plain-failure'
+import { withTempFolder } from '../temp-folders'
 import { renderCardClip } from './card-clip'
-import { makeTempWorkDir, removeFolder } from './card-folders'
 import { discardIntroOutroFrames, findStagedFrames } from './card-frames'
 import { joinClips } from './card-join'
 import type { ClipEncodeParams } from './clip-params'
@@ -35,15 +35,12 @@ async function exportStandaloneCard(request: IntroOutroCardClipRequest, outPath:
     audioChannels: 2,
   }
   if (!(params.width > 0 && params.height > 0)) throw new Error('A clip needs a width and a height')
-  const workDir = await makeTempWorkDir('tavrix-cardexport')
-  try {
+  await withTempFolder('cardexport', async (workDir) => {
     const card = await renderCardClip({ side, label: 'card', framesDir: request.framesDir, params, setId: 0, workDir, signal })
     const finished = join(workDir, 'finished.mp4')
     await joinClips({ intro: card, params, workDir, signal }, finished)
     await moveIntoPlace(finished, outPath, signal)
-  } finally {
-    await removeFolder(workDir)
-  }
+  })
 }
 
 /** Letting go of the card's frames ends it, whatever it is doing. */
@@ -56,7 +53,7 @@ export async function exportIntroOutroCard(page: DesktopWindow | null, request: 
   const deliver = async (path: string) => {
     frames?.keepWithoutPage()
     await exportStandaloneCard(request, path, signal)
-    await approveMediaPathAndRealPath(path)
+    await approveNamedFile(path, 'user')
     return { success: true as const, path }
   }
   try {

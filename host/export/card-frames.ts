@@ -6,7 +6,7 @@ import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { whenPageIsGone } from '../page-gone'
 import { plainFailure } from '../plain-failure'
-import { makeTempWorkDir, removeFolder } from './card-folders'
+import { makeTempFolder, removeFolder } from '../temp-folders'
 
 interface StagedFrames {
   count: number
@@ -35,7 +35,7 @@ function pngOf(frame: Bytes | string): Uint8Array {
 }
 
 async function openFolder(page: DesktopWindow): Promise<string> {
-  const folder = await makeTempWorkDir('tavrix-ioframes')
+  const folder = await makeTempFolder('ioframes')
   const keepWithoutPage = whenPageIsGone(page, () => void discardIntroOutroFrames(folder))
   folders.set(folder, { count: 0, writing: Promise.resolve(), gone: new AbortController(), keepWithoutPage })
   return folder

@@ -8,7 +8,7 @@ import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop
 import { useChannels } from '../bridge'
 import { approveMediaPath } from '../media/approved-media'
 import { useDesktop } from '../running-desktop'
-import { removeLeftoverCardFolders } from './card-folders'
+import { removeLeftoverTempFolders } from '../temp-folders'
 import { registerExportIpc } from './export-ipc'
 
 // Many runs of FFmpeg, on a machine that may be busy.
@@ -237,6 +237,10 @@ test('what a killed application has left goes when the next one starts', async (
     mkdirSync(join(temporary, name))
     writeFileSync(join(temporary, name, 'owner'), String(state === 'dead' ? owner : process.ppid))
   }
-  await removeLeftoverCardFolders()
-  expect(temporaryFiles()).toEqual([names.living])
+  // Anybody may put something here.
+  const foreign = 'tavrix-ioframes-pipe'
+  mkdirSync(join(temporary, foreign))
+  execFileSync('mkfifo', [join(temporary, foreign, 'owner')])
+  await removeLeftoverTempFolders()
+  expect(temporaryFiles()).toEqual([names.living, foreign].sort())
 })

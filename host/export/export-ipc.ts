@@ -13,7 +13,6 @@ import { plainFailure } from '../plain-failure'
 import { onQuit } from '../quit'
 import { approveMediaFile } from '../media/approved-media'
 import { decodeSound, encodeExportSound, muxExportTemp } from './audio-mux'
-import { removeLeftoverCardFolders } from './card-folders'
 import { exportIntroOutroCard } from './card-download'
 import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFrames } from './card-frames'
 import { EncodeSession } from './encode-session'
@@ -163,7 +162,6 @@ export function registerExportIpc(): void {
   handle(operations.writeExportedVideoToPath, (_page, file, path) => writeExportedVideoToPath(file, path))
 
   void removeLeftoverExports()
-  void removeLeftoverCardFolders()
   onQuit('the exports', async () => {
     await whenArrived()
     await killAllNativeExports()

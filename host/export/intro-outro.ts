@@ -5,8 +5,8 @@ import { join } from 'node:path'
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import { errorText } from '../../bridge/error-text'
 import { cardHasContent, introOutroHasContent, normalizeIntroOutro } from '../../pages/model/cards'
+import { makeTempFolder, removeFolder } from '../temp-folders'
 import { renderCardClip, type CardClip } from './card-clip'
-import { makeTempWorkDir, removeFolder } from './card-folders'
 import { findStagedFrames } from './card-frames'
 import { joinClips, readFreeSetIds } from './card-join'
 import { probeClipParams } from './clip-params'
@@ -29,7 +29,7 @@ export async function addIntroOutroToExport(request: Joined, signal: AbortSignal
 
   const leftOut: LeftOutCard[] = []
   const wanted = cards.filter((card) => cardHasContent(config[card], config.logoDataUrl))
-  const workDir = await makeTempWorkDir('tavrix-introoutro')
+  const workDir = await makeTempFolder('introoutro')
   try {
     const joined = join(workDir, 'joined.mp4')
     const clips: Partial<Record<LeftOutCard['card'], CardClip>> = {}

@@ -3,7 +3,7 @@
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { approveMediaPathAndRealPath } from '../media/approved-media'
+import { approveNamedFile } from '../media/approved-media'
 import { isFile } from '../media/recording-files'
 import { whenPageIsGone } from '../page-gone'
 import { resolvePath } from '../paths'
@@ -42,7 +42,7 @@ function automatedTarget(path: string): string {
 const canceled: ExportSaveResult = { success: false, canceled: true, message: 'Export canceled' }
 
 async function saved(path: string): Promise<ExportSaveResult> {
-  await approveMediaPathAndRealPath(path)
+  await approveNamedFile(path, 'user')
   return { success: true, path, canceled: false, message: 'Video exported successfully' }
 }
 

@@ -2,7 +2,7 @@ import type { SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, OpenDialog } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
-import { approveMediaPathAndRealPath } from '../media/approved-media'
+import { approveNamedFile } from '../media/approved-media'
 import { getRecordingsDir } from './recordings-folder'
 
 type PickedFile = SuccessResult<{ path?: string }>
@@ -13,7 +13,7 @@ const allFiles = { name: 'All Files', extensions: ['*'] }
 export async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {
   const path = (await getDesktop().dialogs.open({ ...dialog, pick: 'file' }))?.[0]
   if (!path) return { success: false, canceled: true }
-  await approveMediaPathAndRealPath(path)
+  await approveNamedFile(path, 'user')
   return { success: true, path }
 }
 

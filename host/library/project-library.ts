@@ -11,7 +11,7 @@ import { isJsonObject, isMissingFile, parseJsonText, replaceFile, writeJsonFile 
 import { resolvePath, toLocalPath } from '../paths'
 import { whyNotWritten } from '../plain-failure'
 import { getDesktop } from '../running-desktop'
-import { approveMediaOfCurrentVideo, approveMediaPath, approveMediaPathAndRealPath, replaceApprovedMediaPaths } from '../media/approved-media'
+import { approveMediaOfCurrentVideo, approveNamedFile, replaceApprovedMediaPaths } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { mediaFilesOfProject } from './project-media'
 import { addRecentProject, changeRecentProjects, hasProjectExtension, readRecentProjects } from './recent-projects'
@@ -213,7 +213,9 @@ async function readAndOpenProject(path: string): Promise<ProjectOpenResult> {
   if ('message' in video) return { success: false, canceled: false, message: video.message }
 
   const { videoPath } = video
-  approveMediaPath(videoPath)
+  if (!await approveNamedFile(videoPath, 'project')) {
+    return { success: false, canceled: false, message: `The project's video is not named like one: ${videoPath}. Open that file by itself first, then the project.` }
+  }
   await replaceApprovedMediaPaths(videoPath, mediaFilesOfProject(project))
   await addRecentProject(path)
   const stored = await resolveRecordingSession(videoPath)
@@ -265,7 +267,7 @@ async function buildProjectListEntry(path: string, projectsDir: string): Promise
   if (!status?.isFile() || !hasProjectExtension(path)) return null
   const preview = getProjectPreviewPath(path)
   const hasPreview = await isFile(preview)
-  if (hasPreview) await approveMediaPathAndRealPath(preview)
+  if (hasPreview) await approveNamedFile(preview, 'project')
   return {
     path,
     name: basename(path, extname(path)),

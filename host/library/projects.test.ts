@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
-import { isServableMediaPath } from '../media/approved-media'
+import { isReadableMediaPath, isServableMediaPath } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import {
@@ -214,6 +214,26 @@ test('says why a project does not open', async () => {
     expect(await openProjectFileAtPath(at('bad.tavrix'))).toMatchObject({ success: false, canceled: false, message: expect.stringMatching(message) })
   }
   expect(currentRecording.projectPath).toBeNull()
+})
+
+test('a project brings no file to the pages but media, unless the user has picked it', async () => {
+  const [keys, film] = [join(userDataDir, 'sign-in.json'), join(userDataDir, 'film.raw')]
+  const disguised = join(userDataDir, 'disguised.mp4')
+  for (const path of [keys, film]) await writeFile(path, 'private')
+  await symlink(keys, disguised)
+  const open = async (videoPath: string) => {
+    await writeFile(at('given.tavrix'), JSON.stringify({ videoPath, editor: {} }))
+    return openProjectFileAtPath(at('given.tavrix'))
+  }
+  for (const path of [keys, disguised, film]) {
+    expect(await open(path), path).toMatchObject({ success: false, message: expect.stringContaining(path) })
+    expect([path, keys].map(isReadableMediaPath), path).toEqual([false, false])
+  }
+  expect(currentRecording.projectPath).toBeNull()
+
+  dialogAnswer = film
+  await openVideoFilePicker(page)
+  expect(await open(film)).toMatchObject({ success: true })
 })
 
 test('lists saved and recent projects and deletes only those of the projects folder', async () => {

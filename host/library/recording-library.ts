@@ -8,7 +8,7 @@ import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { errorText } from '../../bridge/error-text'
 import { isMissingFile } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
-import { approveMediaPathAndRealPath } from '../media/approved-media'
+import { approveNamedFile } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { runFfmpeg } from '../media/ffmpeg'
 import {
@@ -47,7 +47,7 @@ export async function listRecordings(): Promise<SuccessResult<{ recordingsDir: s
     const folders = await allRecordingsDirs()
     const lists = await Promise.all(folders.map((folder) => listEntries(folder, (name) => isRecordingIn(folder, name))))
     const entries = lists.flat().sort(newestFirst)
-    for (const entry of entries) await approveMediaPathAndRealPath(entry.path)
+    for (const entry of entries) await approveNamedFile(entry.path, 'user')
     return { success: true, recordingsDir: folders[0], entries }
   } catch (error) {
     return { success: false, recordingsDir: DEFAULT_RECORDINGS_DIR, entries: [], error: errorText(error) }
@@ -113,7 +113,7 @@ export async function getRecordingThumbnail(video: unknown): Promise<SuccessResu
     const isWritten = await work.finally(() => thumbnailsInWork.delete(thumbnail))
     if (!isWritten && !pictured) return { success: false }
   }
-  await approveMediaPathAndRealPath(thumbnail)
+  await approveNamedFile(thumbnail, 'user')
   return { success: true, thumbnailPath: thumbnail }
 }
 

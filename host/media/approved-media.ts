@@ -10,6 +10,7 @@ import { isPathInside, realPathOrNull } from './recording-files'
 
 export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
   '.mp4': 'video/mp4',
+  '.m4v': 'video/mp4',
   '.webm': 'video/webm',
   '.mov': 'video/quicktime',
   '.mkv': 'video/x-matroska',
@@ -44,19 +45,25 @@ async function withRealPath(path: string): Promise<string[]> {
 /** Not approved on a page's word alone. */
 export const isNamedByUserOrHost = (path: string) => namedByUserOrHost.has(resolvePath(path))
 
-/** Approves a file that the host itself names. */
-export function approveMediaPath(path: string | null | undefined): void {
-  if (path) namedByUserOrHost.add(resolvePath(path))
+/** Approves a file that the host itself has written. */
+export function approveMediaPath(path: string): void {
+  namedByUserOrHost.add(resolvePath(path))
 }
 
-/** Approves a file that the user picked or the host wrote, also behind a symbolic link. */
-export async function approveMediaPathAndRealPath(path: string | null | undefined): Promise<void> {
+/**
+ * Approves a file for the whole run, also behind a symbolic link. What the user picked may be called anything and lie anywhere;
+ * a project's word, which may be a stranger's, is enough only for media. False for a file that stays unapproved.
+ */
+export async function approveNamedFile(path: string | null | undefined, onWordOf: 'user' | 'project'): Promise<boolean> {
   const local = toLocalPath(path)
-  if (local) for (const approved of await withRealPath(local)) namedByUserOrHost.add(approved)
+  if (!local) return false
+  const approved = onWordOf === 'user' ? await withRealPath(local) : await mediaFileOnOthersWord(local)
+  for (const each of approved) namedByUserOrHost.add(each)
+  return isNamedByUserOrHost(local)
 }
 
-/** A page's word is enough only for regular files that are media by their name. */
-async function mediaFileOnPagesWord(path: string): Promise<string[]> {
+/** The word of a page or a project is enough only for regular files that are media by their name. */
+async function mediaFileOnOthersWord(path: string): Promise<string[]> {
   const [resolved, real] = await withRealPath(path)
   const isMedia = hasMediaExtension(real) && (await stat(real).then((status) => status.isFile(), () => false))
   return isMedia ? [resolved, real] : []
@@ -64,7 +71,7 @@ async function mediaFileOnPagesWord(path: string): Promise<string[]> {
 
 async function mediaFiles(paths: readonly unknown[]): Promise<string[]> {
   const local = paths.map(toLocalPath).filter((path) => path !== null)
-  return (await Promise.all(local.map(mediaFileOnPagesWord))).flat()
+  return (await Promise.all(local.map(mediaFileOnOthersWord))).flat()
 }
 
 /** Adds media of the video in the editor; what is no media file stays out. */
@@ -122,7 +129,7 @@ export function isReadableMediaPath(path: string): boolean {
 
 /** The real path of a media file that a page may have, now approved for the media server. Null for all else. */
 export async function approveMediaFile(path: string): Promise<string | null> {
-  const [approved, real] = await mediaFileOnPagesWord(path)
+  const [approved, real] = await mediaFileOnOthersWord(path)
   if (!approved || !isReadableMediaPath(approved)) return null
   ofCurrentVideo.add(approved).add(real)
   return real

@@ -1,11 +1,10 @@
 // A copy of a recording that is small enough to be sent along with every report.
 
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join, parse } from 'node:path'
 import { errorText } from '../../bridge/error-text'
 import { runProgram } from '../../desktop/run-program'
 import { saysDiskFull } from '../plain-failure'
+import { withTempFolder } from '../temp-folders'
 
 /** FFmpeg tells twice a second how far it is. A copy may take as long as its recording needs, but not stand still. */
 const STANDSTILL_MS = 60_000
@@ -18,15 +17,12 @@ const replayArgs = (inputPath: string, outputPath: string) => [
 ]
 
 /** Hands the copy to `use` and takes it away afterwards. Rejects with why there is none. */
-export async function withReplayCopy<Result>(ffmpegPath: string, inputPath: string, use: (copyPath: string) => Promise<Result>): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrix-replay-'))
-  try {
+export function withReplayCopy<Result>(ffmpegPath: string, inputPath: string, use: (copyPath: string) => Promise<Result>): Promise<Result> {
+  return withTempFolder('replay', async (folder) => {
     const copyPath = join(folder, `${parse(inputPath).name}.replay.mp4`)
     await makeReplayCopy(ffmpegPath, inputPath, copyPath)
-    return await use(copyPath)
-  } finally {
-    await rm(folder, { recursive: true, force: true }).catch(() => {})
-  }
+    return use(copyPath)
+  })
 }
 
 async function makeReplayCopy(ffmpegPath: string, inputPath: string, copyPath: string): Promise<void> {

@@ -1,8 +1,7 @@
 // Loads the companion extension for testers from the maker's server and puts it in place of the copy in the Downloads folder.
 
 import { execFile } from 'node:child_process'
-import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import * as z from 'zod/mini'
@@ -12,6 +11,7 @@ import { USER_DATA_DIR } from '../folders'
 import { isJsonObject, isMissingFile, parseJsonText, replaceFile } from '../json-file'
 import { appVersion, getCdnBase } from '../release'
 import { isSignedByMaker } from '../release-signature'
+import { makeTempFolder, removeFolder } from '../temp-folders'
 import { getBrowserExtensionDir, readExtensionVersion } from './extension-folder'
 
 const ARCHIVE = 'wrenlow-extension.zip'
@@ -67,7 +67,7 @@ async function replaceExtension({ exactReleaseOnly = false }): Promise<Extension
   const archive = await loadSignedArchive(exactReleaseOnly)
   const folder = await getBrowserExtensionDir()
   const incoming = `${folder}.incoming`
-  const work = await mkdtemp(join(tmpdir(), 'tavrix-extension-'))
+  const work = await makeTempFolder('extension')
   try {
     const path = join(work, ARCHIVE)
     await writeFile(path, archive)
@@ -81,7 +81,7 @@ async function replaceExtension({ exactReleaseOnly = false }): Promise<Extension
     await replaceFile(installFile, JSON.stringify({ appVersion, at: new Date().toISOString() })).catch(() => {})
     return { ok: true, path: folder, version, movedFromLegacy }
   } finally {
-    await Promise.all([work, incoming].map((path) => rm(path, { recursive: true, force: true })))
+    await Promise.all([work, incoming].map(removeFolder))
   }
 }
 

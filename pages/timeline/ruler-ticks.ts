@@ -2,11 +2,15 @@ import { clockLabel } from '../model/wording'
 
 const rulerIntervalSteps = [0.05, 0.1, 0.25, 0.5, 1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600]
 const mostIntervals = 12
+/** Of whole hours there are more; a project may claim to last for years. */
+const mostHours = 48
 
 /** The time between two labels, so that the visible part holds at most a dozen. */
 export function pickRulerInterval(rangeMs: number): number {
   const seconds = rangeMs / 1000
-  return Math.round((rulerIntervalSteps.find((step) => seconds / step <= mostIntervals) ?? 3600) * 1000)
+  let step = rulerIntervalSteps.find((step) => seconds / step <= mostIntervals) ?? 3600
+  while (seconds / step > mostHours) step *= 2
+  return Math.round(step * 1000)
 }
 
 /** Halves go up, also where the binary fraction lies a little below. */

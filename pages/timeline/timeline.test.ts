@@ -43,7 +43,7 @@ describe('the visible range', () => {
 })
 
 describe('the ruler', () => {
-  test.each([[60_000, 5000], [10_000, 1000], [2000, 250], [300, 50], [13 * 3_600_000, 3_600_000]])('%i ms in view get a label every %i ms', (length, interval) => {
+  test.each([[60_000, 5000], [10_000, 1000], [2000, 250], [300, 50], [13 * 3_600_000, 3_600_000], [49 * 3_600_000, 7_200_000], [1e12, 8192 * 3_600_000]])('%i ms in view get a label every %i ms', (length, interval) => {
     expect(pickRulerInterval(length)).toBe(interval)
   })
 

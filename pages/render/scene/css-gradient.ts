@@ -13,8 +13,12 @@ export type CanvasGradientPlan =
 
 export const isCssGradient = (value: string): boolean => /^(linear|radial)-gradient\b/.test(value)
 
+/** The patterns below take the square of a text's length, and a stranger's project may bring any. */
+const LONGEST_GRADIENT = 4000
+
 /** Null when the text is no gradient with at least one colour. */
 export function planCssGradient(value: string, size: Size): CanvasGradientPlan | null {
+  if (value.length > LONGEST_GRADIENT) return null
   const call = /^\s*(linear|radial)-gradient\s*\((.*)\)\s*;?\s*$/s.exec(value)
   if (!call) return null
   const [first = '', ...rest] = splitArguments(call[2]!)

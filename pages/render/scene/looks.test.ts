@@ -108,8 +108,9 @@ describe('gradients', () => {
     expect(plan('radial-gradient(red, blue)')).toMatchObject({ x: 100, y: 50, radiusX: expect.closeTo(141.42), radiusY: expect.closeTo(70.71) })
   })
 
-  it('are nothing without colours', () => {
+  it('are nothing without colours, nor when reading them would hold up the page', () => {
     expect([plan('linear-gradient()'), plan('#fff'), plan('linear-gradient(to right)')]).toEqual([null, null, null])
+    expect(plan(`linear-gradient(90deg, red${'\t.px'.repeat(2000)}-, blue)`)).toBeNull()
   })
 })
 
