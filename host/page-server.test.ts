@@ -1,15 +1,21 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { request, createServer } from 'node:http'
+import { createServer, type OutgoingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Desktop } from '../desktop/desktop'
+import { askAlone } from '../testing/ask-alone'
 import { startPageServer, type PageServer } from './page-server'
+import { useDesktop } from './running-desktop'
 
 let folder = ''
+let isOwnUser: boolean
 let portsPath = ''
 const running: PageServer['server'][] = []
 
 beforeEach(() => {
+  isOwnUser = true
+  useDesktop({ system: { isOwnConnection: async () => isOwnUser } } as unknown as Desktop)
   folder = mkdtempSync(join(tmpdir(), 'tavrix-pages-'))
   portsPath = join(folder, 'ports.json')
   const root = join(folder, 'dist')
@@ -36,15 +42,10 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-/** Sends the path as it stands; `fetch` would tidy it first. */
-const get = (origin: string, path: string, method = 'GET') => new Promise<string>((done, fail) => {
-  const { hostname, port } = new URL(origin)
-  request({ hostname, port, path, method }, async (response) => {
-    let body = ''
-    for await (const part of response) body += part
-    done(`${response.statusCode} ${response.headers['content-type']}: ${body}`)
-  }).on('error', fail).end()
-})
+const get = async (origin: string, path: string, method = 'GET', headers: OutgoingHttpHeaders = {}) => {
+  const { status, headers: { 'content-type': type }, body } = await askAlone(origin, { path, method, headers })
+  return `${status} ${type}: ${body}`
+}
 
 test('serves the bundle and nothing else', async () => {
   const { origin } = await start()
@@ -66,6 +67,16 @@ test('serves the bundle and nothing else', async () => {
   }
   for (const [path, answer] of Object.entries(answers)) expect(await get(origin, path), path).toBe(answer)
   expect(await get(origin, '/', 'HEAD')).toBe('200 text/html; charset=utf-8: ')
+})
+
+test('serves this user under this machine’s names only, behind whatever port', async () => {
+  const { origin } = await start()
+  const statusFor = async (headers: OutgoingHttpHeaders) => (await askAlone(origin, { headers })).status
+  const hosts = ['127.0.0.1', 'localhost:9000', '[::1]:80', 'any.example', 'localhost.any.example', '127.0.0.1.any.example:80', 'any.example:127.0.0.1']
+  expect(await Promise.all(hosts.map((host) => statusFor({ host })))).toEqual([200, 200, 200, 403, 403, 403, 403])
+  expect([await statusFor({ origin }), await statusFor({ origin: 'https://any.example' })]).toEqual([200, 403])
+  isOwnUser = false
+  expect(await statusFor({})).toBe(403)
 })
 
 test('comes back on the same port, makes way when it is taken, and returns to it later', async () => {

@@ -16,6 +16,8 @@ export interface HostDesktop {
   sent: [channel: string, value: unknown][]
   /** The button that is pressed in the boxes to come; without one they are dismissed. */
   pressed: string | null
+  /** Whether the programs that ask at the host's ports are this user's. */
+  isAskedByUser: boolean
   /** Asks as a page does. */
   ask<Answer>(channel: string, ...args: unknown[]): Promise<Answer>
 }
@@ -23,7 +25,7 @@ export interface HostDesktop {
 export function useHostDesktop(userDataDir: string): HostDesktop {
   const handlers = new Map<string, (page: DesktopWindow, ...args: unknown[]) => unknown>()
   const host: HostDesktop = {
-    boxes: [], notices: [], openedUrls: [], sent: [], pressed: null,
+    boxes: [], notices: [], openedUrls: [], sent: [], pressed: null, isAskedByUser: true,
     ask: async <Answer>(channel: string, ...args: unknown[]) => await handlers.get(channel)!(window, ...args) as Answer,
   }
   const window = {
@@ -40,6 +42,7 @@ export function useHostDesktop(userDataDir: string): HostDesktop {
       },
     },
     system: {
+      isOwnConnection: async () => host.isAskedByUser,
       encrypt: (text: string) => secrets.encrypt(text),
       decrypt: (data: Buffer) => secrets.decrypt(data),
       notify: async ({ body }: { body: string }) => host.notices.push(body) > 0,

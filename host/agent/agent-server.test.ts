@@ -6,6 +6,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Desktop } from '../../desktop/desktop'
+import { askAlone } from '../../testing/ask-alone'
 import { eventually } from '../../testing/eventually'
 import { useDesktop } from '../running-desktop'
 
@@ -52,13 +53,18 @@ test('a taken port leaves agents outside, and the status says so; once it is fre
 test.each([
   { who: 'a page', headers: { origin: 'https://example.com' }, path: '/mcp', status: 403 },
   { who: 'a page of this machine', headers: { origin: 'null' }, path: '/mcp', status: 403 },
+  { who: 'a page under a name of its own', headers: { host: 'any.example' }, path: '/mcp', status: 403 },
+  { who: 'a page that does not want to read the answer', headers: { 'sec-fetch-site': 'cross-site' }, path: '/mcp', status: 403 },
+  { who: 'a page of another port of this machine', headers: { 'sec-fetch-site': 'same-site' }, path: '/mcp', status: 403 },
+  { who: 'a program that waits to be told something', method: 'GET', headers: { accept: 'text/event-stream' }, path: '/mcp', status: 405 },
+  { who: 'a program behind a forwarded port', headers: { host: 'localhost:9000' }, path: '/mcp', status: 406 },
   { who: 'another user', isOwn: false, path: '/mcp', status: 403 },
   { who: 'a program at another address', path: '/other', status: 404 },
   { who: 'a program that sends nothing to do', path: '/mcp?a=b', status: 406 },
-])('$who gets $status', async ({ headers, isOwn = true, path, status }) => {
+])('$who gets $status', async ({ headers, isOwn = true, method = 'POST', path, status }) => {
   isOwnProgram = isOwn
   server.startAgentMcpServer()
   await whenListening()
-  const response = await fetch(new URL(path, server.getMcpServerStatus().url), { method: 'POST', headers, body: '{}' })
+  const response = await askAlone(new URL(path, server.getMcpServerStatus().url), { method, headers, body: method === 'POST' ? '{}' : undefined })
   expect(response.status).toBe(status)
 })

@@ -6,7 +6,7 @@ import { appApiOperations } from '../../bridge/operations'
 import type { McpServerStatus } from '../../bridge/records'
 import { handle } from '../bridge'
 import { appendDebugLog } from '../debug-log'
-import { getDesktop } from '../running-desktop'
+import { whyOutside } from '../local-door'
 
 const MCP_PORT = Number(process.env.TAVRIX_MCP_PORT) || 7338
 const MCP_PATH = '/mcp'
@@ -47,10 +47,17 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
       response.writeHead(404).end()
       return
     }
-    const { origin } = request.headers
-    if (origin) return refuse(response, `origin=${origin}`, 'browser requests are not allowed')
-    if (!(await getDesktop().system.isOwnConnection(request.socket))) {
-      return refuse(response, 'from no program of this user', 'only programs of the user who runs Tavrix are served')
+    const { host, origin, 'sec-fetch-site': site } = request.headers
+    const outside = await whyOutside(request)
+    // What a page asks for without wanting to read the answer names no origin.
+    if (outside === 'web page' || site === 'cross-site' || site === 'same-site') {
+      return refuse(response, `host=${host} origin=${origin}`, 'browser requests are not allowed')
+    }
+    if (outside) return refuse(response, 'from no program of this user', 'only programs of the user who runs Tavrix are served')
+    // Without sessions there is nothing to say unasked, and such a connection would stay open.
+    if (request.method === 'GET') {
+      response.writeHead(405, { allow: 'POST' }).end()
+      return
     }
     await serve(request, response)
   } catch (error) {

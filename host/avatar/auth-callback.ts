@@ -1,6 +1,7 @@
 // Where the browser comes back to after the sign-in to the avatar service. Listens only as long as one is under way.
 
-import { createServer } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { whyOutside } from '../local-door'
 
 const AVATAR_AUTH_CALLBACK_PORT = Number(process.env.TAVRIX_AVATAR_AUTH_PORT) || 7339
 export const AVATAR_AUTH_CALLBACK_URL = `http://127.0.0.1:${AVATAR_AUTH_CALLBACK_PORT}/callback`
@@ -15,17 +16,18 @@ const page = (heading: string) => `<!doctype html>
 /** The code for the sign-in that carries `state`. Rejects when the user refuses, takes too long, or `signal` ends the wait. */
 export function waitForAvatarAuthCode(state: string, signal: AbortSignal): Promise<string> {
   return new Promise<string>((resolve, reject) => {
-    const server = createServer((request, response) => {
+    const answer = async (request: IncomingMessage, response: ServerResponse) => {
       const { pathname, searchParams: query } = new URL(request.url ?? '/', AVATAR_AUTH_CALLBACK_URL)
-      // Any web page can send the browser here.
-      if (pathname !== '/callback' || query.get('state') !== state) return void response.writeHead(404).end()
+      // Any web page can send the browser here, and other users see `state` in the address that the browser is started with.
+      if (pathname !== '/callback' || query.get('state') !== state || await whyOutside(request)) return void response.writeHead(404).end()
       const code = query.get('code')
       response.writeHead(200, { 'content-type': 'text/html; charset=utf-8', connection: 'close' })
       response.end(page(code ? 'HeyGen connected ✓' : 'Authorization failed'), () => {
         if (code) end(() => resolve(code))
         else end(() => reject(new Error(query.get('error') || 'No authorization code in callback')))
       })
-    })
+    }
+    const server = createServer((request, response) => void answer(request, response).catch(() => response.destroy()))
     const end = (settle: () => void) => {
       clearTimeout(limit)
       signal.removeEventListener('abort', stop)

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
 import { startAvatarService, type AvatarService } from '../../testing/avatar-service/service'
+import { askAlone } from '../../testing/ask-alone'
 import { speak } from '../../testing/companion-service/voice'
 import { eventually } from '../../testing/eventually'
 import { useHostDesktop, type HostDesktop } from '../../testing/host-desktop'
@@ -186,6 +187,10 @@ test('by account, the user signs in once in the browser, and only their own answ
   const foreign = new URL(back)
   foreign.searchParams.set('state', 'somebody-else')
   await eventually(async () => expect((await fetch(foreign)).status).toBe(404))
+  // Another user has read in the process list what the browser was started with.
+  host.isAskedByUser = false
+  expect((await askAlone(back)).status).toBe(404)
+  host.isAskedByUser = true
   expect(await (await fetch(back)).text()).toContain('HeyGen connected ✓')
   const account = { ok: true, email: 'ada@example.com', plan: 'creator', creditsRemaining: 120 }
   expect(await connecting).toEqual(account)

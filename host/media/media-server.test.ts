@@ -1,8 +1,11 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { mkdir, open, readdir, rm, symlink, writeFile } from 'node:fs/promises'
-import { get, request, type IncomingMessage, type OutgoingHttpHeaders } from 'node:http'
+import { get, type OutgoingHttpHeaders } from 'node:http'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Desktop } from '../../desktop/desktop'
+import { askAlone } from '../../testing/ask-alone'
+import { useDesktop } from '../running-desktop'
 import { approveMediaFile, approveMediaPath, approveMediaOfCurrentVideo, approveRecordingSession, approveVideoForEditor } from './approved-media'
 import { buildMediaServerUrl, startMediaServer, stopMediaServer } from './media-server'
 
@@ -11,17 +14,9 @@ const outside = `${userDataDir}-elsewhere`
 const clip = join(userDataDir, 'recordings', 'clip.mp4')
 let base: string
 
-interface Answer { status: number; headers: IncomingMessage['headers']; body: Buffer }
+let isOwnUser = true
 
-function ask(url: string, headers: OutgoingHttpHeaders = {}, method = 'GET'): Promise<Answer> {
-  return new Promise((settle, reject) => {
-    request(url, { headers, method, agent: false }, (response) => {
-      const parts: Buffer[] = []
-      response.on('data', (part: Buffer) => parts.push(part))
-      response.on('end', () => settle({ status: response.statusCode!, headers: response.headers, body: Buffer.concat(parts) }))
-    }).on('error', reject).end()
-  })
-}
+const ask = (url: string, headers: OutgoingHttpHeaders = {}, method = 'GET') => askAlone(url, { headers, method })
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -29,6 +24,7 @@ beforeAll(async () => {
   await mkdir(join(userDataDir, 'narrations'), { recursive: true })
   await mkdir(outside, { recursive: true })
   await writeFile(clip, Buffer.from(Array.from({ length: 1000 }, (_, index) => index % 251)))
+  useDesktop({ system: { isOwnConnection: async () => isOwnUser } } as unknown as Desktop)
   base = await startMediaServer(pageOrigin)
 })
 
@@ -92,6 +88,10 @@ test('gives nothing to other web pages and nothing that was not approved', async
   expect((await ask(`${base}/video`)).status).toBe(400)
   expect((await ask(`${base}/other?path=${encodeURIComponent(clip)}`)).status).toBe(404)
   expect((await ask(buildMediaServerUrl(base, secretClip), {}, 'OPTIONS')).status).toBe(403)
+
+  isOwnUser = false
+  expect((await ask(buildMediaServerUrl(base, clip))).status).toBe(403)
+  isOwnUser = true
 
   // What a page asks for by name is media inside the application's folders, whatever a link calls itself.
   expect(await approveMediaFile(disguised)).toBeNull()

@@ -6,6 +6,7 @@ import { open, type FileHandle } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { isMissingFile } from '../json-file'
+import { whyOutside } from '../local-door'
 import { resolvePath } from '../paths'
 import { getMediaMimeType, isServableMediaPath } from './approved-media'
 import { realPathOrNull } from './recording-files'
@@ -75,21 +76,11 @@ function answerText(response: ServerResponse, status: number, text: string): voi
   response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
 }
 
-/**
- * Whether the request may come from one of our pages. Other web pages reveal themselves by their origin, by asking
- * across sites, or by a host name of their own that leads to this machine; programs send none of these.
- */
-function mayAsk(request: IncomingMessage, pageOrigin: string): boolean {
-  const { origin, host, 'sec-fetch-site': fetchSite } = request.headers
-  if (origin !== undefined && origin !== pageOrigin) return false
-  if (fetchSite === 'cross-site') return false
-  return host === undefined || host === `127.0.0.1:${request.socket.localPort}`
-}
-
 async function handleMediaRequest(request: IncomingMessage, response: ServerResponse, pageOrigin: string): Promise<void> {
   let file: FileHandle | null = null
   try {
-    if (!mayAsk(request, pageOrigin)) return answerText(response, 403, 'Forbidden')
+    const outside = await whyOutside(request, (origin) => origin === pageOrigin)
+    if (outside || request.headers['sec-fetch-site'] === 'cross-site') return answerText(response, 403, 'Forbidden')
     const url = new URL(request.url ?? '/', 'http://127.0.0.1')
     if (url.pathname !== '/video' && url.pathname !== '/sound-levels') return answerText(response, 404, 'Not Found')
     const asked = url.searchParams.get('path')

@@ -4,7 +4,9 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Desktop } from '../../desktop/desktop'
 import { PeakList } from '../../workers/peak-list'
+import { useDesktop } from '../running-desktop'
 import { approveMediaPath } from './approved-media'
 import { buildMediaServerUrl, startMediaServer, stopMediaServer } from './media-server'
 
@@ -13,6 +15,7 @@ let base: string
 
 beforeAll(async () => {
   await mkdir(folder, { recursive: true })
+  useDesktop({ system: { isOwnConnection: async () => true } } as unknown as Desktop)
   base = await startMediaServer('http://127.0.0.1:4321')
 })
 afterAll(stopMediaServer)

@@ -7,7 +7,7 @@ import type { BridgeStatus } from '../../bridge/records'
 import { appendDebugLog } from '../debug-log'
 import { refreshBridgeOwner, useExtensionOwner } from '../service/bridge-owner'
 import { fetchServiceUser, listOwnerRepos } from '../service/service-client'
-import { getDesktop } from '../running-desktop'
+import { whyOutside } from '../local-door'
 import { broadcast } from '../window-registry'
 import { readMessage, type FromExtension } from './bridge-message'
 import { addLiveEvent, greetExtension, setBridgeTester, takeUpload } from './capture-session'
@@ -40,7 +40,7 @@ export function startBridgeServer(retries = 0): void {
   const started = new WebSocketServer({
     host: '127.0.0.1',
     port: BRIDGE_PORT,
-    verifyClient: ({ origin, req }, answer) => void mayConnect(origin, req).then((allowed) => answer(allowed, 403)),
+    verifyClient: ({ req }, answer) => void whyOutside(req, isExtension).then((outside) => answer(!outside, 403)),
   })
   server = started
   started.on('connection', accept)
@@ -71,11 +71,7 @@ export function stopBridgeServer(): void {
   server = null
 }
 
-/** Web pages of any site could reach the port too; they cannot hide where they come from. */
-async function mayConnect(origin: string | undefined, { socket }: IncomingMessage): Promise<boolean> {
-  if (origin !== undefined && !/^[a-z-]+-extension:\/\//.test(origin)) return false
-  return getDesktop().system.isOwnConnection(socket).catch(() => false)
-}
+const isExtension = (origin: string) => /^[a-z-]+-extension:\/\//.test(origin)
 
 function accept(socket: WebSocket, { url = '' }: IncomingMessage): void {
   const role = new URLSearchParams(url.split('?')[1]).get('role') ?? 'unknown'
