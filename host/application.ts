@@ -41,7 +41,7 @@ import { openReportSheet } from './reports/report-command'
 import { registerReportIpc } from './reports/report-ipc'
 import { useDesktop } from './running-desktop'
 import { registerScriptsIpc } from './scripts/scripts-ipc'
-import { findLink, handleDeepLink, LINK_SCHEME } from './service/deep-link'
+import { findLink, handleDeepLink, isLinkDropped, LINK_SCHEME } from './service/deep-link'
 import { registerServiceIpc } from './service/service-ipc'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
 import { resetCaptureSession } from './steps/capture-session'
@@ -69,6 +69,7 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
         stay()
         await restart(laterArgs)
       }
+      if (findLink(laterArgs) && isLinkDropped()) return
       await showApplication()
       openLink(laterArgs)
     })

@@ -11,6 +11,15 @@ import { canQuit, isQuitting, quit } from './quit'
 
 const IMPATIENCE_MS = 2000
 
+/** Every user of the machine sees a program's arguments, and a link holds a sign-in: the launcher of a release hands it over aside. */
+function takeArguments(): string[] {
+  const { TAVRIX_LINK: link } = process.env
+  delete process.env.TAVRIX_LINK
+  const args = [...process.argv.slice(2), ...(link ? [link] : [])]
+  process.title = 'Tavrix'
+  return args
+}
+
 /** An error in one feature must not end a recording in another. */
 function surviveErrors(): void {
   const log = (title: string, console_: string) => (error: unknown) => {
@@ -51,9 +60,9 @@ async function canWriteUserData(): Promise<boolean> {
 }
 
 async function main(): Promise<void> {
+  const args = takeArguments()
   surviveErrors()
   process.env.APP_ROOT = APP_ROOT
-  const args = process.argv.slice(2)
   quitOnSignals()
   if (!await canWriteUserData()) {
     console.error(`Tavrix cannot write to ${USER_DATA_DIR}. Another folder: TAVRIX_USER_DATA_DIR=... npm start`)

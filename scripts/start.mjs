@@ -4,6 +4,9 @@ import { join } from 'node:path'
 import { projectDir } from './project.mjs'
 import { setUp, stopWith } from './set-up.mjs'
 
+// Every user of the machine sees a program's arguments, and a link holds a sign-in.
+process.title = 'Tavrix'
+
 await setUp().catch(stopWith)
 
 // In a process group of its own, so that Ctrl+C reaches the host once and the host ends its helpers in order.

@@ -2,8 +2,10 @@
 
 import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
+import { readBody } from '../read-body'
 
 const ANSWER_LIMIT_MS = 20_000
+const MOST_BYTES = 1024 ** 2
 
 /** Also a folder's name. */
 const releaseVersion = z.string().check(z.regex(/^\d{1,6}\.\d{1,6}\.\d{1,6}$/))
@@ -28,16 +30,16 @@ export const feedName = `latest-${process.platform}-${process.arch}.json`
 
 export async function readFeed(address: string): Promise<OfferedRelease> {
   const url = new URL(feedName, `${address.replace(/\/+$/, '')}/`)
-  let text: string
+  let text: string | undefined
   try {
     const answer = await fetch(url, { headers: { 'cache-control': 'no-cache' }, signal: AbortSignal.timeout(ANSWER_LIMIT_MS) })
     if (!answer.ok) throw new Error(`The update server answered ${answer.status}. Try again later.`)
-    text = await answer.text()
+    text = (await readBody(answer, MOST_BYTES))?.toString()
   } catch (error) {
     throw connectionError(error)
   }
   try {
-    const { version, archive, size, signature } = z.parse(feed, JSON.parse(text))
+    const { version, archive, size, signature } = z.parse(feed, JSON.parse(text ?? ''))
     return { version, url: new URL(archive, url).href, size, signature: Buffer.from(signature, 'base64') }
   } catch (error) {
     throw new Error('The update server offers nothing that this version of Tavrix understands. Try again later.', { cause: error })

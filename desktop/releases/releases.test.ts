@@ -9,6 +9,7 @@ import { makeArchive, makeRelease, publishRelease } from '../../testing/release-
 import { mountSmallDisk } from '../../testing/small-disk'
 import type { DownloadProgress } from '../desktop'
 import { createReleaseUpdater } from '.'
+import { feedName } from './feed'
 
 const server = await startDownloadServer()
 afterAll(() => server.close())
@@ -115,6 +116,11 @@ test('without a server, with a strange feed and in a copied folder it says so', 
   await expect(updaterAt(gone.url).check()).rejects.toThrow('could not be reached')
   await expect(updaterAt(server.url).check()).rejects.toThrow('answered 404')
   publishRelease(server, '../../0.2.0', makeRelease('0.2.0'))
+  await expect(updaterAt(server.url).check()).rejects.toThrow('offers nothing that this version')
+  publishRelease(server, '0.2.0', makeRelease('0.2.0'))
+  // It might go on without end.
+  const feed = `/${feedName}`
+  server.files.set(feed, server.files.get(feed) + ' '.repeat(1024 ** 2))
   await expect(updaterAt(server.url).check()).rejects.toThrow('offers nothing that this version')
   publishRelease(server, '0.2.0', makeRelease('0.2.0'))
   rmSync(join(root, 'current'))

@@ -10,7 +10,7 @@ import type { ReadableStream } from 'node:stream/web'
 import type { AvatarResult } from '../../bridge/avatar-records'
 import { runProgram } from '../../desktop/run-program'
 import { USER_DATA_DIR } from '../folders'
-import { getFfmpegPath } from '../media/ffmpeg'
+import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { isPathInside } from '../media/recording-files'
 import { onQuit } from '../quit'
 import { NoAnswer, orNoAnswer } from './avatar-service'
@@ -134,14 +134,14 @@ async function download(url: string, path: string): Promise<void> {
 
 /** In place of a clip there may come a page that says why there is none. */
 async function checkClip(path: string): Promise<void> {
-  const { code } = await runProgram(getFfmpegPath(), ['-v', 'error', '-i', path, '-map', '0:v:0', '-frames:v', '1', '-f', 'null', '-'], { timeLimitMs: CHECK_LIMIT_MS, signal: quitting.signal })
+  const { code } = await runProgram(getFfmpegPath(), ['-v', 'error', ...inputOf(path), '-map', '0:v:0', '-frames:v', '1', '-f', 'null', '-'], { timeLimitMs: CHECK_LIMIT_MS, signal: quitting.signal })
   if (quitting.signal.aborted) throw quitting.signal.reason
   if (code !== 0) throw new Error('What HeyGen sent is no video that can be played. Generate the avatar again.')
 }
 
 async function cutOutOfGreen(from: string, to: string): Promise<void> {
   const { code, stderr, timedOut } = await runProgram(getFfmpegPath(), [
-    '-hide_banner', '-loglevel', 'error', '-y', '-i', from,
+    '-hide_banner', '-loglevel', 'error', '-y', ...inputOf(from),
     // The rim of hair and shoulders keeps some green, which `despill` takes out and leaves dark: as little of it as can be
     // stays, short of 0.33, where white, grey and black clothes begin.
     '-vf', `chromakey=${KEYED_GREEN.replace('#', '0x')}:0.22:0.09,despill=type=green,format=yuva420p`,

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { errorText } from '../../bridge/error-text'
-import { getFfmpegPath } from '../media/ffmpeg'
+import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { runProgram } from '../../desktop/run-program'
 import { microphoneTracks, readTrackStartDelay } from '../library/companion-audio'
 import { currentRecording } from '../library/current-recording'
@@ -35,7 +35,7 @@ export async function extractSpeech(videoPath: string, wavPath: string, signal: 
   for (const source of await speechSources(videoPath)) {
     try {
       const { size } = await stat(source.path)
-      const args = ['-y', '-i', source.path, '-map', '0:a:0', '-vn', '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
+      const args = ['-y', ...inputOf(source.path), '-map', '0:a:0', '-vn', '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
       const { code, stderr } = await runProgram(getFfmpegPath(), args, { timeLimitMs: SHORTEST_LIMIT_MS + size / BYTES_PER_MS, signal })
       if (code === 0) return source
       throw new Error(stderr.trim().split('\n').at(-1) || 'FFmpeg was ended')

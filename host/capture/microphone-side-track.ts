@@ -6,7 +6,7 @@ import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult }
 import type { DesktopWindow } from '../../desktop/desktop'
 import { isJsonObject, parseJsonText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
-import { printedDuration, runFfmpeg } from '../media/ffmpeg'
+import { inputOf, printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import { diskFailure, endPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
@@ -40,7 +40,7 @@ export function microphoneFilters(profile: unknown): string {
 }
 
 async function convert(source: string, wav: string, filters: string, limitMs: number): Promise<void> {
-  const input = ['-y', '-hide_banner', '-nostdin', '-nostats', '-i', source]
+  const input = ['-y', '-hide_banner', '-nostdin', '-nostats', ...inputOf(source)]
   const run = await runFfmpeg([...input, '-vn', '-ac', '1', '-ar', '48000', '-af', filters, '-c:a', 'pcm_s16le', wav], limitMs)
   if (run.code === 0 && (await fileSize(wav))) return
   throw new Error(run.timedOut ? `The clean-up took longer than ${limitMs / 1000} s` : run.stderr.trim() || 'FFmpeg wrote no sound')
@@ -48,7 +48,7 @@ async function convert(source: string, wav: string, filters: string, limitMs: nu
 
 /** A page's recording states no duration; its packets have to be counted. */
 async function playingTimeMs(source: string): Promise<number> {
-  const { stderr } = await runFfmpeg(['-hide_banner', '-nostdin', '-i', source, '-c', 'copy', '-f', 'null', '-'], 60_000)
+  const { stderr } = await runFfmpeg(['-hide_banner', '-nostdin', ...inputOf(source), '-c', 'copy', '-f', 'null', '-'], 60_000)
   const reached = [...stderr.matchAll(/time=(\d+):(\d+):(\d+(?:\.\d+)?)/g)].at(-1)
   const seconds = reached ? Number(reached[1]) * 3600 + Number(reached[2]) * 60 + Number(reached[3]) : printedDuration(stderr)
   return seconds * 1000
@@ -82,7 +82,7 @@ async function storeTiming(trackPath: string, timing: object): Promise<void> {
 async function placeUnconverted(arrived: string, track: string, leadMs: unknown): Promise<void> {
   if (typeof leadMs === 'number' && leadMs > 0) {
     const trimmed = `${track}.trimmed.webm`
-    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', '-i', arrived, '-ss', (leadMs / 1000).toFixed(3), '-c', 'copy', trimmed], SHORTEST_LIMIT_MS)
+    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(arrived), '-ss', (leadMs / 1000).toFixed(3), '-c', 'copy', trimmed], SHORTEST_LIMIT_MS)
     if (run.code === 0 && (await fileSize(trimmed))) {
       await moveFile(trimmed, track)
       return rm(arrived, { force: true })

@@ -10,7 +10,7 @@ import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { errorText } from '../../bridge/error-text'
 import { replaceFile } from '../json-file'
 import { whenPageIsGone } from '../page-gone'
-import { runFfmpeg } from '../media/ffmpeg'
+import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from '../media/recording-files'
 import { filesInWork } from '../library/files-in-work'
@@ -131,7 +131,7 @@ async function indexMp4(path: string): Promise<void> {
   const indexed = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp.mp4`)
   await endWithWholeFragment(path)
   try {
-    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', '-i', path, '-map', '0', '-c', 'copy', indexed], 600_000)
+    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', indexed], 600_000)
     if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not index the recording')
     await rename(indexed, path)
   } finally {

@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { isJsonObject, parseJsonText, writeJsonFile, type JsonObject } from '../json-file'
 import { runProgram } from '../../desktop/run-program'
-import { getFfprobePath, printedDuration, runFfmpeg } from '../media/ffmpeg'
+import { getFfprobePath, inputOf, printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { readTrackStartDelay } from '../library/companion-audio'
 import { basePath, DIAGNOSTICS_SUFFIX, fileSize } from '../media/recording-files'
 
@@ -56,7 +56,7 @@ async function probeMedia(path: string | null | undefined, kind: 'video' | 'audi
   if (!path) return null
   const sizeBytes = await fileSize(path)
   if (sizeBytes === null) return { path, exists: false }
-  const printed = await runFfmpeg(['-i', path, '-hide_banner'], 5_000).then((run) => run.stderr, () => '')
+  const printed = await runFfmpeg([...inputOf(path), '-hide_banner'], 5_000).then((run) => run.stderr, () => '')
   const probe = { path, exists: true, sizeBytes, containerDurationSeconds: printedDuration(printed) }
   return kind === 'video' ? { ...probe, stream: await probeStream(path) } : { ...probe, startDelayMs: await readTrackStartDelay(path) }
 }

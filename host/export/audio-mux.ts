@@ -5,7 +5,7 @@ import { basename, dirname, extname, join } from 'node:path'
 import type { ExportAudioMuxOptions, KeptSourceSegment, SpeedSegment } from '../../bridge/export-records'
 import { createLineReader } from '../line-reader'
 import { isReadableMediaPath } from '../media/approved-media'
-import { getFfmpegPath } from '../media/ffmpeg'
+import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { resolvePath } from '../paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
@@ -98,7 +98,7 @@ export function buildAudioMuxArgs(
   return [
     '-y', '-hide_banner', '-loglevel', 'error',
     ...(progressPipe === undefined ? [] : ['-stats_period', '0.5', '-progress', `pipe:${progressPipe}`, '-nostats']),
-    '-i', videoPath, '-i', audioPath,
+    ...inputOf(videoPath), ...inputOf(audioPath),
     '-map', '0:v:0', ...soundMapping(options, beside),
     '-c:v', 'copy',
     ...soundCodec(options),
@@ -200,7 +200,7 @@ export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath
   if (!audioPath) return options
   const { outputDurationSec, editedAudioTempPath } = options
   const args = [
-    '-y', '-hide_banner', '-loglevel', 'error', '-i', audioPath, ...soundMapping(options, 0), ...soundCodec(options),
+    '-y', '-hide_banner', '-loglevel', 'error', ...inputOf(audioPath), ...soundMapping(options, 0), ...soundCodec(options),
     ...(isLength(outputDurationSec) ? ['-t', outputDurationSec.toFixed(3)] : []), tempPath,
   ]
   const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))
@@ -212,7 +212,7 @@ export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath
 /** Writes all that a file lets us hear into an export's own WAV. Discarding the WAV ends it. */
 export async function decodeSound(mediaPath: string, tempPath: string): Promise<void> {
   const args = [
-    '-y', '-hide_banner', '-loglevel', 'error', '-i', mediaPath, '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0',
+    '-y', '-hide_banner', '-loglevel', 'error', ...inputOf(mediaPath), '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0',
     '-ar', '48000', '-c:a', 'pcm_s16le', '-rf64', 'auto', tempPath,
   ]
   const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))

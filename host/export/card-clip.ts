@@ -4,7 +4,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { cardFrameCount, type CardAudio, type IntroOutroSide } from '../../pages/model/cards'
 import { approveMediaFile } from '../media/approved-media'
-import { getFfmpegPath } from '../media/ffmpeg'
+import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
 import { ensureStingFile } from './card-sting'
 import { colorScaling, colorTags } from './clip-colors'
@@ -70,7 +70,7 @@ async function encodeOwnVideo(videoPath: string, { params, setId, signal }: Card
   const { duration } = await readNativeVideoMetadata(getFfmpegPath(), videoPath)
   const fitted = `scale=${width}:${height}:force_original_aspect_ratio=decrease:${colorScaling(colors)}`
   await encode([
-    '-i', videoPath, '-map', '0:v:0',
+    ...inputOf(videoPath), '-map', '0:v:0',
     '-vf', `${fitted},pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:black,setsar=1,format=${pixFmt},fps=${fps}`, '-an',
     ...pictureCodec(params, setId), outPath,
   ], duration * 1000, signal)
@@ -114,7 +114,7 @@ export async function encodeCardSound(
 ): Promise<void> {
   const channels = path ? await countSoundChannels(path) : 0
   const silence = `anullsrc=channel_layout=${audioChannels >= 2 ? 'stereo' : 'mono'}:sample_rate=${audioSampleRate}`
-  const source = channels > 0 ? ['-i', path!, '-map', '0:a:0'] : ['-f', 'lavfi', '-i', silence]
+  const source = channels > 0 ? [...inputOf(path!), '-map', '0:a:0'] : ['-f', 'lavfi', '-i', silence]
   const filters = [
     `aresample=${audioSampleRate}:async=1:first_pts=0`, ...channelFilter(channels, audioChannels),
     `volume=${volume.toFixed(2)}`, `adelay=${Math.round(delaySec * 1000)}:all=1`, 'apad',

@@ -1,6 +1,6 @@
 // How an export is encoded, read so that the cards before and after it are encoded alike.
 
-import { getFfprobePath } from '../media/ffmpeg'
+import { getFfprobePath, inputOf } from '../media/ffmpeg'
 import { runProgram } from '../../desktop/run-program'
 import type { ClipColors } from './clip-colors'
 
@@ -48,7 +48,7 @@ export async function runFfprobe(program: string, args: string[]): Promise<strin
 
 async function probeStreams(path: string): Promise<ProbedStream[]> {
   const entries = 'codec_type,codec_name,profile,level,pix_fmt,width,height,r_frame_rate,sample_rate,channels,color_space,color_primaries,color_transfer,color_range'
-  const { streams = [] } = JSON.parse(await runFfprobe(getFfprobePath(), ['-v', 'error', '-show_entries', `stream=${entries}`, '-of', 'json', path]))
+  const { streams = [] } = JSON.parse(await runFfprobe(getFfprobePath(), ['-v', 'error', '-show_entries', `stream=${entries}`, '-of', 'json', ...inputOf(path)]))
   return streams as ProbedStream[]
 }
 

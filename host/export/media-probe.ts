@@ -4,7 +4,7 @@ import type { SuccessResult } from '../../bridge/records'
 import type { NativeVideoMetadata } from '../../bridge/export-records'
 import { runProgram } from '../../desktop/run-program'
 import { errorText } from '../../bridge/error-text'
-import { getFfmpegPath, printedDuration } from '../media/ffmpeg'
+import { getFfmpegPath, inputOf, printedDuration } from '../media/ffmpeg'
 import { approveNativeInputPath } from './native-input-path'
 
 const FALLBACK_FRAME_RATE = 60
@@ -46,7 +46,7 @@ export function parseNativeVideoMetadata(text: string): NativeVideoMetadata | nu
 
 export async function readNativeVideoMetadata(ffmpegPath: string, filePath: string, signal?: AbortSignal): Promise<NativeVideoMetadata> {
   // Without an output FFmpeg prints what it found and ends with an error.
-  const run = await runProgram(ffmpegPath, ['-hide_banner', '-i', filePath], { timeLimitMs: 30_000, maxOutputBytes: 4 * 1024 * 1024, signal })
+  const run = await runProgram(ffmpegPath, ['-hide_banner', ...inputOf(filePath)], { timeLimitMs: 30_000, maxOutputBytes: 4 * 1024 * 1024, signal })
   const metadata = parseNativeVideoMetadata(`${run.stdout}\n${run.stderr}`)
   if (!metadata) throw new Error('Unable to parse native video metadata from FFmpeg output')
   return metadata

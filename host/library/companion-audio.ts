@@ -7,7 +7,7 @@ import { errorText } from '../../bridge/error-text'
 import { isJsonObject, parseJsonText } from '../json-file'
 import { toLocalPath } from '../paths'
 import { approveMediaOfCurrentVideo } from '../media/approved-media'
-import { runFfmpeg } from '../media/ffmpeg'
+import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { ARRIVING_NARRATION_SUFFIX, basePath, companionAudioTable, fileSize, trackTimingPath } from '../media/recording-files'
 import { filesInWork } from './files-in-work'
 
@@ -50,7 +50,7 @@ async function whenNarrationIsStored(videoPath: string): Promise<void> {
 }
 
 async function hasSound(videoPath: string): Promise<boolean> {
-  const oneFrame = ['-hide_banner', '-i', videoPath, '-map', '0:a:0', '-frames:a', '1', '-f', 'null', '-']
+  const oneFrame = ['-hide_banner', ...inputOf(videoPath), '-map', '0:a:0', '-frames:a', '1', '-f', 'null', '-']
   return /Stream #.*Audio:/i.test((await runFfmpeg(oneFrame, 20_000)).stderr)
 }
 

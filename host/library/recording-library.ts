@@ -10,7 +10,7 @@ import { isMissingFile } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { approveNamedFile } from '../media/approved-media'
 import { currentRecording } from './current-recording'
-import { runFfmpeg } from '../media/ffmpeg'
+import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import {
   deleteTake, isPathInside, isRecorderFileName, isSideTrackName, isWebcamFile, realPathOrNull, thumbnailPath, videoExtensions,
 } from '../media/recording-files'
@@ -86,7 +86,7 @@ async function listedRecording(video: unknown): Promise<string | null> {
 async function writeThumbnail(videoPath: string, thumbnail: string): Promise<boolean> {
   const arriving = join(dirname(thumbnail), `.${basename(thumbnail, '.jpg')}.${randomUUID()}.tmp.jpg`)
   try {
-    const firstPicture = ['-y', '-ss', '0', '-i', videoPath, '-frames:v', '1', '-vf', 'scale=480:-1', '-q:v', '4']
+    const firstPicture = ['-y', '-ss', '0', ...inputOf(videoPath), '-frames:v', '1', '-vf', 'scale=480:-1', '-q:v', '4']
     // `-update` takes the name as it is; without it a percent sign would number pictures.
     const run = await runFfmpeg([...firstPicture, '-update', '1', arriving], 15_000)
     if (run.code !== 0) return false

@@ -9,7 +9,7 @@ import { PUBLIC_DIR, USER_DATA_DIR } from '../folders'
 import { errorText } from '../../bridge/error-text'
 import { resolvePath, toLocalPath } from '../paths'
 import { isReadableMediaPath } from './approved-media'
-import { runFfmpeg } from './ffmpeg'
+import { inputOf, runFfmpeg } from './ffmpeg'
 import { isFile, isPathInside, realPathOrNull } from './recording-files'
 
 type FileBytes = SuccessResult<{ data?: Uint8Array }>
@@ -41,7 +41,7 @@ async function drawThumbnail(imagePath: string, thumbnail: string): Promise<void
   const sides = [`if(gt(iw,ih),-1,${WALLPAPER_THUMB_SIZE})`, `if(gt(iw,ih),${WALLPAPER_THUMB_SIZE},-1)`]
   const scaled = `scale=w='${sides[0]}':h='${sides[1]}':flags=lanczos`
   try {
-    const run = await runFfmpeg(['-y', '-i', imagePath, '-frames:v', '1', '-vf', scaled, '-q:v', '4', '-update', '1', arriving], 20_000)
+    const run = await runFfmpeg(['-y', ...inputOf(imagePath), '-frames:v', '1', '-vf', scaled, '-q:v', '4', '-update', '1', arriving], 20_000)
     if (run.code !== 0 || !(await isFile(arriving))) throw new Error('Failed to load image')
     await rename(arriving, thumbnail)
   } finally {

@@ -29,6 +29,18 @@ function locate(program: 'ffmpeg' | 'ffprobe', name: string): string {
 export const getFfmpegPath = () => locate('ffmpeg', 'FFmpeg')
 export const getFfprobePath = () => locate('ffprobe', 'FFprobe')
 
+/**
+ * What FFmpeg may take a file for: films, sounds and pictures. Many files come from strangers, and a playlist, whatever it is
+ * called, would have it read further files of the user.
+ */
+const readableFormats = [
+  'mov', 'matroska', 'avi', 'asf', 'flv', 'mpeg', 'mpegts', 'dv', 'wav', 'w64', 'aiff', 'mp3', 'ogg', 'flac', 'aac', 'ac3', 'eac3', 'caf', 'amr',
+  'gif', 'image2', 'png_pipe', 'jpeg_pipe', 'webp_pipe', 'bmp_pipe', 'tiff_pipe',
+].join()
+
+/** The arguments that have FFmpeg read a file. Options for the reading stand before them. */
+export const inputOf = (path: string) => ['-format_whitelist', readableFormats, '-i', path]
+
 /** Runs FFmpeg to its end. A failed run is told by its exit code, one that passed the limit by null. */
 export async function runFfmpeg(args: string[], timeLimitMs: number): Promise<ProgramResult> {
   return runProgram(getFfmpegPath(), args, { timeLimitMs })

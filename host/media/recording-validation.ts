@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { printedDuration, runFfmpeg } from './ffmpeg'
+import { inputOf, printedDuration, runFfmpeg } from './ffmpeg'
 
 const SMALLEST_PLAYABLE_BYTES = 1024
 
@@ -17,7 +17,7 @@ export async function validateRecording(path: string): Promise<ValidRecording> {
     throw new Error(`Recorded output is too small to contain playable video (${status.size} bytes): ${path}`)
   }
 
-  const oneFrame = ['-hide_banner', '-i', path, '-map', '0:v:0', '-frames:v', '1', '-f', 'null', '-']
+  const oneFrame = ['-hide_banner', ...inputOf(path), '-map', '0:v:0', '-frames:v', '1', '-f', 'null', '-']
   const run = await runFfmpeg(oneFrame, 20_000)
   if (run.code !== 0) throw new Error(run.stderr.trim() || `Recorded output could not be decoded: ${path}`)
   if (!/Stream #.*Video:/i.test(run.stderr)) {

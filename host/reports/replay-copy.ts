@@ -3,6 +3,7 @@
 import { join, parse } from 'node:path'
 import { errorText } from '../../bridge/error-text'
 import { runProgram } from '../../desktop/run-program'
+import { inputOf } from '../media/ffmpeg'
 import { saysDiskFull } from '../plain-failure'
 import { withTempFolder } from '../temp-folders'
 
@@ -12,7 +13,7 @@ const LONGEST_ERROR = 160
 
 /** At most 720 lines, at the recording's own pace. */
 const replayArgs = (inputPath: string, outputPath: string) => [
-  '-y', '-i', inputPath, '-map', '0:v:0', '-map', '0:a?', '-vf', "scale=-2:'trunc(min(720,ih)/2)*2'", '-fps_mode', 'passthrough',
+  '-y', ...inputOf(inputPath), '-map', '0:v:0', '-map', '0:a?', '-vf', "scale=-2:'trunc(min(720,ih)/2)*2'", '-fps_mode', 'passthrough',
   '-c:v', 'libx264', '-preset', 'veryfast', '-crf', '30', '-pix_fmt', 'yuv420p', '-c:a', 'aac', '-b:a', '64k', '-movflags', '+faststart', outputPath,
 ]
 

@@ -10,6 +10,9 @@ import { parseJsonText, replaceFile } from '../json-file'
 
 const MAX_SCRIPT_PARTS = 5
 const MAX_TITLE_LENGTH = 60
+/** Pages and the service write what titles are taken from, and the patterns below take the square of a text's length. */
+const READ_OF_LABEL = 300
+const READ_OF_SCRIPT = 4000
 const partsPath = join(USER_DATA_DIR, 'wrenlow-parts.json')
 const seriesPath = join(USER_DATA_DIR, 'wrenlow-series.json')
 
@@ -81,12 +84,12 @@ export const whenPartsAreSaved = () => inOrder(async () => {})
 /** The first page's title, without the site's name after it. */
 export function titleFromEvents(events: CapturedEvent[]): string | undefined {
   const page = events.find(({ type, label }) => (type === 'navigate' || type === 'page') && label?.trim())
-  return page?.label!.trim().split(/\s*[|–—·]\s*|\s+-\s+/)[0].slice(0, MAX_TITLE_LENGTH) || undefined
+  return page?.label!.trim().slice(0, READ_OF_LABEL).split(/\s*[|–—·]\s*|\s+-\s+/)[0].slice(0, MAX_TITLE_LENGTH).trim() || undefined
 }
 
 /** The first sentence that is spoken. */
 export function titleFromScript(script: string): string | undefined {
-  const text = script.replace(/\[@\d+:\d+(\.\d+)?\]|\[[A-Z][^\]]*\]/g, ' ').replace(/\s+/g, ' ').trim()
+  const text = script.slice(0, READ_OF_SCRIPT).replace(/\[@\d+:\d+(\.\d+)?\]|\[[A-Z][^\]]*\]/g, ' ').replace(/\s+/g, ' ').trim()
   const sentence = /^.*?[.!?।](?=\s)/.exec(text)?.[0] ?? text
   return (sentence.length > MAX_TITLE_LENGTH ? `${sentence.slice(0, MAX_TITLE_LENGTH - 3).trimEnd()}…` : sentence) || undefined
 }

@@ -173,3 +173,9 @@ test.each([
 ])('a script that begins %j gives the title %j', (script, title) => {
   expect(titleFromScript(script)).toBe(title)
 })
+
+test('no title holds up the host, however long the text is that it comes from', () => {
+  // To look at each beginning in these takes minutes.
+  expect(titleFromEvents([{ t: 0, type: 'page', label: `a${'\u00a0'.repeat(400_000)}b` }])).toBe('a')
+  expect(titleFromScript('[A'.repeat(400_000))).toBe(`${'[A'.repeat(28)}[…`)
+})

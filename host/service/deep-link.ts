@@ -25,6 +25,23 @@ const SIGN_IN_OPEN_MS = 5 * 60_000
 let signInOpenUntil = 0
 let signInAskedFrom: DesktopWindow | null = null
 
+/** Links may come without end: of their boxes one is open at a time. */
+let isBoxOpen = false
+
+/** Whether a link has nothing to wait for: it would bring another box, and no sign-in that was begun here is under way. */
+export const isLinkDropped = () => isBoxOpen && Date.now() >= signInOpenUntil
+
+/** Null for a box that stays away because another is open. */
+async function oneAtATime<Answer>(showBox: () => Promise<Answer>): Promise<Answer | null> {
+  if (isBoxOpen) return null
+  isBoxOpen = true
+  try {
+    return await showBox()
+  } finally {
+    isBoxOpen = false
+  }
+}
+
 /** The service's page answers with a link. What goes wrong is shown over the window that asked. */
 export function openSignInPage(parent: DesktopWindow): ServiceAnswer {
   if (!SERVICE_API_URL) {
@@ -40,6 +57,7 @@ export function openSignInPage(parent: DesktopWindow): ServiceAnswer {
 }
 
 export async function handleDeepLink(link: string): Promise<void> {
+  if (isLinkDropped()) return
   // Never its query: that holds secrets.
   appendDebugLog('rec', `Link received: ${link.split(/[?#]/)[0]}`)
   let url: URL
@@ -61,11 +79,11 @@ export async function handleDeepLink(link: string): Promise<void> {
 
 async function takeOwnerLink(token: string, userId: string): Promise<void> {
   const isAwaited = Date.now() < signInOpenUntil
-  if (!SERVICE_API_URL) return tell({ message: 'Tavrix cannot sign in to Wrenlow.', detail: NO_SERVICE })
+  if (!SERVICE_API_URL) return tellOfLink({ message: 'Tavrix cannot sign in to Wrenlow.', detail: NO_SERVICE })
   const user = await fetchServiceUser(token)
   if (!user && await checkServiceToken(token) === 'expired') {
     appendDebugLog('rec', 'auth: sign-in link rejected (the service does not take its token)')
-    return tell({ message: 'That sign-in link is no longer valid.', detail: 'Sign in to Wrenlow again.' })
+    return tellOfLink({ message: 'That sign-in link is no longer valid.', detail: 'Sign in to Wrenlow again.' })
   }
   const name = user?.name || 'Wrenlow User'
   if (!isAwaited && !await isWanted(name, await describeOwnerLink())) {
@@ -86,14 +104,14 @@ async function describeOwnerLink(): Promise<string> {
 }
 
 async function takeTesterLink(sessionId: string): Promise<void> {
-  if (!SERVICE_API_URL) return tell({ message: 'Tavrix cannot sign in to Wrenlow.', detail: NO_SERVICE })
+  if (!SERVICE_API_URL) return tellOfLink({ message: 'Tavrix cannot sign in to Wrenlow.', detail: NO_SERVICE })
   const session = await fetchTesterSessionInfo(sessionId)
   if (!session) {
     if (!await isTesterSessionEnded(sessionId)) {
-      return tell({ message: 'Wrenlow cannot be reached.', detail: 'Check your connection, then open your QA link again.' })
+      return tellOfLink({ message: 'Wrenlow cannot be reached.', detail: 'Check your connection, then open your QA link again.' })
     }
     appendDebugLog('rec', 'report: tester-auth link rejected (unknown/ended session)')
-    return tell({ message: 'That sign-in link is no longer valid.', detail: 'Reopen your QA link and press “Open in Tavrix” again.' })
+    return tellOfLink({ message: 'That sign-in link is no longer valid.', detail: 'Reopen your QA link and press “Open in Tavrix” again.' })
   }
   const { testerName: name, testerEmail: email, repos } = session
   const places = repos.map(({ fullName }) => fullName).join('\n') || '(none yet)'
@@ -113,12 +131,16 @@ async function takeTesterLink(sessionId: string): Promise<void> {
 const frontWindow = () => getHomeWindow() ?? getEditorWindow()
 
 async function isWanted(name: string, detail: string): Promise<boolean> {
-  const answer = await getDesktop().dialogs.message({
+  const answer = await oneAtATime(() => getDesktop().dialogs.message({
     parent: frontWindow(), kind: 'question', message: `Sign in to Tavrix as ${name}?`, detail, buttons: ['Cancel', `Sign in as ${name}`], defaultButton: 0, cancelButton: 0,
-  })
+  }))
   return answer === 1
 }
 
 async function tell(box: Pick<MessageBox, 'parent' | 'message' | 'detail'>): Promise<void> {
   await getDesktop().dialogs.message({ parent: frontWindow(), kind: 'error', buttons: ['OK'], ...box })
+}
+
+async function tellOfLink(box: Pick<MessageBox, 'message' | 'detail'>): Promise<void> {
+  await oneAtATime(() => tell(box))
 }

@@ -36,7 +36,10 @@ function normalizeReportChatReply(ok: boolean, body: Envelope | null): AssistRep
   return { ...z.parse(chatAnswer, body.data ?? {}), degraded: null }
 }
 
-const similarReports = z.object({ enabled: z.catch(z.boolean(), false), matches: z.catch(z.array(z.custom<SimilarIssueMatch>()), []) })
+const similarReports = z.object({
+  enabled: z.catch(z.boolean(), false),
+  matches: z.pipe(z.catch(z.array(issueOrNull), []), z.transform((matches) => matches.filter((match) => match !== null))),
+})
 
 /** Empty where the service does not look for them, null when it does not answer. */
 export async function findSimilarReports(request: { sessionId: string; repoId: string; text: string }): Promise<SimilarIssueMatch[] | null> {

@@ -90,6 +90,8 @@ test.each<[what: string, route: string, steering: Steering, call: () => Promise<
   ['an assistant that fails', chat, says(500), talk, expect.objectContaining({ degraded: expect.stringContaining('The assistant is unavailable'), retryable: false })],
   ['an assistant that nobody can reach', chat, dead, talk, { conversationId: null, question: null, report: null, degraded: expect.stringContaining('The assistant is unavailable') }],
   ['similar reports', similar, {}, () => client.findSimilarReports(search), [{ number: 12, title: 'Export stops at the last second', status: 'Open' }]],
+  ['similar reports of which some make no sense', similar, data({ enabled: true, matches: [{ number: 1, title: { text: 'odd' } }, null, { number: 2, title: 'Even' }] }),
+    () => client.findSimilarReports(search), [{ number: 2, title: 'Even' }]],
   ['similar reports where nobody looks', similar, data({ enabled: false, matches: [{}] }), () => client.findSimilarReports(search), []],
   ['similar reports that are refused', similar, says(401), () => client.findSimilarReports(search), null],
   ['a report', filing, {}, () => client.submitExtensionReport(report), { ok: true, reportId: expect.any(String), issueNumber: 13, issueUrl: expect.any(String), title: 'It stops' }],

@@ -60,6 +60,24 @@ test('the link that answers a sign-in begun here signs in; any other is asked ab
   expect((await status()).name).toBe('Eve')
 })
 
+test('of links that come without end one is asked about, and the awaited answer needs no box', async () => {
+  const answers: ((button: number) => void)[] = []
+  const { getDesktop } = await import('../running-desktop')
+  const { isLinkDropped } = await import('./deep-link')
+  getDesktop().dialogs.message = () => new Promise((answer) => answers.push(answer))
+  const links = Array.from({ length: 4 }, (_, index) => openLink(index % 2 ? testerLink : ownerLink))
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  expect(isLinkDropped()).toBe(true)
+  await openLink(ownerLink)
+  await desktop.ask('wrenlow:login')
+  expect(isLinkDropped()).toBe(false)
+  await openLink(ownerLink)
+  expect((await status()).name).toBe('Ada Park')
+  answers[0]!(0)
+  await Promise.all(links)
+  expect([answers.length, isLinkDropped()]).toEqual([1, false])
+})
+
 test.each([
   ['a token that the service does not take', 'tavrix://auth?token=old&userId=1', () => {}, 'That sign-in link is no longer valid.'],
   ['a tester’s session that has ended', 'tavrix://tester-auth?sessionId=old', () => {}, 'That sign-in link is no longer valid.'],

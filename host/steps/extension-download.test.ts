@@ -79,6 +79,9 @@ test('without one for this release a tester gets the latest, a start keeps what 
   server.files.set('/elsewhere.zip?from=latest', extension('2.0')).set('/elsewhere.zip.sig?from=latest', signByMaker(extension('2.0')))
   expect(await refreshDownloadedExtension()).toEqual({ ok: false, error: `No extension is published for Tavrix ${version}.` })
   expect(await getBrowserExtensionState()).toEqual({ installedPath: folder, installedVersion: '0.9', availableVersion: '2.0' })
+  server.files.set('/latest/extension.json', server.files.get('/latest/extension.json') + ' '.repeat(1024 ** 2))
+  expect(await getBrowserExtensionState()).toMatchObject({ availableVersion: null })
+  server.files.set('/latest/extension.json', JSON.stringify({ version: '2.0', zipUrl: `${server.url}/elsewhere.zip?from=latest` }))
   // Two at once, as from two windows.
   const answers = await Promise.all([downloadBrowserExtension(), downloadBrowserExtension()])
   expect(answers.map((answer) => answer.ok && answer.version)).toEqual(['2.0', '2.0'])

@@ -7,6 +7,7 @@ import { promisify } from 'node:util'
 import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
 import type { BrowserExtensionState, ExtensionDownload } from '../../bridge/records'
+import { readBody } from '../../desktop/read-body'
 import { USER_DATA_DIR } from '../folders'
 import { isJsonObject, isMissingFile, parseJsonText, replaceFile } from '../json-file'
 import { appVersion, getCdnBase } from '../release'
@@ -20,17 +21,20 @@ const legacyDir = join(USER_DATA_DIR, 'chrome-extension')
 /** For which release the copy was loaded. */
 const installFile = join(USER_DATA_DIR, 'extension-install.json')
 
-const ANSWER_LIMIT_MS = 15_000
-const ARCHIVE_LIMIT_MS = 5 * 60_000
 const UNPACK_LIMIT_MS = 60_000
+
+interface Limits { timeMs: number; bytes: number }
+const shortAnswer: Limits = { timeMs: 15_000, bytes: 1024 ** 2 }
+const wholeArchive: Limits = { timeMs: 5 * 60_000, bytes: 200 * 1024 ** 2 }
 
 interface Answer { ok: boolean; status: number; body: Buffer }
 
 /** Null when the server cannot be reached or does not come to an end. */
-async function load(address: string | URL, limitMs: number): Promise<Answer | null> {
+async function load(address: string | URL, limits: Limits): Promise<Answer | null> {
   try {
-    const answer = await fetch(address, { headers: { 'cache-control': 'no-cache' }, signal: AbortSignal.timeout(limitMs) })
-    return { ok: answer.ok, status: answer.status, body: Buffer.from(await answer.arrayBuffer()) }
+    const answer = await fetch(address, { headers: { 'cache-control': 'no-cache' }, signal: AbortSignal.timeout(limits.timeMs) })
+    const body = await readBody(answer, limits.bytes)
+    return body && { ok: answer.ok, status: answer.status, body }
   } catch {
     return null
   }
@@ -39,7 +43,7 @@ async function load(address: string | URL, limitMs: number): Promise<Answer | nu
 const releaseInfo = z.object({ version: z.string(), zipUrl: z.string() })
 
 async function fetchLatestExtensionRelease(): Promise<z.infer<typeof releaseInfo> | null> {
-  const answer = await load(`${getCdnBase()}/latest/extension.json`, ANSWER_LIMIT_MS)
+  const answer = await load(`${getCdnBase()}/latest/extension.json`, shortAnswer)
   if (!answer?.ok) return null
   try {
     return z.parse(releaseInfo, parseJsonText(answer.body.toString()))
@@ -87,11 +91,11 @@ async function replaceExtension({ exactReleaseOnly = false }): Promise<Extension
 
 async function loadSignedArchive(exactReleaseOnly: boolean): Promise<Buffer> {
   let address = `${getCdnBase()}/${appVersion}/${ARCHIVE}`
-  let answer = await load(address, ARCHIVE_LIMIT_MS)
+  let answer = await load(address, wholeArchive)
   if (!answer?.ok && exactReleaseOnly) throw new Refusal(`No extension is published for Tavrix ${appVersion}.`)
   if (!answer?.ok) {
     address = (await fetchLatestExtensionRelease())?.zipUrl ?? `${getCdnBase()}/latest/${ARCHIVE}`
-    answer = await load(address, ARCHIVE_LIMIT_MS)
+    answer = await load(address, wholeArchive)
   }
   if (!answer) throw new Refusal('The download server could not be reached. Check the connection, then try again.')
   if (!answer.ok) throw new Refusal(`The download server answered ${answer.status}. The extension may not be published for this release yet.`)
@@ -100,7 +104,7 @@ async function loadSignedArchive(exactReleaseOnly: boolean): Promise<Buffer> {
   if (archive.length < 4 || !archive.toString('latin1', 0, 2).startsWith('PK')) {
     throw new Refusal('The downloaded file is not a zip. Tell the team the release is broken.')
   }
-  const signature = await load(signatureOf(address), ANSWER_LIMIT_MS)
+  const signature = await load(signatureOf(address), shortAnswer)
   const isSigned = await isSignedByMaker(archive, signature?.ok ? signature.body : Buffer.of())
   if (isSigned === null) throw new Refusal('This build of Tavrix has no key to check downloads with. Install a released version, then try again.')
   if (!isSigned) throw new Refusal('The downloaded extension does not carry the maker’s signature, so it was not installed. Tell the team the release is broken.')

@@ -51,11 +51,14 @@ export function normalizeCropRegion(value: unknown): CropRegion {
 
 const isPreset = (text: unknown) => (aspectRatioPresets as readonly unknown[]).includes(text)
 
+/** Beyond this a picture is a line that shows nothing. */
+const mostExtremeRatio = 50
+
 /** Width by height of a text of two whole numbers, or nothing where they make no shape. */
 function quotientOf(text: string): number | undefined {
   const [, width, height] = /^(\d+):(\d+)$/.exec(text) ?? []
   const quotient = Number(width) / Number(height)
-  return Number.isFinite(quotient) && quotient > 0 ? quotient : undefined
+  return quotient >= 1 / mostExtremeRatio && quotient <= mostExtremeRatio ? quotient : undefined
 }
 
 export const isCustomAspectRatio = (text: unknown): text is AspectRatio =>

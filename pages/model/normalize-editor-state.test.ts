@@ -79,6 +79,8 @@ test.each<[string, object, object]>([
   ['a crop stays inside the picture', { cropRegion: { x: 1, y: 0.5, width: 0, height: 0.8 } }, { cropRegion: { x: 0.99, y: 0.5, width: 0.01, height: 0.5 } }],
   ['custom shapes are kept', { aspectRatio: '21:9' }, { aspectRatio: '21:9' }],
   ['shapes without area are not', { aspectRatio: '21:0' }, { aspectRatio: '16:9' }],
+  ['nor are lines', { aspectRatio: '1:1000000' }, { aspectRatio: '16:9' }],
+  ['a shape may be given in pixels', { aspectRatio: '1920:1080' }, { aspectRatio: '1920:1080' }],
   ['infinite numbers are none', { shadowIntensity: Infinity, borderRadius: NaN }, { shadowIntensity: 0.67, borderRadius: 12.5 }],
   ['a reversed span shrinks to its smaller end', { zoomRegions: [{ id: 'a', startMs: 500, endMs: 200, depth: 7 }] }, { zoomRegions: [{ id: 'a', startMs: 200, endMs: 201, depth: 3, focus: { cx: 0.5, cy: 0.5 } }] }],
   ['a missing end is a second after the stored start', { trimRegions: [{ id: 'a', startMs: -300 }] }, { trimRegions: [{ id: 'a', startMs: 0, endMs: 700 }] }],

@@ -3,6 +3,7 @@
 import type { StaticLayoutExportRequest } from '../../../bridge/static-layout-records'
 import { normalizeCardColor } from '../../../pages/model/cards'
 import { videoShadowLayers } from '../../../pages/model/shadow'
+import { inputOf } from '../../media/ffmpeg'
 import { colorScaling, colorTags, type ClipColors } from '../clip-colors'
 import { compactDecimal } from './compact-decimal'
 
@@ -32,7 +33,7 @@ const lengthOf = ({ durationSec }: Stretch) => Math.max(0.001, durationSec).toFi
 
 const decodeOnCard = (job: LayoutJob, { startSec, durationSec }: Stretch) => [
   ...(startSec > 0 ? ['-ss', startSec.toFixed(3)] : []), '-t', durationSec.toFixed(3),
-  '-hwaccel', 'cuda', '-hwaccel_output_format', 'cuda', '-i', job.inputPath,
+  '-hwaccel', 'cuda', '-hwaccel_output_format', 'cuda', ...inputOf(job.inputPath),
 ]
 
 /** A picture from memory in the form that cards take. */
@@ -115,7 +116,7 @@ export function buildStaticBackgroundArgs(job: LayoutJob, maskPath: string, outp
   graph.push(`[${current}]format=rgba[out]`)
   return [
     ...quietly,
-    ...(backgroundImagePath ? ['-i', backgroundImagePath] : ['-f', 'lavfi', '-i', `color=c=${colorOf(job)}:s=${width}x${height}:d=1,format=rgba`]),
+    ...(backgroundImagePath ? inputOf(backgroundImagePath) : ['-f', 'lavfi', '-i', `color=c=${colorOf(job)}:s=${width}x${height}:d=1,format=rgba`]),
     ...(shadows.length > 0 ? ['-i', maskPath] : []),
     '-filter_complex', graph.join(';'), '-map', '[out]', '-frames:v', '1', outputPath,
   ]

@@ -3,6 +3,7 @@
 import { extname } from 'node:path'
 import type { StaticLayoutExportRequest } from '../../../bridge/static-layout-records'
 import { clampRange } from '../../../pages/model/values'
+import { inputOf } from '../../media/ffmpeg'
 import { readNativeVideoMetadata } from '../media-probe'
 import { describeProcessFailure, runTrackedProcess } from '../tracked-process'
 import { compactDecimal } from './compact-decimal'
@@ -44,7 +45,7 @@ export async function prepareSourceProxy(ffmpegPath: string, request: StaticLayo
   const rate = rateOf(request)
   const lengthSec = Math.max(0.001, source.streamDuration)
   const elapsedMs = await encodeProxy(ffmpegPath, [
-    '-i', inputPath, '-map', '0:v:0', '-an', '-t', compactDecimal(lengthSec),
+    ...inputOf(inputPath), '-map', '0:v:0', '-an', '-t', compactDecimal(lengthSec),
     '-vf', `fps=fps=${rate}:start_time=0,scale=trunc(iw/2)*2:trunc(ih/2)*2,setsar=1,format=yuv420p,setpts=PTS-STARTPTS`,
     '-c:v', 'libx264', '-preset', 'veryfast', '-tune', 'zerolatency', '-g', String(2 * rate),
     ...atBitrate(proxyBitrate(request, source.width, source.height), 1.25), '-pix_fmt', 'yuv420p', '-movflags', '+faststart', proxyPath,
@@ -74,7 +75,7 @@ export async function prepareWebcamProxy(ffmpegPath: string, request: StaticLayo
   if (isReadableContainer(webcamInputPath)) return { inputPath: webcamInputPath, elapsedMs: 0 }
   const lengthSec = webcamLength(request)
   const elapsedMs = await encodeProxy(ffmpegPath, [
-    '-i', webcamInputPath, '-map', '0:v:0', '-an', '-t', compactDecimal(lengthSec),
+    ...inputOf(webcamInputPath), '-map', '0:v:0', '-an', '-t', compactDecimal(lengthSec),
     '-vf', `scale=trunc(iw/2)*2:trunc(ih/2)*2,setsar=1,fps=${rateOf(request)}`,
     '-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency',
     ...atBitrate(clampRange(Math.round(bitrate / 3), 2_000_000, 6_000_000), 1.2), '-pix_fmt', 'yuv420p', '-movflags', '+faststart', proxyPath,
