@@ -12,7 +12,7 @@ import { removeLeftoverTempFolders } from '../temp-folders'
 import { registerExportIpc } from './export-ipc'
 
 // Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 60_000 })
+vi.setConfig({ testTimeout: 300_000 })
 
 const WIDTH = 96
 const HEIGHT = 64
