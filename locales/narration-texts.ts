@@ -10,7 +10,7 @@ export const narrationTexts = {
     account: {
       connect: 'Connect HeyGen account',
       waiting: 'Waiting for login…',
-      optional: 'Optional — use your HeyGen subscription credits (cheaper) instead of the platform API key.',
+      optional: "Optional — pays for HeyGen's own avatars with your subscription credits (cheaper). HEYGEN_API_KEY is needed in any case.",
       connected: 'HeyGen connected',
       disconnect: 'Disconnect',
       credits: '{{count}} credits',

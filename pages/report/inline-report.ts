@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../bridge/records'
 import type { PendingReport, ReportSessionInfo, ReportSubmission } from '../../bridge/report-records'
 import type { ServiceRepo } from '../../bridge/service-records'
 import { getReporterBridge } from '../account/reporter-bridge'
-import { buildReportContext, type ReportContext } from './report-context'
+import { buildReportContext, describeEnclosures, type ReportContext } from './report-context'
 import type { ReportOptions } from './report-options'
 import { pictureOfThePage } from './page-picture'
 import { reportBugEvent } from './report-request'
@@ -102,6 +102,7 @@ export class OpenReport {
       report: (type, description, metadata) => this.send({ type, description, metadata }),
       captureScreenshot: () => this.takeScreenshot(),
       reporter: session.reporterName ? { name: session.reporterName, email: null, role: null } : null,
+      enclosures: describeEnclosures(this.context),
       assistContext: this.describeForAssistant(),
       ...(repo.aiAssistEnabled && {
         assist: async (turn) => {

@@ -43,6 +43,19 @@ export function buildReportContext(): ReportContext {
   }
 }
 
+/** What goes with a report beside its words and pictures, so that nobody sends typed texts or a voice unawares. */
+export function describeEnclosures({ files, narrationScript, narrationPath, recordingPath }: ReportContext): string {
+  const has = (name: string) => files.some((file) => file.name === name)
+  const enclosed = [
+    has('project.json') && 'the project',
+    recordingPath && "its recording with the pointer's path",
+    (narrationScript || narrationPath) && "the narration's text and voice",
+    has('capture-events.json') && 'all that you did and typed in the browser while recording',
+    "Tavrix's logs",
+  ].filter((each) => typeof each === 'string')
+  return `Sent along: ${new Intl.ListFormat('en').format(enclosed)}.`
+}
+
 function describeScript(script: string): string {
   const start = script.replace(/\s+/g, ' ').slice(0, EXCERPT_LENGTH)
   return `Narration script (${script.length} chars) starts: "${start}${script.length > EXCERPT_LENGTH ? '…' : ''}"`

@@ -152,6 +152,7 @@ function TellStep({ sheet }: { sheet: ReportSheet }) {
       </div>
       <Attachments sheet={sheet} />
       {kind === 'BUG' && <SeverityRow sheet={sheet} />}
+      {sheet.options.enclosures && <p className="text-xs text-muted-foreground">{sheet.options.enclosures}</p>}
       {error && <p ref={comeIntoView} role="alert" className="text-destructive-text">{error}</p>}
       {matches ? <SimilarIssues sheet={sheet} matches={matches} /> : <SendButton sheet={sheet} />}
     </>

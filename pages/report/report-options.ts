@@ -29,6 +29,8 @@ export interface ReportOptions {
   /** The page's picture as a data URL. Nothing of the widget shows before it has come, or `onRedraw` was called. */
   captureScreenshot?(options: { onRedraw: () => void }): Promise<string | null>
   reporter?: ReporterIdentity | null
+  /** One line on what is sent beside what the sheet shows. */
+  enclosures?: string
   /** `unsent`: what was written and not sent. */
   onClose?(unsent: string): void
 }

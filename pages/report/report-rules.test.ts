@@ -3,7 +3,7 @@ import type { CapturedEvent } from '../../bridge/records'
 import { recordEditorAction } from '../shell/action-log'
 import { reportSlots, type NarrationTiming, type ProjectContext } from '../shell/report-slots'
 import { validateReportDescription } from './description-rules'
-import { buildReportContext, buildReportFiles } from './report-context'
+import { buildReportContext, buildReportFiles, describeEnclosures } from './report-context'
 
 const noIssue = "Please describe the actual issue you're experiencing"
 const noMeaning = 'Please provide a meaningful description'
@@ -41,6 +41,15 @@ test('the files say what is open, and only of the take that is heard in it', () 
   })
   expect(project.text).toBe('{"version":1}')
   expect(JSON.parse(voice.text).audioPath).toBe('take.wav')
+})
+
+test('whoever reports reads what goes along', () => {
+  const nothing = { appState: [], activity: [], files: [], narrationScript: null, narrationPath: null, recordingPath: null }
+  expect(describeEnclosures(nothing)).toBe("Sent along: Tavrix's logs.")
+  const files = buildReportFiles(context('voice.wav'), null, [step])
+  expect(describeEnclosures({ ...nothing, files, narrationPath: 'voice.wav', recordingPath: 'recording-1.mp4' })).toBe(
+    "Sent along: the project, its recording with the pointer's path, the narration's text and voice, all that you did and typed in the browser while recording, and Tavrix's logs.",
+  )
 })
 
 afterEach(() => Object.assign(reportSlots, { editorSummaryProvider: null, projectContextProvider: null, narrationScriptText: null }))

@@ -20,6 +20,7 @@ export function ChatFooter({ sheet, conversation }: Props) {
             <>
               <AttachmentRow sheet={sheet} conversation={conversation} />
               <Composer conversation={conversation} />
+              {sheet.options.enclosures && <p className="text-xs text-muted-foreground">{sheet.options.enclosures}</p>}
               {phase === 'draft' && <Filing sheet={sheet} conversation={conversation} />}
             </>
           )}
