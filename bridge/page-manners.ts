@@ -18,14 +18,6 @@ export function behaveLikeAWindow(link: SocketLink): void {
   addEventListener('keydown', (event) => {
     if (keyNames(event).some((name) => browserKeys.has(name))) event.preventDefault()
   })
-  // Zooming the page would tear it from its window's outline. Only while the key is down, so that scrolling stays quick.
-  const keepScale = (event: WheelEvent) => event.preventDefault()
-  addEventListener('keydown', ({ key }) => { if (key === 'Control') addEventListener('wheel', keepScale, { passive: false }) })
-  for (const type of ['keyup', 'blur'] as const) {
-    addEventListener(type, (event) => {
-      if (!(event instanceof KeyboardEvent) || event.key === 'Control') removeEventListener('wheel', keepScale)
-    })
-  }
   addEventListener('contextmenu', (event) => {
     const field = (event.target as Element).closest?.(typing)
     if (field && !event.defaultPrevented) {

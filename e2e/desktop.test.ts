@@ -325,6 +325,26 @@ describe('pages', () => {
     expect(await test1.run(window, 'window.blurs')).toBe(0)
   })
 
+  test('keep their size when the wheel is turned with Ctrl, from the first turn on', async () => {
+    const window = await test1.open({ bounds: { x: 200, y: 200, width: 600, height: 400 } })
+    window.show()
+    await waitFor('focus', () => window.isFocused())
+    const width = () => test1.run<number>(window, 'innerWidth')
+    const turn = (x: number, y: number) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'sleep', '0.1', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.3', 'click', '4', 'keyup', 'ctrl')
+    const before = await width()
+    await turn(500, 400)
+    await pause(300)
+    expect(await width()).toBe(before)
+
+    const answer = test1.desktop.dialogs.message({ title: 'Sized', message: 'As large as before?', buttons: ['Yes'], parent: window })
+    const box = await waitFor('the box', async () => (await screen.findWindows('^Sized$')).find(({ visible }) => visible))
+    await turn(box.x + 50, box.y + 20)
+    await pause(300)
+    expect(await width()).toBe(before)
+    test1.desktop.boxes()[0].destroy()
+    await answer
+  })
+
   test('get camera and microphone without a question, and nothing else', async () => {
     const window = await test1.open()
     const states = await test1.run(window, `Promise.all(['camera', 'microphone', 'geolocation', 'notifications'].map((name) => navigator.permissions.query({ name }).then(({ state }) => state)))`)

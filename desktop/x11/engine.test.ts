@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -24,14 +24,18 @@ test('a profile is put in order before each start, also when a killed engine lef
   const socketDir = await mkdtemp(join(tmpdir(), 'org.chromium.Chromium.'))
   await symlink('machine-999999999', join(profileDir, 'SingletonLock'))
   await symlink(join(socketDir, 'SingletonSocket'), join(profileDir, 'SingletonSocket'))
+  const options = { profileDir, display: ':0', scaleFactor: 1 }
   const preferences = join(profileDir, 'Default', 'Preferences')
   // A write into a folder's place fails like one on a full disk.
   await mkdir(`${preferences}.new`, { recursive: true })
-  await Engine.prepare({ profileDir, display: ':0', scaleFactor: 1 })
+  await Engine.prepare(options)
   expect([existsSync(socketDir), existsSync(preferences)]).toEqual([false, false])
 
   await rm(`${preferences}.new`, { recursive: true })
-  await Engine.prepare({ profileDir, display: ':0', scaleFactor: 1 })
-  expect(JSON.parse(await readFile(preferences, 'utf8')).browser).toEqual({ custom_chrome_frame: false })
+  // Pages that have been enlarged.
+  await writeFile(preferences, JSON.stringify({ partition: { kept: 1, per_host_zoom_levels: { x: { '127.0.0.1': { zoom_level: 1.2 } } } } }))
+  await Engine.prepare(options)
+  const { browser, partition } = JSON.parse(await readFile(preferences, 'utf8'))
+  expect({ browser, partition }).toEqual({ browser: { custom_chrome_frame: false }, partition: { kept: 1, per_host_zoom_levels: {} } })
   await rm(profileDir, { recursive: true })
 })

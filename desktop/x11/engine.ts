@@ -186,6 +186,8 @@ const wantedPreferences = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // Pages as large as they are meant to be.
+  partition: { per_host_zoom_levels: {} },
 }
 
 async function prepareProfile(profileDir: string): Promise<void> {

@@ -33,6 +33,12 @@ export interface Surroundings {
   beforeEnd(parting: Promise<void>): void
 }
 
+/**
+ * Ctrl and the wheel would enlarge every page of the engine for good, and tear them from their windows' outlines. A listener
+ * that is added with the key comes too late for the first turn.
+ */
+const KEEP_SIZE = 'addEventListener("wheel", (event) => { if (event.ctrlKey) event.preventDefault() }, { passive: false });'
+
 /** A page that hangs is not waited for any longer. */
 const LAST_WORDS_MS = 3000
 
@@ -92,7 +98,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
       this.call('Page.enable'),
       this.call('Inspector.enable'),
       this.call('Page.setLifecycleEventsEnabled', { enabled: true }),
-      script && this.call('Page.addScriptToEvaluateOnNewDocument', { source: script }),
+      this.call('Page.addScriptToEvaluateOnNewDocument', { source: KEEP_SIZE + script }),
       this.answer && this.call('Runtime.enable').then(() => this.call('Runtime.addBinding', { name: 'answer' })),
       background && this.call('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(background) }),
     ])
