@@ -9,6 +9,7 @@ import { promisify } from 'node:util'
 import { chromium, type Browser } from 'playwright-core'
 import { PNG } from 'pngjs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { toHighDefinition } from '../testing/numbered-video'
 import { TestApplication } from './support/application'
 import { TestScreen } from './support/screen'
 
@@ -25,7 +26,7 @@ beforeAll(async () => {
   player = await chromium.launch({ executablePath: process.env.TAVRIX_CHROMIUM ?? '/usr/bin/chromium' })
   await run('ffmpeg', [
     '-v', 'error', '-f', 'lavfi', '-i', 'color=blue:size=320x180:rate=30:duration=1.5', '-f', 'lavfi', '-i', 'sine=d=1.5',
-    '-vf', 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p', '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
+    '-vf', toHighDefinition,
     '-c:v', 'libx264', '-c:a', 'libmp3lame', join(folder, 'recording.mp4'),
   ])
 })

@@ -56,16 +56,18 @@ export async function makeCopiedVideo(name: string, copying: (source: string) =>
   return path
 }
 
+/** The last filters of a film in the colour space of high definition, which every version of FFmpeg also writes down. */
+export const toHighDefinition = 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709:range=tv'
+
 /** Two seconds of moving colours and fine lines, in the colour space of high definition. */
 export async function makeColourVideo(name: string): Promise<string> {
   const path = resolve(cacheFolder, name)
   if (await stat(path).catch(() => null)) return path
   await mkdir(dirname(path), { recursive: true })
   const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
-  const tags = ['-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv']
   await run('ffmpeg', [
-    '-v', 'error', '-y', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:r=30:d=2,scale=out_color_matrix=bt709:out_range=tv',
-    '-c:v', 'libx264', '-crf', '12', '-pix_fmt', 'yuv420p', ...tags, unfinished,
+    '-v', 'error', '-y', '-f', 'lavfi', '-i', `testsrc2=s=640x360:r=30:d=2,${toHighDefinition}`,
+    '-c:v', 'libx264', '-crf', '12', unfinished,
   ])
   await rename(unfinished, path)
   return path

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
+import { toHighDefinition } from '../../testing/numbered-video'
 import { bits, cell } from './scene/number-squares'
-
 
 /**
  * A grey video whose frames carry their number, as black and white squares in a row from its top left corner, and whose
@@ -15,8 +15,8 @@ export async function makeNumberedVideo(file: string, { seconds = 10, fps = 30, 
   await promisify(execFile)('ffmpeg', [
     '-y', '-loglevel', 'error',
     '-f', 'lavfi', '-i', `color=0x808080:s=${width}x${height}:r=${fps}:d=${seconds}`,
-    '-vf', [...squares, 'drawbox=color=red:t=8', 'scale=out_color_matrix=bt709:out_range=tv'].join(','),
-    '-c:v', 'libx264', '-preset', 'veryfast', '-g', '15', '-pix_fmt', 'yuv420p', '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
+    '-vf', [...squares, 'drawbox=color=red:t=8', toHighDefinition].join(','),
+    '-c:v', 'libx264', '-preset', 'veryfast', '-g', '15',
     '-movflags', '+faststart', file,
   ])
 }

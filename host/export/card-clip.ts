@@ -7,7 +7,7 @@ import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
 import { ensureStingFile } from './card-sting'
-import { colorScaling, colorTags } from './clip-colors'
+import { colorScaling, nameColors } from './clip-colors'
 import { countSoundChannels, type ClipEncodeParams } from './clip-params'
 import { readNativeVideoMetadata } from './media-probe'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
@@ -46,10 +46,10 @@ async function encode(args: string[], playsMs: number, signal: AbortSignal): Pro
   if (!run.success) throw new Error(describeProcessFailure(run))
 }
 
-const pictureCodec = ({ profile, pixFmt, level, fps, colors }: ClipEncodeParams, setId: number) => [
+const pictureCodec = ({ profile, pixFmt, level, fps }: ClipEncodeParams, setId: number) => [
   '-c:v', 'libx264', '-profile:v', profile, '-pix_fmt', pixFmt, ...(level ? ['-level', level] : []),
   // Without pictures out of order nothing has to wait at a join.
-  '-bf', '0', '-x264-params', `sps-id=${setId}`, ...colorTags(colors), '-r', String(fps),
+  '-bf', '0', '-x264-params', `sps-id=${setId}`, '-r', String(fps),
 ]
 
 async function encodeFrames({ side, framesDir, params, setId, signal }: CardJob, outPath: string): Promise<void> {
@@ -59,7 +59,7 @@ async function encodeFrames({ side, framesDir, params, setId, signal }: CardJob,
   await encode([
     '-framerate', String(fps), '-i', join(framesDir!, framePattern),
     // A dark gradient would fall apart into bands. Grain that cannot be seen covers them, where the encoder lets it live.
-    '-vf', `noise=alls=5,scale=${width}:${height}:${colorScaling(colors)},format=${pixFmt}`, '-crf', '20',
+    '-vf', `noise=alls=5,scale=${width}:${height}:${colorScaling(colors)},format=${pixFmt},${nameColors(colors)}`, '-crf', '20',
     '-frames:v', String(cardFrameCount(side, fps)), '-an', ...pictureCodec(params, setId), outPath,
   ], side.durationMs, signal)
 }
@@ -71,7 +71,7 @@ async function encodeOwnVideo(videoPath: string, { params, setId, signal }: Card
   const fitted = `scale=${width}:${height}:force_original_aspect_ratio=decrease:${colorScaling(colors)}`
   await encode([
     ...inputOf(videoPath), '-map', '0:v:0',
-    '-vf', `${fitted},pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:black,setsar=1,format=${pixFmt},fps=${fps}`, '-an',
+    '-vf', `${fitted},pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:black,setsar=1,format=${pixFmt},fps=${fps},${nameColors(colors)}`, '-an',
     ...pictureCodec(params, setId), outPath,
   ], duration * 1000, signal)
 }

@@ -61,10 +61,10 @@ async function stage(color: string, frames: number): Promise<string> {
 /** Blue for 1.5 s, with a short tone at 0.25, 0.75 and 1.25 s. */
 function makeFilm(codecs: string[], { matrix = 'bt709', range = 'tv', soundSec = 1.5 }: { matrix?: string; range?: string; soundSec?: number } = {}): string {
   const film = join(userDataDir, 'film.mp4')
-  const tags = matrix === 'bt709' ? ['-colorspace', matrix, '-color_primaries', matrix, '-color_trc', matrix, '-color_range', range] : []
+  const names = matrix === 'bt709' ? `,setparams=colorspace=${matrix}:color_primaries=${matrix}:color_trc=${matrix}:range=${range}` : ''
   ffmpeg('-f', 'lavfi', '-i', `color=blue:size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=1.5`,
     '-f', 'lavfi', '-i', `aevalsrc='0.5*sin(1000*2*PI*t)*lt(mod(t+0.25,0.5),0.05)':d=${soundSec}:s=48000`,
-    '-vf', `scale=out_color_matrix=${matrix}:out_range=${range},format=yuv420p`, ...tags, '-c:v', 'libx264', ...codecs, film)
+    '-vf', `scale=out_color_matrix=${matrix}:out_range=${range},format=yuv420p${names}`, '-c:v', 'libx264', ...codecs, film)
   return film
 }
 

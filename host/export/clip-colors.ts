@@ -14,9 +14,10 @@ const scalerMatrices: Record<string, string> = { bt709: 'bt709', fcc: 'fcc', smp
 export const colorScaling = ({ matrix = '', range = 'tv' }: ClipColors, side: 'in' | 'out' = 'out') =>
   `${side}_color_matrix=${scalerMatrices[matrix] ?? 'bt601'}:${side}_range=${range}`
 
-export function colorTags({ matrix, primaries, transfer, range }: ClipColors): string[] {
-  const tags = { colorspace: matrix, color_primaries: primaries, color_trc: transfer, color_range: range }
-  return Object.entries(tags).flatMap(([name, value]) => (value ? [`-${name}`, value] : []))
+/** The last filter before an encoder: from version 7 on FFmpeg has the colours' names from the pictures, and heeds no option. */
+export function nameColors({ matrix, primaries, transfer, range }: ClipColors): string {
+  const names = Object.entries({ colorspace: matrix, color_primaries: primaries, color_trc: transfer, range }).filter(([, value]) => value)
+  return names.length > 0 ? `setparams=${names.map((entry) => entry.join('=')).join(':')}` : 'null'
 }
 
 /** What players take for granted where a film doesn't say. */

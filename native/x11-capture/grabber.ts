@@ -32,8 +32,9 @@ export interface GrabberEvents {
 }
 
 // Players take untagged video of this size for BT.709 whatever it is. The faster kind of scaling moves the picture by a
-// little more with each column.
-const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=bilinear,format=yuv420p'
+// little more with each column. From version 7 on FFmpeg has the colours' names from the pictures, and heeds no option.
+const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=bilinear,format=yuv420p,' +
+  'setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709:range=tv'
 
 /** A picture that comes up to this share of a frame late still belongs to that frame. */
 export const LATE_SHARE = 0.9
@@ -78,7 +79,6 @@ function grabberArguments(area: GrabbedArea, fps: number): string[] {
           '-filter_complex', `[2:v]${onGrid(fps)},${TO_VIDEO}[film];[1:v]${TO_VIDEO}[cover];[film][cover]overlay=${cover.x}:${cover.y}[out]`, '-map', '[out]',
         ]
       : [...grabberInput(area, fps), '-vf', `${onGrid(fps)},${TO_VIDEO}`, '-map', '1:v']),
-    '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709', '-color_range', 'tv',
     '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
     // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
     '-bf', '0', '-g', String(fps),

@@ -4,7 +4,7 @@ import type { StaticLayoutExportRequest } from '../../../bridge/static-layout-re
 import { normalizeCardColor } from '../../../pages/model/cards'
 import { videoShadowLayers } from '../../../pages/model/shadow'
 import { inputOf } from '../../media/ffmpeg'
-import { colorScaling, colorTags, type ClipColors } from '../clip-colors'
+import { colorScaling, nameColors, type ClipColors } from '../clip-colors'
 import { compactDecimal } from './compact-decimal'
 
 /** `colors` are the recording's: its pictures keep them, and the background takes them on. */
@@ -44,13 +44,13 @@ const plainBackground = (job: LayoutJob, length: string) =>
 
 const cutTo = (length: string) => `trim=duration=${length},setpts=PTS-STARTPTS`
 
-function encodeOnCard({ frameRate, bitrate, encodingMode, colors }: LayoutJob): string[] {
+function encodeOnCard({ frameRate, bitrate, encodingMode }: LayoutJob): string[] {
   const aim = Math.max(LEAST_BITRATE, Math.round(bitrate))
   const peak = Math.round(aim * 1.2)
   return [
     '-an', '-r', String(frameRate), '-c:v', 'h264_nvenc', '-preset', 'p1', '-tune', tunings[encodingMode] ?? 'ull',
     '-rc', 'vbr', '-multipass', 'disabled', '-rc-lookahead', '0', '-surfaces', '32',
-    '-b:v', String(aim), '-maxrate', String(peak), '-bufsize', String(2 * peak), ...colorTags(colors),
+    '-b:v', String(aim), '-maxrate', String(peak), '-bufsize', String(2 * peak),
   ]
 }
 
@@ -61,7 +61,7 @@ export function buildCudaOverlayArgs(job: LayoutJob, stretch: Stretch, outputPat
   const graph = [
     `${plainBackground(job, length)},hwupload_cuda[bg]`,
     `[0:v]scale_cuda=w=${contentWidth}:h=${contentHeight}:format=nv12,fps=${frameRate}[fg]`,
-    `[bg][fg]overlay_cuda=${offsetX}:${offsetY}:shortest=0:repeatlast=1:eof_action=repeat,${cutTo(length)}[out]`,
+    `[bg][fg]overlay_cuda=${offsetX}:${offsetY}:shortest=0:repeatlast=1:eof_action=repeat,${cutTo(length)},${nameColors(job.colors)}[out]`,
   ]
   return [
     ...quietly, ...decodeOnCard(job, stretch), '-filter_complex', graph.join(';'), '-map', '[out]',
@@ -76,7 +76,7 @@ export function buildCudaScaleCpuPadArgs(job: LayoutJob, stretch: Stretch, outpu
   const graph = [
     `${plainBackground(job, length)}[bg]`,
     `[0:v]scale_cuda=w=${contentWidth}:h=${contentHeight}:format=nv12:passthrough=0,hwdownload,format=nv12,fps=${frameRate}[fg]`,
-    `[bg][fg]overlay=x=${offsetX}:y=${offsetY}:format=yuv420,${cutTo(length)}[out]`,
+    `[bg][fg]overlay=x=${offsetX}:y=${offsetY}:format=yuv420,${cutTo(length)},${nameColors(job.colors)}[out]`,
   ]
   return [
     ...quietly, ...decodeOnCard(job, stretch), '-filter_complex', graph.join(';'), '-map', '[out]',
@@ -133,7 +133,7 @@ export function buildPrecompositedLayoutArgs(job: LayoutJob, maskPath: string, b
       `scale=${colorScaling(job.colors, 'in')},format=rgba[fgbase]`,
     ...(isRounded(job) ? ['[2:v]format=gray[mask]', '[fgbase][mask]alphamerge[fg]'] : []),
     '[1:v]format=rgba[bg]',
-    `[bg][${foreground}]overlay=x=${offsetX}:y=${offsetY}:format=auto,${cutTo(length)},scale=${colorScaling(job.colors)},format=yuv420p[out]`,
+    `[bg][${foreground}]overlay=x=${offsetX}:y=${offsetY}:format=auto,${cutTo(length)},scale=${colorScaling(job.colors)},format=yuv420p,${nameColors(job.colors)}[out]`,
   ]
   return [
     ...quietly, ...decodeOnCard(job, { startSec: 0, durationSec }), ...still(backgroundPath), ...(isRounded(job) ? still(maskPath) : []),

@@ -92,19 +92,19 @@ test('the command lines of the compositors', () => {
 test('FFmpeg\'s command lines for a graphics card', () => {
   const job = { ...request, width: 1920, height: 1080, frameRate: 30, backgroundColor: 'AB12CD', colors: { matrix: 'bt709', range: 'tv' } }
   const input = inputOf('/in.mp4').join(' ')
-  const encoding = '-an -r 30 -c:v h264_nvenc -preset p1 -tune ll -rc vbr -multipass disabled -rc-lookahead 0 -surfaces 32 -b:v 8000000 -maxrate 9600000 -bufsize 19200000 -colorspace bt709 -color_range tv'
+  const encoding = '-an -r 30 -c:v h264_nvenc -preset p1 -tune ll -rc vbr -multipass disabled -rc-lookahead 0 -surfaces 32 -b:v 8000000 -maxrate 9600000 -bufsize 19200000'
   expect(buildCudaOverlayArgs(job, { startSec: 240, durationSec: 10 }, '/out.mp4').join(' ')).toBe([
     `-y -hide_banner -loglevel error -ss 240.000 -t 10.000 -hwaccel cuda -hwaccel_output_format cuda ${input} -filter_complex`,
     'color=c=0xab12cd:s=1920x1080:r=30:d=10.000,format=rgb24,scale=out_color_matrix=bt709:out_range=tv,format=nv12,hwupload_cuda[bg];' +
       '[0:v]scale_cuda=w=1600:h=900:format=nv12,fps=30[fg];' +
-      '[bg][fg]overlay_cuda=160:90:shortest=0:repeatlast=1:eof_action=repeat,trim=duration=10.000,setpts=PTS-STARTPTS[out]',
+      '[bg][fg]overlay_cuda=160:90:shortest=0:repeatlast=1:eof_action=repeat,trim=duration=10.000,setpts=PTS-STARTPTS,setparams=colorspace=bt709:range=tv[out]',
     '-map [out]', encoding, '-movflags +faststart /out.mp4',
   ].join(' '))
   expect(buildCudaScaleCpuPadArgs({ ...job, backgroundColor: 'red' }, { startSec: 0, durationSec: 10 }, '/out.mp4').join(' ')).toBe([
     `-y -hide_banner -loglevel error -t 10.000 -hwaccel cuda -hwaccel_output_format cuda ${input} -filter_complex`,
     'color=c=0x101010:s=1920x1080:r=30:d=10.000,format=rgb24,scale=out_color_matrix=bt709:out_range=tv,format=nv12[bg];' +
       '[0:v]scale_cuda=w=1600:h=900:format=nv12:passthrough=0,hwdownload,format=nv12,fps=30[fg];' +
-      '[bg][fg]overlay=x=160:y=90:format=yuv420,trim=duration=10.000,setpts=PTS-STARTPTS[out]',
+      '[bg][fg]overlay=x=160:y=90:format=yuv420,trim=duration=10.000,setpts=PTS-STARTPTS,setparams=colorspace=bt709:range=tv[out]',
     '-map [out]', encoding, '-pix_fmt yuv420p -movflags +faststart /out.mp4',
   ].join(' '))
   expect(concatListLine('C:\\Ann\'s\\chunk-0000.mp4')).toBe("file 'C:/Ann'\\''s/chunk-0000.mp4'")
