@@ -56,6 +56,10 @@ test('without a screen it starts one, and offers what is on it for recording', a
     const [home, beside] = await colours()
     return home > 200 && beside === 0
   })
+  // Somebody at the desktop, who would wait for a window.
+  const second = await TestApplication.launch({ screen, userDataDir })
+  expect(await second.waitForExit()).toBe(0)
+  expect(second.output.trim()).toBe('Tavrix is running already, on a virtual screen; end it there to see it here.')
 })
 
 test.each([

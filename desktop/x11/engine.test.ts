@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { Engine, joinFeatures, lastWords } from './engine'
 
 test('lists of features are joined, since the engine heeds only the last one', () => {
@@ -17,6 +17,33 @@ test('the reason why the engine ended is told in its own words', () => {
   expect(said(noise, noSandbox, noise, 'a stack')).toBe('No usable sandbox! Please install a package.')
   expect(said('[1:1:0101/1.1:FATAL:a/b.cc(12)] Check failed.', noSandbox)).toBe('Check failed.')
   expect(said(noise, '')).toBeNull()
+  expect(said('', 'The browser requires a package.', noise, 'Please install it.', '')).toBe('The browser requires a package. Please install it.')
+})
+
+test('a browser that ends at once is passed over for one that answers, and says why where there is none', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'tavrix-browsers-'))
+  const provide = async (name: string, script: string) => {
+    await writeFile(join(folder, name), script)
+    await chmod(join(folder, name), 0o755)
+  }
+  vi.stubEnv('PATH', folder)
+  try {
+    const options = { profileDir: folder, display: ':0', scaleFactor: 1 }
+    await expect(Engine.start(options)).rejects.toThrow('Chromium is not installed.')
+    await provide('chromium-browser', '#!/bin/sh\necho "It requires the snap to be installed." >&2; exit 1')
+    await expect(Engine.start(options)).rejects.toThrow('It requires the snap to be installed.')
+    await provide('google-chrome', `#!${process.execPath}
+      const { createReadStream, writeSync } = require('node:fs')
+      createReadStream(null, { fd: 3 }).on('data', (text) => {
+        const { id, method } = JSON.parse(String(text).replace('\\0', ''))
+        writeSync(4, JSON.stringify({ id, result: {} }) + '\\0')
+        if (method === 'Browser.close') process.exit()
+      })`)
+    await (await Engine.start(options)).stop()
+  } finally {
+    vi.unstubAllEnvs()
+    await rm(folder, { recursive: true })
+  }
 })
 
 test('a profile is put in order before each start, also when a killed engine left things behind and nothing can be written', async () => {

@@ -36,16 +36,16 @@ export class Engine {
 
   /** The process runs when this returns; the promise waits until it answers. */
   static async start(options: EngineOptions): Promise<Engine> {
-    let missing: Error | null = null
+    const reasons = new Set<string>()
     for (const program of programs) {
       try {
         return await Engine.startProgram(program, options)
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-        missing ??= error as Error
+        // One that ends at once, as Ubuntu's launcher of a snap that is not there, may have a sound one beside it.
+        if ((error as NodeJS.ErrnoException).code !== 'ENOENT') reasons.add((error as Error).message)
       }
     }
-    throw new Error('Chromium is not installed. On Debian: apt-get install chromium', { cause: missing })
+    throw new Error([...reasons].join('\n') || 'Chromium is not installed. On Debian: apt-get install chromium')
   }
 
   private static async startProgram(program: string, options: EngineOptions): Promise<Engine> {
@@ -90,13 +90,19 @@ export class Engine {
   }
 }
 
-/** What the engine itself gives as the reason, without the place in its source and its usual noise. */
+/**
+ * What the engine itself gives as the reason, without the place in its source and its usual noise. What ended before it
+ * was one, such as a launcher, speaks plainly.
+ */
 export function lastWords(complaints: string): string | null {
-  const errors = complaints.split('\n').flatMap((line) => {
+  const lines = complaints.split('\n').map((line) => line.trim()).filter(Boolean)
+  const isOwn = (line: string) => /^\[[^\]]*:[A-Z]+:[^\]]*\] /.test(line)
+  const errors = lines.flatMap((line) => {
     const [, severity, place, text] = /^\[[^\]]*:(FATAL|ERROR):([^\]]*)\] (.+)$/.exec(line) ?? []
     return text && !place.includes('dbus/') ? [{ severity, text }] : []
   })
-  return (errors.findLast(({ severity }) => severity === 'FATAL') ?? errors.at(-1))?.text ?? null
+  return (errors.findLast(({ severity }) => severity === 'FATAL') ?? errors.at(-1))?.text
+    ?? (lines.filter((line) => !isOwn(line)).slice(-3).join(' ') || null)
 }
 
 function engineArguments(options: EngineOptions): string[] {
@@ -127,8 +133,10 @@ function engineArguments(options: EngineOptions): string[] {
       : ['--enable-unsafe-swiftshader', '--disable-gpu-rasterization', '--disable-gpu-compositing']),
     // Played frames stay in ordinary memory, where the preview reads them 200 times as fast without a graphics card.
     '--disable-gpu-memory-buffer-video-frames',
+    // Versions around 150 drop the keys that arrive before a window's first picture, and those of half a second after it.
+    '--allow-pre-commit-input',
     ...joinFeatures([
-      '--disable-features=VaapiVideoDecoder,VaapiVideoEncoder,CalculateNativeWinOcclusion,Translate,MediaRouter,GlobalMediaControls,HardwareMediaKeyHandling',
+      '--disable-features=DropInputEventsWhilePaintHolding,VaapiVideoDecoder,VaapiVideoEncoder,CalculateNativeWinOcclusion,Translate,MediaRouter,GlobalMediaControls,HardwareMediaKeyHandling',
       ...screenSharing(),
       ...(options.switches ?? []),
     ]),

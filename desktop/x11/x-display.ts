@@ -37,8 +37,8 @@ export interface DrawableGeometry {
   borderWidth: number
 }
 
-/** Not the server's answer to a request, but the end of what carries them. */
-export const isConnectionError = (error: NodeJS.ErrnoException) => error.syscall !== undefined
+/** Not the server's answer to a request, but the end of what carries them. A name with several addresses gives one error for all. */
+export const isConnectionError = (error: NodeJS.ErrnoException) => error.code !== undefined
 const ended = () => new Error('The connection to the display has ended')
 
 /** A connection to the X server, with promises for what has an answer. */

@@ -13,6 +13,9 @@ export class SoundServer {
   private constructor(private readonly folder: string, private readonly processes: ChildProcess[], readonly environment: NodeJS.ProcessEnv) {}
 
   static async start(): Promise<SoundServer> {
+    await run('pulseaudio', ['--version']).catch((cause) => {
+      throw new Error('The sound tests need pulseaudio. Where it takes the place of PipeWire, installing it is your choice: apt-get install pulseaudio', { cause })
+    })
     const folder = mkdtempSync(join(tmpdir(), 'tavrix-sound-'))
     const environment = { XDG_RUNTIME_DIR: folder, PULSE_RUNTIME_PATH: folder, PULSE_STATE_PATH: folder, PULSE_SERVER: `unix:${folder}/native` }
     const server = new SoundServer(folder, [], environment)

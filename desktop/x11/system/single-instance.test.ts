@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { takeSingleInstance } from './single-instance'
 
 let folder: string
@@ -38,6 +38,18 @@ test('a later start gives its arguments to the first one, also before that one l
   const next = await takeSingleInstance(folder, [])
   expect(next).not.toBeNull()
   await next!.release()
+})
+
+test.each([[':7', ':7'], ['', '']])('a later start learns on which screen to look for the first one: "%s"', async (display, screen) => {
+  vi.stubEnv('DISPLAY', display)
+  const first = (await takeSingleInstance(folder, []))!
+  // A virtual screen would have come meanwhile.
+  vi.stubEnv('DISPLAY', ':9')
+  const onRunning = vi.fn()
+  expect(await takeSingleInstance(folder, [], onRunning)).toBeNull()
+  expect(onRunning).toHaveBeenCalledWith(screen)
+  vi.unstubAllEnvs()
+  await first.release()
 })
 
 test('of many starts at one moment exactly one runs, also over the lock of a killed one', async () => {

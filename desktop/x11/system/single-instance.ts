@@ -11,8 +11,11 @@ import type { SingleInstance } from '../../desktop'
 const SOCKET_NAME = /^instance-(\d+)\.sock$/
 const ANSWER_LIMIT_MS = 5000
 
-/** The lock of this user-data folder, or null when another process holds it and has been given `args`. */
-export async function takeSingleInstance(userDataDir: string, args: string[]): Promise<SingleInstance | null> {
+/**
+ * The lock of this user-data folder, or null when another process holds it and has been given `args`. `onRunning` is then
+ * told that one's screen: empty when it had none, undefined when it does not say.
+ */
+export async function takeSingleInstance(userDataDir: string, args: string[], onRunning?: (screen?: string) => void): Promise<SingleInstance | null> {
   mkdirSync(userDataDir, { recursive: true, mode: 0o700 })
   const folder = new SocketFolder(userDataDir)
   const received = new SecondStarts()
@@ -22,9 +25,11 @@ export async function takeSingleInstance(userDataDir: string, args: string[]): P
     await listen(server, folder.address(ownName))
     for (;;) {
       const newest = folder.newest()
-      if (newest > 0 && await handOver(folder.address(socketName(newest)), args)) {
+      const answer = newest > 0 ? await handOver(folder.address(socketName(newest)), args) : null
+      if (answer !== null) {
         server.close()
         folder.close()
+        onRunning?.(answer.split(' ')[1])
         return null
       }
       if (!folder.link(ownName, socketName(newest + 1))) continue
@@ -108,24 +113,24 @@ function listen(server: Server, address: string): Promise<void> {
   })
 }
 
-/** True when the socket's owner lives. One that is too busy to answer lives as well. */
-function handOver(address: string, args: string[]): Promise<boolean> {
+/** What the socket's owner answers, or null when it has gone. One that is too busy to answer lives as well. */
+function handOver(address: string, args: string[]): Promise<string | null> {
   return new Promise((resolve, reject) => {
     const socket = connect(address)
-    let answered = false
+    let answer: string | null = null
     socket.setTimeout(ANSWER_LIMIT_MS, () => {
-      answered = true
+      answer ??= ''
       socket.destroy()
     })
-    socket.on('data', () => {
-      answered = true
+    socket.on('data', (text) => {
+      answer = String(text)
       socket.end()
     })
     socket.on('error', (error: NodeJS.ErrnoException) => {
-      if (['ECONNREFUSED', 'ENOENT', 'ECONNRESET', 'EPIPE'].includes(error.code ?? '')) resolve(false)
+      if (['ECONNREFUSED', 'ENOENT', 'ECONNRESET', 'EPIPE'].includes(error.code ?? '')) resolve(null)
       else reject(error)
     })
-    socket.on('close', () => resolve(answered))
+    socket.on('close', () => resolve(answer))
     socket.end(JSON.stringify(args))
   })
 }
@@ -135,6 +140,8 @@ class SecondStarts {
   private readonly listeners = new Set<(args: string[]) => void>()
   private readonly sockets = new Set<Socket>()
   private waiting: string[][] = []
+  /** Before a virtual one takes its place. */
+  private readonly screen = process.env.DISPLAY ?? ''
 
   read(socket: Socket): void {
     const chunks: Buffer[] = []
@@ -144,7 +151,7 @@ class SecondStarts {
     socket.on('data', (chunk: Buffer) => chunks.push(chunk))
     socket.on('end', () => {
       const args = parseArguments(Buffer.concat(chunks).toString())
-      socket.end('ok')
+      socket.end(`ok ${this.screen}`)
       if (!args) return
       if (this.listeners.size === 0) this.waiting.push(args)
       else for (const listener of this.listeners) listener(args)
