@@ -53,12 +53,22 @@ export async function build() {
       writeFileSync(join(drafts[place], stampName), fingerprint)
       const target = join(projectDir, folder)
       const old = `${target}.${process.pid}.old`
-      if (statSync(target, { throwIfNoEntry: false })) renameSync(target, old)
+      if (statSync(target, { throwIfNoEntry: false })) moveAway(target, old)
       renameSync(drafts[place], target)
       rmSync(old, { recursive: true, force: true })
     })
   } finally {
     for (const draft of drafts) rmSync(draft, { recursive: true, force: true })
+  }
+}
+
+/** In a container, a folder that came with the image can be removed but not renamed. */
+function moveAway(folder, place) {
+  try {
+    renameSync(folder, place)
+  } catch (error) {
+    if (error.code !== 'EXDEV') throw error
+    rmSync(folder, { recursive: true })
   }
 }
 
@@ -90,6 +100,7 @@ function runVite(name, config, outDir, args = []) {
   })
 }
 
+// Not awaited, as the set-up imports this file in its turn. Building needs none of the programs that the application runs with.
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
-  await build()
+  void import('./set-up.mjs').then(({ setUp, stopWith }) => setUp({ runs: false, anew: true }).catch(stopWith))
 }

@@ -1,5 +1,5 @@
-import { execFileSync, spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync } from 'node:fs'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { accessSync, constants, existsSync, readFileSync, realpathSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 /**
@@ -17,10 +17,11 @@ const applicationPrograms = [
   { program: ['pactl'], package: 'pulseaudio-utils', use: 'finds the sound of the system' },
   { file: '/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf', package: 'fonts-noto-color-emoji', use: 'emoji in texts' },
   { file: '/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc', package: 'fonts-noto-cjk', use: 'Korean and Chinese' },
+  { file: '/usr/share/fonts/truetype/noto/NotoSansDevanagari-Regular.ttf', package: 'fonts-noto-core', use: 'Hindi, Arabic, Thai and other scripts' },
 ]
 
 const testPrograms = [
-  { program: ['chromium'], package: 'chromium' },
+  { program: ['chromium'], package: 'chromium', atLeast: 130 },
   { program: ['Xvfb'], package: 'xvfb' },
   { program: ['openbox'], package: 'openbox' },
   { program: ['xdotool'], package: 'xdotool' },
@@ -28,28 +29,36 @@ const testPrograms = [
   { program: ['xprop', 'xwininfo'], package: 'x11-utils' },
   { program: ['xrandr'], package: 'x11-xserver-utils' },
   { program: ['xcompmgr'], package: 'xcompmgr' },
-  { program: ['pulseaudio'], package: 'pulseaudio' },
+  { program: ['pulseaudio'], package: 'pulseaudio', needed: false },
   { program: ['dbus-run-session'], package: 'dbus-daemon' },
   { program: ['trayer'], package: 'trayer' },
   { program: ['dunst'], package: 'dunst' },
   { program: ['gnome-keyring-daemon'], package: 'gnome-keyring' },
   { program: ['faketime'], package: 'faketime' },
-].map((row) => ({ ...row, needed: true, use: 'used by the tests' }))
+].map((row) => ({ needed: true, ...row, use: 'used by the tests' }))
 
-export function missingPackages({ forTests }) {
-  const rows = [...applicationPrograms, ...(forTests ? testPrograms : [])].filter((row) => !isThere(row))
+export const wantedPrograms = ({ forTests }) => [...applicationPrograms, ...(forTests ? testPrograms : [])]
+
+export function missingPrograms(wanted) {
+  const rows = wanted.filter((row) => !isThere(row))
   return rows.filter((row, place) => rows.findIndex((other) => other.package === row.package) === place)
 }
 
 function isThere({ program, file, atLeast }) {
   if (file) return existsSync(file)
-  const path = program.map(findProgram).find(Boolean)
-  return Boolean(path) && (!atLeast || versionOf(path) >= atLeast)
+  const paths = program.map(findProgram).filter(Boolean)
+  if (!atLeast) return paths.length > 0
+  return (paths.map(versionOf).find((version) => version !== null) ?? 0) >= atLeast
 }
 
-/** The first number that a program gives as its version. One that tells none is taken as it is. */
+/**
+ * The first number that a program gives as its version. One that tells none is taken as it is. Null for one that does not
+ * run, such as a launcher for a snap that is not there, and for snaps: they may not read the folder of the engine's profile.
+ */
 function versionOf(program) {
-  const { stdout } = spawnSync(program, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], timeout: 10_000 })
+  if (realpathSync(program) === '/usr/bin/snap') return null
+  const { stdout, status, error } = spawnSync(program, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], timeout: 10_000 })
+  if (status !== 0 && error?.code !== 'ETIMEDOUT') return null
   return Number(/\d+/.exec(stdout ?? '')?.[0] ?? Infinity)
 }
 
@@ -66,54 +75,103 @@ function findProgram(name) {
 }
 
 /** Installs what is missing, or says how to. Throws when something needed stays missing. */
-export function installPackages({ forTests }) {
-  const missing = missingPackages({ forTests })
+export async function installPrograms(wanted) {
+  const missing = missingPrograms(wanted)
   if (missing.length === 0) return
-  const names = missing.map((row) => row.package)
   const asRoot = findWayToInstall()
-  if (asRoot) {
-    console.log(`Installing Debian packages:\n${listOf(missing)}`)
-    const install = ['install', '--no-install-recommends', ...names]
+  let { harmless } = sortOut(missing)
+  if (asRoot && harmless.length > 0) {
+    console.log(`Installing Debian packages:\n${listOf(harmless)}`)
     // A new machine has no list of packages yet, and an old list names files that are gone. One source that does not
     // answer fails the update, although the others have all that is needed.
-    const update = runAptGet(asRoot, ['update'])
-    console.log(describeLoad(runAptGet(asRoot, [...install, '--assume-no']).stdout))
+    const update = await runAptGet(asRoot, ['update'])
+    harmless = sortOut(missing).harmless
+    const install = ['install', '--no-install-recommends', '--no-remove', ...harmless.map((row) => row.package)]
+    console.log(describeLoad((await runAptGet(asRoot, [...install, '--assume-no'])).stdout))
     const installNow = () => runAptGet(asRoot, [...install, '--yes', '-o', 'APT::Keep-Downloaded-Packages=false'])
-    let run = installNow()
+    let run = await installNow()
     // Somebody closed the terminal of an earlier installation.
-    if (run.stderr?.includes('dpkg --configure -a')) {
-      runProgram(asRoot, 'dpkg', ['--configure', '-a'])
-      run = installNow()
+    if (run.stderr.includes('dpkg --configure -a')) {
+      await runProgram(asRoot, 'dpkg', ['--configure', '-a'])
+      run = await installNow()
     }
     if (run.status !== 0) {
-      for (const { stderr, error } of [update, run]) console.error((stderr || String(error ?? '')).trim().split('\n').slice(-10).join('\n'))
-      console.log(`The packages could not be installed. ${howToInstall(names)}`)
+      for (const { stderr } of [update, run]) console.error(stderr.trim().split('\n').slice(-10).join('\n'))
+      console.log('The packages could not be installed. The next start goes on where this one ended.')
     }
-  } else {
-    console.log(describeMissing(missing))
   }
-  const left = missingPackages({ forTests }).filter((row) => row.needed)
-  if (left.length) throw new Error(`Cannot go on without ${left.map(nameOf).join(', ')}.`)
+  const left = missingPrograms(wanted)
+  if (left.length > 0) console.log(describeMissing(left))
+  const needed = left.filter((row) => row.needed)
+  if (needed.length > 0) throw new Error(`Cannot go on without ${needed.map(nameOf).join(', ')}.`)
 }
 
-export const describeMissing = (missing) =>
-  `Missing on this machine:\n${listOf(missing)}\n${howToInstall(missing.map((row) => row.package))}`
+export function describeMissing(missing) {
+  const { harmless, harmful, foreign } = sortOut(missing)
+  return [
+    `Missing on this machine:\n${listOf(missing)}`,
+    harmless.length > 0 && howToInstall(harmless),
+    ...harmful.map((row) => `${row.package} takes the place of ${row.removes.join(', ')}, so the choice is yours. ${howToInstall([row])}`),
+    ...foreign.map(howToReplaceSnap),
+  ].filter(Boolean).join('\n')
+}
+
+/**
+ * What can be installed without a thought, what would take something away from this machine, and what its distribution
+ * does not have.
+ */
+function sortOut(missing) {
+  const foreign = missing.filter((row) => row.package === 'chromium' && isChromiumSnapOnly(row.atLeast))
+  const own = missing.filter((row) => !foreign.includes(row))
+  if (removedFor(own).length === 0) return { harmless: own, harmful: [], foreign }
+  const [harmless, harmful] = [[], []]
+  for (const row of own) {
+    const removes = removedFor([...harmless, row])
+    if (removes.length > 0) harmful.push({ ...row, removes })
+    else harmless.push(row)
+  }
+  return { harmless, harmful, foreign }
+}
+
+/** What apt would take away for these packages. Anybody may ask. */
+function removedFor(rows) {
+  const { stdout } = spawnSync('env', ['LC_ALL=C', 'apt-get', '--simulate', 'install', '--no-install-recommends', ...rows.map((row) => row.package)], { encoding: 'utf8' })
+  return [...(stdout ?? '').matchAll(/^Remv (\S+)/gm)].map(([, name]) => name)
+}
+
+/** On Ubuntu and most of its relatives the package is a launcher for a snap. Some have a real one. */
+function isChromiumSnapOnly(atLeast) {
+  const system = existsSync('/etc/os-release') ? readFileSync('/etc/os-release', 'utf8') : ''
+  if (!/^ID(_LIKE)?=.*\bubuntu\b/m.test(system)) return false
+  const { stdout } = spawnSync('env', ['LC_ALL=C', 'apt-cache', 'policy', 'chromium'], { encoding: 'utf8' })
+  return !(Number(/Candidate: (?:\d+:)?(\d+)/.exec(stdout ?? '')?.[1]) >= atLeast)
+}
 
 const listOf = (rows) => rows.map((row) => `  ${nameOf(row)} (${row.use})`).join('\n')
 const nameOf = (row) => row.atLeast ? `${row.package} ${row.atLeast} or newer` : row.package
 
-function howToInstall(names) {
-  const sudo = process.getuid?.() !== 0 && findProgram('sudo') ? 'sudo ' : ''
-  const line = `${sudo}apt-get update; ${sudo}apt-get install --no-install-recommends ${names.join(' ')}`
-  return `To install them yourself${sudo ? '' : ', as root'}:\n  ${line}`
+const sudo = () => process.getuid?.() !== 0 && findProgram('sudo') ? 'sudo ' : ''
+
+function howToInstall(rows) {
+  const line = `${sudo()}apt-get update; ${sudo()}apt-get install --no-install-recommends ${rows.map((row) => row.package).join(' ')}`
+  return `To install ${rows.length > 1 ? 'them' : 'it'} yourself${sudo() ? '' : ', as root'}:\n  ${line}`
 }
 
-/** From what apt-get says before it begins, such as "Need to get 1,204 kB/340 MB of archives." */
+function howToReplaceSnap({ program }) {
+  const sentence = 'Ubuntu has its own Chromium only as a snap, which will not do'
+  if (!program.includes('google-chrome')) return `${sentence}.`
+  const file = 'google-chrome-stable_current_amd64.deb'
+  return `${sentence}. The package of Chrome does${sudo() ? '' : ', as root'}:
+  wget -P /tmp https://dl.google.com/linux/direct/${file}; ${sudo()}apt-get install /tmp/${file}`
+}
+
+/** From what apt-get says before it begins, such as "Need to get 1,204 kB/340 MB of archives": what is left, and the whole. */
 export function describeLoad(output) {
-  const [, size, unit] = /Need to get (?:[\d.,]+ \w+\/)?([\d.,]+) (\w+) of archives/.exec(output ?? '') ?? []
+  const [, size, unit] = /Need to get ([\d.,]+) (\w+)/.exec(output ?? '') ?? []
   const megabytes = Number(size?.replaceAll(',', '')) * ({ MB: 1, GB: 1000 }[unit] ?? 0)
   if (!(megabytes >= 10)) return 'This takes a moment.'
-  return `${Math.round(megabytes)} MB to load: about ${Math.ceil(megabytes / 150)} to ${Math.ceil(megabytes / 50)} minutes.`
+  const [least, most] = [150, 50].map((perMinute) => Math.ceil(megabytes / perMinute))
+  return `${Math.round(megabytes)} MB to load: about ${most > 1 ? `${least} to ${most} minutes` : 'a minute'}.`
 }
 
 /** What to write before a command that installs, where that needs no password; else null. */
@@ -130,15 +188,28 @@ function findWayToInstall() {
 }
 
 /** Other installers, such as the daily updates, hold a lock while they work. */
-const runAptGet = (asRoot, args) => runProgram(asRoot, 'apt-get', ['-q', '-o', 'DPkg::Lock::Timeout=300', ...args])
+const runAptGet = (asRoot, args) => runProgram(asRoot, 'apt-get', ['-q', '-o', 'DPkg::Lock::Timeout=300', '-o', 'APT::Status-Fd=1', ...args])
 
+/** Without a limit of time: apt itself gives up what does not move, and a slow line may need hours. */
 function runProgram(asRoot, name, args) {
   // "env" because sudo hands no variables on.
   const [program, ...rest] = [...asRoot, 'env', 'DEBIAN_FRONTEND=noninteractive', 'LC_ALL=C', name, ...args]
-  return spawnSync(program, rest, {
-    stdio: ['ignore', 'pipe', 'pipe'],
-    encoding: 'utf8',
-    maxBuffer: 100 * 1024 * 1024,
-    timeout: 20 * 60_000,
+  return new Promise((resolve) => {
+    const child = spawn(program, rest, { stdio: ['ignore', 'pipe', 'pipe'] })
+    const said = { stdout: '', stderr: '' }
+    for (const stream of ['stdout', 'stderr']) child[stream].setEncoding('utf8').on('data', (text) => { said[stream] += text })
+    const signOfLife = setInterval(() => console.log(describeProgress(said.stdout)), 60_000)
+    const end = (result) => {
+      clearInterval(signOfLife)
+      resolve({ ...said, ...result })
+    }
+    child.on('error', (error) => end({ status: null, stderr: error.message }))
+    child.on('close', (status) => end({ status }))
   })
+}
+
+/** From the lines that apt-get writes for other programs, such as "dlstatus:7:34.5:Retrieving file 7 of 21 (2min remaining)". */
+export function describeProgress(output) {
+  const [, percent, text] = [...output.matchAll(/^(?:dl|pm)status:[^:]*:([\d.]+):(.+)$/gm)].at(-1) ?? []
+  return text ? `  ${Math.floor(Number(percent))} %: ${text}` : '  Still at it.'
 }

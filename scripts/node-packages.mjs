@@ -36,15 +36,21 @@ function missingPackages() {
   return findMissingPackages(readPackages(join(projectDir, 'package-lock.json')) ?? {}, readPackages(installedLock) ?? {}, machine)
 }
 
+export const isTreeWhole = () => missingPackages().length === 0
+
 export async function installNodePackages() {
-  if (missingPackages().length === 0) return
+  if (isTreeWhole()) return
   const isWhole = readPackages(installedLock) !== null
   console.log(isWhole ? 'Updating npm packages (node_modules, as in package-lock.json)' : 'Installing npm packages (node_modules): about 130 MB, a minute or two')
   // From here on the tree counts as unfinished, until npm says otherwise.
   const before = isWhole ? readFileSync(installedLock) : null
   rmSync(installedLock, { force: true })
   // "ci" empties the folder first: right for half a tree, but it takes the packages away from an application that is running.
-  const succeeded = await runNpm([isWhole ? 'install' : 'ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error'])
+  const succeeded = await runNpm([
+    isWhole ? 'install' : 'ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error',
+    // By its own limits a missing network is noticed after minutes.
+    '--fetch-timeout=30000', '--fetch-retries=1',
+  ])
   // An update that npm itself gives up, as without a network, leaves the tree as it was.
   if (!succeeded && before && !existsSync(installedLock)) writeFileSync(installedLock, before)
   if (!succeeded) throw new Error('The npm packages could not be installed; npm says why above. The next start tries again.')

@@ -1,20 +1,43 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { build, isBuilt } from './build.mjs'
-import { installPackages } from './debian-packages.mjs'
-import { installNodePackages } from './node-packages.mjs'
+import { installPrograms, wantedPrograms } from './debian-packages.mjs'
+import { installNodePackages, isTreeWhole } from './node-packages.mjs'
 import { checkNodeVersion } from './node-version.mjs'
+import { projectDir } from './project.mjs'
 
-/** Brings the machine and the tree to where the application runs. Quick when everything is in place. */
-export async function setUp({ forTests = false, builds = true } = {}) {
+/**
+ * Brings the machine and the tree to where the application runs. Quick when everything is in place, unless it is to be
+ * built `anew`.
+ */
+export async function setUp({ forTests = false, runs = true, builds = true, anew = false } = {}) {
   checkNodeVersion()
-  installPackages({ forTests })
+  const mustBuild = () => builds && (anew || !isBuilt())
+  if (!isTreeWhole() || mustBuild()) checkOwner()
+  if (runs) await installPrograms(wantedPrograms({ forTests }))
   const stopWatching = endWithParent()
   try {
     await installNodePackages()
-    if (!builds || isBuilt()) return
+    if (!mustBuild()) return
     console.log('Building the application')
     await build()
   } finally {
     stopWatching()
+  }
+}
+
+/** After a "sudo git clone", or a first start with sudo, npm and the build would fail with pages of their own. */
+function checkOwner() {
+  for (const name of ['.', 'node_modules', 'dist', 'dist-host']) {
+    const path = join(projectDir, name)
+    const owner = statSync(path, { throwIfNoEntry: false })?.uid
+    if (owner === undefined) continue
+    try {
+      accessSync(path, constants.W_OK)
+    } catch {
+      throw new Error(`This folder belongs to ${owner === 0 ? 'root' : 'somebody else'}: sudo chown -R $USER ${process.env.INIT_CWD === projectDir ? '.' : `'${projectDir}'`}`)
+    }
   }
 }
 
@@ -32,3 +55,5 @@ export function stopWith(error) {
   console.error(error.message)
   process.exit(1)
 }
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) await setUp({ builds: false }).catch(stopWith)

@@ -2,10 +2,10 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describeMissing, missingPackages } from './debian-packages.mjs'
+import { describeMissing, missingPrograms, wantedPrograms } from './debian-packages.mjs'
 
 const told = join(import.meta.dirname, '.told-needs')
-const missing = existsSync(told) ? [] : missingPackages({ forTests: false })
+const missing = existsSync(told) ? [] : missingPrograms(wantedPrograms({ forTests: false }))
 if (missing.length > 0) {
   const text = describeMissing(missing)
   console.log(text)
