@@ -3,6 +3,7 @@
 
 import { open, type FileHandle } from 'node:fs/promises'
 import type { CursorTelemetrySample } from '../../bridge/records'
+import { writeWhole } from '../write-whole'
 
 export const CURSOR_TELEMETRY_VERSION = 2
 const HEAD = `{\n  "version": ${CURSOR_TELEMETRY_VERSION},\n  "samples": [`
@@ -52,15 +53,6 @@ export class CursorJournal {
   async close(): Promise<void> {
     await this.writing
     await this.file?.close()
-  }
-}
-
-/** A full disk takes a part of what it is given, without an error. */
-async function writeWhole(file: FileHandle, bytes: Buffer, position: number): Promise<void> {
-  for (let written = 0; written < bytes.length;) {
-    const { bytesWritten } = await file.write(bytes, written, bytes.length - written, position + written)
-    if (bytesWritten === 0) throw new Error('No room on the disk')
-    written += bytesWritten
   }
 }
 

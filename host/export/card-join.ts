@@ -1,11 +1,13 @@
 // Puts clips before and after a film. Every packet is copied as it is: only times and the one header are new.
 
+import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import {
-  EncodedAudioPacketSource, EncodedPacketSink, EncodedVideoPacketSource, FilePathSource, FilePathTarget, Input, MP4, Mp4OutputFormat, Output,
-  type EncodedPacket, type InputAudioTrack, type InputVideoTrack,
+  EncodedAudioPacketSource, EncodedPacketSink, EncodedVideoPacketSource, FilePathSource, Input, MP4, Mp4OutputFormat, Output, StreamTarget,
+  type EncodedPacket, type InputAudioTrack, type InputVideoTrack, type StreamTargetChunk,
 } from 'mediabunny'
+import { writeWhole } from '../write-whole'
 import { encodeCardSound, type CardClip } from './card-clip'
 import { countSoundChannels, type ClipEncodeParams } from './clip-params'
 import { freeSetIds, mergeH264Headers } from './h264-header'
@@ -69,12 +71,12 @@ export async function readFreeSetIds(filmPath: string): Promise<number[]> {
 
 export async function joinClips({ intro, filmPath, outro, params, workDir, signal }: JoinJob, outPath: string): Promise<void> {
   const inputs: Input[] = []
-  const open = (path: string) => {
+  const read = (path: string) => {
     const input = openFile(path)
     inputs.push(input)
     return input
   }
-  const soundOf = (path: string) => open(path).getPrimaryAudioTrack()
+  const soundOf = (path: string) => read(path).getPrimaryAudioTrack()
   const packetSec = PACKET_SAMPLES / params.audioSampleRate
 
   /** For sound of another kind than the cards have, or none: theirs needs silence between them. The picture stays as it is. */
@@ -97,7 +99,7 @@ export async function joinClips({ intro, filmPath, outro, params, workDir, signa
     const pictures: Stretch<InputVideoTrack>[] = []
     let lengthSec = 0
     const addPictures = async (path: string) => {
-      const track = (await open(path).getPrimaryVideoTrack())!
+      const track = (await read(path).getPrimaryVideoTrack())!
       const startSec = lengthSec
       lengthSec += await track.computeDuration()
       pictures.push({ track, shiftSec: startSec, endSec: Infinity })
@@ -133,7 +135,12 @@ export async function joinClips({ intro, filmPath, outro, params, workDir, signa
         sounds.push(await placeSound(outro, 'outro', { startSec: endSec, delaySec, packets: Math.ceil((lengthSec - endSec) / packetSec) }))
       }
     }
-    await writeFilm(pictures, sounds, { lengthSec, params, signal }, outPath)
+    const file = await open(outPath, 'w')
+    try {
+      await writeFilm(pictures, sounds, { lengthSec, params, signal }, file)
+    } finally {
+      await file.close()
+    }
   } finally {
     for (const input of inputs) input.dispose()
   }
@@ -141,9 +148,10 @@ export async function joinClips({ intro, filmPath, outro, params, workDir, signa
 
 async function writeFilm(
   pictures: Stretch<InputVideoTrack>[], sounds: Stretch<InputAudioTrack>[],
-  { lengthSec, params, signal }: { lengthSec: number; params: ClipEncodeParams; signal: AbortSignal }, outPath: string,
+  { lengthSec, params, signal }: { lengthSec: number; params: ClipEncodeParams; signal: AbortSignal }, file: FileHandle,
 ): Promise<void> {
-  const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'reserve' }), target: new FilePathTarget(outPath) })
+  const target = new WritableStream<StreamTargetChunk>({ write: ({ data, position }) => writeWhole(file, data, position) })
+  const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'reserve' }), target: new StreamTarget(target, { chunked: true }) })
   const description = mergeH264Headers(await Promise.all(pictures.map(({ track }) => readHeader(track))))
   const pictureConfig = { ...(await pictures[0].track.getDecoderConfig())!, description }
   const video = new EncodedVideoPacketSource('avc')

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
 import { useChannels } from '../bridge'
+import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath } from '../media/approved-media'
 import { useDesktop } from '../running-desktop'
 import { removeLeftoverTempFolders } from '../temp-folders'
@@ -38,7 +39,7 @@ beforeAll(() => {
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
   // The user has picked these.
-  for (const name of ['clip.webm', 'long.mp4']) approveMediaPath(join(userDataDir, name))
+  for (const name of ['clip.webm', 'long.mp4', 'noise.mp4']) approveMediaPath(join(userDataDir, name))
   ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(600*2*PI*t):d=5:s=48000', join(userDataDir, 'card.wav'))
 })
 beforeEach(() => {
@@ -168,6 +169,36 @@ test('a card that cannot be made is named, and the film is saved with the other 
   })
   expect(readdirSync(foreign)).toEqual(['f00000.png'])
   expect(await save({ intro: card(500, { text: {} }), outro: card(500, { enabled: false }) }, {})).toEqual({ success: true, colors: '45 blue', leftOutCards: undefined })
+})
+
+test('where the disk is full before a film is joined, it is saved without its cards; one card alone is not saved', async ({ skip }) => {
+  const clip = join(userDataDir, 'noise.mp4')
+  // Noise cannot be made smaller: the joined pictures need as much room as those that they come from.
+  ffmpeg('-f', 'lavfi', '-i', `nullsrc=size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=4,geq=random(1)*255:128:128,format=yuv420p`, '-c:v', 'libx264', '-qp', '1', clip)
+  const withHalfTheRoom = async <Result>(bytes: number, save: () => Promise<Result>): Promise<Result> => {
+    const disk = join(temporary, `disk-${bytes}`)
+    if (!mountSmallDisk(disk, String(Math.ceil(bytes * 1.5)))) return skip()
+    vi.stubEnv('TMPDIR', disk)
+    const answer = await save()
+    vi.stubEnv('TMPDIR', temporary)
+    expect(readdirSync(disk)).toEqual([])
+    return answer
+  }
+  onTestFinished(() => void vi.stubEnv('TMPDIR', temporary))
+
+  const outro = card(500, { audio: {} })
+  const saveFilm = async () => ask(operations.finalizeExportedVideo, {
+    tempPath: await exportTemp(clip), fileName: 'film.mp4', introOutro: { outro }, introOutroFrameDirs: { outro: await stage('lime', 15) },
+  })
+  const reason = 'The disk is full. Free some space and try again.'
+  expect(await withHalfTheRoom(statSync(clip).size, saveFilm)).toMatchObject({ success: true, leftOutCards: [{ card: 'outro', reason }] })
+  expect(readFileSync(saved).equals(readFileSync(clip))).toBe(true)
+
+  const saveCard = () => ask(operations.exportIntroOutroCard, { width: WIDTH, height: HEIGHT, fps: 0, side: card(0, { mode: 'video', videoPath: clip, audio: {} }) })
+  expect(await saveCard()).toMatchObject({ success: true })
+  const before = readFileSync(saved)
+  expect(await withHalfTheRoom(before.length, saveCard)).toEqual({ success: false, error: `Failed to render the clip. ${reason}` })
+  expect(readFileSync(saved).equals(before)).toBe(true)
 })
 
 test("the user's own clip plays whole, fitted into the frame, and one card is saved alone", async () => {

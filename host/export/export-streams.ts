@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes } from '../../bridge/records'
+import { writeWhole } from '../write-whole'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
 
 interface ExportTempStream {
@@ -40,9 +41,7 @@ export async function writeExportTempStream(streamId: string, position: number, 
   const bytes = piece instanceof ArrayBuffer ? new Uint8Array(piece) : piece
   const write = stream.writing.catch(() => {}).then(async () => {
     if (stream.aborted) return
-    for (let done = 0; done < bytes.byteLength;) {
-      done += (await stream.file.write(bytes, done, bytes.byteLength - done, position + done)).bytesWritten
-    }
+    await writeWhole(stream.file, bytes, position)
     stream.highestWatermark = Math.max(stream.highestWatermark, position + bytes.byteLength)
   })
   stream.writing = write

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import { errorText } from '../../bridge/error-text'
 import { cardHasContent, introOutroHasContent, normalizeIntroOutro } from '../../pages/model/cards'
+import { plainFailure } from '../plain-failure'
 import { makeTempFolder, removeFolder } from '../temp-folders'
 import { renderCardClip, type CardClip } from './card-clip'
 import { findStagedFrames } from './card-frames'
@@ -43,14 +44,14 @@ export async function addIntroOutroToExport(request: Joined, signal: AbortSignal
         } catch (error) {
           signal.throwIfAborted()
           console.error(`[introOutro] ${card} failed:`, error)
-          leftOut.push({ card, reason: errorText(error) })
+          leftOut.push({ card, reason: plainFailure(errorText(error)) })
         }
       }
       if (clips.intro || clips.outro) await joinClips({ ...clips, filmPath: tempPath, params, workDir, signal }, joined)
     } catch (error) {
       signal.throwIfAborted()
       console.error('[introOutro] failed, exporting original:', error)
-      const reason = errorText(error)
+      const reason = plainFailure(errorText(error))
       leftOut.splice(0, Infinity, ...wanted.map((card) => leftOut.find((each) => each.card === card) ?? { card, reason }))
     }
     await deliver(leftOut.length < wanted.length ? joined : tempPath)
