@@ -271,4 +271,21 @@ test('a finished film is kept until it is saved, and names the sound that it had
   expect(await tonesIn(target)).toEqual([{ atSec: expect.closeTo(0, 1), level: expect.closeTo(0.5, 1) }])
   await application!.click(page, buttonNamed('Done'))
   expect(unfinishedFiles()).toEqual([])
+
+  const notice = page.getByText('Exported successfully')
+  await notice.waitFor({ state: 'detached' })
+  await startExport(page)
+  await saveAs(join(folder, 'second.mp4'))
+  await notice.waitFor({ timeout: 60_000 })
+  const exportButton = 'header button:has-text("Export")'
+  await application!.click(page, exportButton)
+  await page.getByText('Export complete').waitFor()
+  await screen.press('Escape')
+  await page.getByText('Export complete').waitFor({ state: 'detached' })
+  // Of the project as it is then, there is no film.
+  await application!.click(page, '[data-item-kind=clip]')
+  await screen.press('z')
+  await page.locator('[data-item-kind=zoom]').waitFor()
+  await application!.click(page, exportButton)
+  await page.locator(buttonNamed('Export Video')).waitFor()
 })

@@ -106,8 +106,9 @@ export class EditorExport {
     return true
   }
 
-  open(): void {
-    this.send('open')
+  /** Tells what became of the last film; `hasChanged` says that the project is no longer as it was filmed. */
+  open(hasChanged: boolean): void {
+    this.send(hasChanged ? 'open-changed' : 'open')
     this.store.setState({ isOpen: true })
   }
 

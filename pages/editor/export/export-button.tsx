@@ -1,10 +1,12 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
+import { deepEqual } from '../../model/deep-equal'
 import type { ExportSettings } from '../../model/export-settings'
 import { useI18n, type Translator } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
 import { useEditor } from '../editor'
+import { storedStateOf } from '../session/editor-session'
 import { takeExportContent } from './export-content'
 import { exportFrameSize, type ExportChoice } from './export-job'
 import { ExportPopover } from './export-popover'
@@ -73,9 +75,17 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
     }
   }, [editor, run])
 
+  const current = () => ({ work: session.state.work, project: storedStateOf(session.state.document) })
+  const filmed = useRef<ReturnType<typeof current>>(null)
+  const hasChanged = () => {
+    const { work, project } = current()
+    return work !== filmed.current?.work || !deepEqual(project, filmed.current.project)
+  }
+
   const start = async () => {
     const content = takeExportContent(session)
     if (!content) return void toast.error(t('editor.export.notReady'))
+    filmed.current = current()
     const { plays } = transport
     transport.pause()
     const choice = choiceOf(document)
@@ -92,6 +102,7 @@ export function ExportButton({ onRunningChange }: ExportButtonProps) {
       onSettingsChange={(settings) => session.change(settings)}
       frameSize={videoSize && exportFrameSize(videoSize, document)}
       nvidiaCuda={nvidiaCuda}
+      onOpen={() => run.open(hasChanged())}
       onStart={() => void start()}
       onOpenStudio={(side) => {
         run.close()

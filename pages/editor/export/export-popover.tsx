@@ -17,17 +17,18 @@ export interface ExportPopoverProps extends ExportSettingsPanelProps {
   run: EditorExport
   /** A part of the recording is still being stored. */
   isWaiting: boolean
+  onOpen: () => void
   onShowInFolder: (path: string) => void
 }
 
 /** The header's export button and everything that it opens: settings, progress, result. */
-export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: ExportPopoverProps) {
+export function ExportPopover({ run, isWaiting, onOpen, onShowInFolder, ...panel }: ExportPopoverProps) {
   const { t } = useI18n()
   const state = useStore(run.store)
   const { stage, isOpen } = state
   const close = () => run.dismiss()
   return (
-    <Popover.Root open={isOpen} onOpenChange={(open) => (open ? run.open() : run.close())}>
+    <Popover.Root open={isOpen} onOpenChange={(open) => (open ? onOpen() : run.close())}>
       <Popover.Trigger asChild>
         <Button>
           <ExportIcon size={16} weight="bold" />

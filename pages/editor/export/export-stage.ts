@@ -14,7 +14,7 @@ export type ExportStage =
 
 export type ExportEvent =
   // From the user.
-  | 'start' | 'cancel' | 'save' | 'open' | 'close'
+  | 'start' | 'cancel' | 'save' | 'open' | 'open-changed' | 'close'
   // What came of a stage's own work.
   | 'done' | 'failed'
 
@@ -24,9 +24,10 @@ const moves: Record<ExportStage, Partial<Record<ExportEvent, ExportStage>>> = {
   saving: { done: 'saved', failed: 'unsaved', cancel: 'settings' },
   unsaved: { save: 'saving-again', close: 'settings' },
   'saving-again': { done: 'saved', failed: 'unsaved', close: 'settings' },
-  saved: { close: 'settings' },
+  // Of a project that has changed since, no film was made.
+  saved: { 'open-changed': 'settings', close: 'settings' },
   // A failure that was seen once is over.
-  failed: { open: 'settings', close: 'settings' },
+  failed: { open: 'settings', 'open-changed': 'settings', close: 'settings' },
 }
 
 export const nextStage = (stage: ExportStage, event: ExportEvent): ExportStage | undefined => moves[stage][event]
