@@ -6,11 +6,16 @@ import { extname, join } from 'node:path'
 
 const exists = (path: string) => stat(path).then(() => true, () => false)
 
-/** A name typed without one of these extensions gets the first, unless that names a file nobody was asked about. */
+/** A name as it is, then with a number, for whoever looks for a free one. */
+export const numberedName = (name: string, copy: number) => (copy > 1 ? `${name} (${copy})` : name)
+
+/** A name typed without one of these extensions gets the first. That never leads to a file which the dialog has not asked about. */
 export async function withExtension(path: string, extensions: readonly string[]): Promise<string> {
-  const extension = extname(path).slice(1).toLowerCase()
-  const extended = `${path}.${extensions[0]}`
-  return extensions.includes(extension) || (await exists(extended)) ? path : extended
+  if (extensions.includes(extname(path).slice(1).toLowerCase())) return path
+  for (let copy = 1; ; copy++) {
+    const extended = `${numberedName(path, copy)}.${extensions[0]}`
+    if (!(await exists(extended))) return extended
+  }
 }
 
 /** The user's folder for downloads; on Linux it may have any name. */

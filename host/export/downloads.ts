@@ -2,14 +2,14 @@
 
 import { open, rm, stat } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
-import { getDownloadsFolder } from '../chosen-path'
+import { getDownloadsFolder, numberedName } from '../chosen-path'
 
 /** An empty file of this name, or of the next that is free: until the film is there, nobody else takes the place. */
 async function reserveInDownloads(fileName: string): Promise<string> {
   const folder = await getDownloadsFolder()
   const { name, ext } = parse(basename(fileName))
   for (let copy = 1; ; copy++) {
-    const path = join(folder, `${name}${copy > 1 ? ` (${copy})` : ''}${ext}`)
+    const path = join(folder, numberedName(name, copy) + ext)
     try {
       await (await open(path, 'wx')).close()
       return path

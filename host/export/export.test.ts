@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -9,7 +9,7 @@ import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
 import { eventually } from '../../testing/eventually'
 import { mountSmallDisk } from '../../testing/small-disk'
-import { approveMediaPath, isServableMediaPath } from '../media/approved-media'
+import { approveMediaPath, approveRecordingSession, isServableMediaPath } from '../media/approved-media'
 import { useChannels } from '../bridge'
 import { useDesktop } from '../running-desktop'
 import { registerExportIpc } from './export-ipc'
@@ -320,4 +320,25 @@ test('a film in page memory replaces a file whole', async () => {
   expect(await write()).toMatchObject({ success: true, path: target })
   expect(readFileSync(target)).toEqual(Buffer.of(1, 2))
   await rm(dirname(target), { recursive: true })
+})
+
+test('no film takes the place of a file that nobody agreed to lose', async () => {
+  const folder = dirname(target)
+  const recording = join(folder, 'recording.mp4')
+  await mkdir(folder, { recursive: true })
+  for (const path of [recording, target]) writeFileSync(path, 'old')
+  symlinkSync(recording, join(folder, 'link.mp4'))
+  await approveRecordingSession(recording, null)
+  const error = 'The open project is made of this file. Choose another name.'
+  const answers = {
+    'recording.mp4': { success: false, error },
+    'link.mp4': { success: false, error },
+    // The dialog saw no such file: it has asked nothing.
+    film: { success: true, path: join(folder, 'film (2).mp4') },
+  }
+  for (const [name, answer] of Object.entries(answers)) {
+    dialogAnswer = join(folder, name)
+    expect(await ask(operations.saveExportedVideo, Buffer.from('new'), 'film.mp4'), name).toMatchObject(answer)
+  }
+  expect([recording, target].map((path) => readFileSync(path, 'utf8'))).toEqual(['old', 'old'])
 })

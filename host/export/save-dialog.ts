@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { getDownloadsFolder, withExtension } from '../chosen-path'
+import { isMediaOfCurrentVideo } from '../media/approved-media'
 import { getDesktop } from '../running-desktop'
 
 interface SaveQuestion {
@@ -17,5 +18,8 @@ export const mp4Filter = { name: 'MP4 Video', extensions: ['mp4'] }
 export async function chooseSavePath(page: DesktopWindow | null, { title, fileName, filter, signal }: SaveQuestion): Promise<string | null> {
   const path = join(await getDownloadsFolder(), basename(fileName))
   const chosen = await getDesktop().dialogs.save({ parent: page, title, path, filters: [filter], signal })
-  return chosen && withExtension(chosen, filter.extensions)
+  if (!chosen) return null
+  const target = await withExtension(chosen, filter.extensions)
+  if (await isMediaOfCurrentVideo(target)) throw new Error('The open project is made of this file. Choose another name.')
+  return target
 }

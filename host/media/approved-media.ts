@@ -91,6 +91,9 @@ export async function approveRecordingSession(videoPath: string, webcamPath: str
   await approveMediaOfCurrentVideo([videoPath, webcamPath])
 }
 
+/** Whether the open project is made of this file, under whatever name. */
+export const isMediaOfCurrentVideo = async (path: string) => (await withRealPath(path)).some((each) => ofCurrentVideo.has(each))
+
 /** As `replaceApprovedMediaPaths` for another video. For the same one the media of its project, music and voices, stay approved. */
 export async function approveVideoForEditor(videoPath: string, paths: readonly unknown[]): Promise<void> {
   if (currentVideo === resolvePath(videoPath)) await approveMediaOfCurrentVideo([videoPath, ...paths])
