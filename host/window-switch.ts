@@ -1,14 +1,14 @@
 // Going between Home, the recording bar and the editor. What the user has not saved or is still recording decides
 // whether a window may go.
 
-import { appApiOperations, wrenlowOperations } from '../bridge/operations'
+import { appApiOperations } from '../bridge/operations'
 import type { DesktopWindow } from '../desktop/desktop'
 import { whileSwitching } from './application-life'
 import { handle, send } from './bridge'
 import { closeEditor, openEditorWindow } from './editor-window'
 import { closeHud, getRecorderPhase, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow } from './hud-window'
 import { isQuitting } from './quit'
-import { broadcast, getEditorWindow, getHomeWindow, getHudWindow, getSourceSelectorWindow } from './window-registry'
+import { getEditorWindow, getHomeWindow, getHudWindow, getSourceSelectorWindow } from './window-registry'
 import { createSourceSelectorWindow, openHomeWindow, revealWindow } from './windows'
 
 /** The window with the recording controls: the editor while editing, else the recording bar. */
@@ -39,8 +39,6 @@ export function createEditorWindow(askedBy?: DesktopWindow): Promise<DesktopWind
 let destination: 'home' | 'recorder' | null = null
 let openingRecorder: Promise<boolean> | null = null
 
-let startAfresh = () => {}
-
 /** Closes Home and the editor and shows the recording bar. False when the user keeps the editor. */
 export function openRecorder(): Promise<boolean> {
   destination = 'recorder'
@@ -50,11 +48,6 @@ export function openRecorder(): Promise<boolean> {
     letFinishingHudGo()
     await showHudWindow()
     getHomeWindow()?.destroy()
-    // A recording that runs is only shown, and goes on.
-    if (getRecorderPhase(getHudWindow()) === 'idle') {
-      startAfresh()
-      broadcast(wrenlowOperations.onSessionReset)
-    }
     return true
   }).finally(() => {
     openingRecorder = null
@@ -88,9 +81,7 @@ export async function showApplication(): Promise<void> {
   else revealWindow(open)
 }
 
-/** `onNewRecording`: what was kept beside the last recording makes room. */
-export function registerWindowSwitchIpc({ onNewRecording }: { onNewRecording: () => void }): void {
-  startAfresh = onNewRecording
+export function registerWindowSwitchIpc(): void {
   handle(appApiOperations.openRecorder, async () => ({ ok: await openRecorder() }))
   handle(appApiOperations.openHome, (page) => ({ ok: openHome(page) }))
   handle(appApiOperations.switchToEditor, async (page) => {

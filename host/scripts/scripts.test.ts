@@ -129,7 +129,6 @@ test('a walkthrough in parts: the next script knows the last ones, and five are 
     .toEqual(['Page 2 22', 'Page 3 22', 'Page 4 22', 'Page 5 22']))
 
   expect(await desktop.ask('corvane:start-next-part', { script: ' Said by me. ' })).toEqual({ ok: true })
-  sessions.resetCaptureSession()
   await record()
   await vi.waitFor(() => expect(service.to(write)).toHaveLength(7))
   expect((await parts()).continuing).toBe(true)

@@ -7,8 +7,8 @@ import { RecordedTime } from '../../native/x11-capture/recorded-time'
 import type { Desktop } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import {
-  addLiveEvent, finalizeCaptureSessions, getCapturedEvents, markCaptureVideoStart, resetCaptureSession, startCaptureSession, stopCapturedFilm,
-  stopCaptureSession, takeUpload,
+  addLiveEvent, finalizeCaptureSessions, getCapturedEvents, markCaptureVideoStart, startCaptureSession, stopCapturedFilm, stopCaptureSession,
+  takeUpload,
 } from './capture-session'
 import { addConnection, removeConnection } from './extension-connections'
 import { loadLastCaptureSession } from './last-capture-session'
@@ -21,7 +21,7 @@ beforeEach(() => {
   told = []
   const socket = { readyState: 1, send: (text: string) => told.push(JSON.parse(text)) } as unknown as WebSocket
   const connection = { socket, extensionId: null, buildId: null, profileEmail: null, tester: null }
-  resetCaptureSession()
+  callOff()
   addConnection(connection)
   return async () => {
     await loadLastCaptureSession()
@@ -29,6 +29,9 @@ beforeEach(() => {
     vi.useRealTimers()
   }
 })
+
+/** A countdown that never comes to a film. */
+const callOff = () => stopCaptureSession(startCaptureSession('', ''), { discarded: true })
 
 const upload = (sessionId: string, clientId: string, events: unknown[]) =>
   takeUpload({ type: 'events:upload', sessionId, clientId, events: events as never })
@@ -65,7 +68,7 @@ test('the steps of all profiles become one list in the time of the film', async 
 })
 
 test.each([
-  ['a countdown that is called off', () => stopCaptureSession(startCaptureSession('', ''), { discarded: true })],
+  ['a countdown that is called off', callOff],
   ['a cancelled take', () => {
     const id = record()
     addLiveEvent(typed(4000, 'secret'))
@@ -75,17 +78,10 @@ test.each([
     stopCaptureSession(id, { discarded: true })
     upload(id, 'B', [typed(4000, 'secret')])
   }],
-  ['a new recording before the first picture', () => {
+  ['a take that ends before its first picture', () => {
     const id = startCaptureSession('', '')
     addLiveEvent(typed(100, 'secret'))
-    resetCaptureSession()
-    upload(id, 'A', [typed(100, 'secret')])
-  }],
-  ['a new recording before the lists of the last one have come', () => {
-    const id = record()
-    addLiveEvent(typed(100, 'secret'))
     stopCaptureSession(id)
-    resetCaptureSession()
     upload(id, 'A', [typed(100, 'secret')])
   }],
 ])('%s ends the session, and nothing of it is kept', async (_what, act) => {
@@ -110,6 +106,18 @@ test('while one take is still being stored, the steps of the next are captured a
   // The application ends at once.
   finalizeCaptureSessions()
   expect(await kept()).toEqual(['100 of the next'])
+})
+
+test('the steps of a recording are there until the next one begins', async () => {
+  const first = record()
+  upload(first, 'A', [typed(4000, 'secret')])
+  stopCaptureSession(first)
+  vi.advanceTimersByTime(10_000)
+  expect(await kept()).toEqual(['1000 secret'])
+  startCaptureSession('', '')
+  // Also those that come late.
+  upload(first, 'B', [typed(4000, 'secret')])
+  expect([await kept(), (await getCapturedEvents()).events]).toEqual([[], []])
 })
 
 test('steps for nobody are refused', () => {

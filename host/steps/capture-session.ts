@@ -75,9 +75,11 @@ const clientOf = (client: string | null | undefined) => client || 'default'
 const startMessage = ({ id, repoId, repoName, createdAt }: CaptureSession): ToExtension =>
   ({ type: 'recording:start', sessionId: id, repoId, repoName, startedAt: createdAt })
 
-/** Answers its id. */
+/** Answers its id. The steps of the last recording make room. */
 export function startCaptureSession(repoId: string, repoName: string): string {
   if (activeCaptureSession) stopCaptureSession(activeCaptureSession.id)
+  saveLastCaptureSession(null)
+  broadcast(wrenlowOperations.onSessionReset)
   const session: CaptureSession = {
     id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, meta: null, events: [], finalized: false,
     liveByClient: new Map(), uploadedClients: new Set(),
@@ -147,19 +149,15 @@ export function stopCapturedFilm(): void {
 
 /** Steps, typed text among them, are only kept for a film. */
 function discardCaptureSession(session: CaptureSession): void {
-  dropSteps(session)
+  cancelMerge(session)
+  // What still comes for it is ignored.
+  session.finalized = true
+  session.events = []
+  session.liveByClient.clear()
   log(`No film — steps of ${session.id} dropped`)
   if (!isLatest(session)) return
   activeCaptureSession = null
   saveLastCaptureSession(null)
-}
-
-/** What still comes for it is ignored. */
-function dropSteps(session: CaptureSession): void {
-  cancelMerge(session)
-  session.finalized = true
-  session.events = []
-  session.liveByClient.clear()
 }
 
 /** A late list of an earlier recording must not take the place of the present one's. */
@@ -228,18 +226,6 @@ export function finalizeCaptureSession(session: CaptureSession): void {
 /** Steps of the countdown land at the film's start, and those of a pause where it begins. */
 export function retimeEvents(events: CapturedEvent[], createdAt: number, film: FilmClock): CapturedEvent[] {
   return events.map((event) => ({ ...event, t: Math.max(0, Math.round(film.at(createdAt + event.t))) }))
-}
-
-/** For a new recording. */
-export function resetCaptureSession(): void {
-  const session = activeCaptureSession
-  if (session) {
-    stopCaptureSession(session.id)
-    dropSteps(session)
-  }
-  activeCaptureSession = null
-  saveLastCaptureSession(null)
-  log('Session reset (New Recording) — events cleared')
 }
 
 /** The application ends: what still waits for lists is put together from those that have come. */
