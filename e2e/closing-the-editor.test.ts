@@ -4,7 +4,8 @@
 import { rmSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
-import { makePlainBuild, TestApplication, type PageKind } from './support/application'
+import { Agent } from './support/agent'
+import { freePort, makePlainBuild, TestApplication, type PageKind } from './support/application'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -136,6 +137,27 @@ describe('the question about unsaved changes', () => {
     expect((await askedOf(countdown))[0]).toBeGreaterThanOrEqual(2)
     expect(await answer).toEqual({ success: true })
   })
+})
+
+test('an export without a place is asked about, and an agent that wants to record is told of it', async () => {
+  const port = await freePort()
+  application = await TestApplication.start({ screen, root, environment: { TAVRIX_MCP_PORT: String(port) } })
+  const editor = await openEditor()
+  await editor.evaluate(async () => {
+    window.appApi!.setHasUnsavedChanges(false)
+    await window.appApi!.openExportStream()
+  })
+  for (const wish of ['close', 'home', 'record'] as const) {
+    await wishes[wish](editor)
+    await application.answerQuestion('Cancel')
+    expect(await isOpen('editor'), wish).toBe(true)
+  }
+  const agent = await Agent.connect(port)
+  expect(await agent.ask('start_recording')).toContain('An export is running')
+  await agent.close()
+  await wishes.home(editor)
+  await application.answerQuestion('End Export & Close')
+  await waitFor('Home', () => isOpen('home'))
 })
 
 describe('two wishes meet', () => {

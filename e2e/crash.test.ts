@@ -60,6 +60,18 @@ test('the editor comes back on its recording; a second crash within a minute end
   expect(application.output).toContain('Tavrix ends after a fault: The page engine ended unexpectedly (SIGKILL)')
 })
 
+test('a page that dies during an export comes back and says so', async () => {
+  const home = await application.page('home')
+  void home.evaluate(() => void window.appApi!.switchToEditor())
+  const editor = await application.page('editor')
+  await editor.evaluate(() => window.appApi!.openExportStream())
+  const engine = await editor.context().newCDPSession(editor)
+  void engine.send('Page.crash').catch(() => {})
+  expect(await sentence()).toBe('A fault has ended the export.')
+  await application.answerQuestion('OK')
+  expect((await screen.findWindows('^Tavrix Editor$')).some(({ visible }) => visible)).toBe(true)
+})
+
 test('a recording is stored and named, and Home opens', async () => {
   const home = await application.page('home')
   const source = await home.evaluate(async () => {

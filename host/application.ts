@@ -23,8 +23,8 @@ import { registerRecordingIpc } from './capture/recording-ipc'
 import { registerSourceIpc } from './capture/source-ipc'
 import { cancelCountdown, registerCountdownIpc } from './countdown'
 import { registerDebugLogIpc } from './debug-log'
-import { closeEditor, registerEditorWindowIpc } from './editor-window'
-import { hasUnsavedExport, registerExportIpc } from './export/export-ipc'
+import { closeEditor, isExporting, registerEditorWindowIpc } from './editor-window'
+import { hasUnsavedExport, isExportHeldByPage, registerExportIpc } from './export/export-ipc'
 import { isStaticLayoutRunning, registerStaticLayoutIpc } from './export/static-layout/static-layout-ipc'
 import { findExtensionFile, registerExtensionIpc } from './extensions/extensions-ipc'
 import { APP_ICON, DEFAULT_RECORDINGS_DIR, DEV_SERVER_URL, RENDERER_DIST, SMOKE_EXPORT_MODE, USER_DATA_DIR } from './folders'
@@ -44,13 +44,12 @@ import { registerScriptsIpc } from './scripts/scripts-ipc'
 import { findLink, handleDeepLink, isLinkDropped, LINK_SCHEME } from './service/deep-link'
 import { registerServiceIpc } from './service/service-ipc'
 import { appSettings, registerSettingsIpc } from './settings-ipc'
-import { resetCaptureSession } from './steps/capture-session'
 import { registerStepsIpc } from './steps/steps-ipc'
 import { removeLeftoverTempFolders } from './temp-folders'
 import { readTheme } from './theme'
 import { timed } from './timed'
 import { createTray, removeTray, updateTray } from './tray'
-import { startUpdateManager } from './updates/updates-ipc'
+import { settleOnThisVersion, startUpdateManager } from './updates/updates-ipc'
 import { getEditorWindow, getHomeWindow } from './window-registry'
 import { recoverFromCrash } from './window-recovery'
 import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './window-switch'
@@ -106,7 +105,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   useChannels(desktop.pages)
 
   useFarewell({
-    closeEditor,
+    closeEditor: ({ quietly }) => closeEditor({ quietly, endsExport: quietly }),
     finishRecordings: () => {
       for (const window of desktop.windows()) window.hide()
       return finishRecordings(cancelCountdown)
@@ -127,13 +126,13 @@ async function start(begun: BegunDesktop): Promise<void> {
   endWhenUnused(() => Boolean(getHomeWindow() ?? getEditorWindow()) || isBarInUse() || isUploadingMedia(), () => void quit())
 
   registerHudIpc()
-  registerEditorWindowIpc()
+  registerEditorWindowIpc({ hasExport: () => isExportHeldByPage() || isStaticLayoutRunning() })
   registerDebugLogIpc()
   registerServiceIpc()
   registerReportIpc()
   registerStepsIpc()
   registerScriptsIpc()
-  registerWindowSwitchIpc({ onNewRecording: resetCaptureSession })
+  registerWindowSwitchIpc()
   handle(appApiOperations.writeClipboard, async (_page, text) => {
     await desktop.system.writeClipboardText(String(text))
     return { ok: true }
@@ -141,7 +140,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerSourceIpc()
   registerRecordingIpc({ handleRecordingStateChange })
   onBarCrash(recoverFromCrash)
-  desktop.onCrash((reason) => void recoverFromCrash({ reason, wasRecording: hasUnstoredTake() }))
+  desktop.onCrash((reason) => void recoverFromCrash({ reason, wasRecording: hasUnstoredTake(), wasExporting: isExporting() }))
   registerPageRecordingIpc()
   registerMediaIpc()
   registerLibraryIpc()
@@ -179,6 +178,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   const first = opensEditor ? await createEditorWindow() : await timed('openHomeWindow', openHomeWindow)
   // Nobody misses these before there is something to see, and the first page needs the host until then.
   if (first) whenPainted(first, () => {
+    void settleOnThisVersion({ isTold: updates !== null })
     void startTray()
     registerLinks(desktop)
   })

@@ -2,7 +2,7 @@ import { appApiOperations } from '../bridge/operations'
 import type { DesktopWindow } from '../desktop/desktop'
 import { handle, listen, listenSaved, requestSave, send } from './bridge'
 import { CloseGuard, type CloseChoice } from './close-guard'
-import { APP_ICON } from './folders'
+import { APP_ICON, SMOKE_EXPORT_MODE } from './folders'
 import { getDesktop, getScreen } from './running-desktop'
 import { windowBackground } from './theme'
 import { timed } from './timed'
@@ -11,6 +11,7 @@ import { openPageWindow, revealWindow, whenPainted } from './windows'
 
 /** A save without dialogs that takes longer than this counts as failed, and the user is asked. */
 const SILENT_SAVE_LIMIT_MS = 10_000
+export const EXPORT_FAULT = 'A fault has ended the export.'
 const CHOICES: CloseChoice[] = ['save', 'discard', 'cancel']
 
 let guard: { window: DesktopWindow; rules: CloseGuard } | null = null
@@ -51,6 +52,31 @@ async function askAboutChanges(window: DesktopWindow): Promise<CloseChoice> {
   return choice
 }
 
+let hasExport = () => false
+/** An export runs, or its film has no place yet. Automated ones have nobody to answer for them. */
+export const isExporting = () => hasExport() && !SMOKE_EXPORT_MODE
+
+let exportQuestion: Promise<boolean> | null = null
+
+/** Whoever wants the editor to go meanwhile shares the question. */
+function mayEndExport(window: DesktopWindow): Promise<boolean> {
+  if (!isExporting()) return Promise.resolve(true)
+  revealWindow(window)
+  exportQuestion ??= getDesktop().dialogs.message({
+    parent: window,
+    kind: 'warning',
+    title: 'Unsaved Export',
+    message: 'Your export is not saved yet.',
+    detail: 'Closing the editor ends it.',
+    buttons: ['End Export & Close', 'Cancel'],
+    defaultButton: 1,
+    cancelButton: 1,
+  }).then((answer) => answer === 0).finally(() => {
+    exportQuestion = null
+  })
+  return exportQuestion
+}
+
 function watchEditor(window: DesktopWindow): void {
   const rules = new CloseGuard({
     ask: () => askAboutChanges(window),
@@ -58,13 +84,16 @@ function watchEditor(window: DesktopWindow): void {
   })
   guard = { window, rules }
   // Automated runs have nobody to answer.
-  if (process.env.WL_E2E !== '1') window.guardClose(() => rules.mayClose())
+  if (process.env.WL_E2E !== '1') window.guardClose(async () => (await mayEndExport(window)) && rules.mayClose())
   window.on('closed', () => {
     if (guard?.window === window) guard = null
   })
   // What was unsaved went with the page; a question could save nothing.
   window.on('crashed', () => {
     rules.hasUnsavedChanges = false
+    if (isExporting()) void window.whenLoaded().then(() => getDesktop().dialogs.message({
+      parent: window, kind: 'warning', title: 'Tavrix', message: EXPORT_FAULT, detail: 'Your project is still there: you can export it again.', buttons: ['OK'],
+    }), () => {})
   })
   window.on('full-screen', (full) => send(window, appApiOperations.onEditorFullScreenChanged, full))
   whenPainted(window, () => {
@@ -84,6 +113,7 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
     'editor',
     {
       title: 'Tavrix Editor',
+      namedByPage: true,
       bounds: getScreen().primary().workArea,
       minimumSize: { width: 800, height: 600 },
       background: windowBackground(),
@@ -95,18 +125,20 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
 
 /**
  * Closes the editor when nothing is lost by it. With `quietly` changes are saved without a question first.
- * Answers whether it is gone.
+ * Answers whether it is gone. `endsExport`: there is no time to ask about one.
  */
-export async function closeEditor({ quietly }: { quietly: boolean }): Promise<boolean> {
+export async function closeEditor({ quietly, endsExport = false }: { quietly: boolean; endsExport?: boolean }): Promise<boolean> {
   const current = guard
   if (!current || current.window.isGone()) return true
   const { window, rules } = current
-  const mayClose = process.env.WL_E2E === '1' || await (quietly ? rules.mayCloseQuietly() : rules.mayClose())
+  const mayClose = process.env.WL_E2E === '1' ||
+    ((endsExport || await mayEndExport(window)) && await (quietly ? rules.mayCloseQuietly() : rules.mayClose()))
   if (mayClose && !window.isGone()) window.destroy()
   return mayClose
 }
 
-export function registerEditorWindowIpc(): void {
+export function registerEditorWindowIpc(exports: { hasExport: () => boolean }): void {
+  hasExport = exports.hasExport
   listen(appApiOperations.setHasUnsavedChanges, (page, hasUnsavedChanges) => {
     if (guard?.window === page) guard.rules.hasUnsavedChanges = hasUnsavedChanges === true
   })

@@ -5,7 +5,7 @@ import { errorText } from '../bridge/error-text'
 import type { DesktopWindow } from '../desktop/desktop'
 import { whileSwitching } from './application-life'
 import { appendDebugLog } from './debug-log'
-import { openEditorWindow } from './editor-window'
+import { EXPORT_FAULT, openEditorWindow } from './editor-window'
 import { SMOKE_EXPORT_MODE } from './folders'
 import { showHudWindow } from './hud-window'
 import { isQuitting, quit } from './quit'
@@ -23,7 +23,9 @@ let crashedAtMs = -Infinity
  * To be called before the crashed windows are gone: where the user was is read from them. The take of a recording that
  * ran is stored first.
  */
-export async function recoverFromCrash({ reason, wasRecording }: { reason: string; wasRecording: boolean }): Promise<void> {
+export async function recoverFromCrash(
+  { reason, wasRecording, wasExporting = false }: { reason: string; wasRecording: boolean; wasExporting?: boolean },
+): Promise<void> {
   appendDebugLog('rec', `CRASH: ${reason}`)
   if (isQuitting()) return
   const isHopeless = SMOKE_EXPORT_MODE || performance.now() - crashedAtMs < CRASHES_APART_MS
@@ -45,7 +47,7 @@ export async function recoverFromCrash({ reason, wasRecording }: { reason: strin
     return
   }
   whenPainted(window, () => void getDesktop().dialogs.message({
-    parent: window, kind: 'warning', title: 'Tavrix', message: sentence(wasRecording, take), buttons: ['OK'],
+    parent: window, kind: 'warning', title: 'Tavrix', message: wasExporting ? EXPORT_FAULT : sentence(wasRecording, take), buttons: ['OK'],
   }))
 }
 

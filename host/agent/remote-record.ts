@@ -4,6 +4,7 @@
 import { wrenlowOperations } from '../../bridge/operations'
 import { ensureDefaultSource } from '../capture/source-ipc'
 import { appendDebugLog } from '../debug-log'
+import { isExporting } from '../editor-window'
 import { getRecorderPhase } from '../hud-window'
 import { isRecordingActive } from '../recording-controls'
 import { getDesktop } from '../running-desktop'
@@ -48,6 +49,7 @@ async function startRecording(): Promise<RemoteRecordResult> {
   const run = { heard: new Promise<void>((resolve) => { tell = resolve }), calledOff: false }
   start = run
   try {
+    if (isExporting()) return failed('An export is running, or its film waits to be saved: a recording would end it. See list_windows, and start again afterwards.')
     ensureDefaultSource()
     const isOpen = await Promise.race([openRecorder(), pause(EDITOR_LIMIT_MS)])
     if (!isOpen) return failed('The editor is still open. It may ask about unsaved changes: see list_windows, answer it and start again.')

@@ -18,7 +18,7 @@ import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFra
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
 import {
-  createExportFolder, deleteAllExportTemps, discardExportTemp, hasExportTemps, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
+  createExportFolder, deleteAllExportTemps, discardExportTemp, hasExportTemps, hasUnplacedExportTemps, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
 } from './export-temps'
 import { whenArrived } from './into-place'
 import { probeNativeVideoMetadata } from './media-probe'
@@ -29,6 +29,8 @@ const sessions = new Map<string, EncodeSession>()
 
 /** An export runs, or its film waits to be saved. */
 export const hasUnsavedExport = () => sessions.size > 0 || hasExportTemps()
+/** The same, but for a film that arrives whatever becomes of its page. */
+export const isExportHeldByPage = () => sessions.size > 0 || hasUnplacedExportTemps()
 
 /** A failure travels to the page as text. */
 async function answering<Answer extends object>(work: () => Promise<Answer>): Promise<SuccessResult<Partial<Answer>>> {

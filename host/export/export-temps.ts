@@ -10,6 +10,8 @@ const EXPORT_PREFIX = 'tavrix-export-'
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
 
 const appManagedExportTemps = new Set<string>()
+/** Films whose place is chosen: they arrive there also without their page. */
+const placed = new Set<string>()
 /** What reads a temporary file ends when the file is discarded. */
 const readers = new Map<string, AbortController>()
 
@@ -17,6 +19,17 @@ export const registerExportTemp = (path: string) => void appManagedExportTemps.a
 export const unregisterExportTemp = (path: string) => void appManagedExportTemps.delete(resolvePath(path))
 export const isAppManagedExportTemp = (path: string) => appManagedExportTemps.has(resolvePath(path))
 export const hasExportTemps = () => appManagedExportTemps.size > 0
+export const hasUnplacedExportTemps = () => [...appManagedExportTemps].some((path) => !placed.has(path))
+
+export async function whilePlaced<Value>(path: string, deliver: () => Promise<Value>): Promise<Value> {
+  const resolved = resolvePath(path)
+  placed.add(resolved)
+  try {
+    return await deliver()
+  } finally {
+    placed.delete(resolved)
+  }
+}
 
 export const createExportFolder = () => mkdtemp(join(tmpdir(), EXPORT_PREFIX))
 

@@ -10,7 +10,7 @@ import { resolvePath } from '../paths'
 import { whyNotWritten } from '../plain-failure'
 import { discardIntroOutroFrames } from './card-frames'
 import { deliverToDownloads } from './downloads'
-import { deleteExportTemp, discardExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp } from './export-temps'
+import { deleteExportTemp, discardExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp, whilePlaced } from './export-temps'
 import { moveIntoPlace, onItsWay, writeIntoPlace } from './into-place'
 import { addIntroOutroToExport } from './intro-outro'
 import { chooseSavePath, mp4Filter } from './save-dialog'
@@ -60,7 +60,7 @@ async function askForTarget(page: DesktopWindow | null, { tempPath, fileName }: 
 
 async function deliver(request: FinalizeExportRequest, target: string, signal: AbortSignal): Promise<ExportSaveResult> {
   const { tempPath } = request
-  const leftOutCards = await addIntroOutroToExport(request, signal, (film) => moveIntoPlace(film, target, signal))
+  const leftOutCards = await whilePlaced(tempPath, () => addIntroOutroToExport(request, signal, (film) => moveIntoPlace(film, target, signal)))
   await deleteExportTemp(tempPath)
   return { ...(await saved(target)), ...(leftOutCards.length > 0 && { leftOutCards }) }
 }
