@@ -272,7 +272,7 @@ export const appApiOperations = {
   extensionsEnable: request<[extensionId: string], boolean>('extensions:enable'),
   extensionsDisable: request<[extensionId: string], boolean>('extensions:disable'),
   extensionsInstallFromFolder: request<[], ExtensionInstallation>('extensions:install-from-folder'),
-  extensionsUninstall: request<[extensionId: string], { success: boolean }>('extensions:uninstall'),
+  extensionsUninstall: request<[extensionId: string], { success: boolean; canceled?: boolean }>('extensions:uninstall'),
   extensionsGetDirectory: request<[], string>('extensions:get-directory'),
   extensionsOpenDirectory: request<[], { success: boolean }>('extensions:open-directory'),
 }

@@ -63,6 +63,22 @@ async function offerToOpenAgain(page: DesktopWindow): Promise<void> {
   })
 }
 
+/** Its author may have written it right there. */
+async function mayRemove(page: DesktopWindow, id: string): Promise<boolean> {
+  const extension = registry.get(id)
+  if (!extension || extension.builtin) return true
+  return await getDesktop().dialogs.message({
+    parent: page,
+    kind: 'warning',
+    title: 'Uninstall Extension',
+    message: `Uninstall "${extension.manifest.name}"?`,
+    detail: `This deletes its folder with everything in it:\n${extension.path}`,
+    buttons: ['Uninstall', 'Cancel'],
+    defaultButton: 1,
+    cancelButton: 1,
+  }) === 0
+}
+
 export function registerExtensionIpc(): void {
   handle(operations.extensionsDiscover, discover)
   handle(operations.extensionsList, registry.list)
@@ -76,7 +92,10 @@ export function registerExtensionIpc(): void {
     const picked = await getDesktop().dialogs.open({ parent: page, title: 'Select Extension Folder', pick: 'folder' })
     return picked?.[0] ? registry.install(picked[0]) : { success: false, reason: 'cancelled' }
   })
-  handle(operations.extensionsUninstall, async (_page, id) => ({ success: await registry.uninstall(id) }))
+  handle(operations.extensionsUninstall, async (page, id) => {
+    const canceled = !(await mayRemove(page, id))
+    return { success: !canceled && await registry.uninstall(id), canceled }
+  })
   handle(operations.extensionsGetDirectory, () => registry.userFolder)
   handle(operations.extensionsOpenDirectory, async () => {
     try {

@@ -113,14 +113,14 @@ export function useExtensions() {
     },
 
     async uninstall({ manifest: { id, name } }: InstalledExtension): Promise<void> {
-      await extensionHost.deactivateExtension(id)
       const answer = await pageObjects.appApi?.extensionsUninstall(id).catch(() => null)
+      if (answer?.canceled) return
       if (!answer?.success) {
-        // It is still there, and runs on.
         await load().catch(tellUnread)
         toast.error(t('toast.uninstallFailed', undefined, { name }), { description: t('toast.uninstallFailedNext') })
         return
       }
+      await extensionHost.deactivateExtension(id)
       await load().catch(tellUnread)
       toast.success(t('toast.uninstalled', undefined, { name }))
     },
