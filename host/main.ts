@@ -8,6 +8,7 @@ import { beginDesktop } from '../desktop'
 import { appendDebugLog } from './debug-log'
 import { APP_ICON, APP_ROOT, DEBUG_PORT, MAIN_DIST, USER_DATA_DIR } from './folders'
 import { canQuit, isQuitting, quit } from './quit'
+import { startLine } from './release'
 
 const IMPATIENCE_MS = 2000
 
@@ -65,12 +66,12 @@ async function main(): Promise<void> {
   process.env.APP_ROOT = APP_ROOT
   quitOnSignals()
   if (!await canWriteUserData()) {
-    console.error(`Tavrix cannot write to ${USER_DATA_DIR}. Another folder: TAVRIX_USER_DATA_DIR=... npm start`)
+    console.error(`Tavrix cannot write to ${USER_DATA_DIR}. Another folder: TAVRIX_USER_DATA_DIR=... ${startLine}`)
     process.exit(1)
   }
   try {
     const begun = await beginDesktop({
-      name: 'Tavrix', icon: APP_ICON, userDataDir: USER_DATA_DIR, pageScript: join(MAIN_DIST, 'page-script.js'), args, debugPort: DEBUG_PORT,
+      name: 'Tavrix', icon: APP_ICON, userDataDir: USER_DATA_DIR, pageScript: join(MAIN_DIST, 'page-script.js'), args, debugPort: DEBUG_PORT, startLine,
     })
     if (!begun) return
     const { startApplication } = await import('./application')

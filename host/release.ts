@@ -10,6 +10,8 @@ interface Release {
   version: string
   /** Where the maker publishes releases and the browser extension. */
   server: string | null
+  /** The companion service's public address. */
+  service?: string | null
   /** The archive that a user installs by hand. */
   installer: string
 }
@@ -32,6 +34,12 @@ export function startCommand(): string[] {
   const launcher = join(INSTALL_ROOT, 'tavrix')
   return isPackaged && existsSync(launcher) ? [launcher] : [process.execPath, join(MAIN_DIST, 'main.js')]
 }
+
+/** How a user starts it, for advice. */
+export const startLine = isPackaged ? startCommand()[0].replace(/[^\p{L}\p{M}\p{N}_@%+=:,./-]/gu, '\\$&') : 'npm start'
+
+/** It is the packager's to name; none is made up. */
+export const SERVICE_API_URL = process.env.WRENLOW_API_URL || release?.service || null
 
 const makersServer = () => process.env.TAVRIX_CDN_BASE || release?.server
 export const hasServer = () => Boolean(makersServer())

@@ -12,6 +12,7 @@ import { setUp, stopWith } from './set-up.mjs'
 
 const KEY = 'TAVRIX_RELEASE_KEY'
 const SERVER = 'TAVRIX_CDN_BASE'
+const SERVICE = 'WRENLOW_API_URL'
 
 const readProject = (name) => JSON.parse(readFileSync(join(projectDir, name), 'utf8'))
 
@@ -66,10 +67,16 @@ function copyPackage(name, app) {
 function collectLicences() {
   const ofNode = [join(process.execPath, '..', '..', 'LICENSE'), '/usr/share/doc/nodejs/LICENSE'].find((path) => existsSync(path))
   const texts = ofNode ? [`Node.js ${process.version}\n\n${readFileSync(ofNode, 'utf8').trim()}\n`] : []
-  return texts.concat(Object.entries(readProject('package-lock.json').packages).filter(([path, { dev }]) => path && !dev).flatMap(([path, { version }]) => {
+  const packages = Object.entries(readProject('package-lock.json').packages).filter(([path, { dev }]) => path && !dev && existsSync(join(projectDir, path)))
+  return texts.concat(packages.flatMap(([path, { version }]) => {
     const folder = join(projectDir, path)
-    const files = existsSync(folder) ? readdirSync(folder).filter((name) => /^(licen[cs]e|notice)/i.test(name) && statSync(join(folder, name)).isFile()) : []
-    return files.map((name) => `${path.slice(path.lastIndexOf('node_modules/') + 13)} ${version}\n\n${readFileSync(join(folder, name), 'utf8').trim()}\n`)
+    const name = path.slice(path.lastIndexOf('node_modules/') + 13)
+    const own = readdirSync(folder).filter((file) => /^(licen[cs]e|notice)/i.test(file) && statSync(join(folder, file)).isFile()).map((file) => join(folder, file))
+    // For a package that brings none.
+    const collected = join(projectDir, 'scripts', 'licences', `${name}.txt`)
+    const files = own.length > 0 ? own : [collected]
+    if (!existsSync(files[0])) throw new Error(`${name} brings no licence. Put the terms of everything in it into ${collected}`)
+    return files.map((file) => `${name} ${version}\n\n${readFileSync(file, 'utf8').trim()}\n`)
   })).join(`\n${'-'.repeat(80)}\n\n`)
 }
 
@@ -83,7 +90,9 @@ async function layOut(folder, { version, installer, publicKey }) {
   copyFileSync(process.execPath, join(app, 'node'))
   for (const name of ['tavrix', 'node']) chmodSync(join(app, name), 0o755)
   writeFileSync(join(app, 'package.json'), JSON.stringify({ name: 'tavrix', version, type: 'module' }))
-  writeFileSync(join(app, 'release.json'), JSON.stringify({ version, server: process.env[SERVER] || null, installer }))
+  writeFileSync(join(app, 'release.json'), JSON.stringify({
+    version, server: process.env[SERVER] || null, service: process.env[SERVICE] || null, installer,
+  }))
   writeFileSync(join(app, 'release-key.pem'), publicKey.export({ type: 'spki', format: 'pem' }))
   writeFileSync(join(app, 'LICENCES.txt'), collectLicences())
   symlinkSync(`versions/${version}`, join(folder, 'Tavrix', 'current'))
@@ -107,6 +116,7 @@ async function packageRelease() {
   }
   await setUp({ builds: false })
   if (!process.env[SERVER]) console.log(`${SERVER} names no server: this release will look for updates only where TAVRIX_UPDATE_FEED_URL says.`)
+  if (!process.env[SERVICE]) console.log(`${SERVICE} names no address of Wrenlow: nobody can sign in there from this release.`)
 
   const target = join(projectDir, 'release')
   const installer = `Tavrix-${platformDir}.tar.gz`

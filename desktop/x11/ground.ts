@@ -21,7 +21,9 @@ export class Ground {
     private firstEngine: Promise<Engine> | null,
   ) {}
 
-  static async open({ userDataDir, debugPort, engineSwitches }: Pick<DesktopOptions, 'userDataDir' | 'debugPort' | 'engineSwitches'>): Promise<Ground> {
+  static async open(
+    { userDataDir, debugPort, engineSwitches, startLine }: Pick<DesktopOptions, 'userDataDir' | 'debugPort' | 'engineSwitches' | 'startLine'>,
+  ): Promise<Ground> {
     let screen: VirtualScreen | null = null
     if (!process.env.DISPLAY) {
       if (process.env.WAYLAND_DISPLAY) {
@@ -32,7 +34,7 @@ export class Ground {
     }
     try {
       const display = screen?.name ?? process.env.DISPLAY!
-      const x = await openDisplay(display)
+      const x = await openDisplay(display, startLine)
       await x.prepareCutting()
       const scaleFactor = await readScaleFactor(x)
       const engineOptions = { profileDir: join(userDataDir, 'engine'), display, scaleFactor, debugPort, switches: engineSwitches }
@@ -57,7 +59,7 @@ export class Ground {
   }
 }
 
-async function openDisplay(name: string): Promise<XDisplay> {
+async function openDisplay(name: string, startLine = 'tavrix'): Promise<XDisplay> {
   const keys = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
   await access(keys, constants.R_OK).catch((error: NodeJS.ErrnoException) => {
     if (error.code === 'EACCES') throw new Error(`The key to the screen lies in ${keys}, which this user may not read.`, { cause: error })
@@ -66,7 +68,7 @@ async function openDisplay(name: string): Promise<XDisplay> {
     return await XDisplay.open(name)
   } catch (error) {
     throw new Error(isConnectionError(error as Error)
-      ? `Nobody answers on the screen that DISPLAY names, "${name}". Without it, a virtual screen is used: env -u DISPLAY npm start`
+      ? `Nobody answers on the screen that DISPLAY names, "${name}". Without it, a virtual screen is used: env -u DISPLAY ${startLine}`
       : `The screen "${name}" lets nobody in: ${(error as Error).message}`, { cause: error })
   }
 }

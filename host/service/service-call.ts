@@ -1,9 +1,7 @@
 // One request to the companion service, and what every answer of it looks like.
 
 import * as z from 'zod/mini'
-
-/** Its public address is the packager's to name; none is made up. */
-export const SERVICE_API_URL = process.env.WRENLOW_API_URL || null
+import { SERVICE_API_URL } from '../release'
 
 export const NO_SERVICE = 'This Tavrix does not know where Wrenlow is. Start it with the service’s address in WRENLOW_API_URL.'
 
