@@ -136,12 +136,13 @@ describe('without a session bus', () => {
   })
 })
 
-test('a link of the scheme reaches the command as one argument', async () => {
+test.each(['plain', 'Téléchargements', "My 100 % (it's)"])('a link of the scheme reaches a command in the folder "%s" as one argument', async (name) => {
   vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'))
   vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'))
-  mkdirSync(join(folder, 'config'))
-  const output = join(folder, 'arguments')
-  const program = join(folder, 'take-link')
+  mkdirSync(join(folder, 'config'), { recursive: true })
+  const output = join(folder, `arguments of ${name.length}`)
+  mkdirSync(join(folder, name))
+  const program = join(folder, name, 'take-link')
   writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" > '${output}'\n`, { mode: 0o755 })
   try {
     await start().system.registerLinkScheme('tavrix', [program, '--link'])

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { ProgramMissingError, runProgram } from '../../run-program'
@@ -14,11 +14,18 @@ export async function registerLinkScheme(scheme: string, command: string[], { na
   const choices = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'mimeapps.list')
   const fileName = `${scheme}-links.desktop`
   const path = join(folder, fileName)
-  const entry = linkHandlerEntry(scheme, command, { name, icon })
+  // Simple readers of these files know no quotes, so what needs some is started by a script that needs none.
+  const launcher = join(folder, `${scheme}-links`)
+  const script = command.every(isPlain) ? null : `#!/bin/sh\nexec ${command.map(quoteForShell).join(' ')} "$@"\n`
+  const entry = linkHandlerEntry(scheme, script ? [launcher] : command, { name, icon })
   const type = `x-scheme-handler/${scheme}`
-  if (readText(path) === entry && readText(choices)?.split('\n').includes(`${type}=${fileName}`)) return
+  if (readText(path) === entry && (!script || readText(launcher) === script) && readText(choices)?.split('\n').includes(`${type}=${fileName}`)) return
   try {
     mkdirSync(folder, { recursive: true })
+    if (script) {
+      rmSync(launcher, { force: true })
+      writeFileSync(launcher, script, { mode: 0o755 })
+    }
     writeFileSync(path, entry)
     await runProgram('xdg-mime', ['default', fileName, type], { timeLimitMs: TIME_LIMIT_MS })
     // Some desktops look only into its cache.
@@ -43,13 +50,15 @@ function linkHandlerEntry(scheme: string, command: string[], { name, icon }: { n
   ].join('\n')
 }
 
-/**
- * An argument of an Exec line. Inside quotes four characters keep a meaning; plain words stay without quotes, as simple
- * readers of these files don't know them.
- */
+/** Letters of any language need no quotes. */
+const isPlain = (text: string) => /^[\p{L}\p{M}\p{N}_@+=:,./-]+$/u.test(text)
+
+const quoteForShell = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
+
+/** An argument of an Exec line. Inside quotes four characters keep a meaning. */
 function quoteArgument(text: string): string {
   const escaped = text.replaceAll('%', '%%')
-  return /^[\w@%+=:,./-]+$/.test(text) ? escaped : `"${escaped.replace(/["`$\\]/g, '\\$&')}"`
+  return isPlain(text) ? escaped : `"${escaped.replace(/["`$\\]/g, '\\$&')}"`
 }
 
 /** The rule of the file's own text values, laid over the quoting above. */
