@@ -35,6 +35,8 @@ export interface WindowOptions {
   /** The page; it must come from the page server that the desktop was given. */
   url: string
   title: string
+  /** Then `title` stands only until the page has a title of its own. */
+  namedByPage?: boolean
   bounds: Partial<Rectangle> & Size
   minimumSize?: Size
   maximumSize?: Size
@@ -280,6 +282,8 @@ export interface DesktopOptions {
   pageScript: string
   /** What this start was called with. */
   args?: string[]
+  /** How the user starts the application, for advice. */
+  startLine?: string
   /** Opens the engine's debugger on this loopback port, for tests and automation. */
   debugPort?: number
   /** Further command-line switches of the page engine. */
@@ -359,8 +363,6 @@ export interface ReleaseUpdater {
   download(onProgress: (progress: DownloadProgress) => void): Promise<string>
   /** Lets the next start be the downloaded version's. */
   install(): Promise<void>
-  /** Removes older versions that no longer run. */
-  tidyUp(): Promise<void>
   /** Ends a running download and removes what was loaded. */
   stop(): Promise<void>
 }

@@ -28,11 +28,14 @@ export function makeArchive(entries: ArchiveEntry[]): Buffer {
   return gzipSync(Buffer.concat([...blocks, Buffer.alloc(1024)]))
 }
 
+/** What a release is asked with whether it can start on this machine. It can. */
+const node = { name: 'node', content: '#!/bin/sh', mode: 0o755 }
+
 /** A release with the files that a test gives it. */
 export const makeRelease = (version: string, entries: ArchiveEntry[] = []): Buffer => makeArchive([
   { name: 'Tavrix/current', type: '2', content: `versions/${version}` },
   { name: `Tavrix/versions/${version}/release.json`, content: JSON.stringify({ version }) },
-  ...entries.map((entry) => ({ ...entry, name: `Tavrix/versions/${version}/${entry.name}` })),
+  ...(entries.some(({ name }) => name === 'node') ? entries : [node, ...entries]).map((entry) => ({ ...entry, name: `Tavrix/versions/${version}/${entry.name}` })),
 ])
 
 /** Offers an archive as packaging does. */

@@ -8,6 +8,9 @@ import { downloadRelease } from './download'
 import { isNewer, readFeed, type OfferedRelease } from './feed'
 import { InstalledVersions } from './installed-versions'
 
+/** A window is there, so this version works: those before it go, unless somebody still runs them. */
+export const settleOn = (version: string, root: string) => new InstalledVersions(root, version).tidyUp()
+
 export function createReleaseUpdater({ feedUrl, version, root, isSigned, downloadDir }: ReleaseUpdaterOptions): ReleaseUpdater {
   const installed = new InstalledVersions(root, version)
   const ending = new AbortController()
@@ -41,8 +44,6 @@ export function createReleaseUpdater({ feedUrl, version, root, isSigned, downloa
       }
       await installed.choose(downloaded.version)
     },
-
-    tidyUp: () => installed.tidyUp(),
 
     async stop() {
       ending.abort()

@@ -8,7 +8,7 @@ import { makersKey, startDownloadServer } from '../../testing/download-server'
 import { makeArchive, makeRelease, publishRelease } from '../../testing/release-archive'
 import { mountSmallDisk } from '../../testing/small-disk'
 import type { DownloadProgress } from '../desktop'
-import { createReleaseUpdater } from '.'
+import { createReleaseUpdater, settleOn } from '.'
 import { feedName } from './feed'
 
 const server = await startDownloadServer()
@@ -52,16 +52,37 @@ test('a newer release is loaded, unpacked beside the running one, and starts nex
   expect(progress.at(0)).toMatchObject({ percent: 0, transferredBytes: 0 })
   expect(progress.at(-1)).toMatchObject({ percent: 100, transferredBytes: progress[0].totalBytes })
   await updater.install()
-  expect(installed()).toEqual({ starts: 'versions/0.2.0', versions: ['0.1.0', '0.2.0'], around: ['current', 'versions'] })
+  expect(installed()).toEqual({ starts: 'versions/0.2.0', versions: ['0.1.0', '0.2.0'], around: ['current', 'previous', 'versions'] })
   expect(readFileSync(join(root, 'current/deep/in/film')).equals(film)).toBe(true)
   expect(statSync(join(root, 'current/tavrix')).mode & 0o111).toBe(0o111)
 
-  await updaterAt(server.url).tidyUp()
+  await settleOn('0.1.0', root)
   expect(installed().versions).toEqual(['0.1.0', '0.2.0'])
   const next = updaterAt(server.url, '0.2.0')
-  await next.tidyUp()
+  await settleOn('0.2.0', root)
   expect(installed().versions).toEqual(['0.2.0'])
   expect(await next.check()).toBeNull()
+})
+
+test.each([
+  ['an error before its first window', 'versions/0.1.0', 1, false],
+  ['a program that this processor cannot run', 'versions/0.1.0', 132, false],
+  ['the end of the session', 'versions/0.2.0', 143, false],
+  ['an error later on', 'versions/0.2.0', 1, true],
+])('after an update that ended with %s the next start is that of %s', async (_end, starts, code, hasShownWindow) => {
+  lay()
+  writeFileSync(join(root, 'versions/0.1.0/tavrix'), '#!/bin/sh\necho "the old one with $1"', { mode: 0o755 })
+  symlinkSync('current/tavrix', join(root, 'tavrix'))
+  publishRelease(server, '0.2.0', makeRelease('0.2.0', [
+    { name: 'tavrix', content: readFileSync(join(import.meta.dirname, '../../scripts/release/tavrix')), mode: 0o755 },
+    { name: 'node', content: `#!/bin/sh\n[ "$2" = --needs ] || exit ${code}`, mode: 0o755 },
+  ]))
+  await update()
+  if (hasShownWindow) await settleOn('0.2.0', root)
+  const { status, stdout } = spawnSync(join(root, 'tavrix'), ['a link'], { encoding: 'utf8' })
+  expect(readlinkSync(join(root, 'current'))).toBe(starts)
+  if (starts === 'versions/0.1.0') expect([status, stdout]).toEqual([0, expect.stringContaining('the old one with a link')])
+  else expect(status).toBe(code)
 })
 
 test('a download that is ended leaves nothing', async () => {
@@ -95,6 +116,9 @@ test.each<[string, () => void, RegExp]>([
   ['has the signature of somebody else', () => publishRelease(server, '0.2.0', makeRelease('0.2.0'), { signature: randomBytes(64).toString('base64') }), /signature/],
   ['is an old release offered as a new one', () => publishRelease(server, '0.2.0', makeRelease('0.0.9')), /is version 0\.0\.9, expected 0\.2\.0/],
   ['holds no version', () => publishRelease(server, '0.2.0', makeArchive([{ name: inVersion('file') }])), /is version unknown/],
+  ['cannot start here', () => publishRelease(server, '0.2.0', makeRelease('0.2.0', [
+    { name: 'node', content: '#!/bin/sh\necho "Missing on this machine: chromium 999"; exit 1', mode: 0o755 },
+  ])), /can’t start on this machine\. Missing on this machine: chromium 999/],
   ['ends too soon', () => publishRelease(server, '0.2.0', makeRelease('0.2.0').subarray(0, 60)), /unexpected end of file/],
   ['is none', () => publishRelease(server, '0.2.0', Buffer.from('<html>')), /incorrect header/],
   ['reaches out of its folder', () => publishRelease(server, '0.2.0', makeArchive([{ name: inVersion('../../../../outside'), content: 'x' }])), /no part of a release/],
@@ -163,6 +187,6 @@ test('what a killed update has left is in nobody’s way, and goes', async () =>
   rmSync(join(root, 'current'))
   symlinkSync('versions/0.1.0', join(root, 'current'))
   await update()
-  await updaterAt(server.url).tidyUp()
-  expect(installed()).toEqual({ starts: 'versions/0.2.0', versions: ['0.1.0', '0.2.0'], around: ['current', 'versions'] })
+  await settleOn('0.1.0', root)
+  expect(installed()).toEqual({ starts: 'versions/0.2.0', versions: ['0.1.0', '0.2.0'], around: ['current', 'previous', 'versions'] })
 })

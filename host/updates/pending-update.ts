@@ -1,4 +1,5 @@
-// Written just before an update takes the place of the running version; the next start tells from it how that went.
+// Written just before an update takes the place of the running version; the next start tells from it how that went. A new
+// version leaves it there until it has shown a window: should it fail before, the old one tells.
 
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -24,7 +25,6 @@ export const removePendingUpdate = () => rm(path, { force: true }).catch((error)
 
 export async function readLastInstall(): Promise<LastInstall | null> {
   const pending = await readFile(path, 'utf8').then(parseJsonText).catch(() => null)
-  await removePendingUpdate()
   if (!isJsonObject(pending) || typeof pending.from !== 'string' || typeof pending.to !== 'string') return null
   const { from, to } = pending
   const ok = appVersion === to

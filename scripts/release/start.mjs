@@ -4,6 +4,13 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describeMissing, missingPrograms, wantedPrograms } from './debian-packages.mjs'
 
+// Earlier versions ask so before they give way to this one: later ones must go on answering it.
+if (process.argv[2] === '--needs') {
+  const needed = missingPackages({ forTests: false }).filter((row) => row.needed)
+  if (needed.length > 0) console.log(describeMissing(needed))
+  process.exit(needed.length > 0 ? 1 : 0)
+}
+
 const told = join(import.meta.dirname, '.told-needs')
 const missing = existsSync(told) ? [] : missingPrograms(wantedPrograms({ forTests: false }))
 if (missing.length > 0) {
