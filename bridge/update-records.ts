@@ -29,6 +29,8 @@ export interface UpdateStatusSummary {
   currentVersion: string
   availableVersion: string | null
   detail?: string
+  /** With "error": the download failed, which can be tried again. Else it was the installation. */
+  canRetry?: boolean
   /** Why a check that the user asked for found no answer. Nothing else has changed by it. */
   checkFailure?: string
   progressPercent?: number

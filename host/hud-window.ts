@@ -57,6 +57,9 @@ function tellPhaseListeners(): void {
   for (const listener of [...phaseListeners]) listener()
 }
 
+/** Called whenever a bar begins or ends something. */
+export const onRecorderPhase = (listener: () => void) => void phaseListeners.add(listener)
+
 /** Whether a take is being made or stored, its countdown included. */
 export const hasUnstoredTake = () => [...bars.values()].some(({ phase }) => phase !== 'idle')
 

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { UpdateToastPayload } from '../../bridge/update-records'
 import type { DownloadProgress } from '../../desktop/desktop'
 import { version as running } from '../../package.json'
+import { removePendingUpdate } from './pending-update'
 import { downloadingNotice, MIB } from './update-notices'
 import { UpdateManager, type UpdateManagerParts } from './update-manager'
 
@@ -21,7 +22,6 @@ const updater = {
     load = { progress: onProgress, finish: () => resolve('/archive'), fail: reject }
   })),
   install: vi.fn(async () => {}),
-  tidyUp: async () => {},
   stop: async () => {},
 }
 const install = vi.fn<UpdateManagerParts['install']>(async () => true)
@@ -178,11 +178,12 @@ test('failures are told, and lead on', async () => {
   load.fail(new Error('ENOSPC: no space left on device, write'))
   expect(await answer).toEqual({ success: false, message: 'The disk is full. Free some space and try again.' })
   expect(notices.at(-1)).toMatchObject({ phase: 'error', primaryAction: 'install-and-restart', detail: expect.stringContaining('The disk is full.') })
+  expect(manager.summary.canRetry).toBe(true)
 
   void manager.startUpdateDownload({ installAfterDownload: true })
   install.mockRejectedValueOnce(new Error('The downloaded update is version 0.0.9, expected 9.1.0.'))
   load.finish()
-  await vi.waitFor(() => expect(manager.summary.status).toBe('error'))
+  await vi.waitFor(() => expect(manager.summary).toMatchObject({ status: 'error', canRetry: undefined }))
   expect(notices.at(-1)).toMatchObject({ primaryAction: 'download-installer', installerUrl: expect.stringContaining('/latest/Tavrix') })
   expect(existsSync(pendingPath)).toBe(false)
 })
@@ -196,9 +197,24 @@ test.each([
   await manager.start()
   expect(manager.summary.lastInstall).toEqual(lastInstall)
   expect(log()).toContain(line)
+  // A window is there.
+  await removePendingUpdate()
   await next.start()
   expect(next.summary.lastInstall).toBeNull()
   await Promise.all([manager.stop(), next.stop()])
+})
+
+test('a notice makes way for a take, and comes back after it', async () => {
+  const manager = create()
+  await manager.runUpdateCheck({ manual: false })
+  isWorking.mockReturnValue(true)
+  manager.makeWay()
+  manager.makeWay()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(phases()).toEqual(['available', null])
+  isWorking.mockReturnValue(false)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(phases()).toEqual(['available', null, 'available'])
 })
 
 test('asks by a box where no notice arrives, and only who wanted to know', async () => {

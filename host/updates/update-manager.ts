@@ -83,7 +83,7 @@ export class UpdateManager {
     if (this.checking) return logUpdate('Skipped update check because a previous check is still running.')
     if (this.downloading || this.installing) return logUpdate('Skipped update check because an update is on its way.')
     this.checking = true
-    const { status, availableVersion, detail } = this.summary
+    const { status, availableVersion, detail, canRetry } = this.summary
     this.summarise({ status: 'checking', availableVersion: null, detail: 'Checking for updates...' })
     logUpdate(`Starting ${manual ? 'manual' : 'automatic'} update check.`)
     try {
@@ -94,7 +94,7 @@ export class UpdateManager {
     } catch (error) {
       // Nothing was tried that could have failed, and what was found or loaded before can be installed all the same.
       const reason = errorText(error)
-      this.summarise({ status, availableVersion, detail, checkFailure: inline ? reason : undefined })
+      this.summarise({ status, availableVersion, detail, canRetry, checkFailure: inline ? reason : undefined })
       logUpdate('Update check failed.', error)
       console.error('Auto-update check failed:', reason)
       if (manual) void this.parts.ask({ kind: 'warning', title: 'Update Check Failed', message: 'Tavrix couldn’t check for updates.', detail: reason, buttons: ['OK'] })
@@ -173,7 +173,7 @@ export class UpdateManager {
   private failDownload(version: string, error: unknown): string {
     const reason = plainFailure(errorText(error))
     this.downloading = this.quiet = this.installsAfterDownload = false
-    this.summarise({ status: 'error', availableVersion: version, detail: reason })
+    this.summarise({ status: 'error', availableVersion: version, detail: reason, canRetry: true })
     logUpdate(`Update download failed for ${version}.`, error)
     void this.publishUpdateNotice(downloadErrorNotice(this.facts(version), reason))
     return reason
@@ -288,6 +288,13 @@ export class UpdateManager {
     return { success: true }
   }
 
+  /** A take begins: a notice on the screen would be in it. It comes back afterwards. */
+  makeWay(): void {
+    if (!this.notice || this.installing) return
+    this.quiet = this.downloading
+    if (this.downloading || !this.scheduleUpdateReminder({ delayMs: WORKING_REMIND_MS }).success) void this.publishUpdateNotice(null)
+  }
+
   skip(): SuccessResult {
     const version = this.downloaded?.version ?? this.available
     if (!version) return { success: false, message: 'No update is available to skip.' }
@@ -377,7 +384,7 @@ export class UpdateManager {
   }
 
   private summarise(change: Partial<UpdateStatusSummary>): void {
-    this.summary = { ...this.summary, checkFailure: undefined, ...change, currentVersion: appVersion }
+    this.summary = { ...this.summary, checkFailure: undefined, canRetry: undefined, ...change, currentVersion: appVersion }
   }
 
   private facts(version: string) {

@@ -2,9 +2,10 @@
 
 import { appApiOperations } from '../../bridge/operations'
 import type { UpdateToastPayload } from '../../bridge/update-records'
-import { createReleaseUpdater } from '../../desktop/releases'
+import { createReleaseUpdater, settleOn } from '../../desktop/releases'
 import { handle } from '../bridge'
 import { USER_DATA_DIR } from '../folders'
+import { hasUnstoredTake, onRecorderPhase } from '../hud-window'
 import { onQuit, quit } from '../quit'
 import { appVersion, getCdnBase, hasServer, INSTALL_ROOT, isPackaged } from '../release'
 import { isSignedByMaker } from '../release-signature'
@@ -13,7 +14,7 @@ import { showControls } from '../window-switch'
 import { getDialogParentWindow } from '../windows'
 import { deliverUpdateNotice } from './deliver-notice'
 import { createMacInstall } from './mac-install'
-import { writePendingUpdate } from './pending-update'
+import { removePendingUpdate, writePendingUpdate } from './pending-update'
 import { UpdateManager, type UpdateManagerParts } from './update-manager'
 import { logUpdate, updaterLogPath } from './updater-log'
 
@@ -56,6 +57,9 @@ export function startUpdateManager({ restart, isWorking }: { restart: () => Prom
     else await manager.runUpdateCheck({ manual: true })
   }
 
+  onRecorderPhase(() => {
+    if (hasUnstoredTake()) manager.makeWay()
+  })
   const started = manager.start()
   handle(appApiOperations.checkForAppUpdates, async (_page, options) => {
     await manager.runUpdateCheck({ manual: !options?.inline, inline: options?.inline })
@@ -76,6 +80,11 @@ export function startUpdateManager({ restart, isWorking }: { restart: () => Prom
   })
   handle(appApiOperations.previewUpdateToast, async () => ({ success: await manager.showPreview() }))
   onQuit('the updater', () => manager.stop())
-  updater?.tidyUp().catch((error) => logUpdate('Older versions could not be removed.', error))
   return manager
+}
+
+/** The first window is there. Until then an update that fails gives way to the version before it, which tells of that. */
+export async function settleOnThisVersion({ isTold }: { isTold: boolean }): Promise<void> {
+  if (isTold) await removePendingUpdate()
+  if (isPackaged && !isMac) await settleOn(appVersion, INSTALL_ROOT).catch((error) => logUpdate('Older versions could not be removed.', error))
 }

@@ -58,15 +58,22 @@ test('an update is followed from its offer to its installation', async () => {
   expect(host.getUpdateStatusSummary).toHaveBeenCalledTimes(calls)
 })
 
-test('a refusal is told, and after a failure the installer is offered', async () => {
+test('a refusal is told, a failed download is loaded again, and after a failed installation the installer is offered', async () => {
   say('available')
   open()
   host.downloadAvailableUpdate.mockImplementationOnce(async () => {
-    say('error', { detail: 'The disk is full.' })
+    say('error', { detail: 'The disk is full.', canRetry: true })
     return { success: false, message: 'The disk is full.' }
   })
   await button('Update to 1.2.0').click()
   await expect.element(page.getByText("Couldn't start the update")).toBeVisible()
+  host.downloadAvailableUpdate.mockImplementationOnce(async () => {
+    say('error', { detail: 'It cannot start here.' })
+    return { success: true }
+  })
+  await button('Update failed').click()
+  expect(host.downloadAvailableUpdate).toHaveBeenCalledTimes(2)
+  await expect.element(button('Update failed')).toHaveAttribute('title', expect.stringContaining('Download the installer instead.'))
   await button('Update failed').click()
   expect(host.openExternalUrl).toHaveBeenCalledWith('https://example.com/installer')
 })

@@ -21,6 +21,8 @@ const rows: [Partial<UpdateStatusSummary> | null, Partial<UpdateActivity>, strin
   [{ status: 'installing', availableVersion: '1.2.0' }, {}, 'Installing 1.2.0…', 'Check for updates*', false, 'Installing… (Installing 1.1.0 → 1.2.0 — Tavrix will close and reopen.)'],
   [{ status: 'error', availableVersion: '1.2.0', detail: 'The disk is full.' }, {}, "The last update didn't install.", 'Download installer', true,
     'Update failed (Update failed (1.1.0 → 1.2.0): The disk is full. Download the installer instead.)'],
+  [{ status: 'error', availableVersion: '1.2.0', detail: 'The download broke off.', canRetry: true, lastInstall: notInstalled }, {}, "The update couldn't be downloaded.", 'Update to 1.2.0', true,
+    'Update failed (Update failed (1.1.0 → 1.2.0): The download broke off. Click to load it again.)'],
   [{ status: 'error' }, {}, "The last update didn't install.", 'Download installer', true, 'Update failed (Update failed: unknown error. Download the installer instead.)'],
   [{ status: 'up-to-date', lastInstall: notInstalled }, {}, "The last update didn't install.", 'Download installer', true,
     "Update failed (The update to 1.2.0 didn't install — you're still on 1.1.0. Download the installer instead.)"],

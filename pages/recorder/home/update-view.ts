@@ -36,14 +36,17 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
   const last = summary?.lastInstall
   const failed = status === 'error' || (last?.ok === false && status !== 'checking')
   const upToDate = status === 'up-to-date' && !last && !summary?.checkFailure
+  /** A failed installation leads to the installer, a failed download to the next one. */
+  const canRetry = status === 'error' && summary?.canRetry === true
   const percent = Math.min(100, Math.max(0, Math.round(summary?.progressPercent ?? 0)))
-  const isOffer = status === 'available' || status === 'ready'
+  const isOffer = status === 'available' || status === 'ready' || canRetry
   const offer = status === 'ready' ? 'Restart to update' : `Update to ${version}`
   const step = version ? `${summary!.currentVersion} → ${version}` : ''
 
   function message(): string {
     if (checking) return 'Checking for updates…'
     if (summary?.checkFailure) return `Couldn't check for updates. ${summary.checkFailure}`
+    if (canRetry) return "The update couldn't be downloaded."
     if (failed) return "The last update didn't install."
     if (status === 'available') return `Version ${version} is available.`
     if (status === 'ready') return `Version ${version} is downloaded — restart to finish.`
@@ -56,10 +59,10 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
 
   function pill(): UpdatePillView | null {
     if (failed) {
-      const reason = last?.ok === false
+      const reason = last?.ok === false && !canRetry
         ? `The update to ${last.to} didn't install — you're still on ${summary!.currentVersion}.`
         : `Update failed${step && ` (${step})`}: ${(summary?.detail || 'unknown error').replace(/\.$/, '')}.`
-      return { kind: 'failed', label: 'Update failed', tooltip: `${reason} Download the installer instead.` }
+      return { kind: 'failed', label: 'Update failed', tooltip: `${reason} ${canRetry ? 'Click to load it again.' : 'Download the installer instead.'}` }
     }
     if (isOffer) return { kind: 'offer', label: acting ? 'Starting…' : offer, tooltip: `New version: ${step}` }
     if (status === 'downloading') return { kind: 'downloading', label: `Updating · ${percent}%`, tooltip: `Downloading ${step}`, percent }
@@ -73,7 +76,7 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
     upToDate,
     dot: isOffer || failed,
     pill: pill(),
-    ...(failed ? { action: 'download-installer', actionLabel: 'Download installer', disabled: false }
+    ...(failed && !canRetry ? { action: 'download-installer', actionLabel: 'Download installer', disabled: false }
       : isOffer ? { action: 'act', actionLabel: offer, disabled: acting }
         : { action: 'check', actionLabel: checking ? 'Checking…' : 'Check for updates', disabled: checking || status === 'downloading' || status === 'installing' }),
   }
