@@ -48,7 +48,7 @@ let lastId = 0
 export class PageWindow implements DesktopWindow, PageWishes {
   readonly id = ++lastId
   readonly url: string
-  readonly title: string
+  title: string
   readonly input = new PageInput(
     (method, values) => this.callUntilGone(method, values),
     (press) => this.window ? this.window.pressUnasked(press) : press(),
@@ -116,6 +116,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
         this.emit(focused ? 'focus' : 'blur')
       },
       stateChanged: () => this.listening && this.reportStates(),
+      renamed: () => void this.takePagesTitle().catch(() => {}),
     })
     this.window = window
     await window.catch()
@@ -125,6 +126,15 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.listening = true
     if (this.wantsVisible) this.show()
     this.showIcon()
+    void this.takePagesTitle().catch(() => {})
+  }
+
+  private async takePagesTitle(): Promise<void> {
+    if (!this.options.namedByPage) return
+    const { result } = await this.call<{ result: { value: string } }>('Runtime.evaluate', { expression: 'document.title', returnByValue: true })
+    if (!result.value) return
+    this.title = result.value
+    this.window?.setTitle(result.value)
   }
 
   /** For whoever set something up for this window; unlike 'closed' it does not wait for the window to be handed over. */

@@ -8,6 +8,8 @@ export interface XWindowEvents {
   /** Also called when the focus has not changed. */
   focusChanged(focused: boolean): void
   stateChanged(): void
+  /** The page has another title. */
+  renamed(): void
 }
 
 interface Edges { left: number; right: number; top: number; bottom: number }
@@ -375,7 +377,9 @@ export class XWindow {
   /** The engine renames a window whenever the page's own title changes. */
   private async keepTitle(): Promise<void> {
     const title = (await this.x.property(this.id, '_NET_WM_NAME'))?.toString('utf8')
-    if (this.title && title !== undefined && title !== this.title) this.setTitle(this.title)
+    if (!this.title || title === undefined || title === this.title) return
+    this.setTitle(this.title)
+    this.events.renamed()
   }
 
   /** The same with the page's own icon. */
