@@ -13,6 +13,7 @@ export function reportOutline(link: SocketLink): void {
 
   const report = () => {
     waiting = false
+    document.documentElement.toggleAttribute('data-window-cut', true)
     const elements = new Set(document.querySelectorAll('[data-window-outline]'))
     for (const element of elements) if (!marked.has(element)) resizes.observe(element)
     for (const element of marked) if (!elements.has(element)) resizes.unobserve(element)
