@@ -5,6 +5,8 @@ type Step = () => unknown
 interface QuitOptions {
   /** Unsaved changes are saved without a question, as when the session or the terminal ends. */
   quietly: boolean
+  /** Nobody is asked about an export: the user has answered already, or there is no time. Default: as `quietly`. */
+  endsExport?: boolean
 }
 
 interface Farewell {
