@@ -25,6 +25,7 @@ afterAll(async () => {
   rmSync(userDataDir, { recursive: true, force: true })
 })
 
+const titles = () => screen.tell('wmctrl', '-lu')
 const languageOf = (page: Page) => page.evaluate(() => document.documentElement.lang)
 
 test('a first start speaks the desktop’s language; a chosen one reaches every window at once, also a bar that was put away', async () => {
@@ -39,12 +40,12 @@ test('a first start speaks the desktop’s language; a chosen one reaches every 
     void window.appApi!.switchToEditor()
   }, film)
   const editor = await application.page('editor')
-  await waitFor('its title', async () => (await screen.findWindows('^Éditeur Tavrix$')).length === 1)
+  await waitFor('its title', async () => (await titles()).includes('Éditeur Tavrix'))
   await application.click(editor, '[data-testid=rail-section-settings]')
   await application.click(editor, '[role=combobox][aria-label="Langue"]')
   await application.click(editor, '[role=option]:has-text("한국어")')
   await editor.waitForSelector('[role=combobox][aria-label="언어"]')
-  await waitFor('its new title', async () => (await screen.findWindows('^Tavrix 편집기$')).length === 1)
+  await waitFor('its new title', async () => (await titles()).includes('Tavrix 편집기'))
 
   await editor.evaluate(() => void window.appApi!.openRecorder())
   await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))

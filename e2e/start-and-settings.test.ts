@@ -86,7 +86,7 @@ test('theme and language hold in the first frame of the next window, and after a
   const watch = await screen.watchPoint(800, 300)
   await home.evaluate(() => window.appApi!.switchToEditor())
   const editor = await application.page('editor')
-  await waitFor('the editor', async () => (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width > 1500))
+  await waitFor('the editor', async () => (await screen.findWindows('Tavrix')).some(({ visible, width }) => visible && width > 1500))
   await pause(500)
   const colours = await watch.stop()
   expect(await editor.evaluate(look)).toEqual(expected)

@@ -122,7 +122,7 @@ export class XWindow {
 
   setTitle(title: string): void {
     this.title = title
-    this.x.setText(this.id, 'WM_NAME', 'STRING', title)
+    this.x.setText(this.id, 'WM_NAME', /^[ -ÿ]*$/.test(title) ? 'STRING' : 'UTF8_STRING', title)
     this.x.setText(this.id, '_NET_WM_NAME', 'UTF8_STRING', title)
   }
 
