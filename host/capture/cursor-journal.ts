@@ -3,7 +3,7 @@
 
 import { open, type FileHandle } from 'node:fs/promises'
 import type { CursorTelemetrySample } from '../../bridge/records'
-import { writeWhole } from '../write-whole'
+import { writeAll } from '../write-all'
 
 export const CURSOR_TELEMETRY_VERSION = 2
 const HEAD = `{\n  "version": ${CURSOR_TELEMETRY_VERSION},\n  "samples": [`
@@ -32,8 +32,8 @@ export class CursorJournal {
     const text = Buffer.from(`${isFirst ? '' : ','}${samples.map(sampleText).join(',')}`)
     try {
       this.file ??= await open(this.path, 'w')
-      if (isFirst) await writeWhole(this.file, Buffer.from(HEAD), 0)
-      await writeWhole(this.file, Buffer.concat([text, Buffer.from(TAIL)]), this.end)
+      if (isFirst) await writeAll(this.file, Buffer.from(HEAD), 0)
+      await writeAll(this.file, Buffer.concat([text, Buffer.from(TAIL)]), this.end)
       this.end += text.length
     } catch (error) {
       this.waiting.unshift(...samples)
@@ -46,7 +46,7 @@ export class CursorJournal {
   private async cutBack(): Promise<void> {
     if (!this.file) return
     const isEmpty = this.end === Buffer.byteLength(HEAD)
-    if (!isEmpty) await writeWhole(this.file, Buffer.from(TAIL), this.end)
+    if (!isEmpty) await writeAll(this.file, Buffer.from(TAIL), this.end)
     await this.file.truncate(isEmpty ? 0 : this.end + TAIL.length)
   }
 

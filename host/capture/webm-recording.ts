@@ -3,7 +3,7 @@
 // and adds the index behind the pictures. Nothing is copied, however long the take.
 
 import type { FileHandle } from 'node:fs/promises'
-import { writeWhole } from '../write-whole'
+import { writeAll } from '../write-all'
 import {
   element, floatElement, id, idBytes, longSize, numberElement, openSize, readElements, readHead, readNumber, room, sizeBytes,
 } from './webm-elements'
@@ -189,7 +189,7 @@ class ClusterReader {
 
   /** Gives the clusters that have ended their sizes, which only a stream may leave out. */
   async writeSizes(file: FileHandle): Promise<void> {
-    for (const { at, bytes } of this.sizes.splice(0)) await writeWhole(file, bytes, at)
+    for (const { at, bytes } of this.sizes.splice(0)) await writeAll(file, bytes, at)
   }
 
   private advance(length: number): void {
@@ -219,7 +219,7 @@ async function complete(file: FileHandle, head: Head, clusters: ClusterReader, d
   clusters.endCluster(end)
   await clusters.writeSizes(file)
   const duration = Math.max(durationMs * head.ticksPerMs, clusters.lastTime + LAST_PICTURE_MS * head.ticksPerMs)
-  await writeWhole(file, floatElement(id.duration, duration), head.durationAt)
+  await writeAll(file, floatElement(id.duration, duration), head.durationAt)
 
   const segmentStart = head.segmentSizeAt + openSize.length
   const cues = element(id.cues, ...clusters.cues.map(({ time, clusterAt }) => element(
@@ -228,7 +228,7 @@ async function complete(file: FileHandle, head: Head, clusters: ClusterReader, d
     element(id.cueTrackPositions, numberElement(id.cueTrack, head.seekTrack), numberElement(id.cueClusterPosition, clusterAt - segmentStart)),
   )))
   try {
-    await writeWhole(file, cues, end)
+    await writeAll(file, cues, end)
   } catch (error) {
     await file.truncate(end)
     throw error
@@ -236,8 +236,8 @@ async function complete(file: FileHandle, head: Head, clusters: ClusterReader, d
   const entry = (partId: number, at: number) =>
     element(id.seek, element(id.seekId, idBytes(partId)), numberElement(id.seekPosition, at - segmentStart))
   const seekHead = element(id.seekHead, entry(id.info, head.infoAt), entry(id.tracks, head.tracksAt), entry(id.cues, end))
-  await writeWhole(file, Buffer.concat([seekHead, room(SEEK_HEAD_ROOM - seekHead.length)]), head.seekHeadAt)
-  await writeWhole(file, longSize(end + cues.length - segmentStart), head.segmentSizeAt)
+  await writeAll(file, Buffer.concat([seekHead, room(SEEK_HEAD_ROOM - seekHead.length)]), head.seekHeadAt)
+  await writeAll(file, longSize(end + cues.length - segmentStart), head.segmentSizeAt)
 }
 
 export class WebmRecording {
@@ -271,7 +271,7 @@ export class WebmRecording {
   }
 
   private async write(bytes: Buffer): Promise<void> {
-    await writeWhole(this.file, bytes, this.length)
+    await writeAll(this.file, bytes, this.length)
     this.length += bytes.length
     this.clusters?.read(bytes)
     await this.clusters?.writeSizes(this.file)

@@ -7,7 +7,7 @@ import {
   EncodedAudioPacketSource, EncodedPacketSink, EncodedVideoPacketSource, FilePathSource, Input, MP4, Mp4OutputFormat, Output, StreamTarget,
   type EncodedPacket, type InputAudioTrack, type InputVideoTrack, type StreamTargetChunk,
 } from 'mediabunny'
-import { writeWhole } from '../write-whole'
+import { writeAll } from '../write-all'
 import { encodeCardSound, type CardClip } from './card-clip'
 import { countSoundChannels, type ClipEncodeParams } from './clip-params'
 import { freeSetIds, mergeH264Headers } from './h264-header'
@@ -150,7 +150,7 @@ async function writeFilm(
   pictures: Stretch<InputVideoTrack>[], sounds: Stretch<InputAudioTrack>[],
   { lengthSec, params, signal }: { lengthSec: number; params: ClipEncodeParams; signal: AbortSignal }, file: FileHandle,
 ): Promise<void> {
-  const target = new WritableStream<StreamTargetChunk>({ write: ({ data, position }) => writeWhole(file, data, position) })
+  const target = new WritableStream<StreamTargetChunk>({ write: ({ data, position }) => writeAll(file, data, position) })
   const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'reserve' }), target: new StreamTarget(target, { chunked: true }) })
   const description = mergeH264Headers(await Promise.all(pictures.map(({ track }) => readHeader(track))))
   const pictureConfig = { ...(await pictures[0].track.getDecoderConfig())!, description }

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes } from '../../bridge/records'
-import { writeWhole } from '../write-whole'
+import { writeAll } from '../write-all'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
 
 interface ExportTempStream {
@@ -41,7 +41,7 @@ export async function writeExportTempStream(streamId: string, position: number, 
   const bytes = piece instanceof ArrayBuffer ? new Uint8Array(piece) : piece
   const write = stream.writing.catch(() => {}).then(async () => {
     if (stream.aborted) return
-    await writeWhole(stream.file, bytes, position)
+    await writeAll(stream.file, bytes, position)
     stream.highestWatermark = Math.max(stream.highestWatermark, position + bytes.byteLength)
   })
   stream.writing = write
