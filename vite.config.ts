@@ -10,18 +10,22 @@ const paintOnlyTheFinishedPage: Plugin = {
   transformIndexHtml: { order: 'post', handler: (html) => html.replace('<script type="module"', '<script type="module" blocking="render"') },
 }
 
+/** The bundler's advice for authors of plugins, which a slow machine brings up, says nothing to who starts the application. */
+const quiet = { checks: { bundlerTimings: false } }
+
 // The page bundle: one page for every window, served by the host from "dist".
 export default defineConfig(({ mode }) => ({
   root: 'pages',
   base: './',
   publicDir: resolve(import.meta.dirname, 'public'),
   plugins: [react(), tailwindcss(), paintOnlyTheFinishedPage, pictureKernels()],
-  worker: { format: 'es', plugins: () => [pictureKernels()] },
+  worker: { format: 'es', plugins: () => [pictureKernels()], rolldownOptions: quiet },
   build: {
     outDir: resolve(import.meta.dirname, 'dist'),
     emptyOutDir: true,
     target: 'chrome130',
     sourcemap: mode !== 'release',
     chunkSizeWarningLimit: 5000,
+    rolldownOptions: quiet,
   },
 }))

@@ -16,7 +16,9 @@ export default defineConfig(({ mode }) => ({
     target: 'node20',
     sourcemap: mode !== 'release',
     minify: mode === 'release',
-    rollupOptions: {
+    rolldownOptions: {
+      // Its advice for authors of plugins, which a slow machine brings up, says nothing to who starts the application.
+      checks: { bundlerTimings: false },
       input: {
         main: resolve(import.meta.dirname, 'host/main.ts'),
         'x11-capture': resolve(import.meta.dirname, 'native/x11-capture/main.ts'),
