@@ -165,7 +165,7 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   bar.close()
 })
 
-test("a window is filmed without the shadow that its toolkit draws around it", async () => {
+test("a window is filmed without the shadow that its toolkit draws around it, and the film names its colours", async () => {
   const window = await ClockWindow.open(screen, { x: 20, y: 20, width: 300, height: 200, title: 'Shadow' })
   await screen.tell('xprop', '-id', String(window.id), '-f', '_GTK_FRAME_EXTENTS', '32c', '-set', '_GTK_FRAME_EXTENTS', '10, 20, 30, 40')
   const take = await startCapture({ windowId: window.id })
@@ -173,8 +173,8 @@ test("a window is filmed without the shadow that its toolkit draws around it", a
   take.say('stop')
   await take.ended
   window.close()
-  const { stdout } = await run('ffprobe', ['-v', 'error', '-show_entries', 'stream=width,height', '-of', 'csv=p=0', take.outputPath])
-  expect(stdout.trim()).toBe('270,130')
+  const { stdout } = await run('ffprobe', ['-v', 'error', '-show_entries', 'stream=width,height,color_range,color_space,color_transfer,color_primaries', '-of', 'csv=p=0', take.outputPath])
+  expect(stdout.trim()).toBe('270,130,tv,bt709,bt709,bt709')
 })
 
 test('a minimised window comes back for its take', async () => {
