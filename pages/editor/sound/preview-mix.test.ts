@@ -25,10 +25,8 @@ const cases: [name: string, input: Partial<PreviewMixInput>, recording: number, 
     document: edit(document, { sourceAudioTrackSettingsByClip: { 'clip-1': { mixed: { volume: 1, normalize: true }, mic: { volume: 0.65, normalize: false } } } }),
     sidePaths: ['/r.mp4', '/r.mic.m4a'],
   }, 0.675, [0.325], []],
-  ['a muted clip silences the recording, not the music', {
-    clip: { ...clip, muted: true }, sidePaths: ['/r.mic.m4a'],
-    sounds: [sound('music', 0.2)],
-  }, 0, [0], [0.2]],
+  ['music beside a clip that is heard', { sidePaths: ['/r.mp4', '/r.mic.m4a'], sounds: [sound('music', 0.5)] }, 0.4, [0.4], [0.2]],
+  ['is as loud beside a muted one', { clip: { ...clip, muted: true }, sidePaths: ['/r.mp4', '/r.mic.m4a'], sounds: [sound('music', 0.5)] }, 0, [0], [0.2]],
 ]
 
 test.each(cases)('%s', (_name, input, recording, sides, added) => {

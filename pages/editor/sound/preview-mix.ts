@@ -46,15 +46,19 @@ export function mixPreview({ document, sounds, clip, selectedClipId, recordingPa
   const master = clampVolume(volume, 1)
   const settings = sourceAudioOfClip(document, clip ? clip.id : selectedClipId)
   const { playbackPaths, muteEmbeddedPreview } = planSourceAudio(recordingPath, sidePaths)
-  const source = clip?.muted || isRecordingMuted ? 0 : master
-  const recording = muteEmbeddedPreview ? 0 : source * audioTrackGain(settings, embeddedTrackKind(settings))
-  const sides = playbackPaths.map((path) => ({ path, volume: source * audioTrackGain(settings, sourceTrackKindFromPath(path)) }))
+  const recording = muteEmbeddedPreview ? 0 : master * audioTrackGain(settings, embeddedTrackKind(settings))
+  const sides = playbackPaths.map((path) => ({ path, volume: master * audioTrackGain(settings, sourceTrackKindFromPath(path)) }))
   const added = sounds.map((sound) => ({ ...sound, volume: sound.gain * master }))
 
-  // Media elements are added up by the system, which cuts off what is too loud. All voices count, sounding or not, so that
-  // the volume doesn't jump when one begins; and a raised one keeps its share, as in the film.
+  // Media elements are added up by the system, which cuts off what is too loud. All voices count, sounding or muted, so that
+  // the volume doesn't jump when one begins or ends; and a raised one keeps its share, as in the film.
   const sum = [...sides, ...added].reduce((total, voice) => total + voice.volume, recording)
   const headroom = sum > 1 ? 1 / sum : 1
   const quieter = <Voice extends { volume: number }>(voice: Voice) => ({ ...voice, volume: voice.volume * headroom })
-  return { recording: recording * headroom, sides: sides.map(quieter), added: added.map(quieter) }
+  const heard = clip?.muted || isRecordingMuted ? 0 : 1
+  return {
+    recording: recording * headroom * heard,
+    sides: sides.map(quieter).map((side) => ({ ...side, volume: side.volume * heard })),
+    added: added.map(quieter),
+  }
 }
