@@ -38,14 +38,19 @@ const beside = 1
 const seconds = (ms: number) => (ms / 1000).toFixed(6).replace(/0{1,3}$/, '')
 const isLength = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0
 
+const FADE_MS = 5
+/** A cut through a tone would click. */
+const softEnds = (lengthMs: number) =>
+  lengthMs > 2 * FADE_MS ? `,afade=d=${seconds(FADE_MS)},afade=t=out:st=${seconds(lengthMs - FADE_MS)}:d=${seconds(FADE_MS)}` : ''
+
 /** Cuts the sound into the stretches that stay and joins them. */
-function joinedStretches(label: string, input: number, stretches: { startMs: number; endMs: number; filter?: string }[]): string {
+function joinedStretches(label: string, input: number, stretches: { startMs: number; endMs: number; speed?: number; filter?: string }[]): string {
   const sources = stretches.map((_stretch, index) => `[${label}_source_${index}]`)
   const cut = stretches.map((_stretch, index) => `[${label}_${index}]`)
   return [
     `[${input}:a]${inTime}${stretches.length > 1 ? `,asplit=${stretches.length}` : ''}${sources.join('')}`,
-    ...stretches.map(({ startMs, endMs, filter = '' }, index) =>
-      `${sources[index]}atrim=start=${seconds(startMs)}:end=${seconds(endMs)},asetpts=PTS-STARTPTS${filter}${cut[index]}`),
+    ...stretches.map(({ startMs, endMs, speed = 1, filter = '' }, index) =>
+      `${sources[index]}atrim=start=${seconds(startMs)}:end=${seconds(endMs)},asetpts=PTS-STARTPTS${filter}${softEnds((endMs - startMs) / speed)}${cut[index]}`),
     stretches.length > 1 ? `${cut.join('')}concat=n=${stretches.length}:v=0:a=1[aout]` : `${cut[0]}anull[aout]`,
   ].join(';')
 }
@@ -60,7 +65,7 @@ export function buildEditedAudioGraph(segments: readonly SpeedSegment[], sampleR
     Number.isFinite(startMs) && Number.isFinite(endMs) && startMs >= 0 && endMs >= 0 && endMs - startMs > 0.5 && speed >= 0.5 && speed <= 2
   if (segments.length === 0 || !(Math.round(sampleRate) >= 1) || !Number.isFinite(sampleRate) || !segments.every(isUsable)) return null
   return joinedStretches('edited_audio', input, segments.map(({ startMs, endMs, speed }) => ({
-    startMs, endMs, filter: Math.abs(speed - 1) > 0.0005 ? pacing(speed, (endMs - startMs) / speed) : '',
+    startMs, endMs, speed, filter: Math.abs(speed - 1) > 0.0005 ? pacing(speed, (endMs - startMs) / speed) : '',
   })))
 }
 

@@ -12,6 +12,7 @@ import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath, approveRecordingSession, isServableMediaPath } from '../media/approved-media'
 import { useChannels } from '../bridge'
 import { useDesktop } from '../running-desktop'
+import { buildEditedAudioGraph, buildTrimAudioGraph } from './audio-mux'
 import { registerExportIpc } from './export-ipc'
 import { removeLeftoverExports } from './export-temps'
 
@@ -180,6 +181,19 @@ test('sound keeps its place when it is cut, paced or begins late', async () => {
   expect(await ask(operations.muxExportedVideoAudioFromPath, tempPath, { ...edited, editedTrackSegments: [{ startMs: 0, endMs: 900, speed: 2.5 }] }))
     .toEqual({ success: false, error: 'Error: Edited-track filtergraph inputs are incomplete for native export' })
   expect(temporaryFiles()).toEqual([])
+})
+
+test.each([
+  ['cut', buildTrimAudioGraph([{ startMs: 0, endMs: 1001.136 }, { startMs: 2000, endMs: 3000 }], 0)],
+  ['paced', buildEditedAudioGraph([{ startMs: 0, endMs: 1001.136, speed: 1 }, { startMs: 1001.136, endMs: 3000, speed: 1.5 }], 48_000, 0)],
+])('a tone that is %s in its middle does not click', (_, graph) => {
+  const tone = ['-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(440*2*PI*t):d=4:s=48000']
+  const bytes = execFileSync('ffmpeg', ['-v', 'error', ...tone, '-filter_complex', graph!, '-map', '[aout]', '-f', 'f32le', '-'], { maxBuffer: 2 ** 26 })
+  const samples = new Float32Array(new Uint8Array(bytes).buffer)
+  const bends = samples.slice(1, -1).map((sample, index) => Math.abs(samples[index]! - 2 * sample + samples[index + 2]!))
+  const ownBend = 0.5 * ((2 * Math.PI * 440) / 48_000) ** 2
+  expect(samples.length).toBeGreaterThan(90_000)
+  expect(bends.reduce((most, bend) => Math.max(most, bend), 0)).toBeLessThan(ownBend * 5)
 })
 
 test('the mix of the page arrives through a stream and goes after the mux, whatever comes of it', async () => {

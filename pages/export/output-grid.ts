@@ -68,6 +68,17 @@ export function splitBySpeed(spans: readonly KeptSpan[], speeds: readonly SpeedR
   return paced.filter((piece) => piece.endSec - piece.startSec > 0.0001)
 }
 
+/** What was only split plays on as one piece: its sound has no seam there. */
+export function withoutSplits(pieces: readonly PacedSpan[]): PacedSpan[] {
+  const joined: PacedSpan[] = []
+  for (const piece of pieces) {
+    const last = joined.at(-1)
+    if (last && last.speed === piece.speed && Math.abs(piece.startSec - last.endSec) < 0.0001) joined[joined.length - 1] = { ...last, endSec: piece.endSec }
+    else joined.push(piece)
+  }
+  return joined
+}
+
 export const outputDurationSec = (pieces: readonly PacedSpan[]) =>
   pieces.reduce((total, piece) => total + (piece.endSec - piece.startSec) / piece.speed, 0)
 

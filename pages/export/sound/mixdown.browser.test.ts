@@ -33,13 +33,31 @@ test('at normal speed the mix is the source, sample by sample, through cuts, gai
   })
   expect(samples.length).toBe(4 * MIX_RATE)
   let worst = 0
+  const seams = [0, 0.5, 1, 1.5, 3, 3.2, 4]
   samples.forEach((sample, frame) => {
     const sec = frame / MIX_RATE
+    if (seams.some((seam) => Math.abs(sec - seam) < 0.0051)) return
     const sourceSec = (frame < 1.5 * MIX_RATE ? 1 + sec : 4 + sec - 1.5) - 0.25
     const gain = frame >= 0.5 * MIX_RATE && frame < MIX_RATE ? 0.5 : frame >= 3 * MIX_RATE && frame < Math.round(3.2 * MIX_RATE) ? 0 : 1
     worst = Math.max(worst, Math.abs(sample - ramp(sourceSec) * gain))
   })
   expect(worst).toBeLessThan(1e-4)
+})
+
+test('a tone that is cut, muted or paced in its middle does not click', async () => {
+  const path = soundFile(12, tone(440))
+  const samples = await mixed({
+    outputSec: 5,
+    // A cut at half a wave, a change of speed, and a muted clip.
+    pieces: [{ startSec: 1, endSec: 2, speed: 1 }, { startSec: 4 + 1 / 880, endSec: 6 + 1 / 880, speed: 2 }, { startSec: 6 + 1 / 880, endSec: 9, speed: 1 }],
+    sources: recording(path, [{ startSec: 2.5, endSec: 3, gain: 0 }, { startSec: 3, endSec: 3.3, gain: 0.5 }]),
+  })
+  // What the ear hears as a click: a bend that the tone itself does not have.
+  const bends = samples.map((sample, frame) => Math.abs((samples[frame - 1] ?? 0) - 2 * sample + (samples[frame + 1] ?? 0)))
+  const ownBend = 0.5 * ((2 * Math.PI * 440) / MIX_RATE) ** 2
+  expect(bends.slice(1, -1).reduce((most, bend) => Math.max(most, bend), 0)).toBeLessThan(ownBend * 5)
+  const levelAt = (sec: number) => samples.slice(sec * MIX_RATE, (sec + 0.004) * MIX_RATE).reduce((most, sample) => Math.max(most, Math.abs(sample)), 0)
+  expect(levelAt(4 - 0.002)).toBeGreaterThan(0.49)
 })
 
 test.each([2, 0.5, 1.5])('at speed %f the pitch stays, without a seam where blocks meet', async (speed) => {

@@ -125,6 +125,7 @@ function sourceVoice(reader: SoundReader, track: SourceTrack, pieces: readonly P
     const stretcher = Math.abs(speed - 1) < 0.001 ? null : new TimeStretcher(read, sourceFrame, speed)
     return { from: toFrame(startsAtSec), to: toFrame(outputSec), sourceFrame, stretcher }
   })
+  const levels = withoutGaps(track.gains)
   let current = 0
 
   return async (from, frames) => {
@@ -139,15 +140,43 @@ function sourceVoice(reader: SoundReader, track: SourceTrack, pieces: readonly P
         ? await part.stretcher.next(length)
         : await reader.read(part.sourceFrame + start - part.from, length)
       for (const channel of [0, 1] as const) block[channel].set(heard[channel], start - from)
+      ramp(block, part.from - from, 0, 1)
+      ramp(block, part.to - from - FADE, 1, 0)
     }
-    for (const span of track.gains) {
-      const start = Math.max(0, toFrame(span.startSec) - from)
-      const end = Math.min(frames, toFrame(span.endSec) - from)
-      if (span.gain === 1) continue
-      for (const channel of block) for (let index = start; index < end; index += 1) channel[index]! *= span.gain
-    }
+    levels.forEach(({ start, end, gain }, index) => {
+      if (gain !== 1) for (const channel of block) for (let frame = Math.max(0, start - from); frame < Math.min(frames, end - from); frame += 1) channel[frame]! *= gain
+      // The louder side of a step leads to the other one: nothing that is muted may be heard.
+      const before = levels[index - 1]?.gain ?? gain
+      const after = levels[index + 1]?.gain ?? gain
+      if (before < gain) ramp(block, start - from, before / gain, 1)
+      if (after < gain) ramp(block, end - from - FADE, 1, after / gain)
+    })
     return block
   }
+}
+
+/** Long enough that no cut through a tone clicks, too short to be heard as a fade. */
+const FADE = MIX_RATE / 200
+
+function ramp(block: Stereo, start: number, from: number, to: number): void {
+  for (const channel of block) {
+    for (let frame = Math.max(0, start); frame < Math.min(channel.length, start + FADE); frame += 1) {
+      channel[frame]! *= from + (to - from) * ((frame - start + 0.5) / FADE)
+    }
+  }
+}
+
+/** The track's loudness from beginning to end, in frames of the film. */
+function withoutGaps(gains: readonly GainSpan[]): { start: number; end: number; gain: number }[] {
+  const levels: { start: number; end: number; gain: number }[] = []
+  let at = -Infinity
+  for (const { startSec, endSec, gain } of gains) {
+    const [start, end] = [toFrame(startSec), toFrame(endSec)]
+    if (start > at) levels.push({ start: at, end: start, gain: 1 })
+    levels.push({ start, end, gain })
+    at = end
+  }
+  return [...levels, { start: at, end: Infinity, gain: 1 }]
 }
 
 function silenceOutside(sound: Stereo, first: number, last: number): Stereo {

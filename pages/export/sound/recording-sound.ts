@@ -9,7 +9,7 @@ import { pathBaseName } from '../../model/wording'
 import { pageObjects } from '../../shell/page-objects'
 import type { ExportAudio, ExportAudioPlan } from '../export-audio'
 import type { ExportMuxer } from '../export-muxer'
-import { computeSegments, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
+import { computeSegments, splitBySpeed, withoutSplits, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
 import type { SourceVideoMetadata } from '../streaming-video-decoder'
 import { HeardFiles, newHostFile } from './heard-files'
 import { mixInWorker } from './mix-in-worker'
@@ -81,7 +81,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     const { videoUrl, trimRegions = [], speedRegions = [], clips = [] } = this.config
     const recordingSec = resolveEffectiveDurationSec(video)
     const kept = computeSegments(recordingSec, trimRegions)
-    const pieces = splitBySpeed(kept, speedRegions)
+    const pieces = withoutSplits(splitBySpeed(kept, speedRegions))
     const [sources, sounds] = await Promise.all([this.heardSources(video, recordingSec), this.heardSounds()])
     this.sounds = sounds
     const base = { pieces, sources, sounds }
