@@ -64,6 +64,10 @@ test('the voice is looked for where it was recorded, and its words stand in the 
 
   await writeShortVideo(video, 2)
   await expect(caption(video)).rejects.toThrow(/^No audio was found to transcribe/)
+  // A recorded call: there is only what the system played.
+  writeSound(at('take.system.wav'), 0.2)
+  expect(await caption(video)).toMatchObject({ sourceLabel: 'system sound', cues: [{ text: 'one' }] })
+  await rm(at('take.system.wav'))
   currentRecording.session = { videoPath: video, webcamPath: webcam, timeOffsetMs: -500 }
   const filmed = await caption(video)
   expect(filmed.sourceLabel).toBe('linked webcam recording')

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { errorText } from '../../bridge/error-text'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { runProgram } from '../../desktop/run-program'
-import { microphoneTracks, readTrackStartDelay } from '../library/companion-audio'
+import { companionTracks, readTrackStartDelay } from '../library/companion-audio'
 import { currentRecording } from '../library/current-recording'
 import { resolveRecordingSession } from '../library/recording-session'
 
@@ -20,13 +20,15 @@ interface SpeechSource {
 
 /** Where a voice may be, the likeliest first: a recording may hold only what the system played. */
 async function speechSources(videoPath: string): Promise<SpeechSource[]> {
-  const microphones = await Promise.all(
-    (await microphoneTracks(videoPath)).map(async (path) => ({ path, label: 'microphone recording', startMs: (await readTrackStartDelay(path)) ?? 0 })),
-  )
+  const tracks = await Promise.all((await companionTracks(videoPath)).map(async ({ path, isMicrophone }) => ({
+    path, isMicrophone, label: isMicrophone ? 'microphone recording' : 'system sound', startMs: (await readTrackStartDelay(path)) ?? 0,
+  })))
   const { session } = currentRecording
   const { webcamPath, timeOffsetMs } = (session?.videoPath === videoPath ? session : await resolveRecordingSession(videoPath)) ?? {}
   const webcam = webcamPath && webcamPath !== videoPath ? [{ path: webcamPath, label: 'linked webcam recording', startMs: timeOffsetMs ?? 0 }] : []
-  return [...microphones, { path: videoPath, startMs: 0 }, ...webcam]
+  const [voices, system] = [true, false].map((isVoice) => tracks.filter(({ isMicrophone }) => isMicrophone === isVoice))
+  // A recorded call or lecture has only what the system played.
+  return [...voices, { path: videoPath, startMs: 0 }, ...system, ...webcam]
 }
 
 /** Writes the recording's speech as a WAV file with one channel at 16 kHz, and tells where it came from. */

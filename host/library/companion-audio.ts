@@ -27,10 +27,10 @@ async function usableTracks(videoPath: string): Promise<CompanionTrack[]> {
   return tracks.filter((_track, position) => sizes[position])
 }
 
-/** Where the user's voice was recorded apart from everything else. */
-export async function microphoneTracks(videoPath: string): Promise<string[]> {
+/** What was recorded apart from the video, once it is stored. */
+export async function companionTracks(videoPath: string): Promise<CompanionTrack[]> {
   await whenNarrationIsStored(videoPath)
-  return (await usableTracks(videoPath)).filter((track) => track.isMicrophone).map((track) => track.path)
+  return usableTracks(videoPath)
 }
 
 /** A side track's start after the video's, as its timing file says. */

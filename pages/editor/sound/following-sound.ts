@@ -12,6 +12,8 @@ export interface SoundPlace {
   toleranceSec: number
   /** Smaller lags are made up, as by a voice that belongs to the picture; music would be heard to change its pace. */
   catchesUp?: boolean
+  /** Begins anew at its end by itself, without a hole. */
+  loops?: boolean
 }
 
 export interface SoundEvents {
@@ -73,19 +75,22 @@ export class FollowingSound {
     return this.element.duration
   }
 
-  follow({ atSec, rate, volume, isPlaying, toleranceSec, catchesUp = false }: SoundPlace): void {
+  follow({ atSec, rate, volume, isPlaying, toleranceSec, catchesUp = false, loops = false }: SoundPlace): void {
     const element = this.element
     element.volume = Math.min(1, Math.max(0, volume))
+    element.loop = loops
     if (!this.source) return
     if (atSec === null || atSec >= element.duration) {
       this.last = null
       return element.pause()
     }
+    // In a loop its end lies beside its beginning.
+    const from = (earlierSec: number) => (loops ? atSec - earlierSec - element.duration * Math.round((atSec - earlierSec) / element.duration) : atSec - earlierSec)
     const now = performance.now()
     const expected = this.last && this.last.atSec + (isPlaying ? ((now - this.last.timeMs) / 1000) * rate : 0)
-    const isJump = expected === null || Math.abs(atSec - expected) > JUMP_SEC
+    const isJump = expected === null || Math.abs(from(expected)) > JUMP_SEC
     this.last = { atSec, timeMs: now }
-    const lag = atSec - element.currentTime
+    const lag = from(element.currentTime)
     // A seek under way would only begin again.
     const isLost = !element.seeking && Math.abs(lag) > (isPlaying ? toleranceSec : PAUSED_TOLERANCE_SEC)
     if (isLost || (isJump && Math.abs(lag) > PAUSED_TOLERANCE_SEC)) element.currentTime = atSec

@@ -192,6 +192,7 @@ export class PreviewSound {
 function followAdded(sound: FollowingSound, { startMs, endMs, loopCrossfadeMs, volume }: AddedVoice, playedMs: PlayedMs, isPlaying: boolean): void {
   const isHeard = isPlaying && startMs <= playedMs && playedMs < endMs
   const sinceStartSec = (playedMs - startMs) / 1000
-  const atSec = loopCrossfadeMs !== undefined && sound.durationSec > 0 ? sinceStartSec % sound.durationSec : sinceStartSec
-  sound.follow({ atSec: isHeard ? atSec : null, rate: 1, volume, isPlaying, toleranceSec: ADDED_TOLERANCE_SEC })
+  const loops = loopCrossfadeMs !== undefined && sound.durationSec > 0
+  const atSec = loops ? sinceStartSec % sound.durationSec : sinceStartSec
+  sound.follow({ atSec: isHeard ? atSec : null, rate: 1, volume, isPlaying, loops, toleranceSec: ADDED_TOLERANCE_SEC })
 }
