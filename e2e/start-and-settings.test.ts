@@ -18,15 +18,17 @@ afterEach(async () => {
   rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
 })
 
-const start = async () => {
-  application = await TestApplication.start({ screen, userDataDir })
+const start = async (...args: string[]) => {
+  application = await TestApplication.start({ screen, userDataDir, args })
   return application.page('home')
 }
 const settingsFile = () => JSON.parse(readFileSync(join(userDataDir, 'app-settings.json'), 'utf8')) as Record<string, unknown>
 const brightness = (colour: string) => Math.max(...[1, 3, 5].map((place) => parseInt(colour.slice(place, place + 2), 16)))
 
 test('a second start passes its link on, shows the window and ends', async () => {
-  await start()
+  await start('tavrix://nowhere?token=secret')
+  // Every user of the machine may read it.
+  expect(readFileSync(`/proc/${application.process.pid}/cmdline`, 'utf8')).not.toContain('secret')
   const home = await waitFor('Home', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
   await screen.tell('xdotool', 'windowminimize', String(home.id))
   await waitFor('Home to be minimised', async () => !(await screen.describeWindow(home.id)).visible)
