@@ -248,6 +248,9 @@ test('a preview goes through every notice and installs nothing', async () => {
   await manager.installUpdateNow()
   expect(manager.notice).toBeNull()
   expect(install).not.toHaveBeenCalled()
+
+  await manager.runUpdateCheck({ manual: false })
+  expect([await manager.showPreview(), manager.notice?.version]).toEqual([false, '9.1.0'])
 })
 
 test.each([

@@ -339,7 +339,8 @@ export class UpdateManager {
 
   /** Shows how an update is offered, in any build; nothing is loaded or installed. */
   async showPreview(): Promise<boolean> {
-    if (this.installing || (this.downloading && !this.notice?.isPreview)) return false
+    // It would take the place of a real one.
+    if (this.installing || ((this.downloading || this.available) && !this.notice?.isPreview)) return false
     this.forgetPreview()
     this.available = PREVIEW_VERSION
     const { primaryAction: _, ...notice } = availableNotice(this.facts(PREVIEW_VERSION))

@@ -72,9 +72,9 @@ export function useUpdateStatus(): { version: ReactNode; pill: ReactNode } {
           <h2 className="font-semibold">Tavrix</h2>
           <span className="text-xs text-muted-foreground tabular-nums">{label}</span>
         </header>
-        <p role="status" className="mt-1.5 flex items-start gap-1.5 text-xs leading-relaxed text-muted-foreground">
+        <p role="status" className="mt-1.5 flex items-start gap-1.5 text-xs leading-relaxed whitespace-pre-line text-muted-foreground select-text">
           {view.upToDate && <CheckCircleIcon size={14} weight="fill" className="mt-0.5 shrink-0 text-success" />}
-          {view.message}
+          <span className="min-w-0 break-words">{view.message}</span>
         </p>
         <div className="mt-3 flex justify-end">
           <Button size="sm" variant={view.action === 'check' ? 'outline' : 'default'} disabled={view.disabled} onClick={run[view.action]}>

@@ -46,8 +46,9 @@ export function viewUpdate(summary: UpdateStatusSummary | null, { checking, hasC
   function message(): string {
     if (checking) return 'Checking for updates…'
     if (summary?.checkFailure) return `Couldn't check for updates. ${summary.checkFailure}`
-    if (canRetry) return "The update couldn't be downloaded."
-    if (failed) return "The last update didn't install."
+    const reason = (status === 'error' && summary?.detail) || ''
+    if (canRetry) return `The update couldn't be downloaded. ${reason}`.trim()
+    if (failed) return `The last update didn't install. ${reason}`.trim()
     if (status === 'available') return `Version ${version} is available.`
     if (status === 'ready') return `Version ${version} is downloaded — restart to finish.`
     if (status === 'downloading') return `Downloading ${version}… ${percent}%`
