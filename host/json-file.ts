@@ -2,8 +2,8 @@
 // disk leaves the old content; never wiped because they could not be read.
 
 import { randomUUID } from 'node:crypto'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { mkdir, open, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { dirname, extname, join } from 'node:path'
 
 export type JsonObject = Record<string, unknown>
 
@@ -20,20 +20,52 @@ export function isMissingFile(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT'
 }
 
-/** Replaces a file in one step: readers see the old content or the new, never a part. */
-export async function replaceFile(
-  path: string, content: string | Uint8Array | readonly Uint8Array[], { mode }: { mode?: number } = {},
-): Promise<void> {
-  await mkdir(dirname(path), { recursive: true })
-  const temporary = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp`)
+/**
+ * What a JSON file holds. Missing and broken are answers of their own; a file that is there but cannot be read just now
+ * rejects, so that nobody takes it for an empty one and writes over it.
+ */
+export async function readJson(path: string): Promise<{ value: unknown } | 'missing' | 'broken'> {
+  let text: string
   try {
-    await writeFile(temporary, content as string | Uint8Array | Iterable<Uint8Array>, { mode })
-    await rename(temporary, path)
+    text = await readFile(path, 'utf8')
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {})
+    if (isMissingFile(error)) return 'missing'
+    throw error
+  }
+  try {
+    return { value: parseJsonText(text) }
+  } catch {
+    return 'broken'
+  }
+}
+
+/**
+ * Fills a file under a name of its own, which then takes the place of the target: readers see the old content or the new,
+ * never a part, also after a power cut. The target's name is left out, as it may be as long as the disk allows.
+ */
+export async function writeWhole(
+  path: string, write: (arriving: string) => Promise<void>, extension = extname(path),
+): Promise<void> {
+  // A link goes on leading to its file.
+  const target = await realpath(path).catch(() => path)
+  await mkdir(dirname(target), { recursive: true })
+  const arriving = join(dirname(target), `.${randomUUID()}.tmp${extension}`)
+  try {
+    await write(arriving)
+    const file = await open(arriving, 'r+')
+    await file.sync().finally(() => file.close())
+    await rename(arriving, target)
+  } catch (error) {
+    await rm(arriving, { force: true }).catch(() => {})
     throw error
   }
 }
+
+/** Nothing lists a file on its way, whatever lists are made by endings. */
+export const replaceFile = (
+  path: string, content: string | Uint8Array | readonly Uint8Array[], { mode }: { mode?: number } = {},
+): Promise<void> =>
+  writeWhole(path, (arriving) => writeFile(arriving, content as string | Uint8Array | Iterable<Uint8Array>, { mode }), '')
 
 export function writeJsonFile(path: string, value: unknown): Promise<void> {
   return replaceFile(path, JSON.stringify(value, null, 2))
@@ -81,19 +113,9 @@ export class SettingsFile {
   }
 
   private async readForChange(): Promise<JsonObject> {
-    let text: string
-    try {
-      text = await readFile(this.path, 'utf8')
-    } catch (error) {
-      if (isMissingFile(error)) return {}
-      throw error
-    }
-    try {
-      const content = parseJsonText(text)
-      if (isJsonObject(content)) return content
-    } catch {
-      // Falls through: kept beside the new file.
-    }
+    const stored = await readJson(this.path)
+    if (stored === 'missing') return {}
+    if (stored !== 'broken' && isJsonObject(stored.value)) return stored.value
     await rename(this.path, brokenFileName(this.path))
     return {}
   }

@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppSettings } from './app-settings'
-import { SettingsFile } from './json-file'
+import { replaceFile, SettingsFile } from './json-file'
 
 let folder = ''
 let path = ''
@@ -116,4 +116,16 @@ describe('a shared settings file', () => {
     await expect(file.merge({ delay: 10n })).rejects.toThrow()
     expect([stored(), names()]).toEqual([{ delay: 3 }, ['settings.json']])
   })
+})
+
+test('a file is written under any name that the disk takes, and behind a link', async () => {
+  const longest = join(folder, `${'न'.repeat(83)}.json`)
+  await replaceFile(longest, 'long')
+  expect(readFileSync(longest, 'utf8')).toBe('long')
+
+  const link = join(folder, 'link.json')
+  writeFileSync(path, 'old')
+  symlinkSync(path, link)
+  await replaceFile(link, 'new')
+  expect([lstatSync(link).isSymbolicLink(), readFileSync(path, 'utf8')]).toEqual([true, 'new'])
 })

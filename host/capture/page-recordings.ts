@@ -2,13 +2,13 @@
 // the host leaves a file up to the last piece; it is closed properly as soon as that can be done.
 
 import { randomUUID } from 'node:crypto'
-import { open, readdir, rename, rm, writeFile, type FileHandle } from 'node:fs/promises'
-import { basename, dirname, extname, join } from 'node:path'
+import { open, readdir, rm, writeFile, type FileHandle } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
 import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { errorText } from '../../bridge/error-text'
-import { replaceFile } from '../json-file'
+import { replaceFile, writeWhole } from '../json-file'
 import { whenPageIsGone } from '../page-gone'
 import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
@@ -128,15 +128,11 @@ async function endWithWholeFragment(path: string): Promise<void> {
 
 /** A fragmented MP4 gets one index over all its fragments; its pictures are copied as they are. */
 async function indexMp4(path: string): Promise<void> {
-  const indexed = join(dirname(path), `.${basename(path)}.${randomUUID()}.tmp.mp4`)
   await endWithWholeFragment(path)
-  try {
+  await writeWhole(path, async (indexed) => {
     const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', indexed], 600_000)
     if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not index the recording')
-    await rename(indexed, path)
-  } finally {
-    await rm(indexed, { force: true }).catch(() => {})
-  }
+  })
 }
 
 /** A recorder that never delivered anything leaves no take. */

@@ -333,6 +333,12 @@ test('a film in page memory replaces a file whole', async () => {
   vi.stubEnv('TAVRIX_SMOKE_EXPORT_OUTPUT', target)
   expect(await write()).toMatchObject({ success: true, path: target })
   expect(readFileSync(target)).toEqual(Buffer.of(1, 2))
+
+  // A link that the user has chosen goes on leading to the film.
+  dialogAnswer = join(dirname(target), 'link.gif')
+  symlinkSync(target, dialogAnswer)
+  expect(await ask(operations.saveExportedVideo, Buffer.from('gif'), 'link.gif')).toMatchObject({ success: true })
+  expect(readFileSync(target, 'utf8')).toBe('gif')
   await rm(dirname(target), { recursive: true })
 })
 

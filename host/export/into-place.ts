@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { chmod, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isMissingFile } from '../json-file'
@@ -21,9 +21,9 @@ const COPY_PIECE_BYTES = 4 * 1024 * 1024
 
 const errorCode = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
 
-/** A hidden name beside the target, on the same volume. */
+/** A hidden name beside the target, on the same volume. The target's own may be as long as the disk allows. */
 const partialPath = (target: string) =>
-  join(dirname(target), `.tavrix-partial-${basename(target, extname(target))}-${Date.now()}-${randomUUID().slice(0, 6)}${extname(target)}`)
+  join(dirname(target), `.tavrix-partial-${basename(target, extname(target)).slice(0, 40)}-${Date.now()}-${randomUUID().slice(0, 6)}${extname(target)}`)
 
 /** For file systems that do not replace a file by a rename. */
 async function replaceThroughBackup(arrived: string, target: string): Promise<void> {
@@ -52,8 +52,12 @@ async function putInPlace(arrived: string, target: string): Promise<void> {
   }
 }
 
+/** A link goes on leading to its file. */
+const behindLink = (path: string) => realpath(path).catch(() => path)
+
 /** Afterwards the target is the new file or, if this fails, the file that was there before. */
-export async function moveIntoPlace(source: string, target: string, signal?: AbortSignal): Promise<void> {
+export async function moveIntoPlace(source: string, chosen: string, signal?: AbortSignal): Promise<void> {
+  const target = await behindLink(chosen)
   await mkdir(dirname(target), { recursive: true })
   // Temporary files are for this user alone, a saved film is as open as any other file.
   await chmod(source, 0o666 & ~process.umask()).catch(() => {})
@@ -74,7 +78,8 @@ export async function moveIntoPlace(source: string, target: string, signal?: Abo
   await rm(source).catch((error) => console.warn(`[export] Failed to remove temp file after cross-volume copy (${source}):`, error))
 }
 
-export async function writeIntoPlace(file: Uint8Array, target: string): Promise<void> {
+export async function writeIntoPlace(file: Uint8Array, chosen: string): Promise<void> {
+  const target = await behindLink(chosen)
   await mkdir(dirname(target), { recursive: true })
   const arrived = partialPath(target)
   try {

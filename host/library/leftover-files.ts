@@ -2,8 +2,8 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
-/** Files on their way to their real names, as `replaceFile` and the like write them. */
-const ARRIVING = /^\..+\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp(\.\w+)?$/
+/** Files on their way to their real names, as `writeWhole` writes them; earlier versions put the real name before. */
+const ARRIVING = /^\.(.+\.)?[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp(\.\w+)?$/
 /** A folder may be shared with another machine that is writing just now. */
 const ABANDONED_AFTER_MS = 60 * 60 * 1000
 

@@ -76,7 +76,7 @@ async function writeProjectPreview(projectPath: string, preview: string | null |
 async function writeProject(path: string, document: unknown, preview: string | null | undefined): Promise<void> {
   await writeJsonFile(path, document)
   await writeProjectPreview(path, preview)
-  await addRecentProject(path)
+  await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))
 }
 
 const saved = (path: string, projectId: string) => ({ success: true, path, projectId, message: 'Project saved successfully' })
@@ -284,14 +284,14 @@ export async function listProjectFiles(): Promise<SuccessResult<{ projectsDir: s
     const projectsDir = await getProjectsDir()
     const names = await readdir(projectsDir).catch(() => [])
     const inFolder = names.filter(hasProjectExtension).map((name) => join(projectsDir, name))
-    const paths = [...new Set([...inFolder, ...(await readRecentProjects())].map(resolvePath))]
+    const paths = [...new Set([...inFolder, ...(await readRecentProjects().catch(() => []))].map(resolvePath))]
     const entries = (await Promise.all(paths.map((path) => buildProjectListEntry(path, projectsDir))))
       .filter((entry) => entry !== null)
       .sort((one, other) => other.updatedAt - one.updatedAt)
     await changeRecentProjects((recent) => {
       const savedMeanwhile = recent.filter((path) => !paths.includes(resolvePath(path)))
       return [...savedMeanwhile, ...entries.map((entry) => entry.path)]
-    })
+    }).catch((error) => console.warn('The recent projects could not be noted:', error))
     return { success: true, projectsDir, entries }
   } catch (error) {
     return { success: false, projectsDir: null, entries: [], error: errorText(error) }

@@ -1,9 +1,8 @@
 // The project files that were used last, newest first.
 
-import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { USER_DATA_DIR } from '../folders'
-import { isJsonObject, parseJsonText, writeJsonFile } from '../json-file'
+import { isJsonObject, readJson, writeJsonFile } from '../json-file'
 import { resolvePath } from '../paths'
 import { PROJECT_EXTENSIONS } from '../media/recording-files'
 
@@ -15,14 +14,11 @@ let lastChange: Promise<unknown> = Promise.resolve()
 export const hasProjectExtension = (path: string) =>
   PROJECT_EXTENSIONS.some((extension) => extname(path).toLowerCase() === `.${extension}`)
 
+/** Rejects while the list cannot be read. */
 async function readList(): Promise<string[]> {
-  try {
-    const stored = parseJsonText(await readFile(RECENT_PROJECTS_PATH, 'utf8'))
-    const paths = isJsonObject(stored) && Array.isArray(stored.paths) ? stored.paths : []
-    return paths.filter((path) => typeof path === 'string' && path.trim() !== '')
-  } catch {
-    return []
-  }
+  const stored = await readJson(RECENT_PROJECTS_PATH)
+  const paths = typeof stored === 'object' && isJsonObject(stored.value) && Array.isArray(stored.value.paths) ? stored.value.paths : []
+  return paths.filter((path) => typeof path === 'string' && path.trim() !== '')
 }
 
 export async function readRecentProjects(): Promise<string[]> {

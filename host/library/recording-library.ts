@@ -1,12 +1,11 @@
 // The recordings on disk: storing, listing, picturing and deleting them.
 
-import { randomUUID } from 'node:crypto'
-import { readdir, rename, rm, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { RecordingListEntry, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { errorText } from '../../bridge/error-text'
-import { isMissingFile } from '../json-file'
+import { isMissingFile, writeWhole } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { approveNamedFile } from '../media/approved-media'
 import { currentRecording } from './current-recording'
@@ -84,19 +83,16 @@ async function listedRecording(video: unknown): Promise<string | null> {
 }
 
 async function writeThumbnail(videoPath: string, thumbnail: string): Promise<boolean> {
-  const arriving = join(dirname(thumbnail), `.${basename(thumbnail, '.jpg')}.${randomUUID()}.tmp.jpg`)
+  const firstPicture = ['-y', '-ss', '0', ...inputOf(videoPath), '-frames:v', '1', '-vf', 'scale=480:-1', '-q:v', '4', '-update', '1']
   try {
-    const firstPicture = ['-y', '-ss', '0', ...inputOf(videoPath), '-frames:v', '1', '-vf', 'scale=480:-1', '-q:v', '4']
-    // `-update` takes the name as it is; without it a percent sign would number pictures.
-    const run = await runFfmpeg([...firstPicture, '-update', '1', arriving], 15_000)
-    if (run.code !== 0) return false
-    await rename(arriving, thumbnail)
+    await writeWhole(thumbnail, async (arriving) => {
+      const run = await runFfmpeg([...firstPicture, arriving], 15_000)
+      if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg found no picture')
+    })
     return true
   } catch (error) {
     console.warn('Failed to picture a recording:', videoPath, error)
     return false
-  } finally {
-    await rm(arriving, { force: true }).catch(() => {})
   }
 }
 

@@ -1,12 +1,13 @@
 // Packaged pictures and local files that pages draw: small wallpaper pictures, names of a folder, bytes of a file.
 
-import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
+import { createHash } from 'node:crypto'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { SuccessResult } from '../../bridge/records'
 import { PUBLIC_DIR, USER_DATA_DIR } from '../folders'
 import { errorText } from '../../bridge/error-text'
+import { writeWhole } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { isReadableMediaPath } from './approved-media'
 import { inputOf, runFfmpeg } from './ffmpeg'
@@ -36,17 +37,12 @@ async function resolveReadableFilePath(path: unknown): Promise<string> {
 }
 
 async function drawThumbnail(imagePath: string, thumbnail: string): Promise<void> {
-  await mkdir(thumbnailFolder, { recursive: true })
-  const arriving = join(thumbnailFolder, `${randomUUID()}.tmp.jpg`)
   const sides = [`if(gt(iw,ih),-1,${WALLPAPER_THUMB_SIZE})`, `if(gt(iw,ih),${WALLPAPER_THUMB_SIZE},-1)`]
   const scaled = `scale=w='${sides[0]}':h='${sides[1]}':flags=lanczos`
-  try {
+  await writeWhole(thumbnail, async (arriving) => {
     const run = await runFfmpeg(['-y', ...inputOf(imagePath), '-frames:v', '1', '-vf', scaled, '-q:v', '4', '-update', '1', arriving], 20_000)
     if (run.code !== 0 || !(await isFile(arriving))) throw new Error('Failed to load image')
-    await rename(arriving, thumbnail)
-  } finally {
-    await rm(arriving, { force: true }).catch(() => {})
-  }
+  })
 }
 
 /** Packaged wallpapers bring theirs along, so that the choice of them is there at once. */

@@ -1,9 +1,8 @@
 // The names of everything that a take leaves on disk, and which of it belongs together.
 
-import { randomUUID } from 'node:crypto'
 import { copyFile, readdir, readFile, realpath, rename, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, isAbsolute, sep } from 'node:path'
-import { isJsonObject, parseJsonText } from '../json-file'
+import { isJsonObject, parseJsonText, writeWhole } from '../json-file'
 
 export const videoExtensions = ['.mp4', '.webm', '.mov'] as const
 
@@ -68,14 +67,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
     await rename(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    const arriving = join(dirname(to), `.${basename(to)}.${randomUUID()}.tmp`)
-    try {
-      await copyFile(from, arriving)
-      await rename(arriving, to)
-    } catch (failure) {
-      await rm(arriving, { force: true }).catch(() => {})
-      throw failure
-    }
+    await writeWhole(to, (arriving) => copyFile(from, arriving), '')
     await unlink(from).catch(() => {})
   }
 }
