@@ -12,9 +12,9 @@ import type {
 import type { NarrationOptions, NarrationResult } from './narration-records'
 import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
-  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, McpServerStatus,
+  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, KnownProjectFile, McpServerStatus,
   MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
-  RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry, RecordingPreferences, RecordingSession,
+  RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry, RecordingPreferences, RecordingProjectResult, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
 } from './records'
 import type {
@@ -126,12 +126,16 @@ export const appApiOperations = {
   clearCurrentVideoPath: request<[], SuccessResult>('clear-current-video-path'),
   deleteRecordingFile: request<[videoPath: string], SuccessResult>('delete-recording-file'),
   getLocalMediaUrl: request<[mediaPath: string], SuccessResult<{ url?: string }>>('get-local-media-url'),
-  saveProjectFile: request<[project: unknown, suggestedName?: string, currentProjectPath?: string, preview?: string | null], ProjectSaveResult>('save-project-file'),
-  saveProjectFileNamed: request<[project: unknown, projectName: string, preview?: string | null], ProjectSaveResult>('save-project-file-named'),
+  /** Quietly: without asking anybody for another place. */
+  saveProjectFile: request<
+    [project: unknown, suggestedName?: string, currentProjectPath?: string, preview?: string | null, options?: { revision?: string | null; quietly?: boolean }],
+    ProjectSaveResult
+  >('save-project-file'),
+  saveProjectFileNamed: request<[project: unknown, projectName: string, preview?: string | null, currentFile?: KnownProjectFile | null], ProjectSaveResult>('save-project-file-named'),
   loadProjectFile: request<[], ProjectOpenResult>('load-project-file'),
   loadCurrentProjectFile: request<[], ProjectOpenResult>('load-current-project-file'),
-  saveRecordingProject: request<[videoPath: string, project: unknown], SuccessResult>('save-recording-project'),
-  loadRecordingProject: request<[videoPath: string], SuccessResult<{ project?: unknown }>>('load-recording-project'),
+  saveRecordingProject: request<[videoPath: string, project: unknown, revision?: string | null], ProjectSaveResult>('save-recording-project'),
+  loadRecordingProject: request<[videoPath: string], RecordingProjectResult>('load-recording-project'),
   getProjectsDirectory: request<[], SuccessResult<{ path?: string }>>('get-projects-directory'),
   listProjectFiles: request<[], SuccessResult<{ projectsDir: string | null; entries: ProjectListEntry[] }>>('list-project-files'),
   listRecordings: request<[], SuccessResult<{ recordingsDir: string; entries: RecordingListEntry[] }>>('list-recordings'),

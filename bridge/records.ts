@@ -124,8 +124,18 @@ export interface ProjectListEntry {
   isInProjectsDirectory: boolean
 }
 
-export type ProjectOpenResult = SuccessResult<{ path?: string; project?: unknown }>
-export type ProjectSaveResult = SuccessResult<{ path?: string; projectId?: string }>
+/** `revision` stands for what the file held then. A save names it, so that what others have written since is not lost. */
+export type ProjectOpenResult = SuccessResult<{ path?: string; project?: unknown; revision?: string }>
+/** `keptVersion`: where the version of somebody else now lies who had written the file meanwhile. */
+export type ProjectSaveResult = SuccessResult<{ path?: string; projectId?: string; revision?: string; keptVersion?: string }>
+/** With a path when the recording's edits have gone on in a named project; `keptBroken` is what could not be understood. */
+export type RecordingProjectResult = ProjectOpenResult & { keptBroken?: string }
+
+/** A project's file as the editor knows it; the revision is null when it has seen none. */
+export interface KnownProjectFile {
+  path: string
+  revision?: string | null
+}
 
 /** How the page recorded its microphone track; elapsed times count from that track's start. */
 export interface MicrophoneSidecarMeta {

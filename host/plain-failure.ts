@@ -5,6 +5,9 @@ import { errorText } from '../bridge/error-text'
 const FULL_DISK = /No space left on device|Disk quota exceeded|ENOSPC|EDQUOT/
 const CLOSED_FOLDER = /\b(EACCES|EPERM|EROFS)\b/
 
+/** Nothing can be written in that folder, whatever it is. */
+export const saysClosedFolder = (error: unknown) => CLOSED_FOLDER.test(errorText(error))
+
 export const saysDiskFull = (text: string) => FULL_DISK.test(text)
 
 /** What a user can act on stands before what a program says. */
@@ -14,5 +17,6 @@ export const plainFailure = (text: string) =>
 /** The same for a file that the user has placed. */
 export function whyNotWritten(error: unknown): string {
   const text = errorText(error)
+  if (/\bENAMETOOLONG\b/.test(text)) return 'The name is too long. Choose a shorter one.'
   return CLOSED_FOLDER.test(text) ? 'Nothing can be written there. Choose another folder.' : plainFailure(text)
 }

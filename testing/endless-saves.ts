@@ -1,7 +1,7 @@
 // A host that does nothing but save a project, over and over, until it is killed. Run with TAVRIX_USER_DATA_DIR set.
 
 import type { Desktop } from '../desktop/desktop'
-import { saveProjectFileNamed, saveRecordingProject } from '../host/library/project-library'
+import { saveProjectFileNamed, saveRecordingProject } from '../host/library/save-project'
 import { useDesktop } from '../host/running-desktop'
 
 useDesktop({ windows: () => [] } as unknown as Desktop)

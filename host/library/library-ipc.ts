@@ -12,11 +12,12 @@ import { currentRecording } from './current-recording'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import {
   deleteProject, getProjectsDirectory, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject,
-  openProjectFileAtPath, openProjectsDirectory, saveProjectFile, saveProjectFileNamed, saveRecordingProject,
+  openProjectFileAtPath, openProjectsDirectory,
 } from './project-library'
 import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings } from './recording-library'
 import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath, writeSessionSidecar } from './recording-session'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
+import { saveProjectFile, saveProjectFileNamed, saveRecordingProject } from './save-project'
 import { requireNamedVideo } from './side-files'
 
 export function registerLibraryIpc(): void {
@@ -47,9 +48,9 @@ function registerProjectFiles(): void {
   handle(operations.deleteProject, (_page, path) => deleteProject(path))
   handle(operations.getProjectsDirectory, getProjectsDirectory)
   handle(operations.openProjectsDirectory, openProjectsDirectory)
-  handle(operations.saveRecordingProject, async (_page, videoPath, project) => {
+  handle(operations.saveRecordingProject, async (_page, videoPath, ...project) => {
     await requireNamedVideo(videoPath)
-    return saveRecordingProject(videoPath, project)
+    return saveRecordingProject(videoPath, ...project)
   })
   handle(operations.loadRecordingProject, (_page, videoPath) => loadRecordingProject(videoPath))
 }

@@ -1,23 +1,26 @@
 import { userDataDir } from '../../testing/own-user-data'
+import { execFileSync } from 'node:child_process'
 import { link, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
+import { mountDiskIgnoringCapitals, mountSmallDisk } from '../../testing/small-disk'
 import { useDesktop } from '../running-desktop'
 import { isReadableMediaPath, isServableMediaPath } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import {
   deleteProject, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject, openProjectFileAtPath,
-  sanitizeProjectName, saveProjectFile, saveProjectFileNamed, saveRecordingProject,
 } from './project-library'
 import { readRecentProjects } from './recent-projects'
 import { setCurrentVideoPath } from './recording-session'
+import { sanitizeProjectName, saveProjectFile, saveProjectFileNamed, saveRecordingProject } from './save-project'
 
 const projects = join(userDataDir, 'recordings', 'Projects')
 const at = (name: string) => join(projects, name)
 const video = join(userDataDir, 'take.mp4')
 const png = `data:image/png;base64,${Buffer.from('picture').toString('base64')}`
+const film = (fields: object = {}) => ({ version: 1, videoPath: video, editor: {}, ...fields })
 const readJson = async (path: string) => JSON.parse(await readFile(path, 'utf8'))
 
 const page = {} as DesktopWindow
@@ -37,6 +40,7 @@ beforeEach(async () => {
   Object.assign(currentRecording, { videoPath: null, session: null, projectPath: null })
   await rm(projects, { recursive: true, force: true })
   await rm(join(userDataDir, 'recent-projects.json'), { force: true })
+  await rm(`${video}.project.json`, { recursive: true, force: true })
   await mkdir(projects, { recursive: true })
   await writeFile(video, 'video')
 })
@@ -48,84 +52,127 @@ test('a typed name becomes a file name', () => {
   ]) expect(sanitizeProjectName(typed)).toBe(name)
 })
 
-test('saving under a name renames the open project and never takes the name of another', async () => {
-  const first = await saveProjectFileNamed({ version: 1, videoPath: video, editor: {} }, 'One.tavrix', png)
-  expect(first).toEqual({ success: true, path: at('One.tavrix'), projectId: expect.stringMatching(/^[0-9a-f-]{36}$/), message: 'Project saved successfully' })
-  expect(await readFile(at('One.tavrix'), 'utf8')).toBe(
-    JSON.stringify({ version: 1, videoPath: video, editor: {}, projectId: first.projectId }, null, 2))
+test('a first name makes a project of the projects folder; another name moves it, where it lies', async () => {
+  const first = await saveProjectFileNamed(film(), 'One.tavrix', png)
+  expect(first).toMatchObject({ success: true, path: at('One.tavrix'), projectId: expect.stringMatching(/^[0-9a-f-]{36}$/), message: 'Project saved successfully' })
+  expect(await readFile(at('One.tavrix'), 'utf8')).toBe(JSON.stringify(film({ projectId: first.projectId }), null, 2))
   const project = await readJson(at('One.tavrix'))
 
-  expect(await saveProjectFileNamed(project, 'Two', png)).toMatchObject({ success: true, projectId: first.projectId })
+  const second = await saveProjectFileNamed(project, 'Two', undefined, { path: at('One.tavrix'), revision: first.revision })
+  expect(second).toMatchObject({ success: true, path: at('Two.tavrix'), projectId: first.projectId })
   expect((await readdir(projects)).sort()).toEqual(['Two.tavrix', 'Two.tavrix.preview.png'])
   expect(await readRecentProjects()).toEqual([at('Two.tavrix')])
   expect(currentRecording.projectPath).toBe(at('Two.tavrix'))
 
-  await writeFile(at('Taken.tavrix'), JSON.stringify({ projectId: 'another', videoPath: video }))
-  await writeFile(at('Unnamed.tavrix'), JSON.stringify({ videoPath: video }))
-  await writeFile(at('Elsewhere.tavrix'), JSON.stringify({ videoPath: '/other.mp4' }))
-  await writeFile(at('Broken.tavrix'), '{')
-  for (const [name, message] of [
-    ['Taken', 'A different project already uses this name'],
-    ['Elsewhere', 'A different project already uses this name'],
-    ['Unnamed', 'Unable to verify project identity for the chosen name'],
-    ['Broken', 'Unable to verify project identity for the chosen name'],
-    ['?', 'Project name is required'],
-  ]) {
-    const before = await readFile(at(`${name}.tavrix`), 'utf8').catch(() => null)
-    expect(await saveProjectFileNamed(project, name)).toEqual({ success: false, message })
-    expect(await readFile(at(`${name}.tavrix`), 'utf8').catch(() => null)).toBe(before)
-  }
-  expect(currentRecording.projectPath).toBe(at('Two.tavrix'))
-
-  // Another project has been opened before the first one's last save arrives.
-  const renamed = saveProjectFileNamed(project, 'Three')
-  expect(await openProjectFileAtPath(at('Taken.tavrix'))).toMatchObject({ success: true })
-  expect(await renamed).toMatchObject({ success: true })
-  expect(currentRecording.projectPath).toBe(at('Taken.tavrix'))
-  await saveProjectFileNamed(project, 'Four')
-  expect(await readJson(at('Taken.tavrix'))).toMatchObject({ projectId: 'another' })
+  const offers = join(userDataDir, 'Offers')
+  await mkdir(offers)
+  await writeFile(join(offers, 'Offer.lumenfold'), JSON.stringify(film({ projectId: 'offer' })))
+  const { revision } = await openProjectFileAtPath(join(offers, 'Offer.lumenfold'))
+  expect(await saveProjectFileNamed(film({ projectId: 'offer' }), 'Offer May', undefined, { path: join(offers, 'Offer.lumenfold'), revision }))
+    .toMatchObject({ success: true, path: join(offers, 'Offer May.tavrix') })
+  expect(await readdir(offers)).toEqual(['Offer May.tavrix'])
 })
 
-test('saving writes over the open project only, else asks where to', async () => {
-  dialogAnswer = at('Chosen')
-  expect(await saveProjectFile(page, { videoPath: video }, 'My: film', at('not open.tavrix'))).toMatchObject({ success: true, path: at('Chosen.tavrix') })
-  expect(asked).toMatchObject([{ title: 'Save Tavrix Project', path: at('My film.tavrix') }])
-  await saveProjectFile(page, { videoPath: video, editor: { showCursor: true } }, 'ignored', at('Chosen.tavrix'), png)
-  expect(asked).toHaveLength(1)
-  expect(await readJson(at('Chosen.tavrix'))).toMatchObject({ editor: { showCursor: true } })
-
-  // Another window has chosen something else while the last edits were on their way.
-  const { projectId } = await readJson(at('Chosen.tavrix'))
-  await writeFile(at('Next.tavrix'), JSON.stringify({ videoPath: video, projectId: 'next' }))
-  for (const choose of [() => openProjectFileAtPath(at('Next.tavrix')), () => setCurrentVideoPath(video)]) {
-    await choose()
-    const { projectPath } = currentRecording
-    expect(await saveProjectFile(page, { videoPath: video, projectId }, '', at('Chosen.tavrix'))).toMatchObject({ success: true, path: at('Chosen.tavrix') })
-    expect([asked.length, currentRecording.projectPath]).toEqual([1, projectPath])
+test('a name that another file has is refused, whatever that holds', async () => {
+  const { revision } = await saveProjectFileNamed(film({ projectId: 'p' }), 'Open')
+  const open = { path: at('Open.tavrix'), revision }
+  await writeFile(at('Copy.tavrix'), JSON.stringify(film({ projectId: 'p', editor: { showCursor: false } })))
+  await writeFile(at('Other.tavrix'), JSON.stringify(film({ projectId: 'other' })))
+  await writeFile(at('Broken.tavrix'), '{')
+  const before = await readdir(projects)
+  for (const [name, message] of [
+    ...['Copy', 'Other', 'Broken'].map((name) => [name, 'A different project already uses this name']),
+    ['?', 'Project name is required'], ['न'.repeat(80), 'This name is too long. Choose a shorter one.'],
+  ]) {
+    for (const from of [open, undefined]) expect(await saveProjectFileNamed(film({ projectId: 'p' }), name, png, from)).toEqual({ success: false, message })
   }
-  dialogAnswer = null
-  expect(await saveProjectFile(page, { videoPath: video, projectId }, '', at('Next.tavrix'))).toMatchObject({ canceled: true })
-  await openProjectFileAtPath(at('Chosen.tavrix'))
+  expect(await readdir(projects)).toEqual(before)
+  expect(await readJson(at('Copy.tavrix'))).toMatchObject({ editor: { showCursor: false } })
+})
 
-  // The picture stays without a word, goes with an empty one, and must be a PNG.
-  const hasPicture = async () => (await readdir(projects)).includes('Chosen.tavrix.preview.png')
-  await saveProjectFile(page, { videoPath: video }, '', at('Chosen.tavrix'))
-  expect(await hasPicture()).toBe(true)
-  await saveProjectFile(page, { videoPath: video }, '', at('Chosen.tavrix'), null)
-  expect(await hasPicture()).toBe(false)
-  expect(await saveProjectFile(page, { videoPath: video }, '', at('Chosen.tavrix'), 'data:image/jpeg;base64,AA'))
-    .toMatchObject({ success: false, message: 'Failed to save project file', error: 'Project thumbnail must be a PNG data URL.' })
+test('where capitals make no difference, a project can still be called "My film" in place of "my film"', async ({ skip }) => {
+  const disk = join(userDataDir, 'disk')
+  if (!mountDiskIgnoringCapitals(disk)) skip()
+  const path = join(disk, 'my film.tavrix')
+  await writeFile(path, JSON.stringify(film({ projectId: 'p' })))
+  await writeFile(join(disk, 'Other.tavrix'), JSON.stringify(film({ projectId: 'p' })))
+  const { revision } = await openProjectFileAtPath(path)
+  expect(await saveProjectFileNamed(film({ projectId: 'p' }), 'other', png, { path, revision })).toMatchObject({ success: false })
+  expect(await saveProjectFileNamed(film({ projectId: 'p' }), 'My film', png, { path, revision })).toMatchObject({ success: true })
+  expect((await readdir(disk)).sort()).toEqual(['My film.tavrix', 'My film.tavrix.preview.png', 'Other.tavrix'])
+})
 
+test('a save writes over its own document only, whichever project the host has open', async () => {
+  const saveTo = (name: string, document: object, options?: object) => saveProjectFile(page, document, 'My: film', at(name), undefined, options)
+  const [mine, others] = [film({ projectId: 'mine' }), film({ projectId: 'others' })]
+  dialogAnswer = at('Chosen')
+  expect(await saveProjectFile(page, mine, 'My: film')).toMatchObject({ success: true, path: at('Chosen.tavrix') })
+  expect(asked).toMatchObject([{ title: 'Save Tavrix Project', path: at('My film.tavrix') }])
+  await writeFile(at('Others.tavrix'), JSON.stringify(others))
+  await openProjectFileAtPath(at('Others.tavrix'))
+
+  const { revision } = await saveTo('Chosen.tavrix', { ...mine, editor: { showCursor: true } })
+  expect(currentRecording.projectPath).toBe(at('Others.tavrix'))
   dialogAnswer = null
-  expect(await saveProjectFile(page, { videoPath: video })).toEqual({ success: false, canceled: true, message: 'Save project canceled' })
+  expect(await saveTo('Others.tavrix', mine, { revision, quietly: true })).toMatchObject({ success: false, message: expect.stringContaining('Another project') })
+  expect(asked).toHaveLength(1)
+  expect(await saveTo('Others.tavrix', mine, { revision })).toMatchObject({ canceled: true })
+  expect(asked).toHaveLength(2)
+  expect([await readJson(at('Others.tavrix')), await readJson(at('Chosen.tavrix'))]).toEqual([others, { ...mine, editor: { showCursor: true } }])
+
+  // One from before projects had ids is known by what was read from it.
+  await writeFile(at('Old.tavrix'), JSON.stringify(film()))
+  const old = await openProjectFileAtPath(at('Old.tavrix'))
+  expect(await saveTo('Old.tavrix', film(), { revision: old.revision, quietly: true })).toMatchObject({ success: true, path: at('Old.tavrix') })
+})
+
+test('what others have written to the open project, or beside the recording, is kept under a name of its own', async () => {
+  const mine = film({ projectId: 'p', editor: { showCursor: true } })
+  const theirs = film({ projectId: 'p', editor: { showCursor: false } })
+  const beside = `${video}.project.json`
+  const cases = [
+    [at('Shared.tavrix'), (revision?: string | null) => saveProjectFile(page, mine, '', at('Shared.tavrix'), undefined, { revision, quietly: true })],
+    [beside, (revision?: string | null) => saveRecordingProject(video, mine, revision)],
+  ] as const
+  for (const [path, save] of cases) {
+    await rm(path, { force: true })
+    const { revision } = await save(null)
+    // Written again by somebody, but the same.
+    await writeFile(path, await readFile(path))
+    const again = await save(revision)
+    expect(again).toMatchObject({ success: true })
+    expect(again).not.toHaveProperty('keptVersion')
+
+    await writeFile(path, JSON.stringify(theirs))
+    const { keptVersion } = await save(revision)
+    expect([await readJson(path), await readJson(keptVersion!)]).toEqual([mine, theirs])
+    expect(await openProjectFileAtPath(keptVersion)).toMatchObject({ success: true })
+  }
+})
+
+test('where the own place cannot be written, a new name and a save that may ask find another one', async ({ skip }) => {
+  const stick = join(userDataDir, 'stick')
+  if (!mountSmallDisk(stick, '1m')) skip()
+  const document = film({ projectId: 'p' })
+  const path = join(stick, 'Film.tavrix')
+  await writeFile(path, JSON.stringify(document))
+  const { revision } = await openProjectFileAtPath(path)
+  execFileSync('mount', ['-o', 'remount,ro', stick])
+
+  expect(await saveProjectFile(page, document, 'Film', path, undefined, { revision, quietly: true }))
+    .toMatchObject({ success: false, error: 'Nothing can be written there. Choose another folder.' })
+  dialogAnswer = at('Elsewhere.tavrix')
+  expect(await saveProjectFile(page, document, 'Film', path, undefined, { revision })).toMatchObject({ success: true, path: dialogAnswer })
+  expect(await saveProjectFileNamed(document, 'Mine', undefined, { path, revision })).toMatchObject({ success: true, path: at('Mine.tavrix') })
+  expect(await readdir(stick)).toEqual(['Film.tavrix'])
 })
 
 test('saves that overlap leave the last one, whole', async () => {
-  await saveProjectFileNamed({ videoPath: video, projectId: 'p' }, 'Busy')
+  await saveProjectFileNamed(film({ projectId: 'p' }), 'Busy')
   const saves = Array.from({ length: 30 }, (_, turn) => {
     const document = { projectId: 'p', videoPath: video, editor: { turn, filling: 'x'.repeat((30 - turn) * 5000) } }
     const side = saveRecordingProject(video, document)
-    return turn % 2 ? saveProjectFileNamed(document, 'Busy') : Promise.all([saveProjectFile(page, document, '', at('Busy.tavrix')), side])
+    return turn % 2 ? saveProjectFileNamed(document, 'Busy', undefined, { path: at('Busy.tavrix') }) : Promise.all([saveProjectFile(page, document, '', at('Busy.tavrix')), side])
   })
   await Promise.all(saves)
   expect((await readJson(at('Busy.tavrix'))).editor.turn).toBe(29)
@@ -137,7 +184,7 @@ test('a save replaces the file whole, and of two at once the later one stays', a
   const document = (turn: number, filling = '') => ({ projectId: 'p', videoPath: video, editor: { turn, filling } })
   await saveProjectFileNamed(document(0), 'Open')
   for (const [path, save] of [
-    [at('Open.tavrix'), (project: unknown) => saveProjectFileNamed(project, 'Open')],
+    [at('Open.tavrix'), (project: unknown) => saveProjectFileNamed(project, 'Open', undefined, { path: at('Open.tavrix') })],
     [at('Open.tavrix'), (project: unknown) => saveProjectFile(page, project, '', at('Open.tavrix'))],
     [`${video}.project.json`, (project: unknown) => saveRecordingProject(video, project)],
   ] as const) {
@@ -169,7 +216,7 @@ test('an opened project may use all the media that it names, also after its vide
   }
   await writeFile(at('Film.tavrix'), `\ufeff${JSON.stringify(project)}`)
   dialogAnswer = at('Film.tavrix')
-  expect(await loadProjectFile(page)).toEqual({ success: true, path: at('Film.tavrix'), project })
+  expect(await loadProjectFile(page)).toEqual({ success: true, path: at('Film.tavrix'), project, revision: expect.any(String) })
   await setCurrentVideoPath(video, { preserveProjectPath: true })
   for (const path of [video, ...Object.values(media)]) expect(isServableMediaPath(path), path).toBe(true)
   expect(isServableMediaPath(join(userDataDir, 'diary.txt'))).toBe(false)
@@ -180,8 +227,33 @@ test('an opened project may use all the media that it names, also after its vide
   expect(isServableMediaPath(media['music.mp3'])).toBe(false)
   expect(await loadCurrentProjectFile()).toEqual({ success: false, message: 'No active project' })
   await saveRecordingProject(join(userDataDir, 'next.mp4'), project)
-  expect(await loadRecordingProject(join(userDataDir, 'next.mp4'))).toEqual({ success: true, project })
+  expect(await loadRecordingProject(join(userDataDir, 'next.mp4'))).toMatchObject({ success: true, project })
   expect(isServableMediaPath(media['music.mp3'])).toBe(true)
+})
+
+test('the edits of a recording are missing, broken or out of reach, and go on where they were given a name', async () => {
+  const path = `${video}.project.json`
+  expect(await loadRecordingProject(video)).toEqual({ success: false })
+
+  for (const broken of ['{"version":1,"vid', JSON.stringify({ videoPath: video, editor: {} }), JSON.stringify(film({ editor: null }))]) {
+    await writeFile(path, broken)
+    const { keptBroken, ...answer } = await loadRecordingProject(video)
+    expect([answer, await readFile(keptBroken!, 'utf8')]).toEqual([{ success: false }, broken])
+    await rm(keptBroken!)
+  }
+
+  await mkdir(path)
+  expect(await loadRecordingProject(video)).toMatchObject({ success: false, error: expect.stringContaining('EISDIR') })
+  await rm(path, { recursive: true })
+
+  const { projectId, revision } = await saveProjectFileNamed(film(), 'Named')
+  const goneOn = film({ projectId, editor: { showCursor: false } })
+  const named = await saveProjectFileNamed(goneOn, 'Renamed', undefined, { path: at('Named.tavrix'), revision })
+  await setCurrentVideoPath(video)
+  expect(await loadRecordingProject(video)).toEqual({ success: true, path: at('Renamed.tavrix'), project: goneOn, revision: named.revision })
+  expect(currentRecording.projectPath).toBe(at('Renamed.tavrix'))
+  await deleteProject(at('Renamed.tavrix'))
+  expect(await loadRecordingProject(video)).toMatchObject({ success: true, project: goneOn })
 })
 
 test('a picked file may be used whatever it is called, also behind a link, and leaves the open project', async () => {
@@ -209,6 +281,9 @@ test('says why a project does not open', async () => {
     ['{}', /^Project file is missing a video path$/],
     ['{"videoPath":"  "}', /^Project file is missing a valid video path$/],
     ['{"videoPath":"/moved.mp4"}', /^Project video file not found: \/moved\.mp4$/],
+    // What the editor would refuse is refused here: it would open the bare recording in its place.
+    ...[{ version: '1' }, { version: undefined }, { projectId: 7 }, { editor: null }]
+      .map((fault) => [JSON.stringify(film(fault)), /^Invalid project file format$/] as const),
   ] as const) {
     await writeFile(at('bad.tavrix'), content)
     expect(await openProjectFileAtPath(at('bad.tavrix'))).toMatchObject({ success: false, canceled: false, message: expect.stringMatching(message) })
@@ -238,7 +313,7 @@ test('a project brings no file to the pages but media, unless the user has picke
 
 test('lists saved and recent projects and deletes only those of the projects folder', async () => {
   const afar = join(userDataDir, 'afar.lumenfold')
-  await writeFile(afar, JSON.stringify({ videoPath: video }))
+  await writeFile(afar, JSON.stringify(film()))
   await openProjectFileAtPath(afar)
   for (let index = 0; index < 20; index++) await writeFile(at(`${index}.tavrix`), '{}')
   await writeFile(at('plain.json'), '{}')

@@ -1,0 +1,301 @@
+// Writing the user's projects. A save says which file and which document it means: whatever the host holds for the open
+// project, nothing is written over that the editor has not read or written itself.
+
+import { createHash, randomUUID } from 'node:crypto'
+import { constants } from 'node:fs'
+import { copyFile, lstat, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, extname, join } from 'node:path'
+import type { KnownProjectFile, ProjectSaveResult } from '../../bridge/records'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { withExtension } from '../chosen-path'
+import { isJsonObject, isMissingFile, parseJsonText, readJson, replaceFile } from '../json-file'
+import { automaticProjectPath, basePath, PROJECT_EXTENSIONS } from '../media/recording-files'
+import { resolvePath, toLocalPath } from '../paths'
+import { saysClosedFolder, whyNotWritten } from '../plain-failure'
+import { getDesktop } from '../running-desktop'
+import { currentRecording } from './current-recording'
+import { addRecentProject, changeRecentProjects } from './recent-projects'
+import { getProjectsDir } from './recordings-folder'
+import { requireNamedVideo } from './side-files'
+import { noteTakeUses } from './take-uses'
+
+const PNG_DATA_URL = 'data:image/png;base64,'
+const LONGEST_FILE_NAME = 255
+const NAME_TAKEN = 'A different project already uses this name'
+const NAME_TOO_LONG = 'This name is too long. Choose a shorter one.'
+
+export const getProjectPreviewPath = (projectPath: string) => `${projectPath}.preview.png`
+
+let lastProjectWrite: Promise<unknown> = Promise.resolve()
+
+/** What is done to named projects follows one another, so that the last one asked for is the one that stays. */
+export function inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
+  const turn = lastProjectWrite.catch(() => {}).then(work)
+  lastProjectWrite = turn
+  return turn
+}
+
+/** Tells whether a file still holds what was last read from it or written to it. */
+export const revisionOf = (text: string) => createHash('sha1').update(text).digest('base64')
+
+export function sanitizeProjectName(name: unknown): string | null {
+  if (typeof name !== 'string') return null
+  const clean = name
+    .trim()
+    .replace(/\.tavrix$/i, '')
+    .replace(/[<>:"/\\|?*]/g, '')
+    .replace(/[\u0000-\u001f]/g, '')
+    .replace(/\s+/g, ' ')
+    .replace(/[. ]+$/, '')
+    .trim()
+  return clean || null
+}
+
+/** With the name of its picture, the longest that a project needs. */
+const isTooLong = (name: string) => Buffer.byteLength(getProjectPreviewPath(`${name}.tavrix`)) > LONGEST_FILE_NAME
+
+function shortened(name: string): string {
+  const signs = [...name]
+  while (isTooLong(signs.join(''))) signs.pop()
+  return signs.join('').trim()
+}
+
+const projectIdOf = (document: unknown) =>
+  isJsonObject(document) && typeof document.projectId === 'string' && document.projectId.trim() ? document.projectId : null
+
+/** A project keeps its first id for good; it tells it from others of the same name. */
+function ensureProjectId(document: unknown): { document: unknown; projectId: string } {
+  const projectId = projectIdOf(document) ?? randomUUID()
+  return { document: isJsonObject(document) ? { ...document, projectId } : document, projectId }
+}
+
+/** Undefined leaves the picture as it is, an empty one removes it. */
+async function writeProjectPreview(projectPath: string, preview: string | null | undefined): Promise<void> {
+  if (preview === undefined) return
+  const path = getProjectPreviewPath(projectPath)
+  if (!preview) {
+    await rm(path, { force: true }).catch(() => {})
+    return
+  }
+  if (!preview.startsWith(PNG_DATA_URL)) throw new Error('Project thumbnail must be a PNG data URL.')
+  await replaceFile(path, Buffer.from(preview.slice(PNG_DATA_URL.length), 'base64'))
+}
+
+/** Null for a missing file. One that cannot be read now rejects, and so nothing is written over it. */
+export const readText = (path: string) => readFile(path, 'utf8').catch((error: unknown) => {
+  if (isMissingFile(error)) return null
+  throw error
+})
+
+/** Null for a broken document. */
+export function parsedOrNull(text: string): unknown {
+  try {
+    return parseJsonText(text)
+  } catch {
+    return null
+  }
+}
+
+/** What may become of the file at a project's place: another project is left alone, another version of this one is kept. */
+async function judgeFile(path: string, projectId: string | null, revision: string | null | undefined): Promise<'own' | 'changed' | 'another'> {
+  const text = await readText(path)
+  if (text === null || (revision && revisionOf(text) === revision)) return 'own'
+  const held = projectIdOf(parsedOrNull(text))
+  if (held !== null && held !== projectId) return 'another'
+  // Who does not say what it has read is known by the id alone.
+  if (revision === undefined) return held === null ? 'another' : 'own'
+  return 'changed'
+}
+
+/** Writes over what somebody else has written, once that has a name of its own under which it can be opened. */
+async function writeBesideOther<Result>(path: string, stem: string, write: () => Promise<Result>): Promise<Result & { keptVersion: string }> {
+  const when = new Date().toLocaleString('sv-SE').replaceAll(':', '.')
+  const keptVersion = `${join(dirname(stem), [...basename(stem)].slice(0, 50).join(''))} (changed elsewhere ${when}).tavrix`
+  await copyFile(path, keptVersion, constants.COPYFILE_EXCL)
+  try {
+    return { ...(await write()), keptVersion }
+  } catch (error) {
+    await rm(keptVersion, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+interface Written {
+  path: string
+  revision: string
+  keptVersion?: string
+}
+
+async function writeProject(path: string, document: unknown, preview: string | null | undefined): Promise<Written> {
+  const text = JSON.stringify(document, null, 2)
+  await replaceFile(path, text)
+  await writeProjectPreview(path, preview)
+  await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))
+  void noteTakeUses(path, document)
+  return { path, revision: revisionOf(text) }
+}
+
+/** Writes over the project's own file. Null when another project lies there by now. */
+async function writeOwnProject(
+  { path, revision }: KnownProjectFile, document: unknown, preview: string | null | undefined,
+): Promise<Written | null> {
+  const found = await judgeFile(path, projectIdOf(document), revision)
+  if (found === 'another') return null
+  const write = () => writeProject(path, document, preview)
+  return found === 'changed' ? writeBesideOther(path, path.slice(0, -extname(path).length), write) : write()
+}
+
+/** The open project goes on under another name; one that was opened meanwhile stays the open one. */
+function followMove(document: unknown, from: string | null, to: string): void {
+  const { videoPath, projectPath } = currentRecording
+  const isShown = videoPath === null || (isJsonObject(document) && toLocalPath(document.videoPath) === videoPath)
+  if (isShown && (projectPath === null ? null : resolvePath(projectPath)) === from) currentRecording.projectPath = to
+}
+
+/** The project beside the recording says where its edits have gone: who opens the recording goes on with them there. */
+async function noteMove(document: unknown, from: string | null, to: string): Promise<void> {
+  const videoPath = isJsonObject(document) ? toLocalPath(document.videoPath) : null
+  if (!videoPath) return
+  await requireNamedVideo(videoPath)
+  const beside = automaticProjectPath(videoPath)
+  if (from) {
+    const stored = await readJson(beside)
+    if (typeof stored !== 'object' || !isJsonObject(stored.value) || stored.value.movedTo !== from) return
+  }
+  await replaceFile(beside, JSON.stringify({ ...(document as object), movedTo: to }))
+}
+
+async function moved(document: unknown, projectId: string, from: string | null, written: Written): Promise<ProjectSaveResult> {
+  followMove(document, from, written.path)
+  await noteMove(document, from, written.path).catch((error) => console.warn('The new name could not be noted beside the recording:', error))
+  return saved(projectId, written)
+}
+
+const saved = (projectId: string, written: Written): ProjectSaveResult =>
+  ({ success: true, ...written, projectId, message: 'Project saved successfully' })
+
+const failed = (error: unknown): ProjectSaveResult => {
+  console.error('Failed to save project file:', error)
+  return { success: false, message: 'Failed to save project file', error: whyNotWritten(error) }
+}
+
+const knownFile = (path: unknown, revision?: string | null): KnownProjectFile | null =>
+  typeof path === 'string' && path ? { path: resolvePath(path), revision } : null
+
+/** Another place may cure it. */
+const isOfTheDisk = (error: unknown) => typeof (error as NodeJS.ErrnoException | null)?.code === 'string'
+
+/** Saves over the project's own file. Where that cannot be, the user is asked where to, unless the save runs by itself. */
+export async function saveProjectFile(
+  page: DesktopWindow, project: unknown, suggestedName?: unknown, currentPath?: unknown, preview?: string | null,
+  { revision, quietly = false }: { revision?: string | null; quietly?: boolean } = {},
+): Promise<ProjectSaveResult> {
+  try {
+    const { document, projectId } = ensureProjectId(project)
+    const current = knownFile(currentPath, revision)
+    if (current) {
+      const written = await inTurn(() => writeOwnProject(current, document, preview)).catch((error: unknown) => {
+        if (quietly || !isOfTheDisk(error)) throw error
+        return null
+      })
+      if (written) return saved(projectId, written)
+      if (quietly) return { success: false, message: `Another project lies at ${current.path} now. Give this one a new name.` }
+    }
+
+    const name = sanitizeProjectName(suggestedName)
+    const chosen = await getDesktop().dialogs.save({
+      parent: page,
+      title: 'Save Tavrix Project',
+      path: join(await getProjectsDir().catch(() => homedir()), `${name ? shortened(name) : `project-${Date.now()}`}.tavrix`),
+      filters: [{ name: 'Tavrix Project', extensions: ['tavrix'] }, { name: 'JSON', extensions: ['json'] }],
+    })
+    if (!chosen) return { success: false, canceled: true, message: 'Save project canceled' }
+    const path = await withExtension(chosen, [...PROJECT_EXTENSIONS, 'json'])
+    return await inTurn(async () => moved(document, projectId, current?.path ?? null, await writeProject(path, document, preview)))
+  } catch (error) {
+    return failed(error)
+  }
+}
+
+/** Where capitals make no difference, a file answers to other spellings of its name as well: the folder's list tells. */
+async function isTaken(target: string, own: string | null): Promise<boolean> {
+  if (!(await lstat(target).then(() => true, () => false))) return false
+  if (!own || dirname(own) !== dirname(target)) return true
+  const spelling = (path: string) => basename(path).normalize().toLowerCase()
+  const names = await readdir(dirname(target))
+  return spelling(own) !== spelling(target) || [own, target].every((path) => names.includes(basename(path)))
+}
+
+/** Moves the project's own file to the new name, with all that has been done to it. Null where its folder is closed. */
+async function renameProject(
+  current: KnownProjectFile, name: string, document: unknown, preview: string | null | undefined,
+): Promise<Written | 'taken' | null> {
+  const target = join(dirname(current.path), `${name}.tavrix`)
+  if (target !== current.path && (await isTaken(target, current.path))) return 'taken'
+  try {
+    const written = await writeOwnProject(current, document, preview)
+    if (!written || target === current.path) return written
+    await rename(current.path, target)
+    await rename(getProjectPreviewPath(current.path), getProjectPreviewPath(target)).catch(() => {})
+    await changeRecentProjects((paths) => [target, ...paths.filter((path) => resolvePath(path) !== current.path)])
+      .catch((error) => console.warn('The recent projects could not be noted:', error))
+    void noteTakeUses(target, document)
+    return { ...written, path: target }
+  } catch (error) {
+    if (saysClosedFolder(error)) return null
+    throw error
+  }
+}
+
+/**
+ * Gives the project a name. Its own file moves, where it lies; a first name, and that of a project whose folder cannot be
+ * written, go to the projects folder.
+ */
+export async function saveProjectFileNamed(
+  project: unknown, typedName: unknown, preview?: string | null, currentFile?: KnownProjectFile | null,
+): Promise<ProjectSaveResult> {
+  const name = sanitizeProjectName(typedName)
+  if (!name) return { success: false, message: 'Project name is required' }
+  if (isTooLong(name)) return { success: false, message: NAME_TOO_LONG }
+  try {
+    const { document, projectId } = ensureProjectId(project)
+    const current = knownFile(currentFile?.path, currentFile?.revision)
+    return await inTurn(async () => {
+      const renamed = current && (await renameProject(current, name, document, preview))
+      if (renamed === 'taken') return { success: false, message: NAME_TAKEN }
+      if (renamed) return moved(document, projectId, current.path, renamed)
+
+      const target = join(await getProjectsDir(), `${name}.tavrix`)
+      if (await isTaken(target, null)) return { success: false, message: NAME_TAKEN }
+      return moved(document, projectId, current?.path ?? null, await writeProject(target, document, preview))
+    })
+  } catch (error) {
+    return failed(error)
+  }
+}
+
+/** Keeps the edits of a recording beside it until they get a name. */
+export async function saveRecordingProject(video: unknown, project: unknown, revision?: string | null): Promise<ProjectSaveResult> {
+  const videoPath = toLocalPath(video)
+  if (!videoPath) return { success: false, error: 'No video path' }
+  const path = automaticProjectPath(videoPath)
+  const text = JSON.stringify(project)
+  const write = async () => {
+    await replaceFile(path, text)
+    void noteTakeUses(path, project)
+    return { success: true, revision: revisionOf(text) }
+  }
+  try {
+    return await inTurn(async () => {
+      const found = revision === undefined ? null : await readText(path)
+      const isOthers = found !== null && revisionOf(found) !== revision
+      // One in which nobody has changed anything holds nothing to keep.
+      const other = isOthers ? parsedOrNull(found) : null
+      if (!isJsonObject(other) || other.edited === false) return write()
+      return writeBesideOther(path, join(await getProjectsDir(), basename(basePath(videoPath))), write)
+    })
+  } catch (error) {
+    return { success: false, error: whyNotWritten(error) }
+  }
+}
