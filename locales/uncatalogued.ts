@@ -26,6 +26,9 @@ export const uncatalogued = {
       microphone: 'The narration of this recording is still being stored. You can edit meanwhile.',
       both: 'Camera and narration of this recording are still being stored. You can edit meanwhile.',
     },
+    saving: {
+      failed: 'Your last changes are not saved yet. Tavrix keeps trying.',
+    },
     exportStatus: {
       waitingForRecording: 'Waiting until the whole recording is stored...',
       renderSpeed: 'Render speed {{fps}} FPS',

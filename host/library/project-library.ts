@@ -89,11 +89,12 @@ export const loadProjectFile = (page: DesktopWindow) => openOrTell('Failed to lo
   return picked?.[0] ?? { success: false, canceled: true, message: 'Open project canceled' }
 })
 
+/** Names the project also when it cannot be opened. */
 export const loadCurrentProjectFile = () => openOrTell(
   'Failed to load current project file',
   'Failed to load current project file:',
   async () => currentRecording.projectPath ?? { success: false, message: 'No active project' },
-)
+).then((answer) => answer.success || !currentRecording.projectPath ? answer : { ...answer, path: currentRecording.projectPath })
 
 export const openProjectFileAtPath = (path: unknown) => openOrTell(
   'Failed to open project file',

@@ -19,6 +19,7 @@ import { PreviewArea } from './preview/preview-area'
 import { saveProject, showChosenContent } from './projects/project-commands'
 import { SettingsRail } from './rail/settings-rail'
 import { SidePanel } from './rail/side-panel'
+import { SaveFailureNotice } from './save-failure-notice'
 import { readOpeningRequest } from './session/opening-request'
 import { CrashView, ErrorView, LoadingView } from './status-views'
 import { TimelinePanel } from './timeline/timeline-panel'
@@ -41,6 +42,7 @@ export function EditorWindow() {
         </TipProvider>
         <NativeCaptureNotice />
         <ArrivingNotice />
+        <SaveFailureNotice />
         <ShortcutsConfigDialog />
         {/* Over the picture, where they cover neither controls nor what opens from them. */}
         <Toaster position="bottom-right" offset={{ bottom: 'calc(var(--timeline-height, 104px) + 80px)', right: 20 }} />

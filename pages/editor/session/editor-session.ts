@@ -29,6 +29,8 @@ export interface OpenedWork {
   readonly sourcePath: string
   projectPath: string | null
   projectId: string | null
+  /** What its file held when it was last read or written; null when there was none. */
+  revision?: string | null
   /** Some file holds it. A new recording is written soon after it opens, changed or not. */
   isStored: boolean
 }
@@ -61,6 +63,8 @@ export interface SessionState {
   videoUrl: string | null
   /** The state as it was opened or last written: what differs from it could be lost. */
   saved: StoredEditorState | null
+  /** Why the last changes are not on disk, for as long as that is so. */
+  saveFailure: string | null
   /** Until the window's first content has come, or has not. */
   loading: boolean
   loadError: string | null
@@ -131,6 +135,7 @@ export class EditorSession {
       projectPath: null,
       videoUrl: null,
       saved: null,
+      saveFailure: null,
       loading: true,
       loadError: null,
       isSwitching: false,
@@ -293,6 +298,7 @@ export class EditorSession {
       projectPath: work.projectPath,
       videoUrl,
       saved: storedStateOf(document),
+      saveFailure: null,
       loadError: null,
       durationSec: 0,
       videoSize: null,
@@ -358,7 +364,7 @@ export class EditorSession {
   /** What a save of the given state has written counts as saved while its recording is still open. */
   markSaved(work: OpenedWork, saved: StoredEditorState): void {
     work.isStored = true
-    if (this.state.work === work) this.store.setState({ saved, projectPath: work.projectPath })
+    if (this.state.work === work) this.store.setState({ saved, saveFailure: null, projectPath: work.projectPath })
   }
 
   hasUnsavedChanges(): boolean {

@@ -1,12 +1,12 @@
 import { toast } from 'sonner'
-import { errorText } from '../../../bridge/error-text'
+import { errorText, failureText } from '../../../bridge/error-text'
 import { fileUrlToPath } from '../../shell/file-url'
 import { deepEqual } from '../../model/deep-equal'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { isProjectFile, projectEditorState } from '../../model/project-file'
 import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
 import { defaultAutoCaptionSettings } from '../../model/captions'
-import type { ArrivingPart, RecordingSession } from '../../../bridge/records'
+import type { ArrivingPart, ProjectOpenResult, RecordingSession } from '../../../bridge/records'
 import { loadEditorPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
 import { pageObjects } from '../../shell/page-objects'
@@ -55,6 +55,11 @@ function tellNotice({ notice }: RecordingSession): void {
   else toast.dismiss(NOTICE_ID)
 }
 
+function tellBroken(path: string): void {
+  const text = `The edits of this recording are damaged, so it opens without them. They are kept in ${path}.`
+  toast.warning(text, { duration: Infinity, action: { label: 'OK', onClick: () => {} } })
+}
+
 /** Opens a recording without any edits of its own: the look is the user's, everything else starts empty. */
 async function openFresh(session: EditorSession, path: string, options: { footage?: Footage; awaitsAutoZooms?: boolean; webcam?: Partial<WebcamSettings> } = {}): Promise<void> {
   const sourcePath = fileUrlToPath(path)
@@ -62,7 +67,7 @@ async function openFresh(session: EditorSession, path: string, options: { footag
   const footage = options.footage ?? { sourcePath: null, timeOffsetMs: 0 }
   const webcam = withFootage({ ...(document.webcam ?? defaultWebcamSettings), sourcePath: null }, footage)
   session.open({
-    work: { sourcePath, projectPath: null, projectId: null, isStored: false },
+    work: { sourcePath, projectPath: null, projectId: null, revision: null, isStored: false },
     videoUrl: await resolveMediaUrl(sourcePath),
     state: {
       ...document,
@@ -92,8 +97,7 @@ export async function announceRecording(sourcePath: string, webcam: WebcamSettin
 /** Puts a project into the session; false when it is none. Asks the host to make its recording the current one. */
 export async function applyProjectFile(
   session: EditorSession,
-  project: unknown,
-  projectPath: string | null,
+  { project, path: projectPath = null, revision }: Pick<ProjectOpenResult, 'revision'> & { project?: unknown; path?: string | null },
   recording?: RecordingSession,
 ): Promise<boolean> {
   if (!isProjectFile(project)) return false
@@ -104,7 +108,7 @@ export async function applyProjectFile(
   if (!recording) await announceRecording(sourcePath, state.webcam, projectPath)
   const current = recording ?? (await pageObjects.appApi!.getCurrentRecordingSession().catch(() => null))?.session
   const arriving = await arrivingPartsOf(sourcePath)
-  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, isStored: true }, videoUrl, state, arriving })
+  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, revision, isStored: true }, videoUrl, state, arriving })
   session.applySessionFlags(current)
   return true
 }
@@ -134,7 +138,7 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
     if (!answer.success || !answer.project) {
       return `Smoke export failed to load project ${projectPath}: ${answer.error ?? answer.message ?? 'unknown error'}`
     }
-    const applied = await applyProjectFile(session, answer.project, typeof answer.path === 'string' ? answer.path : projectPath)
+    const applied = await applyProjectFile(session, { ...answer, path: answer.path ?? projectPath })
     return applied ? null : `Smoke export could not apply project ${projectPath}`
   }
   if (automated) {
@@ -150,13 +154,18 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
   }
 
   const project = await host.loadCurrentProjectFile()
-  if (project.success && project.project && (await applyProjectFile(session, project.project, project.path ?? null))) return null
+  if (project.success && (await applyProjectFile(session, project))) return null
+  // Its recording alone would look as if everything else were lost.
+  if (project.path) return failureText(project, 'The project could not be opened.')
 
   const { session: recording } = await host.getCurrentRecordingSession()
   if (recording?.videoPath) {
     tellNotice(recording)
     const own = await host.loadRecordingProject(fileUrlToPath(recording.videoPath))
-    if (own.success && own.project && (await applyProjectFile(session, own.project, null, recording))) return null
+    // Its edits have gone on in a project of their own, which says itself what belongs to it.
+    if (own.success && (await applyProjectFile(session, own, own.path ? undefined : recording))) return null
+    if (own.error) return `The edits of this recording cannot be read just now, so nothing has been changed. Try again later. (${own.error})`
+    if (own.keptBroken) tellBroken(own.keptBroken)
     await openFresh(session, recording.videoPath, { footage: footageOf(recording), awaitsAutoZooms })
     session.applySessionFlags(recording)
     return null

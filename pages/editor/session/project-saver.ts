@@ -1,7 +1,10 @@
-import { failureText } from '../../../bridge/error-text'
+import { toast } from 'sonner'
+import { errorText, failureText } from '../../../bridge/error-text'
+import type { ProjectSaveResult } from '../../../bridge/records'
 import { pathBaseName } from '../../model/wording'
 import { buildProjectFile, type StoredEditorState } from '../../model/project-file'
 import { pageObjects } from '../../shell/page-objects'
+import { StoreSoon } from '../../shell/store-soon'
 import type { EditorSession, OpenedWork } from './editor-session'
 import { storedStateOf } from './editor-session'
 
@@ -19,13 +22,14 @@ const nameOf = (path: string) => pathBaseName(path).replace(/\.[^.]+$/, '') || `
 
 /**
  * Keeps the open document on disk: in its project file once it has one, until then in the project beside the recording.
- * Saves run one after the other; each writes the document as it was when the save was asked for.
+ * Saves run one after the other; each writes the document as it was when the save was asked for, and says which file it
+ * means and what it knows of it.
  */
 export class ProjectSaver {
   private readonly session: EditorSession
   private readonly takePicture: () => Promise<string | undefined>
+  private readonly waiting = new StoreSoon(() => void this.flush())
   private queue: Promise<unknown> = Promise.resolve()
-  private timer: ReturnType<typeof setTimeout> | undefined
   private reported: boolean | null = null
   private isHeld = false
   /** Between start and end. A window opened by a script never starts: it leaves the recording's edits as they were. */
@@ -48,7 +52,7 @@ export class ProjectSaver {
     return () => {
       stop()
       // A view that fails takes the window's content along; its last edits must not wait for a timer that never comes.
-      if (this.timer !== undefined) void this.flush()
+      if (this.waiting.isWaiting) void this.flush()
       this.keepsWork = false
     }
   }
@@ -67,20 +71,17 @@ export class ProjectSaver {
   }
 
   private schedule(): void {
-    clearTimeout(this.timer)
-    this.timer = undefined
     const { work } = this.session.state
-    if (!work || !this.keepsWork || this.isHeld) return
-    this.timer = setTimeout(() => void this.flush(), work.projectPath ? PROJECT_QUIET_MS : RECORDING_QUIET_MS)
+    if (!work || !this.keepsWork || this.isHeld) this.waiting.end()
+    else this.waiting.changed(work.projectPath ? PROJECT_QUIET_MS : RECORDING_QUIET_MS)
   }
 
   /**
-   * Writes what is not yet written, without asking or telling anybody. False when it could not be written. Before
-   * another recording or project is opened, and before the window closes without a question, this is awaited.
+   * Writes what is not yet written, without asking anybody. False when changes could not be written; the user is told why
+   * for as long as that lasts. Before another recording or project is opened, and before the window closes, this is awaited.
    */
   async flush(): Promise<boolean> {
-    clearTimeout(this.timer)
-    this.timer = undefined
+    this.waiting.end()
     const { work, document } = this.session.state
     if (!work || !(this.keepsWork || work.projectPath)) return true
     if (work.isStored && !this.session.hasUnsavedChanges()) {
@@ -89,26 +90,38 @@ export class ProjectSaver {
       return this.session.state.work !== work || !this.session.hasUnsavedChanges() || this.flush()
     }
     const editor = storedStateOf(document)
-    const written = this.inTurn(async () => {
-      if (work.projectPath) return (await this.writeProject(work, editor, work.projectPath)).saved
-      const answer = await pageObjects.appApi!.saveRecordingProject(work.sourcePath, buildProjectFile(work.sourcePath, editor, work.projectId))
-      if (answer.success) this.session.markSaved(work, editor)
-      return answer.success
-    })
-    // A host that can't answer has written nothing; the next change tries again.
-    return written.catch(() => false)
+    const { saved, message } = await this.inTurn(() => this.writeQuietly(work, editor))
+      .catch((error): SaveOutcome => ({ saved: false, message: errorText(error) }))
+    if (saved || this.session.state.work !== work) return saved
+    if (this.keepsWork && !this.isHeld) this.waiting.tryAgain()
+    // A recording that was only looked at lacks nothing of the user's.
+    if (!this.session.hasUnsavedChanges()) return true
+    this.session.store.setState({ saveFailure: message ?? null })
+    return false
+  }
+
+  private async writeQuietly(work: OpenedWork, editor: StoredEditorState): Promise<SaveOutcome> {
+    const host = pageObjects.appApi!
+    const project = buildProjectFile(work.sourcePath, editor, work.projectId)
+    const { projectPath, revision } = work
+    return this.take(work, editor, projectPath
+      ? await host.saveProjectFile(project, undefined, projectPath, undefined, { revision, quietly: true })
+      : await host.saveRecordingProject(work.sourcePath, project, revision))
   }
 
   /** Saves as the user asked for it: into the project's file, or into one that the host asks for. */
   async save(options: { saveAs?: boolean; withPicture?: boolean } = {}): Promise<SaveOutcome> {
-    clearTimeout(this.timer)
+    this.waiting.end()
     const { work, document } = this.session.state
     if (!work) return { saved: false, message: 'No video loaded' }
     const editor = storedStateOf(document)
     return this.asAsked(async () => {
-      if (!options.saveAs && !work.projectPath) work.projectPath = await currentProjectPath()
       const picture = options.withPicture === false ? undefined : await this.takePicture().catch(() => undefined)
-      return this.writeProject(work, editor, options.saveAs ? undefined : (work.projectPath ?? undefined), picture)
+      const project = buildProjectFile(work.sourcePath, editor, work.projectId)
+      const { projectPath, revision } = work
+      const path = options.saveAs || !projectPath ? undefined : projectPath
+      const name = nameOf(projectPath ?? work.sourcePath)
+      return this.take(work, editor, await pageObjects.appApi!.saveProjectFile(project, name, path, picture, { revision }))
     })
   }
 
@@ -118,30 +131,24 @@ export class ProjectSaver {
     const trimmed = name.trim()
     if (!trimmed) return { saved: false, message: 'Project name is required' }
     if (!work) return { saved: false, message: 'No video loaded' }
-    clearTimeout(this.timer)
+    this.waiting.end()
     const editor = storedStateOf(document)
     return this.asAsked(async () => {
       const picture = await this.takePicture().catch(() => undefined)
-      const answer = await pageObjects.appApi!.saveProjectFileNamed(buildProjectFile(work.sourcePath, editor, work.projectId), trimmed, picture)
-      return this.take(work, editor, answer)
+      const project = buildProjectFile(work.sourcePath, editor, work.projectId)
+      const file = work.projectPath ? { path: work.projectPath, revision: work.revision } : null
+      return this.take(work, editor, await pageObjects.appApi!.saveProjectFileNamed(project, trimmed, picture, file))
     })
   }
 
-  private async writeProject(work: OpenedWork, editor: StoredEditorState, path?: string, picture?: string): Promise<SaveOutcome> {
-    const project = buildProjectFile(work.sourcePath, editor, work.projectId)
-    return this.take(work, editor, await pageObjects.appApi!.saveProjectFile(project, nameOf(work.sourcePath), path, picture))
-  }
-
-  private take(
-    work: OpenedWork,
-    editor: StoredEditorState,
-    answer: { success: boolean; canceled?: boolean; path?: string; projectId?: unknown; message?: string; error?: string },
-  ): SaveOutcome {
+  private take(work: OpenedWork, editor: StoredEditorState, answer: ProjectSaveResult): SaveOutcome {
     if (answer.canceled) return { saved: false, canceled: true, message: 'Project save canceled' }
     if (!answer.success) return { saved: false, message: failureText(answer, 'Failed to save project') }
     work.projectPath = answer.path ?? work.projectPath
+    work.revision = answer.revision
     if (typeof answer.projectId === 'string') work.projectId = answer.projectId
     this.session.markSaved(work, editor)
+    if (answer.keptVersion) tellKeptVersion(answer.keptVersion)
     return { saved: true, path: answer.path }
   }
 
@@ -164,8 +171,7 @@ export class ProjectSaver {
   }
 }
 
-/** The project that the host has open, when this session came without naming it. */
-async function currentProjectPath(): Promise<string | null> {
-  const answer = await pageObjects.appApi!.loadCurrentProjectFile()
-  return (answer.success && answer.path) || null
+function tellKeptVersion(path: string): void {
+  const text = `This project has been changed elsewhere as well. That version is kept as “${nameOf(path)}”.`
+  toast.warning(text, { duration: Infinity, action: { label: 'OK', onClick: () => {} } })
 }

@@ -58,8 +58,8 @@ export class ProjectLibrary {
   }
 
   /**
-   * Another window has chosen what to show here, and the host has made it current already. What is open is saved first,
-   * for which it has to be the host's current project once more.
+   * Another window has chosen what to show here, and the host has made it current already. What is open is saved first;
+   * when that fails it stays, and the host has to be told.
    */
   async showChosen(): Promise<OpeningOutcome> {
     const { store } = this.session
@@ -79,11 +79,9 @@ export class ProjectLibrary {
       const [{ path: chosenProject }, { session: chosenRecording }] = await Promise.all([host.loadCurrentProjectFile(), host.getCurrentRecordingSession()])
       const isShown = work && (chosenProject ? chosenProject === work.projectPath : !work.projectPath && chosenRecording?.videoPath === work.sourcePath)
       if (isShown) return { opened: false }
-      if (work && (this.session.hasUnsavedChanges() || !work.isStored)) {
-        if (work.projectPath) await host.openProjectFileAtPath(work.projectPath)
-        if (!(await this.saver.flush())) return { opened: false, message: COULD_NOT_SAVE }
-        if (chosenProject) await host.openProjectFileAtPath(chosenProject)
-        else if (chosenRecording) await host.setCurrentRecordingSession(chosenRecording)
+      if (!(await this.saver.flush())) {
+        await this.putBack()
+        return { opened: false, message: COULD_NOT_SAVE }
       }
       await loadInitialEditorContent(this.session, { automated: false, projectPath: null, videoPath: null, webcamPath: null })
       return { opened: true, path: chosenProject ?? chosenRecording?.videoPath ?? '' }
@@ -96,7 +94,7 @@ export class ProjectLibrary {
     const answer = await pageObjects.appApi!.openProjectFileAtPath(path)
     if (answer.canceled) return { opened: false }
     if (!answer.success) return { opened: false, message: answer.message ?? 'Failed to load project' }
-    if (!(await applyProjectFile(this.session, answer.project, answer.path ?? null))) {
+    if (!(await applyProjectFile(this.session, answer))) {
       await this.putBack()
       return { opened: false, message: 'Invalid project file format' }
     }
@@ -105,7 +103,7 @@ export class ProjectLibrary {
     return { opened: true, path: answer.path ?? path }
   }
 
-  /** The host has made the refused file its current one; saves would then ask where to go. */
+  /** The host has made current what could not be shown. */
   private async putBack(): Promise<void> {
     const { work, document } = this.session.state
     if (work?.projectPath) await pageObjects.appApi!.openProjectFileAtPath(work.projectPath)

@@ -1,5 +1,6 @@
 import fc from 'fast-check'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ProjectOpenResult, ProjectSaveResult } from '../../../bridge/records'
 import { eventually } from '../../../testing/eventually'
 import { addAnnotation, deleteAnnotation } from '../../model/annotation-edits'
 import { splitClip, setClipSpeed, deleteClip } from '../../model/clip-edits'
@@ -17,7 +18,6 @@ import { ProjectSaver } from './project-saver'
 /** The host's files, answering late and out of step as a busy disk does. */
 function slowHost(files: Record<string, ProjectFile>) {
   const later = <Answer>(answer: () => Answer) => new Promise<Answer>((resolve) => setTimeout(() => resolve(answer()), Math.random() * 4))
-  let openPath: string | null = null
   return {
     files,
     getAppSetting: () => null,
@@ -27,27 +27,26 @@ function slowHost(files: Record<string, ProjectFile>) {
     setCurrentVideoPath: () => later(() => ({ success: true })),
     setCurrentRecordingSession: () => later(() => ({ success: true })),
     getCurrentRecordingSession: () => later(() => ({ success: true })),
-    loadCurrentProjectFile: () => later(() => ({ success: false })),
+    loadCurrentProjectFile: (): Promise<ProjectOpenResult> => later(() => ({ success: false })),
     getArrivingParts: () => later(() => ({ success: true, parts: [] })),
     getCurrentVideoPath: () => later(() => ({ success: true, path: '/r/take.mp4' })),
-    saveProjectFile: (project: ProjectFile, _name: string, path: string) =>
-      later(() => {
-        if (path !== openPath) return { success: false, canceled: true }
+    /** As the host does it: without a file of its own the user would be asked where to. */
+    saveProjectFile: (project: ProjectFile, _name: string, path: string | undefined) =>
+      later((): ProjectSaveResult => {
+        if (!path) return { success: false, canceled: true }
         const projectId = project.projectId ?? `id of ${path}`
         files[path] = structuredClone({ ...project, projectId })
         return { success: true, path, projectId }
       }),
-    /** As the host does it: saving over a file that is not the open one would ask the user where to. */
     openProjectFileAtPath: (path: string) =>
       later(() => {
         const project = structuredClone(files[path])
-        if (project) openPath = path
         return project ? { success: true, path, project } : { success: false, message: 'Not found' }
       }),
     saveProjectFileNamed: () => later(() => ({ success: false, message: 'Failed to save project file', error: 'The disk is full' })),
     listProjectFiles: () => later(() => ({ success: true, entries: [] })),
     saveRecordingProject: (video: string, project: ProjectFile) =>
-      later(() => ((files[`${video}.project.json`] = structuredClone(project)), { success: true })),
+      later((): ProjectSaveResult => ((files[`${video}.project.json`] = structuredClone(project)), { success: true })),
   }
 }
 
@@ -286,5 +285,81 @@ test('muted zooms are in no picture, but stay in the project; the next one begin
   expect([drawn(), session.state.document.zoomRegions.length]).toEqual([0, 1])
   await library.open('b')
   expect(session.state.areZoomsMuted).toBe(false)
+  stop()
+})
+
+describe('storing by itself', () => {
+  beforeEach(() => void vi.useFakeTimers())
+  afterEach(() => void vi.useRealTimers())
+
+  async function edited() {
+    const opening = openedWithSaver()
+    await vi.runAllTimersAsync()
+    const { session, library, ...rest } = await opening
+    const switching = library.open('a')
+    await vi.runAllTimersAsync()
+    await switching
+    session.setDuration(60)
+    await vi.advanceTimersByTimeAsync(5000)
+    const edit = () => session.commit((document) => addAnnotation(document, { startMs: timelineMs(0), endMs: timelineMs(500) }))
+    const stored = () => host.files.a!.editor.annotationRegions?.length ?? 0
+    return { session, edit, stored, ...rest }
+  }
+
+  test('who edits without a pause loses three seconds at most; a few edits in a row are one save', async () => {
+    const { edit, stored, stop } = await edited()
+    const save = vi.spyOn(host, 'saveProjectFile')
+    for (let count = 1; count <= 5; count += 1) {
+      edit()
+      await vi.advanceTimersByTimeAsync(300)
+    }
+    await vi.advanceTimersByTimeAsync(1500)
+    expect([stored(), save.mock.calls.length]).toEqual([5, 1])
+    for (let count = 1; count <= 60; count += 1) {
+      edit()
+      await vi.advanceTimersByTimeAsync(400)
+      expect(stored()).toBeGreaterThan(5 + count - 3000 / 400)
+    }
+    stop()
+  })
+
+  test('what cannot be stored is told until it can, and tried again', async () => {
+    const { session, edit, stored, stop } = await edited()
+    const save = vi.spyOn(host, 'saveProjectFile').mockResolvedValue({ success: false, message: 'Failed to save project file', error: 'The disk is full.' })
+    edit()
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(session.state.saveFailure).toBe('Failed to save project file. The disk is full.')
+    expect(save.mock.calls.length).toBeGreaterThan(3)
+    save.mockRestore()
+    await vi.advanceTimersByTimeAsync(5000)
+    expect([stored(), session.state.saveFailure, session.hasUnsavedChanges()]).toEqual([1, null, false])
+    stop()
+  })
+})
+
+test('a recording that could not be saved stays, and is saved where the user says, whatever project was chosen meanwhile', async () => {
+  const { session, saver, library, stop } = await openedWithSaver()
+  session.commit((document) => splitClip(document, timelineMs(5000)))
+  const announce = vi.spyOn(host, 'setCurrentVideoPath')
+  vi.spyOn(host, 'saveRecordingProject').mockResolvedValue({ success: false, error: 'The disk is full.' })
+  vi.spyOn(host, 'loadCurrentProjectFile').mockResolvedValue({ success: true, path: 'b', project: host.files.b })
+  expect(await library.showChosen()).toEqual({ opened: false, message: expect.stringContaining('could not be saved') })
+  // The host knows again what is open.
+  expect(announce).toHaveBeenLastCalledWith('/r/take.mp4', { preserveProjectPath: false })
+  const before = structuredClone(host.files.b)
+  expect(await saver.save()).toMatchObject({ canceled: true })
+  expect(host.files.b).toEqual(before)
+  stop()
+})
+
+test('edits that cannot be read now are neither shown as none nor written over', async () => {
+  const recording = { videoPath: '/r/take.mp4' }
+  const answers = { getCurrentRecordingSession: async () => ({ success: true, session: recording }), loadRecordingProject: async () => ({ success: false, error: 'EIO' }) }
+  Object.assign(host, answers)
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  const { session, saver, stop } = await openedWithSaver()
+  expect([session.state.loadError, session.state.work]).toEqual([expect.stringContaining('EIO'), null])
+  await saver.flush()
+  expect(host.files['/r/take.mp4.project.json']).toBeUndefined()
   stop()
 })
