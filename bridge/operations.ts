@@ -136,6 +136,9 @@ export const appApiOperations = {
   loadCurrentProjectFile: request<[], ProjectOpenResult>('load-current-project-file'),
   saveRecordingProject: request<[videoPath: string, project: unknown, revision?: string | null], ProjectSaveResult>('save-recording-project'),
   loadRecordingProject: request<[videoPath: string], RecordingProjectResult>('load-recording-project'),
+  /** What belongs to a recording beside its edits. A note that is null is taken away. */
+  loadRecordingNotes: request<[videoPath: string], SuccessResult<{ notes?: Record<string, unknown> }>>('load-recording-notes'),
+  saveRecordingNotes: request<[videoPath: string, notes: Record<string, unknown>], SuccessResult>('save-recording-notes'),
   getProjectsDirectory: request<[], SuccessResult<{ path?: string }>>('get-projects-directory'),
   listProjectFiles: request<[], SuccessResult<{ projectsDir: string | null; entries: ProjectListEntry[] }>>('list-project-files'),
   listRecordings: request<[], SuccessResult<{ recordingsDir: string; entries: RecordingListEntry[] }>>('list-recordings'),

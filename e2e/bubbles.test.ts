@@ -1,6 +1,6 @@
 // The webcam's and the avatar's bubbles under a real pointer and real keys.
 
-import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -45,8 +45,10 @@ afterAll(async () => {
 })
 
 const storedWebcam = () => (JSON.parse(readFileSync(`${video}.project.json`, 'utf8')) as { editor: { webcam: WebcamSettings } }).editor.webcam
-const storedAvatar = () =>
-  page.evaluate((path) => (JSON.parse(localStorage.getItem(`wl.avatar.proj.${path}`) ?? 'null') as { overlay: AvatarOverlay } | null)?.overlay ?? null, video)
+function storedAvatar(): AvatarOverlay | null {
+  const notes = `${video}.narration.json`
+  return existsSync(notes) ? (JSON.parse(readFileSync(notes, 'utf8')) as { avatar?: { overlay: AvatarOverlay } }).avatar?.overlay ?? null : null
+}
 
 test('the square on the webcam\'s picture says what fills the bubble, by pointer and by key, also when it is mirrored', async () => {
   await application.click(page, '[data-testid=rail-section-webcam]')
@@ -78,8 +80,8 @@ test('the avatar is dragged on the picture, heard and removed', async () => {
   const side = (await page.getByTestId('avatar-handle').boundingBox())!.width
   await screen.drag(grip, { x: grip.x - frame.width, y: grip.y - 0.1 * frame.height })
   const travel = frame.height - side - (2 * 24 * frame.height) / 1080
-  await waitFor('its new place', async () => {
-    const avatar = await storedAvatar()
+  await waitFor('its new place', () => {
+    const avatar = storedAvatar()
     return avatar?.positionPreset === 'custom' && avatar.positionX === 0 && Math.abs(avatar.positionY - (1 - (0.1 * frame.height) / travel)) < 0.01
   })
   const bubble = (await page.getByTestId('avatar-bubble').boundingBox())!
@@ -88,8 +90,8 @@ test('the avatar is dragged on the picture, heard and removed', async () => {
   expect(Math.max(Math.abs(bubble.x - held.x), Math.abs(bubble.y - held.y), Math.abs(bubble.width - held.width))).toBeLessThan(2)
 
   await application.click(page, '[aria-label="Unmute avatar voice"]')
-  await waitFor('its voice', async () => (await storedAvatar())?.muted === false)
+  await waitFor('its voice', () => storedAvatar()?.muted === false)
   await application.click(page, '[aria-label="Remove avatar"]')
   await page.getByTestId('avatar-bubble').waitFor({ state: 'detached' })
-  expect(await storedAvatar()).toBeNull()
+  await waitFor('its end on disk', () => storedAvatar() === null)
 })

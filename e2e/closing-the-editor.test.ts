@@ -43,6 +43,8 @@ afterAll(async () => {
 
 const answerSavesWith = (page: Page, saved: boolean) => page.evaluate((value) => { Object.assign(window, { answer: value }) }, saved)
 const askedOf = (page: Page) => page.evaluate(() => (window as unknown as { asked: unknown[] }).asked)
+/** Those that the user has asked for: what can be stored is stored before anybody is asked. */
+const savesOf = async (page: Page) => (await askedOf(page)).filter((request) => request === 'save')
 
 /** The editor with unsaved changes; the application goes on from the last test when it still runs. */
 async function openEditor(): Promise<Page> {
@@ -88,12 +90,11 @@ describe('the question about unsaved changes', () => {
     await application!.answerQuestion('Cancel')
     await wishes.close()
     await application!.answerQuestion('Save & Close')
-    await waitFor('the save', async () => (await askedOf(editor)).length === 1)
+    await waitFor('the save', async () => (await savesOf(editor)).length === 1)
     await pause(300)
-    expect([await isOpen('editor'), await askedOf(editor)]).toEqual([true, ['save']])
+    expect([await isOpen('editor'), (await askedOf(editor)).at(-1)]).toEqual([true, 'save'])
     await answerSavesWith(editor, true)
     await wishes.close()
-    await application!.answerQuestion('Save & Close')
     await waitFor('the editor to close', async () => !(await isOpen('editor')))
   })
 

@@ -1,6 +1,6 @@
 // The editor with a real recording, a real pointer and a real keyboard.
 
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -167,16 +167,32 @@ test('a named project is saved by the close guard, and by leaving for another on
   await clickRuler(page, 0.25)
   await screen.press('c')
   await waitFor('the cut', async () => (await countOf(page, '[data-item-kind=clip]')) === 4)
+  // What can be stored needs no question.
   await page.evaluate(() => void window.appApi!.openHome())
-  await application.answerQuestion('Save & Close')
   await waitFor('the editor to go', async () => !(await application.findPage('editor')))
   expect([clipsIn(fileOf('First')).length, clipsIn(fileOf('Second')).length]).toEqual([4, 4])
+
+  // The recording's own picture leads to where its edits have gone on.
+  await (await openEditor()).getByRole('button', { name: 'Rename project' }).getByText('Second').waitFor()
 })
 
+/** One that nobody has named, in the editor and stored once. */
+async function openUnnamed(): Promise<{ page: Page; recordingProject: string }> {
+  const unnamed = join(userDataDir, 'recordings', 'unnamed.mp4')
+  if (!existsSync(unnamed)) copyFileSync(video, unnamed)
+  if (await application.findPage('editor')) {
+    await (await application.page('editor')).evaluate(() => void window.appApi!.openHome())
+    await waitFor('the editor to go', async () => !(await application.findPage('editor')))
+  }
+  const page = await openEditor(unnamed)
+  const recordingProject = `${unnamed}.project.json`
+  await waitFor('its clips, and a file for them', async () => (await countOf(page, '[data-item-kind=clip]')) > 0 && existsSync(recordingProject))
+  return { page, recordingProject }
+}
+
 test('what is chosen in Home shows in the open editor, and a new recording begins at once; neither loses or asks anything', async () => {
-  const page = await openEditor()
-  const recordingProject = `${video}.project.json`
-  const clips = clipsIn(recordingProject).length
+  const { page, recordingProject } = await openUnnamed()
+  const clips = await countOf(page, '[data-item-kind=clip]')
   const split = async () => {
     const before = await countOf(page, '[data-item-kind=clip]')
     await clickRuler(page, 0.6)
@@ -209,17 +225,21 @@ test('what is chosen in Home shows in the open editor, and a new recording begin
   expect(await screen.findWindows('Save Tavrix Project')).toHaveLength(0)
 })
 
-test('"Discard & Close" discards also when the user has thought about it for seconds', async () => {
-  const page = await openEditor()
-  const recordingProject = `${video}.project.json`
+test('changes that cannot be stored are told; "Discard & Close" discards them, also after seconds of thinking about it', async () => {
+  const { page, recordingProject } = await openUnnamed()
   const clips = clipsIn(recordingProject).length
-  await waitFor('the saved clips', async () => (await countOf(page, '[data-item-kind=clip]')) === clips)
+  const aside = `${recordingProject}.aside`
+  renameSync(recordingProject, aside)
+  // Nobody can write a file where a folder lies.
+  mkdirSync(recordingProject)
   await clickRuler(page, 0.35)
   await screen.press('c')
-  await waitFor('one more clip', async () => (await countOf(page, '[data-item-kind=clip]')) === clips + 1)
+  await page.getByText('Your last changes are not saved yet').waitFor()
   await page.evaluate(() => void window.appApi!.openHome())
   await waitFor('the question', async () => (await application.openQuestions()).length === 1)
-  await pause(2500)
+  rmSync(recordingProject, { recursive: true })
+  renameSync(aside, recordingProject)
+  await pause(5000)
   await application.answerQuestion('Discard & Close')
   await waitFor('the editor to go', async () => !(await application.findPage('editor')))
   expect(clipsIn(recordingProject)).toHaveLength(clips)

@@ -1,6 +1,6 @@
 // From the steps of a recording to its script, in the real application beside the companion service's stand-in.
 
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -96,7 +96,7 @@ test('the steps of a recording become its script, which keeps every word typed i
   await waitFor('the request', () => service.to('POST /api/v1/capture-sessions/:id').length === 2)
   await open(older)
   await page.getByText('No events captured yet.').waitFor()
-  await waitFor('the script in its own draft', () => page.evaluate((path) => localStorage.getItem(`wl.script.${path}`)?.includes('Written late.'), recording))
+  await waitFor('the script in its own draft', () => existsSync(`${recording}.narration.json`) && readFileSync(`${recording}.narration.json`, 'utf8').includes('Written late.'))
   expect(await scriptIn(page)).toBe('')
   await open(recording)
   expect(await scriptIn(page)).toBe('Written late.')

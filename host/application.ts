@@ -86,7 +86,7 @@ let nextStart: string[] | null = null
 /** False when the user keeps the application open. */
 async function restart(args: string[] = []): Promise<boolean> {
   nextStart = args
-  const ended = await quit({ quietly: false, endsExport: true })
+  const ended = await quit({ endsExport: true })
   nextStart = null
   return ended
 }
@@ -105,7 +105,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   useChannels(desktop.pages)
 
   useFarewell({
-    closeEditor: ({ quietly, endsExport = quietly }) => closeEditor({ quietly, endsExport }),
+    closeEditor,
     finishRecordings: () => {
       for (const window of desktop.windows()) window.hide()
       return finishRecordings(cancelCountdown)

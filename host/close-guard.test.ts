@@ -22,17 +22,15 @@ function makeEditor() {
 }
 
 describe('closing an editor with unsaved changes', () => {
-  test.each<[name: string, quietly: boolean, answers: (CloseChoice | boolean)[], asked: string[], closes: boolean]>([
-    ['cancel', false, ['cancel'], ['question'], false],
-    ['discard', false, ['discard'], ['question'], true],
-    ['a done save', false, ['save', true], ['question', 'save'], true],
-    ['a refused save', false, ['save', false], ['question', 'save'], false],
-    ['a quiet save', true, [true], ['silent save'], true],
-    ['a failed quiet save, then cancel', true, [false, 'cancel'], ['silent save', 'question'], false],
-    ['a failed quiet save, then discard', true, [false, 'discard'], ['silent save', 'question'], true],
-  ])('%s', async (_name, quietly, answers, expectedAsked, closes) => {
+  test.each<[name: string, answers: (CloseChoice | boolean)[], asked: string[], closes: boolean]>([
+    ['what can be stored needs no question', [true], ['silent save'], true],
+    ['cancel', [false, 'cancel'], ['silent save', 'question'], false],
+    ['discard', [false, 'discard'], ['silent save', 'question'], true],
+    ['a done save', [false, 'save', true], ['silent save', 'question', 'save'], true],
+    ['a refused save', [false, 'save', false], ['silent save', 'question', 'save'], false],
+  ])('%s', async (_name, answers, expectedAsked, closes) => {
     const { guard, asked, answer } = makeEditor()
-    const decision = quietly ? guard.mayCloseQuietly() : guard.mayClose()
+    const decision = guard.mayClose()
     for (const value of answers) await answer(value)
     expect(await decision).toBe(closes)
     expect(asked).toEqual(expectedAsked)
@@ -40,29 +38,32 @@ describe('closing an editor with unsaved changes', () => {
 
   test('whoever asks meanwhile shares the question and its answer', async () => {
     const { guard, asked, answer } = makeEditor()
-    const decisions = [guard.mayClose(), guard.mayCloseQuietly(), guard.mayClose()]
+    const decisions = [guard.mayClose(), guard.mayClose()]
+    await answer(false)
+    decisions.push(guard.mayClose())
     await answer('cancel')
     expect(await Promise.all(decisions)).toEqual([false, false, false])
-    expect(asked).toEqual(['question'])
+    expect(asked).toEqual(['silent save', 'question'])
 
     const again = guard.mayClose()
-    await answer('discard')
+    await answer(true)
     expect(await again).toBe(true)
-    expect(asked).toHaveLength(2)
+    expect(asked).toHaveLength(3)
   })
 
   test('an answer that lets it go holds for whoever asks before it has gone', async () => {
     const { guard, asked, answer } = makeEditor()
     const first = guard.mayClose()
+    await answer(false)
     await answer('discard')
     expect(await first).toBe(true)
-    expect(await Promise.race([Promise.all([guard.mayClose(), guard.mayCloseQuietly()]), new Promise((done) => setTimeout(done, 50))])).toEqual([true, true])
-    expect(asked).toEqual(['question'])
+    expect(await Promise.race([guard.mayClose(), new Promise((done) => setTimeout(done, 50))])).toBe(true)
+    expect(asked).toEqual(['silent save', 'question'])
   })
 
   test('a save under way is waited for, also when the page has nothing unsaved any more', async () => {
     const { guard, asked, answer } = makeEditor()
-    const first = guard.mayCloseQuietly()
+    const first = guard.mayClose()
     guard.hasUnsavedChanges = false
     let settled = false
     const second = guard.mayClose().finally(() => { settled = true })

@@ -16,19 +16,10 @@ export class CloseGuard {
 
   constructor(private readonly editor: GuardedEditor) {}
 
-  /** Asks the user when there is something to lose. */
-  mayClose(): Promise<boolean> {
-    return this.decide(() => this.askUser())
-  }
-
-  /** Saves without a question, and asks only when that fails. */
-  mayCloseQuietly(): Promise<boolean> {
-    return this.decide(async () => (await this.editor.save({ silent: true })) || this.askUser())
-  }
-
-  private async decide(question: () => Promise<boolean>): Promise<boolean> {
+  /** What is not on disk yet is stored now. The user is asked only when that fails: then there is something to lose. */
+  async mayClose(): Promise<boolean> {
     if (this.agreed || (!this.decision && !this.hasUnsavedChanges)) return true
-    this.decision ??= question().finally(() => {
+    this.decision ??= this.saveOrAsk().finally(() => {
       this.decision = null
     })
     const agreed = await this.decision
@@ -37,7 +28,8 @@ export class CloseGuard {
     return agreed
   }
 
-  private async askUser(): Promise<boolean> {
+  private async saveOrAsk(): Promise<boolean> {
+    if (await this.editor.save({ silent: true })) return true
     switch (await this.editor.ask()) {
       case 'save':
         return this.editor.save({ silent: false })

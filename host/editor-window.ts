@@ -3,6 +3,7 @@ import type { DesktopWindow } from '../desktop/desktop'
 import { handle, listen, listenSaved, requestSave, send } from './bridge'
 import { CloseGuard, type CloseChoice } from './close-guard'
 import { APP_ICON, SMOKE_EXPORT_MODE } from './folders'
+import type { QuitOptions } from './quit'
 import { getDesktop, getScreen } from './running-desktop'
 import { windowBackground } from './theme'
 import { timed } from './timed'
@@ -123,16 +124,12 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
   ))
 }
 
-/**
- * Closes the editor when nothing is lost by it. With `quietly` changes are saved without a question first.
- * Answers whether it is gone. `endsExport`: there is no time to ask about one.
- */
-export async function closeEditor({ quietly, endsExport = false }: { quietly: boolean; endsExport?: boolean }): Promise<boolean> {
+/** Closes the editor when nothing is lost by it. Answers whether it is gone. `endsExport`: nobody is asked about one. */
+export async function closeEditor({ endsExport = false }: QuitOptions = {}): Promise<boolean> {
   const current = guard
   if (!current || current.window.isGone()) return true
   const { window, rules } = current
-  const mayClose = process.env.WL_E2E === '1' ||
-    ((endsExport || await mayEndExport(window)) && await (quietly ? rules.mayCloseQuietly() : rules.mayClose()))
+  const mayClose = process.env.WL_E2E === '1' || ((endsExport || await mayEndExport(window)) && await rules.mayClose())
   if (mayClose && !window.isGone()) window.destroy()
   return mayClose
 }

@@ -88,9 +88,14 @@ export class SettingsFile {
     this.path = path
   }
 
+  /** Settles when the changes so far have been written, or have failed. */
+  whenWritten(): Promise<unknown> {
+    return this.lastChange.catch(() => {})
+  }
+
   /** The stored object; empty when there is none or it cannot be read. */
   async read(): Promise<JsonObject> {
-    await this.lastChange.catch(() => {})
+    await this.whenWritten()
     try {
       const content = parseJsonText(await readFile(this.path, 'utf8'))
       return isJsonObject(content) ? content : {}

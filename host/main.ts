@@ -45,7 +45,7 @@ function quitOnSignals(): void {
       if (!canQuit()) process.exit(0)
       if (isQuitting() && Date.now() - askedAtMs > IMPATIENCE_MS) process.exit(1)
       if (!isQuitting()) askedAtMs = Date.now()
-      void quit({ quietly: true })
+      void quit({ endsExport: true })
     })
   }
 }

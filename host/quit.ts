@@ -2,10 +2,8 @@
 
 type Step = () => unknown
 
-interface QuitOptions {
-  /** Unsaved changes are saved without a question, as when the session or the terminal ends. */
-  quietly: boolean
-  /** Nobody is asked about an export: the user has answered already, or there is no time. Default: as `quietly`. */
+export interface QuitOptions {
+  /** Nobody is asked about an export: the user has answered already, or there is no time. */
   endsExport?: boolean
 }
 
@@ -37,7 +35,7 @@ export function useFarewell(steps: Farewell): void {
 }
 
 /** False when the user kept the application open. Quits that begin meanwhile share the answer. */
-export function quit(options: QuitOptions = { quietly: false }): Promise<boolean> {
+export function quit(options: QuitOptions = {}): Promise<boolean> {
   quitting ??= end(options).catch((error) => {
     console.error('[main] Quitting failed:', error)
     return false

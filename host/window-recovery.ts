@@ -43,7 +43,7 @@ export async function recoverFromCrash(
   } catch (error) {
     console.error(`Tavrix ends after a fault: ${errorText(error)}`)
     process.exitCode = 1
-    await quit({ quietly: true })
+    await quit({ endsExport: true })
     return
   }
   whenPainted(window, () => void getDesktop().dialogs.message({

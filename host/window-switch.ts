@@ -43,7 +43,7 @@ let openingRecorder: Promise<boolean> | null = null
 export function openRecorder(): Promise<boolean> {
   destination = 'recorder'
   openingRecorder ??= whileSwitching(async () => {
-    if (isQuitting() || !(await closeEditor({ quietly: true }))) return false
+    if (isQuitting() || !(await closeEditor())) return false
     if (isQuitting() || destination !== 'recorder') return false
     letFinishingHudGo()
     await showHudWindow()
@@ -61,7 +61,7 @@ function openHome(page: DesktopWindow): boolean {
   if (page === getEditorWindow()) {
     destination = 'home'
     void whileSwitching(async () => {
-      if (await closeEditor({ quietly: false }) && !isQuitting() && destination === 'home') await openHomeWindow()
+      if (await closeEditor() && !isQuitting() && destination === 'home') await openHomeWindow()
     })
     return true
   }

@@ -16,6 +16,7 @@ import {
 } from './project-library'
 import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings } from './recording-library'
 import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath, writeSessionSidecar } from './recording-session'
+import { loadRecordingNotes, saveRecordingNotes } from './recording-notes'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
 import { saveProjectFile, saveProjectFileNamed, saveRecordingProject } from './save-project'
 import { requireNamedVideo } from './side-files'
@@ -53,6 +54,8 @@ function registerProjectFiles(): void {
     return saveRecordingProject(videoPath, ...project)
   })
   handle(operations.loadRecordingProject, (_page, videoPath) => loadRecordingProject(videoPath))
+  handle(operations.loadRecordingNotes, (_page, videoPath) => loadRecordingNotes(videoPath))
+  handle(operations.saveRecordingNotes, (_page, ...notes) => saveRecordingNotes(...notes))
 }
 
 function registerRecordingsFolder(): void {

@@ -13,6 +13,8 @@ import {
   deleteProject, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject, openProjectFileAtPath,
 } from './project-library'
 import { readRecentProjects } from './recent-projects'
+import { deleteRecording } from './recording-library'
+import { loadRecordingNotes, saveRecordingNotes } from './recording-notes'
 import { setCurrentVideoPath } from './recording-session'
 import { sanitizeProjectName, saveProjectFile, saveProjectFileNamed, saveRecordingProject } from './save-project'
 
@@ -331,4 +333,22 @@ test('lists saved and recent projects and deletes only those of the projects fol
   for (const path of [afar, at('plain.json'), at('../x.tavrix'), projects, 7]) {
     expect(await deleteProject(path)).toEqual({ success: false, error: 'Not a deletable project' })
   }
+})
+
+test("a recording's narration lies beside it, is never taken for an empty one, and goes with it", async () => {
+  const take = join(userDataDir, 'recordings', 'recording-1700000000000.mp4')
+  const path = `${take}.narration.json`
+  await writeFile(take, 'video')
+  expect(await loadRecordingNotes(take)).toEqual({ success: true, notes: {} })
+  await Promise.all([saveRecordingNotes(take, { script: 'Hello' }), saveRecordingNotes(take, { avatar: 1 })])
+  expect(await loadRecordingNotes(take)).toEqual({ success: true, notes: { script: 'Hello', avatar: 1 } })
+  expect(await saveRecordingNotes('/elsewhere/film.mp4', { script: 'Hello' })).toMatchObject({ success: false })
+
+  await rm(path)
+  await mkdir(path)
+  expect([await loadRecordingNotes(take), await saveRecordingNotes(take, { script: '' })]).toMatchObject([{ success: false }, { success: false }])
+  await rm(path, { recursive: true })
+  await saveRecordingNotes(take, { script: 'Hello' })
+  expect(await deleteRecording(take)).toEqual({ success: true })
+  expect((await readdir(join(userDataDir, 'recordings'))).filter((name) => name.includes('narration'))).toEqual([])
 })

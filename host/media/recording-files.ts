@@ -29,6 +29,8 @@ export const basePath = (videoPath: string) => videoPath.slice(0, videoPath.leng
 
 export const cursorFilePath = (videoPath: string) => `${videoPath}.cursor.json`
 export const automaticProjectPath = (videoPath: string) => `${videoPath}.project.json`
+/** The words of its narration, and its avatar. */
+export const narrationNotesPath = (videoPath: string) => `${videoPath}.narration.json`
 export const thumbnailPath = (videoPath: string) => `${basePath(videoPath)}.thumb.jpg`
 export const sessionSidecarPath = (videoPath: string) => basePath(videoPath) + SESSION_SIDECAR_SUFFIX
 /** Where a side track's start delay and other timing is noted. */
@@ -94,7 +96,7 @@ export async function webcamFilesOf(videoPath: string): Promise<string[]> {
 }
 
 function filesBeside(videoPath: string, sharesBase: boolean): string[] {
-  const ofThisVideo = [cursorFilePath(videoPath), automaticProjectPath(videoPath), unfinishedMarkPath(videoPath)]
+  const ofThisVideo = [cursorFilePath(videoPath), automaticProjectPath(videoPath), narrationNotesPath(videoPath), unfinishedMarkPath(videoPath)]
   if (sharesBase) return ofThisVideo
   const base = basePath(videoPath)
   const tracks = companionSuffixes.map((suffix) => base + suffix)

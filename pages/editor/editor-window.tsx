@@ -1,6 +1,7 @@
 import { Toolbar } from 'radix-ui'
 import { useEffect, useState } from 'react'
 import { pageObjects } from '../shell/page-objects'
+import { storeRecordingNotes } from '../shell/recording-notes'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
 import { TipProvider } from '../shell/ui/tip'
@@ -64,6 +65,12 @@ function EditorScreen() {
   )
 }
 
+/** Before the window closes. What belongs to the recording is stored in any case: nobody is asked where to. */
+async function keepWork(editor: Editor, silent: boolean): Promise<boolean> {
+  const [areNotesStored, isSaved] = await Promise.all([storeRecordingNotes(), silent ? editor.saver.flush() : saveProject(editor)])
+  return areNotesStored && isSaved
+}
+
 /** What the application's menu and the closing window ask for. */
 function useHostCommands(): void {
   const editor = useEditor()
@@ -77,7 +84,7 @@ function useHostCommands(): void {
       host?.onMenuSaveProjectAs(async () => {
         if (await saveProject(editor, { saveAs: true })) editor.library.show(false)
       }),
-      host?.onRequestSaveBeforeClose((request) => (request?.silent ? editor.saver.flush() : saveProject(editor))),
+      host?.onRequestSaveBeforeClose((request) => keepWork(editor, request?.silent === true)),
     ]
     return () => stops.forEach((stop) => stop?.())
   }, [editor])

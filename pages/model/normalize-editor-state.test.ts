@@ -122,6 +122,10 @@ test('what a project lacks comes from the preferences, but a stored null frame i
   const open = (editor: object) => projectEditorState({ version: 1, videoPath: 'v', editor }, preferences)
   expect(open({ cursorSize: null, zoomMotionBlurTuning: { maxDirectionalBlurPx: 1 } })).toMatchObject({ frame: 'laptop', cursorSize: 4, zoomMotionBlurTuning: { maxDirectionalBlurPx: 41.8 } })
   expect(open({ frame: null })).toMatchObject({ frame: null, cursorSize: 4 })
+  // What it says in the words of an earlier version is not missing.
+  const blurred = { backgroundBlur: 0, zoomTemporalMotionBlur: 0.35 }
+  expect(projectEditorState({ version: 1, videoPath: 'v', editor: { showBlur: true, zoomMotionBlur: 1.5 } as object }, blurred))
+    .toMatchObject({ backgroundBlur: 2, zoomTemporalMotionBlur: 1.5 })
 })
 
 test('a document that is no project is refused', () => {

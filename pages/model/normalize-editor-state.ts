@@ -21,6 +21,7 @@ import { normalizeExportSettings } from './export-settings'
 import { normalizeAspectRatio, normalizeCropRegion, normalizePadding } from './framing'
 import { motionPresets, normalizeZoomEasing, normalizeZoomMotionBlurTuning } from './motion'
 import { normalizeSpeedRegions, normalizeTrimRegions } from './region'
+import type { UnknownRecord } from './values'
 import { booleanOr, clampOrDefault, finiteOr, isRecord, numberIn, recordOrEmpty, textOr } from './values'
 import { normalizeZoomRegions } from './zoom'
 
@@ -31,6 +32,16 @@ function normalizeSampleCount(value: unknown) {
 }
 
 const mapOrEmpty = <Map extends object>(value: unknown) => (isRecord(value) ? value : {}) as Map
+
+/**
+ * Adds to a stored state what earlier versions said in other words. To be done before anything else fills its gaps, as the
+ * user's preferences do.
+ */
+export const inPresentWords = (stored: UnknownRecord): UnknownRecord => ({
+  ...(stored.showBlur !== undefined && { backgroundBlur: stored.showBlur ? 2 : 0 }),
+  ...(stored.zoomMotionBlur !== undefined && { zoomTemporalMotionBlur: stored.zoomMotionBlur }),
+  ...stored,
+})
 
 /**
  * Makes a complete editing state of anything that was stored, also by earlier versions: what is missing takes its

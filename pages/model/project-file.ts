@@ -1,5 +1,5 @@
 import type { EditorState } from './editor-state'
-import { normalizeEditorState } from './normalize-editor-state'
+import { inPresentWords, normalizeEditorState } from './normalize-editor-state'
 import type { UnknownRecord } from './values'
 import { isNonBlankText, isRecord } from './values'
 
@@ -45,5 +45,5 @@ export function projectEditorState(file: ProjectFile, preferences: UnknownRecord
   const stored = Object.entries(stripZoomMotionBlurTuning(file.editor)).filter(
     ([key, value]) => value !== undefined && (value !== null || key === 'frame'),
   )
-  return normalizeEditorState({ ...preferences, ...Object.fromEntries(stored) })
+  return normalizeEditorState({ ...preferences, ...inPresentWords(Object.fromEntries(stored)) })
 }

@@ -1,5 +1,5 @@
 import { recordOrEmpty } from '../model/values'
-import { readPageSetting, writePageSetting } from '../shell/app-setting'
+import { readRecordingNote, writeRecordingNote } from '../shell/recording-notes'
 import type { NarratorGender } from './voice/voices'
 
 export interface ScriptChatMessage {
@@ -22,8 +22,6 @@ export interface NarrationDraft {
 
 export const emptyDraft: NarrationDraft = { script: '', chat: [], audioPath: null, takeVoice: null, scriptGender: null }
 
-const keyOf = (recordingPath: string) => `wl.script.${recordingPath}`
-
 const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
 
 const isMessage = (value: unknown): value is ScriptChatMessage => {
@@ -33,13 +31,7 @@ const isMessage = (value: unknown): value is ScriptChatMessage => {
 
 /** A draft that cannot be read counts as none. */
 export function readDraft(recordingPath: string): NarrationDraft {
-  let stored: Record<string, unknown>
-  try {
-    stored = recordOrEmpty(JSON.parse(readPageSetting(keyOf(recordingPath)) ?? 'null'))
-  } catch {
-    return emptyDraft
-  }
-  const { script, chat, audioPath, takeVoice, scriptGender } = stored
+  const { script, chat, audioPath, takeVoice, scriptGender } = recordOrEmpty(readRecordingNote(recordingPath, 'script'))
   return {
     script: typeof script === 'string' ? script : '',
     chat: Array.isArray(chat) ? chat.filter(isMessage) : [],
@@ -49,4 +41,4 @@ export function readDraft(recordingPath: string): NarrationDraft {
   }
 }
 
-export const writeDraft = (recordingPath: string, draft: NarrationDraft) => writePageSetting(keyOf(recordingPath), JSON.stringify(draft))
+export const writeDraft = (recordingPath: string, draft: NarrationDraft) => writeRecordingNote(recordingPath, 'script', draft)

@@ -22,8 +22,6 @@ export interface NarrationWorkState {
   readonly avatar: AvatarWork
 }
 
-const WRITE_AFTER_MS = 800
-
 /**
  * The narration of one recording. Whatever takes its time holds on to it: so an answer reaches the recording that it was
  * asked for, whichever is open by then.
@@ -32,8 +30,6 @@ export class NarrationWork {
   /** The recording's path. Without one nothing is kept. */
   readonly recordingPath: string | null
   readonly store: StoreApi<NarrationWorkState>
-  private isShown = false
-  private waiting: ReturnType<typeof setTimeout> | undefined
 
   constructor(recordingPath: string | null) {
     this.recordingPath = recordingPath
@@ -41,11 +37,8 @@ export class NarrationWork {
     this.store = createStore<NarrationWorkState>(() => ({
       draft, takeUrl: null, aiScript: null, replaced: [], startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue, avatar: noAvatarWork,
     }))
-    this.store.subscribe((state, before) => {
-      if (state.draft === before.draft) return
-      this.writeSoon()
-      // Nobody types into what isn't shown.
-      if (!this.isShown) this.writeNow()
+    if (recordingPath !== null) this.store.subscribe((state, before) => {
+      if (state.draft !== before.draft) writeDraft(recordingPath, state.draft)
     })
     if (draft.audioPath !== null) void this.findTake(draft.audioPath)
   }
@@ -107,26 +100,6 @@ export class NarrationWork {
 
   /** The panel shows it now. */
   show(): void {
-    this.isShown = true
     this.store.setState({ issue: noIssue })
-    this.writeSoon()
-  }
-
-  hide(): void {
-    this.isShown = false
-    this.writeNow()
-  }
-
-  private writeSoon(): void {
-    clearTimeout(this.waiting)
-    this.waiting = setTimeout(() => this.writeNow(), WRITE_AFTER_MS)
-  }
-
-  /** Writes what waits to be written. */
-  writeNow(): void {
-    if (this.waiting === undefined) return
-    clearTimeout(this.waiting)
-    this.waiting = undefined
-    if (this.recordingPath !== null) writeDraft(this.recordingPath, this.state.draft)
   }
 }

@@ -51,11 +51,9 @@ export class Narration {
 
   /** Another recording is open. Its narration comes back with all that still runs for it. */
   open(recordingPath: string | null): void {
-    const before = this.state.work
-    if (recordingPath === before.recordingPath) return
+    if (recordingPath === this.state.work.recordingPath) return
     const work = (recordingPath !== null && this.opened.get(recordingPath)) || new NarrationWork(recordingPath)
     if (recordingPath !== null) this.opened.set(recordingPath, work)
-    before.hide()
     this.store.setState({ work })
     if (this.inputs) work.show()
   }
@@ -65,7 +63,6 @@ export class Narration {
     const wasShown = this.inputs !== null
     this.inputs = inputs
     if (inputs && !wasShown) this.state.work.show()
-    if (!inputs) this.state.work.hide()
   }
 
   /** The editor, as long as the panel shows this work: an answer that comes later must touch no other recording. */

@@ -7,12 +7,9 @@ import { loadParts } from './script/earlier-parts'
 /** The panel has come. Answers what ends with it; what runs for a recording goes on. */
 export function showNarration(narration: Narration): () => void {
   narration.store.setState({ studio: firstView })
-  const keep = () => narration.state.work.writeNow()
-  window.addEventListener('pagehide', keep)
   const ends = [followAiAccess(narration), followSteps(narration), answerAutomation(narration)]
   void loadParts(narration)
   return () => {
-    window.removeEventListener('pagehide', keep)
     ends.forEach((end) => end())
     narration.setInputs(null)
   }

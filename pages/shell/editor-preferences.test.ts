@@ -68,6 +68,10 @@ describe('preferences', () => {
     expect(loadEditorPreferences()).toMatchObject({ wallpaper: old, customWallpapers: [old, '/clouds.mp4'], cursorSize: 6 })
     saveEditorPreferences({ wallpaper: '#00ff00', customWallpapers: [recent, old] })
     expect(loadEditorPreferences()).toMatchObject({ wallpaper: '#00ff00', customWallpapers: [recent, old] })
+    // An earlier version that has run in between knows only of its own list.
+    host.set(key, { ...host.get(key) as object, wallpaper: '/clouds.mp4', customWallpapers: ['/clouds.mp4', old] })
+    saveEditorPreferences({ cursorSize: 7 })
+    expect(loadEditorPreferences()).toMatchObject({ wallpaper: '/clouds.mp4', customWallpapers: ['/clouds.mp4', old, recent] })
     saveEditorPreferences({ wallpaper: recent, customWallpapers: [] })
     expect(loadEditorPreferences()).toMatchObject({ wallpaper: recent, customWallpapers: [] })
   })

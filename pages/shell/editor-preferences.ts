@@ -1,7 +1,7 @@
 import type { EditorState } from '../model/editor-state'
 import { normalizeBackendPreference, normalizeMp4FrameRate, normalizePipelineModel } from '../model/export-settings'
 import { frozen } from '../model/frozen'
-import { normalizeEditorState } from '../model/normalize-editor-state'
+import { inPresentWords, normalizeEditorState } from '../model/normalize-editor-state'
 import { stripZoomMotionBlurTuning } from '../model/project-file'
 import type { UnknownRecord } from '../model/values'
 import { booleanOr, isRecord, recordOrEmpty } from '../model/values'
@@ -67,7 +67,8 @@ export const trimmedOrNull = (value: unknown) => (typeof value === 'string' ? va
 /** The blur of zooms is tuned for one project; preferences and presets always hold its defaults. */
 const tunedKeys: readonly string[] = ['zoomMotionBlurTuning', 'zoomTemporalMotionBlur', 'zoomMotionBlurSampleCount', 'zoomMotionBlurShutterFraction']
 
-export function normalizeLookPreferences(value: UnknownRecord, defaults: EditorPreferences): LookPreferences {
+export function normalizeLookPreferences(stored: UnknownRecord, defaults: EditorPreferences): LookPreferences {
+  const value = inPresentWords(stored)
   const wanted: Record<string, unknown> = {}
   for (const key of lookKeys) if (!tunedKeys.includes(key)) wanted[key] = value[key] ?? defaults[key]
   if (value.frame !== undefined) wanted.frame = value.frame
@@ -116,6 +117,12 @@ const pictureNames = Object.keys(pictureKeys) as (keyof typeof pictureKeys)[]
 
 const holdsPicture = (value: string | readonly string[]) => [value].flat().some((text) => text.startsWith('data:'))
 
+/** An earlier version does not know that the uploads lie apart, and has begun a list of its own. */
+function withAllUploads(stored: UnknownRecord): UnknownRecord {
+  const apart = 'customWallpapers' in stored ? uniqueNonEmptyStrings(readStoredValue(pictureKeys.customWallpapers), []) : []
+  return apart.length === 0 ? stored : { ...stored, customWallpapers: [...uniqueNonEmptyStrings(stored.customWallpapers, []), ...apart] }
+}
+
 let waiting: Partial<EditorPreferences> | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -131,14 +138,15 @@ export function loadEditorPreferences(): EditorPreferences {
   const stored = readStoredValue(preferencesKey)
   if (!isRecord(stored)) return defaultEditorPreferences
   const apart = pictureNames.filter((name) => !(name in stored)).map((name) => [name, readStoredValue(pictureKeys[name])])
-  return normalizeEditorPreferences({ ...stored, ...Object.fromEntries(apart) })
+  return normalizeEditorPreferences({ ...withAllUploads(stored), ...Object.fromEntries(apart) })
 }
 
 /** Lays the patch over what is stored. Never fails; a look setting that is null keeps its stored value. */
 export function saveEditorPreferences(patch: Partial<EditorPreferences>): void {
   writeWaiting()
   const value = readStoredValue(preferencesKey)
-  const stored = isRecord(value) ? value : defaultEditorPreferences
+  const stored = isRecord(value) ? withAllUploads(value) : defaultEditorPreferences
+  const hadTwoLists = isRecord(value) && stored !== value
   const before = normalizeEditorPreferences(stored)
   const patched = normalizeEditorPreferences({ ...before, ...patch }, before)
   const kept: Partial<EditorPreferences> = { ...patched }
@@ -146,7 +154,7 @@ export function saveEditorPreferences(patch: Partial<EditorPreferences>): void {
     const wasApart = !(name in stored)
     const isApart = wasApart && (patch[name] ?? null) === null
     if (isApart || (holdsPicture(patched[name]) && writeStoredValue(pictureKeys[name], patched[name]))) delete kept[name]
-    else if (wasApart) writeStoredValue(pictureKeys[name], null)
+    else if (wasApart || hadTwoLists) writeStoredValue(pictureKeys[name], null)
   }
   writeStoredValue(preferencesKey, stripZoomMotionBlurTuning(kept))
 }

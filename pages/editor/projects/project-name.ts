@@ -3,7 +3,7 @@ import { recordingDateFromName, shortDateTimeLabel } from '../../library/labels'
 
 /** The file's name as the user gave it; empty when there is none. */
 export const projectDisplayName = (projectPath: string | null, sourcePath: string | null) =>
-  projectPath ? pathBaseName(projectPath).replace(/\.(tavrix|kestova)$/i, '') : pathBaseName(sourcePath ?? '').replace(/(?<=.)\.[^.]*$/, '')
+  projectPath ? pathBaseName(projectPath).replace(/\.(tavrix|kestova|lumenfold)$/i, '') : pathBaseName(sourcePath ?? '').replace(/(?<=.)\.[^.]*$/, '')
 
 /** A recording that nobody has named yet is better known by its date. */
 export const headerName = (displayName: string) =>

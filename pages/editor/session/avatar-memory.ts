@@ -1,19 +1,13 @@
-// The avatar of a recording is kept beside the page's origin, by the recording's path: no project file holds it.
+// The avatar belongs to its recording: no project file holds it.
 
 import type { ReadyAvatar } from '../../narration/avatar/avatars'
 import { defaultAvatarOverlay, normalizeAvatarOverlay, type AvatarOverlay, type AvatarSpotlightRegion } from '../../model/bubble'
 import { normalizeRegions } from '../../model/region'
 import { isFiniteNumber, recordOrEmpty } from '../../model/values'
 import { pathBaseName } from '../../model/wording'
-import { readPageSetting, removePageSetting, writePageSetting } from '../../shell/app-setting'
 import { pageObjects } from '../../shell/page-objects'
+import { readRecordingNote, writeRecordingNote } from '../../shell/recording-notes'
 import type { EditorSession } from './editor-session'
-
-const WRITE_AFTER_MS = 400
-
-const overlayKey = (recordingPath: string) => `wl.avatar.proj.${recordingPath}`
-/** A clip that has been made since the recording was last open. */
-const clipKey = (recordingPath: string) => `wl.avatar.clip.${recordingPath}`
 
 export function forgetAvatar(session: EditorSession): void {
   const { work, voices } = session.state
@@ -22,21 +16,16 @@ export function forgetAvatar(session: EditorSession): void {
 }
 
 function forget(recordingPath: string): void {
-  removePageSetting(overlayKey(recordingPath))
-  removePageSetting(clipKey(recordingPath))
+  writeRecordingNote(recordingPath, 'avatar', null)
+  writeRecordingNote(recordingPath, 'avatarClip', null)
 }
 
 function readAvatar(recordingPath: string): { avatar: AvatarOverlay; avatarRegions: AvatarSpotlightRegion[] } {
-  let stored: Record<string, unknown> = {}
-  try {
-    stored = recordOrEmpty(JSON.parse(readPageSetting(overlayKey(recordingPath)) ?? 'null'))
-  } catch {
-    // Unreadable counts as nothing.
-  }
+  const stored = recordOrEmpty(readRecordingNote(recordingPath, 'avatar'))
   const avatar = normalizeAvatarOverlay(stored.overlay)
-  const newClip = readPageSetting(clipKey(recordingPath))
+  const newClip = readRecordingNote(recordingPath, 'avatarClip')
   return {
-    avatar: newClip ? { ...avatar, enabled: true, sourcePath: newClip } : avatar,
+    avatar: typeof newClip === 'string' && newClip !== '' ? { ...avatar, enabled: true, sourcePath: newClip } : avatar,
     avatarRegions: normalizeRegions<AvatarSpotlightRegion>(stored.regions, () => ({})),
   }
 }
@@ -59,8 +48,8 @@ async function restoreAvatar(session: EditorSession): Promise<void> {
 }
 
 function keepAvatar(recordingPath: string, overlay: AvatarOverlay, regions: readonly AvatarSpotlightRegion[]): void {
-  // Without room the new clip is still known by itself.
-  if (writePageSetting(overlayKey(recordingPath), JSON.stringify({ overlay, regions }))) removePageSetting(clipKey(recordingPath))
+  writeRecordingNote(recordingPath, 'avatar', { overlay, regions })
+  if (readRecordingNote(recordingPath, 'avatarClip') !== null) writeRecordingNote(recordingPath, 'avatarClip', null)
 }
 
 /** A clip is ready. It goes to the recording that it was made for, which may not be the open one any more. */
@@ -73,21 +62,11 @@ export function takeReadyAvatar(session: EditorSession, { recordingPath, clipPat
 
 /** Brings back the avatar of each recording that is opened, and keeps what becomes of it. Answers how to end it. */
 export function followAvatar(session: EditorSession): () => void {
-  let waiting: ReturnType<typeof setTimeout> | undefined
-  const stop = session.store.subscribe((state, before) => {
+  return session.store.subscribe((state, before) => {
     const { voices: { avatar }, avatarRegions, work, openings } = state
-    if (openings !== before.openings) {
-      clearTimeout(waiting)
-      return void restoreAvatar(session)
-    }
+    if (openings !== before.openings) return void restoreAvatar(session)
     if (avatar === before.voices.avatar && avatarRegions === before.avatarRegions) return
-    clearTimeout(waiting)
     const isWorthKeeping = avatar.sourcePath !== null || avatar.previewUrl !== null || avatarRegions.length > 0
-    if (!work || !isWorthKeeping) return
-    waiting = setTimeout(() => keepAvatar(work.sourcePath, avatar, avatarRegions), WRITE_AFTER_MS)
+    if (work && isWorthKeeping) keepAvatar(work.sourcePath, avatar, avatarRegions)
   })
-  return () => {
-    clearTimeout(waiting)
-    stop()
-  }
 }

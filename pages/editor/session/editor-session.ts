@@ -63,8 +63,6 @@ export interface SessionState {
   videoUrl: string | null
   /** The state as it was opened or last written: what differs from it could be lost. */
   saved: StoredEditorState | null
-  /** Why the last changes are not on disk, for as long as that is so. */
-  saveFailure: string | null
   /** Until the window's first content has come, or has not. */
   loading: boolean
   loadError: string | null
@@ -135,7 +133,6 @@ export class EditorSession {
       projectPath: null,
       videoUrl: null,
       saved: null,
-      saveFailure: null,
       loading: true,
       loadError: null,
       isSwitching: false,
@@ -298,7 +295,6 @@ export class EditorSession {
       projectPath: work.projectPath,
       videoUrl,
       saved: storedStateOf(document),
-      saveFailure: null,
       loadError: null,
       durationSec: 0,
       videoSize: null,
@@ -364,7 +360,7 @@ export class EditorSession {
   /** What a save of the given state has written counts as saved while its recording is still open. */
   markSaved(work: OpenedWork, saved: StoredEditorState): void {
     work.isStored = true
-    if (this.state.work === work) this.store.setState({ saved, saveFailure: null, projectPath: work.projectPath })
+    if (this.state.work === work) this.store.setState({ saved, projectPath: work.projectPath })
   }
 
   hasUnsavedChanges(): boolean {

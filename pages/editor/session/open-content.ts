@@ -10,6 +10,7 @@ import type { ArrivingPart, ProjectOpenResult, RecordingSession } from '../../..
 import { loadEditorPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
 import { pageObjects } from '../../shell/page-objects'
+import { fetchRecordingNotes } from '../../shell/recording-notes'
 import type { EditorSession } from './editor-session'
 
 /** What the window's address asks to open in place of the host's current recording. */
@@ -63,6 +64,7 @@ function tellBroken(path: string): void {
 /** Opens a recording without any edits of its own: the look is the user's, everything else starts empty. */
 async function openFresh(session: EditorSession, path: string, options: { footage?: Footage; awaitsAutoZooms?: boolean; webcam?: Partial<WebcamSettings> } = {}): Promise<void> {
   const sourcePath = fileUrlToPath(path)
+  await fetchRecordingNotes(sourcePath)
   const document = normalizeEditorState(loadEditorPreferences())
   const footage = options.footage ?? { sourcePath: null, timeOffsetMs: 0 }
   const webcam = withFootage({ ...(document.webcam ?? defaultWebcamSettings), sourcePath: null }, footage)
@@ -102,6 +104,7 @@ export async function applyProjectFile(
 ): Promise<boolean> {
   if (!isProjectFile(project)) return false
   const sourcePath = fileUrlToPath(project.videoPath)
+  await fetchRecordingNotes(sourcePath)
   const stored = projectEditorState(project, loadEditorPreferences() as never)
   const state = recording ? { ...stored, webcam: withFootage(stored.webcam, footageOf(recording)) } : stored
   const videoUrl = await resolveMediaUrl(sourcePath)

@@ -5,6 +5,7 @@ import { pathBaseName } from '../../model/wording'
 import { buildProjectFile, type StoredEditorState } from '../../model/project-file'
 import { pageObjects } from '../../shell/page-objects'
 import { StoreSoon } from '../../shell/store-soon'
+import { noteUnstored, tellUnstoredWork } from '../../shell/unstored-work'
 import type { EditorSession, OpenedWork } from './editor-session'
 import { storedStateOf } from './editor-session'
 
@@ -30,7 +31,8 @@ export class ProjectSaver {
   private readonly takePicture: () => Promise<string | undefined>
   private readonly waiting = new StoreSoon(() => void this.flush())
   private queue: Promise<unknown> = Promise.resolve()
-  private reported: boolean | null = null
+  /** Why the last changes are not on disk. */
+  private failure: string | null = null
   private isHeld = false
   /** Between start and end. A window opened by a script never starts: it leaves the recording's edits as they were. */
   private keepsWork = false
@@ -44,6 +46,7 @@ export class ProjectSaver {
   start(): () => void {
     this.keepsWork = true
     this.report()
+    tellUnstoredWork()
     const stop = this.session.store.subscribe((state, before) => {
       if (state.document === before.document && state.saved === before.saved && state.work === before.work) return
       this.report()
@@ -58,10 +61,9 @@ export class ProjectSaver {
   }
 
   private report(): void {
-    const unsaved = this.session.hasUnsavedChanges()
-    if (unsaved === this.reported) return
-    this.reported = unsaved
-    pageObjects.appApi?.setHasUnsavedChanges(unsaved)
+    const isUnsaved = this.session.hasUnsavedChanges()
+    if (!isUnsaved) this.failure = null
+    noteUnstored('project', isUnsaved ? (this.failure ?? true) : null)
   }
 
   /** While the user decides whether to keep the changes, only saves that are asked for run. */
@@ -96,7 +98,8 @@ export class ProjectSaver {
     if (this.keepsWork && !this.isHeld) this.waiting.tryAgain()
     // A recording that was only looked at lacks nothing of the user's.
     if (!this.session.hasUnsavedChanges()) return true
-    this.session.store.setState({ saveFailure: message ?? null })
+    this.failure = message ?? 'Failed to save project'
+    this.report()
     return false
   }
 
@@ -147,6 +150,7 @@ export class ProjectSaver {
     work.projectPath = answer.path ?? work.projectPath
     work.revision = answer.revision
     if (typeof answer.projectId === 'string') work.projectId = answer.projectId
+    this.failure = null
     this.session.markSaved(work, editor)
     if (answer.keptVersion) tellKeptVersion(answer.keptVersion)
     return { saved: true, path: answer.path }

@@ -9,6 +9,7 @@ import type { ProjectFile } from '../../model/project-file'
 import { clearSelection, selectRegion, selectZoom } from '../../model/selection-edits'
 import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
+import { unstoredWork } from '../../shell/unstored-work'
 import { editedScene } from '../preview/edited-scene'
 import { EditorSession } from './editor-session'
 import { loadInitialEditorContent, takeRecordingSession } from './open-content'
@@ -303,7 +304,7 @@ describe('storing by itself', () => {
     await vi.advanceTimersByTimeAsync(5000)
     const edit = () => session.commit((document) => addAnnotation(document, { startMs: timelineMs(0), endMs: timelineMs(500) }))
     const stored = () => host.files.a!.editor.annotationRegions?.length ?? 0
-    return { session, edit, stored, ...rest }
+    return { edit, stored, ...rest }
   }
 
   test('who edits without a pause loses three seconds at most; a few edits in a row are one save', async () => {
@@ -324,15 +325,15 @@ describe('storing by itself', () => {
   })
 
   test('what cannot be stored is told until it can, and tried again', async () => {
-    const { session, edit, stored, stop } = await edited()
+    const { edit, stored, stop } = await edited()
     const save = vi.spyOn(host, 'saveProjectFile').mockResolvedValue({ success: false, message: 'Failed to save project file', error: 'The disk is full.' })
     edit()
     await vi.advanceTimersByTimeAsync(20_000)
-    expect(session.state.saveFailure).toBe('Failed to save project file. The disk is full.')
+    expect(unstoredWork.getState().project).toBe('Failed to save project file. The disk is full.')
     expect(save.mock.calls.length).toBeGreaterThan(3)
     save.mockRestore()
     await vi.advanceTimersByTimeAsync(5000)
-    expect([stored(), session.state.saveFailure, session.hasUnsavedChanges()]).toEqual([1, null, false])
+    expect([stored(), unstoredWork.getState()]).toEqual([1, {}])
     stop()
   })
 })

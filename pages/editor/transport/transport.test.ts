@@ -12,6 +12,7 @@ test('skipping leads to the next mark that is not the playhead itself, else five
 test.each([
   ['/p/demo.tavrix', '/r/x.mp4', 'demo'],
   ['/p/demo.Kestova', null, 'demo'],
+  ['/p/demo.lumenfold', null, 'demo'],
   ['C:\\p\\My film v1.2.tavrix', null, 'My film v1.2'],
   [null, '/r/recording-1700000000000.mp4', 'recording-1700000000000'],
   [null, null, ''],

@@ -1,8 +1,8 @@
 import { errorText } from '../../../bridge/error-text'
 import type { AvatarOverlay } from '../../model/bubble'
 import { recordEditorAction } from '../../shell/action-log'
-import { writePageSetting } from '../../shell/app-setting'
 import { pageObjects } from '../../shell/page-objects'
+import { writeRecordingNote } from '../../shell/recording-notes'
 import type { Narration, NarrationState } from '../narration'
 import type { NarrationWork } from '../narration-work'
 import type { AvatarsState, ReadyAvatar } from './avatars'
@@ -49,7 +49,7 @@ export async function generateAvatar(narration: Narration, work: NarrationWork, 
 
 function takeClip(narration: Narration, work: NarrationWork, ready: ReadyAvatar): void {
   work.setAvatar({ clipPath: ready.clipPath })
-  writePageSetting(`wl.avatar.clip.${ready.recordingPath}`, ready.clipPath)
+  writeRecordingNote(ready.recordingPath, 'avatarClip', ready.clipPath)
   narration.onAvatarReady?.(ready)
 }
 
