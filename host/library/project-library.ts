@@ -17,7 +17,7 @@ import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '
 import { getProjectsDir } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
 import { getProjectPreviewPath, inTurn, parsedOrNull, readText, revisionOf } from './save-project'
-import { noteTakeUses } from './take-uses'
+import { noteEditedTake, noteTakeUses } from './take-uses'
 
 /** The document's video, or what keeps the project from opening. */
 async function videoOfProject(document: unknown): Promise<{ videoPath: string } | { message: string }> {
@@ -185,6 +185,7 @@ export const loadRecordingProject = (video: unknown): Promise<RecordingProjectRe
       const kept = brokenFileName(path)
       // Where nothing can be renamed, nothing can be written over it either.
       await rename(path, kept).catch(() => {})
+      void noteEditedTake(videoPath)
       return { success: false, keptBroken: kept }
     }
     const { movedTo } = project as { movedTo?: unknown }

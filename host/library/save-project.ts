@@ -167,6 +167,7 @@ async function noteMove(document: unknown, from: string | null, to: string): Pro
 }
 
 async function moved(document: unknown, projectId: string, from: string | null, written: Written): Promise<ProjectSaveResult> {
+  if (from === written.path) return saved(projectId, written)
   followMove(document, from, written.path)
   await noteMove(document, from, written.path).catch((error) => console.warn('The new name could not be noted beside the recording:', error))
   return saved(projectId, written)
