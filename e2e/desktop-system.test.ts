@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { Variant, interface as service, sessionBus, type MessageBus } from 'dbus-next'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { createSystem, type SystemServices } from '../desktop/x11/system/index'
-import { TestScreen, waitFor } from './support/screen'
+import { pause, TestScreen, waitFor } from './support/screen'
 
 const icons = join(import.meta.dirname, '..', 'public', 'app-icons')
 const icon = join(icons, 'tavrix-32.png')
@@ -44,6 +44,19 @@ async function dialogOpens(title: string): Promise<void> {
   })
 }
 
+/** Files that come into the list after Ctrl+A are not chosen by it. Where it is full, choosing none and all shows. */
+async function listIsFull(): Promise<void> {
+  const after = async (key: string) => {
+    await screen.press(key)
+    await pause(100)
+    return screen.tell('ffmpeg', '-loglevel', 'error', '-f', 'x11grab', '-draw_mouse', '0', '-i', screen.display, '-frames:v', '1', '-f', 'md5', '-')
+  }
+  await waitFor('the files in the list', async () => {
+    const [none, all] = [await after('ctrl+shift+a'), await after('ctrl+a')]
+    return none !== all && (await after('ctrl+shift+a')) === none && (await after('ctrl+a')) === all
+  })
+}
+
 describe('without a session bus', () => {
   let services: SystemServices
   beforeAll(() => {
@@ -66,7 +79,8 @@ describe('without a session bus', () => {
 
     const several = services.dialogs.open({ title: 'Pick takes', pick: 'files', folder: takes, filters })
     await dialogOpens('Pick takes')
-    await screen.press('ctrl+a', 'Return')
+    await listIsFull()
+    await screen.press('Return')
     expect((await several)?.sort()).toEqual([join(takes, 'two $HOME.mp4'), join(takes, 'Öne.MP4')])
 
     const place = services.dialogs.open({ title: 'Pick a folder', pick: 'folder', folder: takes })

@@ -5,7 +5,7 @@ import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path'
 import { isDeepStrictEqual, promisify } from 'node:util'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { EditorState } from '../pages/model/editor-state'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { makeUserDataDir, TestApplication } from './support/application'
@@ -141,32 +141,37 @@ const sliders: Readonly<Record<string, readonly (readonly [label: string, read: 
   ],
 }
 
-test('each slider changes its own setting: in the picture at once, in the project, and for the next recording', async () => {
-  await showClick()
-  for (const [section, ofSection] of Object.entries(sliders)) {
+/** The sliders whose value is not within two steps of a pixel of the one that was chosen. */
+const astray = (state: EditorState, chosen: (typeof sliders)[string]) =>
+  chosen.flatMap(([label, read, value]) => (Math.abs((read(state) ?? 0) - value) <= Math.max(0.06, value * 0.03) ? [] : [`${label}: ${read(state)}`]))
+
+describe('each slider changes its own setting', () => {
+  beforeAll(showClick)
+
+  test.each(Object.entries(sliders))('in the picture at once and in the project: %s', async (section, ofSection) => {
     await application.click(page, `[data-testid=rail-section-${section}]`)
     await page.getByRole('slider', { name: ofSection[0]![0], exact: true }).waitFor()
     for (const [label] of ofSection) {
       const drag = () => dragSlider(label, share)
       await (shownInMotion.includes(label) ? drag() : changesPicture(label, drag))
     }
-  }
+    await waitFor('the last change in the project', () => astray(stored('1700000000001'), ofSection.slice(-1)).length === 0)
+    expect(astray(stored('1700000000001'), ofSection)).toEqual([])
+  })
 
-  const all = Object.values(sliders).flat()
-  /** The sliders whose value is not within two steps of a pixel of the one that was chosen. */
-  const astray = (state: EditorState, chosen: typeof all) =>
-    chosen.flatMap(([label, read, value]) => (Math.abs((read(state) ?? 0) - value) <= Math.max(0.06, value * 0.03) ? [] : [`${label}: ${read(state)}`]))
-  await waitFor('the last change in the project', () => astray(stored('1700000000001'), all.slice(-1)).length === 0)
-  expect(astray(stored('1700000000001'), all)).toEqual([])
-
-  await open(recording('1700000000002'), page)
-  await waitFor('the next project', () => stored('1700000000002'))
-  expect(astray(stored('1700000000002'), all.filter(([label]) => ![...sliders.effects!, ...sliders.captions!].some(([name]) => name === label)))).toEqual([])
+  test('and all of them for the next recording', async () => {
+    const { effects: _effects, captions: _captions, ...kept } = sliders
+    const all = Object.values(sliders).flat()
+    expect(astray(stored('1700000000001'), all)).toEqual([])
+    await open(recording('1700000000002'), page)
+    await waitFor('the next project', () => stored('1700000000002'))
+    expect(astray(stored('1700000000002'), Object.values(kept).flat())).toEqual([])
+  })
 })
 
 type Read = (state: EditorState) => unknown
 interface Choice {
-  /** What is pressed, one after the other. */
+  /** What is pressed, one after the other; nothing where an earlier section has made the choice. */
   press: readonly string[]
   read: Read
   value: unknown
@@ -222,12 +227,14 @@ const choices: Readonly<Record<string, readonly Choice[]>> = {
   ],
   '[data-testid=rail-section-settings]': [
     { press: [toggle('Connect Zooms')], read: ({ connectZooms }) => connectZooms, value: false, stays: true },
-    { press: ['role=button[name=/^Smooth/]'], read: ({ zoomInDurationMs }) => zoomInDurationMs, value: 1522.575 },
+    { press: ['role=button[name=/^Smooth/]'], read: ({ zoomInDurationMs }) => zoomInDurationMs, value: 1522.575, stays: true },
   ],
   '[data-kind=zoom]': [
     { press: [radio('Manual')], read: ({ zoomRegions }) => zoomRegions[0]!.mode, value: 'manual', stays: true, isStep: true },
     { press: [radio('3.5×')], read: ({ zoomRegions }) => zoomRegions[0]!.depth, value: 5, stays: true, isStep: true },
     { press: [toggle('Classic Animation')], read: ({ zoomClassicMode }) => zoomClassicMode, value: true },
+    // Chosen among the settings, and reset here.
+    { press: [], read: ({ zoomInDurationMs }) => zoomInDurationMs, value: 1522.575 },
   ],
   '[data-kind=audio]': [
     { press: [toggle('Normalize')], read: ({ audioRegions }) => audioRegions[0]!.normalize, value: true, isStep: true },
@@ -252,19 +259,23 @@ async function undoesAndRedoes(control: string): Promise<void> {
   await waitFor(`${control} to come again`, async () => (await shown()) === chosen)
 }
 
-test('every choice is kept in the project as it is made, and Reset brings back what was opened', async () => {
+describe('every choice is kept in the project as it is made, and Reset brings back what was opened', () => {
   const name = '1700000000003'
-  await makeFilm(recording(name), undefined, ['-f', 'lavfi', '-i', 'sine=d=4'])
-  const opened = normalizeEditorState({
-    zoomRegions: [{ id: 'zoom-1', startMs: 2500, endMs: 3500, depth: 2, focus: { cx: 0.5, cy: 0.5 } }],
-    audioRegions: [{ id: 'audio-1', startMs: 0, endMs: 1500, audioPath: recording(name) }],
-    webcam: { enabled: true, sourcePath: recording(`${name}-webcam`) },
+  let opened: EditorState
+  beforeAll(async () => {
+    opened = normalizeEditorState({
+      zoomRegions: [{ id: 'zoom-1', startMs: 2500, endMs: 3500, depth: 2, focus: { cx: 0.5, cy: 0.5 } }],
+      audioRegions: [{ id: 'audio-1', startMs: 0, endMs: 1500, audioPath: recording(name) }],
+      webcam: { enabled: true, sourcePath: recording(`${name}-webcam`) },
+    })
+    await makeFilm(recording(name), undefined, ['-f', 'lavfi', '-i', 'sine=d=4'])
+    writeFileSync(`${recording(name)}.project.json`, JSON.stringify({ version: 1, videoPath: recording(name), editor: opened }))
+    copyFileSync(`${recording('1700000000001')}.cursor.json`, `${recording(name)}.cursor.json`)
+    copyFileSync(recording('1700000000001-webcam'), recording(`${name}-webcam`))
+    await open(recording(name), page)
+    await showClick()
   })
-  writeFileSync(`${recording(name)}.project.json`, JSON.stringify({ version: 1, videoPath: recording(name), editor: opened }))
-  copyFileSync(`${recording('1700000000001')}.cursor.json`, `${recording(name)}.cursor.json`)
-  copyFileSync(recording('1700000000001-webcam'), recording(`${name}-webcam`))
-  await open(recording(name), page)
-  await showClick()
+
   const press = async (control: string) => {
     await page.locator(control).first().scrollIntoViewIfNeeded()
     await application.click(page, control)
@@ -272,14 +283,10 @@ test('every choice is kept in the project as it is made, and Reset brings back w
   const inProject = (what: string, expected: readonly (readonly [Read, unknown])[]) =>
     waitFor(what, () => expected.every(([read, value]) => isDeepStrictEqual(read(stored(name)), value)))
 
-  const made = Object.values(choices).flat()
-  /** The section before it leaves first. */
-  const openSection = async (section: string) => {
+  test.each(Object.entries(choices))('%s', async (section, ofSection) => {
     await application.click(page, section)
-    await page.locator(choices[section]![0]!.press[0]!).waitFor()
-  }
-  for (const [section, ofSection] of Object.entries(choices)) {
-    await openSection(section)
+    // The section before it leaves first.
+    await page.locator(ofSection[0]!.press[0]!).waitFor()
     for (const { press: controls, shows, isStep } of ofSection) {
       const choose = async () => {
         for (const control of controls) await press(control)
@@ -287,17 +294,14 @@ test('every choice is kept in the project as it is made, and Reset brings back w
       await (shows ? changesPicture(controls.at(-1)!, choose) : choose())
       if (isStep) await undoesAndRedoes(controls.at(-1)!)
     }
-  }
-  // Later choices of one setting take the place of earlier ones.
-  const last = made.filter(({ read }, place) => !made.slice(place + 1).some((later) => String(later.read) === String(read)))
-  await inProject('all choices', last.map(({ read, value }) => [read, value]))
+    // Later choices of one setting take the place of earlier ones.
+    const last = ofSection.filter(({ read }, place) => !ofSection.slice(place + 1).some((later) => String(later.read) === String(read)))
+    await inProject('all choices', last.map(({ read, value }) => [read, value]))
 
-  for (const section of Object.keys(choices)) {
-    await openSection(section)
     const reset = 'role=button[name="Reset"]'
     for (let left = await page.locator(reset).count(); left > 0; left -= 1) await press(`${reset} >> nth=${left - 1}`)
-  }
-  await inProject('what Reset leaves', last.map(({ read, value, stays }) => [read, stays ? value : read(opened)]))
+    await inProject('what Reset leaves', last.map(({ read, value, stays }) => [read, stays ? value : read(opened)]))
+  })
 })
 
 test('by keyboard every control of the header and the settings can be reached; a press in the timeline leaves Tab to the picture', async () => {

@@ -27,7 +27,8 @@ for (let index = 2; index < process.argv.length; index++) {
   else if (arg === 'h264_nvenc') args.push('libx264', '-preset', 'ultrafast')
   else args.push(arg
     .replace(/scale_cuda=w=(\d+):h=(\d+):format=nv12(:passthrough=0)?/g, 'scale=$1:$2,format=nv12')
-    .replaceAll(',hwupload_cuda', '').replaceAll('hwdownload,', '').replaceAll('overlay_cuda=', 'overlay='))
+    // FFmpeg 7.1 lays pictures of the card's form over each other in wrong colours.
+    .replaceAll('format=nv12', 'format=yuv420p').replaceAll(',hwupload_cuda', '').replaceAll('hwdownload,', '').replaceAll('overlay_cuda=', 'overlay='))
 }
 const child = spawn(ffmpeg, args, { stdio: 'inherit' })
 child.on('close', (code) => process.exit(code ?? 1))

@@ -1,11 +1,12 @@
 // Each file of a take follows one rule: readable after every write, mended at the next start. A new kind of file is a row.
 
 import { userDataDir } from '../../testing/own-user-data'
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { copyFile, mkdir, open, readFile, rm, stat, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { promisify } from 'node:util'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { EncodedStream, ENCODED_STREAM_OUTPUT } from '../../native/x11-capture/encoded-stream'
 import { SoundFile } from '../../native/x11-capture/sound-file'
 import { TakeFile } from '../../native/x11-capture/take-file'
@@ -58,8 +59,9 @@ const streamed = (...args: string[]) => execFileSync('ffmpeg', ['-v', 'error', '
 const picture = `testsrc2=size=160x120:rate=30:duration=${SECONDS}`
 const markUnfinished = (path: string) => writeFile(unfinishedMarkPath(path), '')
 
-const media = (path: string) => {
-  const { stderr } = spawnSync('ffmpeg', ['-hide_banner', '-nostats', '-xerror', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' })
+/** Without holding up the writers of the files, which live in this process. */
+const media = async (path: string) => {
+  const { stderr } = await promisify(execFile)('ffmpeg', ['-hide_banner', '-nostats', '-xerror', '-i', path, '-f', 'null', '-'])
   expect(stderr).not.toMatch(/error|invalid|corrupt|partial/i)
   const [hours, minutes, seconds] = /.*time=(\d+):(\d+):([\d.]+)/s.exec(stderr)!.slice(1).map(Number)
   return hours * 3600 + minutes * 60 + seconds
@@ -187,6 +189,9 @@ describe.each(kinds)('$name', (kind) => {
   test('holds what a disk could take that then was full', async ({ skip }) => {
     const smallDisk = join(folder, 'small disk')
     if (!mountSmallDisk(smallDisk, '100k')) return skip()
+    // The recorders say so of every batch that the disk does not take.
+    const said = [vi.spyOn(console, 'warn'), vi.spyOn(console, 'error')].map((spy) => spy.mockImplementation(() => {}))
+    onTestFinished(() => said.forEach((spy) => spy.mockRestore()))
     const small = join(smallDisk, kind.name)
     const end = await kind.write(small)
     await whenWritten(kind, small, 0.2)

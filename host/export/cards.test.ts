@@ -2,9 +2,10 @@ import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
+import { endOfWork, noteWork } from '../../testing/work-under-way'
 import { useChannels } from '../bridge'
 import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath } from '../media/approved-media'
@@ -26,7 +27,7 @@ let dialogAnswer: string | null
 const page = { isGone: () => false, on: () => () => {}, send: () => {} } as unknown as DesktopWindow
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each operation answers something else
-const ask = (operation: { channel: string }, ...args: unknown[]): Promise<any> => Promise.resolve(handlers.get(operation.channel)!(page, ...(args as never[])))
+const ask = (operation: { channel: string }, ...args: unknown[]): Promise<any> => noteWork(Promise.resolve(handlers.get(operation.channel)!(page, ...(args as never[]))))
 const temporaryFiles = () => readdirSync(temporary).filter((name) => name.startsWith('tavrix-'))
 const ffmpeg = (...args: string[]) => execFileSync('ffmpeg', ['-y', '-v', 'error', ...args], { maxBuffer: 2 ** 28 })
 
@@ -45,6 +46,7 @@ beforeAll(() => {
 beforeEach(() => {
   dialogAnswer = saved
 })
+afterEach(endOfWork)
 afterAll(() => void vi.restoreAllMocks())
 
 const wav = () => `data:audio/wav;base64,${readFileSync(join(userDataDir, 'card.wav')).toString('base64')}`
@@ -201,7 +203,7 @@ test('where the disk is full before a film is joined, it is saved without its ca
   expect(readFileSync(saved).equals(before)).toBe(true)
 })
 
-test("the user's own clip plays whole, fitted into the frame, and one card is saved alone", async () => {
+test("the user's own clip plays whole, fitted into the frame", async () => {
   const clip = join(userDataDir, 'clip.webm')
   ffmpeg('-f', 'lavfi', '-i', 'color=red:size=64x64:rate=12:duration=1', '-c:v', 'libvpx', clip)
   expect(await ask(operations.finalizeExportedVideo, {
@@ -211,29 +213,37 @@ test("the user's own clip plays whole, fitted into the frame, and one card is sa
   expect(at(2, 2).every((value) => value < 10)).toBe(true)
   expect(at(2, 48)[0]).toBeGreaterThan(240)
   expect(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', saved]))).toBeCloseTo(2.5, 1)
+})
 
+const saveCard = async (place = {}) => ask(operations.exportIntroOutroCard, {
+  width: WIDTH, height: HEIGHT, fps: 0, defaultFileName: 'intro-clip.mp4', framesDir: await stage('lime', 60),
+  side: card(2000, { audio: { mode: 'builtin', trackId: 'pop', volume: 1 } }), ...place,
+})
+
+test('one card is saved alone, with a sound that is made once', async () => {
   const stings = join(userDataDir, 'intro-stings')
   mkdirSync(stings)
   // What a killed run of an earlier version has left.
   writeFileSync(join(stings, 'pop.m4a'), '')
-  const request = { width: WIDTH, height: HEIGHT, fps: 0, defaultFileName: 'intro-clip.mp4' }
-  const download = async (place = {}) => ask(operations.exportIntroOutroCard, { ...request, ...place, framesDir: await stage('lime', 60), side: card(2000, { audio: { mode: 'builtin', trackId: 'pop', volume: 1 } }) })
-  expect(await download()).toEqual({ success: true, path: saved })
+  expect(await saveCard()).toEqual({ success: true, path: saved })
   expect(colorsOf(saved)).toBe('60 lime')
   expect(soundsIn(saved)[0].fromSec).toBeLessThan(0.3)
   const { mtimeMs } = statSync(join(stings, 'pop.m4a'))
-  expect(await download()).toMatchObject({ success: true })
+  expect(await saveCard()).toMatchObject({ success: true })
   expect(statSync(join(stings, 'pop.m4a')).mtimeMs).toBe(mtimeMs)
   expect(readdirSync(stings)).toEqual(['pop.m4a'])
+})
+
+test('a card that is not saved after all leaves nothing, and one can go to the downloads', async () => {
   dialogAnswer = null
-  expect(await download()).toEqual({ success: false, canceled: true })
+  expect(await saveCard()).toEqual({ success: false, canceled: true })
   expect(temporaryFiles()).toEqual([])
 
   vi.stubEnv('HOME', userDataDir)
   vi.stubEnv('XDG_CONFIG_HOME', userDataDir)
   mkdirSync(join(userDataDir, 'Downloads'))
   const path = join(userDataDir, 'Downloads', 'intro-clip.mp4')
-  expect(await download({ toDownloads: true })).toEqual({ success: true, path })
+  expect(await saveCard({ toDownloads: true })).toEqual({ success: true, path })
   expect(colorsOf(path)).toBe('60 lime')
 })
 

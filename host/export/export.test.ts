@@ -146,10 +146,10 @@ test('raw frames of the right size are encoded, others refused', async () => {
 })
 
 test('sound keeps its place when it is cut, paced or begins late', async () => {
-  // The recording's sound begins 1.5 s after its picture and has a hole from 4 to 6.
+  // The recording's sound begins 1.5 s after its picture and has a hole from 4 to 6. Some versions of FFmpeg read long pieces, which are left out whole.
   const late = join(userDataDir, 'late.mkv')
   execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=size=96x64:rate=10:duration=10', '-i', sound, '-map', '0', '-map', '1',
-    '-af', "aselect='between(t,1.5,3.9)+gte(t,6)'", '-fps_mode', 'passthrough', '-c:a', 'pcm_s16le', '-copyts', late])
+    '-af', "asetnsamples=480,aselect='between(t,1.5,3.9)+gte(t,6)'", '-fps_mode', 'passthrough', '-c:a', 'pcm_s16le', '-copyts', late])
   const mux = async (options: object) => {
     const { streamId, tempPath } = await ask(operations.openExportStream)
     const film = readFileSync(target)

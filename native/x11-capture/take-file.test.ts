@@ -1,7 +1,8 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFile, execFileSync, spawnSync } from 'node:child_process'
 import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { eventually } from '../../testing/eventually'
 import { mountSmallDisk } from '../../testing/small-disk'
@@ -35,20 +36,21 @@ beforeAll(async () => {
   pictures.forEach((data, index) => file.add({ frame: index * 2 + (index >= 150 ? 60 : 0), isKey: index % 30 === 0, data }))
   brokenOff = join(folder, 'broken-off.mp4')
   // All but the fragment that is not full yet.
-  await eventually(() => expect(Number(probe(whole).streams[0].nb_read_packets)).toBeGreaterThan(290))
+  await eventually(async () => expect(Number((await probe(whole)).streams[0].nb_read_packets)).toBeGreaterThan(290))
   copyFileSync(whole, brokenOff)
   await file.finish(660)
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const probe = (path: string) => JSON.parse(execFileSync('ffprobe', ['-v', 'error', '-count_packets', '-show_entries',
-  'stream=nb_frames,nb_read_packets:format=duration', '-of', 'json', path], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }))
+/** Without holding up the writer of the file, which lives in this process. */
+const probe = async (path: string) => JSON.parse((await promisify(execFile)('ffprobe', ['-v', 'error', '-count_packets', '-show_entries',
+  'stream=nb_frames,nb_read_packets:format=duration', '-of', 'json', path])).stdout)
 const complaints = (path: string) => spawnSync('ffmpeg', ['-v', 'warning', '-xerror', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' }).stderr
 
-test('a finished take has one index over all its pictures, and its length', () => {
-  expect(probe(whole)).toMatchObject({ streams: [{ nb_frames: '300', nb_read_packets: '300' }], format: { duration: '11.000000' } })
+test('a finished take has one index over all its pictures, and its length', async () => {
+  expect(await probe(whole)).toMatchObject({ streams: [{ nb_frames: '300', nb_read_packets: '300' }], format: { duration: '11.000000' } })
   expect(complaints(whole)).toBe('')
-  expect(probe(brokenOff).streams[0].nb_frames).toBeUndefined()
+  expect((await probe(brokenOff)).streams[0].nb_frames).toBeUndefined()
   expect(readFileSync(whole).indexOf('moof')).toBeGreaterThan(0)
 })
 
@@ -76,11 +78,11 @@ test('one that was cut off at any place plays as it is, and can be made whole', 
     const path = join(folder, `cut-${share}.mp4`)
     copyFileSync(brokenOff, path)
     truncateSync(path, Math.floor(size * share))
-    const playable = Number(probe(path).streams[0].nb_read_packets)
+    const playable = Number((await probe(path)).streams[0].nb_read_packets)
     expect(playable).toBeGreaterThan(300 * share - 45)
 
     expect(await completeTake(path)).toBe(true)
-    const { streams: [{ nb_frames: pictures, nb_read_packets: read }] } = probe(path)
+    const { streams: [{ nb_frames: pictures, nb_read_packets: read }] } = await probe(path)
     expect(read).toBe(pictures)
     expect(playable - Number(pictures)).toBeLessThan(16)
     expect(complaints(path)).toBe('')

@@ -129,8 +129,11 @@ async function framesOfPreview(): Promise<ShownFrame[]> {
         videoPath: videoUrl, project, aspectRatio: '16:9',
         onPreviewReadyChange: (isReady: boolean) => isReady && void preview!.play().catch(reject),
         onFrame: ({ timeMs }) => {
-          frames.push(shownIn(place.querySelector('canvas.pointer-events-none')!, timeMs))
-          if (timeMs >= lengthMs - 100) resolve()
+          if (timeMs <= lengthMs) frames.push(shownIn(place.querySelector('canvas.pointer-events-none')!, timeMs))
+          if (timeMs < lengthMs - 100) return
+          // A slow machine shows few pictures of so short a piece, so it plays again.
+          if (frames.length > 5) resolve()
+          else preview!.seek(0)
         },
         onError: (message: string) => reject(new Error(message)),
       }))

@@ -3,13 +3,14 @@ import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join, resolve } from 'node:path'
 import { PNG } from 'pngjs'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { appApiOperations as operations } from '../../../bridge/operations'
 import type { StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult } from '../../../bridge/static-layout-records'
 import type { Desktop, DesktopWindow, PageChannels } from '../../../desktop/desktop'
 import { eventually } from '../../../testing/eventually'
 import { NUMBER_BITS, readFrameNumber } from '../../../testing/frame-number'
-import { makeNumberedVideo } from '../../../testing/numbered-video'
+import { makeNumberedVideo, makeTurnedVideo } from '../../../testing/numbered-video'
+import { endOfWork, noteWork } from '../../../testing/work-under-way'
 import { useChannels } from '../../bridge'
 import { approveMediaPath } from '../../media/approved-media'
 import { useDesktop } from '../../running-desktop'
@@ -45,7 +46,7 @@ const page = {
 } as unknown as DesktopWindow
 
 const ask = <Answer>(operation: { channel: string }, ...args: unknown[]) =>
-  Promise.resolve(handlers.get(operation.channel)!(page, ...(args as never[])) as Answer)
+  noteWork(Promise.resolve(handlers.get(operation.channel)!(page, ...(args as never[])) as Answer))
 const temporaryFiles = () => readdirSync(temporary)
 /** Whether a program of these tests, not of another run beside them, has all of this in its command. */
 const isRunning = (...words: string[]) => spawnSync('pgrep', ['-af', '--', temporary], { encoding: 'utf8' }).stdout
@@ -74,7 +75,8 @@ beforeAll(async () => {
   approveMediaPath(recording)
   Object.defineProperty(process, 'platform', { value: 'win32' })
 })
-afterEach(() => {
+afterEach(async () => {
+  await endOfWork()
   reports.length = 0
   expect(awake.count).toBe(0)
   const left = temporaryFiles()
@@ -172,73 +174,85 @@ test.each([
   await deleteExportTemp(answer.tempPath!)
 })
 
-test('a crop fills the content, and recordings and webcams of other kinds are copied first', async () => {
-  const [other, webcam] = [join(userDataDir, 'other.webm'), join(userDataDir, 'webcam.webm')]
-  execFileSync('ffmpeg', ['-v', 'error', '-i', recording, '-an', '-c:v', 'libvpx', '-deadline', 'realtime', '-b:v', '2M', other])
-  // It turns from black to blue after two seconds.
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=black:s=64x48:r=30:d=2', '-f', 'lavfi', '-i', 'color=blue:s=64x48:r=30:d=1', '-filter_complex', 'concat', '-c:v', 'libvpx', webcam])
-  for (const path of [other, webcam]) approveMediaPath(path)
+/** Copies or makes a recording that compositors cannot read. */
+function makeWebm(name: string, ...args: string[]): string {
+  const path = join(userDataDir, name)
+  execFileSync('ffmpeg', ['-v', 'error', ...args, '-an', '-c:v', 'libvpx', '-deadline', 'realtime', '-b:v', '2M', path])
+  approveMediaPath(path)
+  return path
+}
+const lastSecond = [{ sourceStartMs: 1500, sourceEndMs: 2500, outputStartMs: 0, outputEndMs: 1000, speed: 1 }]
+
+test('a crop fills the content, and a recording of another kind is copied first', async () => {
   const answer = await exportLayout('crop', {
-    inputPath: other, sourceCropX: 0, sourceCropY: 0, sourceCropWidth: 160, sourceCropHeight: 180,
-    webcamInputPath: webcam, webcamLeft: 360, webcamTop: 200, webcamSize: 40,
-    timelineSegments: [{ sourceStartMs: 1500, sourceEndMs: 2500, outputStartMs: 0, outputEndMs: 1000, speed: 1 }],
+    inputPath: makeWebm('other.webm', '-i', recording), sourceCropX: 0, sourceCropY: 0, sourceCropWidth: 160, sourceCropHeight: 180, timelineSegments: lastSecond,
   })
   expect(answer).toMatchObject({ success: true, metrics: { staticAssetExecMs: expect.any(Number) } })
   const film = pictures(answer.tempPath!)
   // Half of the squares are twice as wide.
   expect([0, 29].map((index) => film[index].number({ ...contentArea, width: 640 }))).toEqual([45, 74])
+  await deleteExportTemp(answer.tempPath!)
+})
+
+test('so is a webcam of another kind, which keeps its time', async () => {
+  // It turns from black to blue after two seconds.
+  const webcamInputPath = makeWebm('webcam.webm', '-f', 'lavfi', '-i', 'color=black:s=64x48:r=30:d=2', '-f', 'lavfi', '-i', 'color=blue:s=64x48:r=30:d=1', '-filter_complex', 'concat')
+  const answer = await exportLayout('webcam', { webcamInputPath, webcamLeft: 360, webcamTop: 200, webcamSize: 40, timelineSegments: lastSecond })
+  expect(answer).toMatchObject({ success: true, metrics: { staticAssetExecMs: expect.any(Number) } })
+  const film = pictures(answer.tempPath!)
   expect([0, 29].map((index) => film[index].at(380, 220))).toEqual([BLACK, BLUE])
   await deleteExportTemp(answer.tempPath!)
 })
 
 test('a recording that players turn is turned before a compositor reads it', async () => {
-  const turned = join(userDataDir, 'turned.mp4')
-  execFileSync('ffmpeg', ['-v', 'error', '-i', recording, '-c', 'copy', '-metadata:s:v:0', 'rotate=180', turned])
+  const turned = await makeTurnedVideo('turned-1s.mp4', { seconds: 1, sound: false })
   approveMediaPath(turned)
   const answer = await exportLayout('turned', { inputPath: turned })
   expect(answer).toMatchObject({ success: true, metrics: { staticAssetExecMs: expect.any(Number) } })
+  const film = pictures(answer.tempPath!)
+  expect([0, 29].map((index) => film[index].number(contentArea))).toEqual([0, 29])
   await deleteExportTemp(answer.tempPath!)
 })
 
 const seenCursor = { cursorTelemetry: [{ timeMs: 1000, cx: 0.5, cy: 0.1 }], ...blueCursor() }
 const byWindowsGpu = { success: true, encoderName: 'windows-d3d11-compositor', metrics: { fallbackChunkCount: 1 } }
 
-test('whatever a compositor does wrong, the next way makes the whole film or the page is told', async () => {
-  // The session's id tells the stand-ins what goes wrong.
-  const misbehaviours: [sessionId: string, answer: object, values?: Partial<StaticLayoutExportRequest>, limits?: Partial<typeof stallLimits>][] = [
-    ['cuda-tears-lines', { success: true, encoderName: 'nvidia-cuda-compositor', metrics: { fallbackChunkCount: 0 } }],
-    ['cuda-fails', byWindowsGpu],
-    ['cuda-says-nothing', byWindowsGpu],
-    ['cuda-makes-no-file', byWindowsGpu],
-    ['cuda-truncates', byWindowsGpu],
-    ['cuda-stops-early', byWindowsGpu],
-    ['cuda-hangs', byWindowsGpu, {}, { cuda: 500 }],
-    ['cuda-fails.windows-truncates', { success: true, encoderName: 'static-layout-h264-nvenc', metrics: { fallbackChunkCount: 2, chunks: [{ backend: 'cuda-overlay' }] } }],
-    ['cuda-fails.windows-fails', { success: false, error: 'There is no such card' }, seenCursor],
-    ['cuda-fails.windows-says-nothing', { success: false, error: 'Experimental Windows GPU exporter exited with code 0' }, seenCursor],
-    ['cuda-fails.windows-stops-early', { success: false, error: 'Native video output is invalid: video frames 15 below expected minimum 28' }, seenCursor],
-    ['cuda-fails.windows-hangs', { success: false, error: 'Experimental Windows GPU exporter stalled for 500ms without progress' }, seenCursor, { windows: 500 }],
-  ]
-  const tryOut = async ([sessionId, expected, values]: (typeof misbehaviours)[number]) => {
-    const answer = await exportLayout(sessionId, { experimentalNvidiaCudaExport: true, ...values })
-    expect(answer, sessionId).toMatchObject(expected)
-    if (!answer.success) return
-    expect(probe(answer.tempPath!).video.nb_read_frames, sessionId).toBe('30')
+/** Where what stopped compositors have said is kept, of the last runs only. */
+function keptDiagnostics(): string[] {
+  const kept = readdirSync(join(userDataDir, 'native-export-diagnostics'))
+  expect(new Set(kept.map((name) => name.split('-')[0])).size).toBeLessThanOrEqual(20)
+  return kept
+}
+
+// The session's id tells the stand-ins what goes wrong.
+test.each<[sessionId: string, answer: object, values?: Partial<StaticLayoutExportRequest>, limits?: Partial<typeof stallLimits>]>([
+  ['cuda-tears-lines', { success: true, encoderName: 'nvidia-cuda-compositor', metrics: { fallbackChunkCount: 0 } }],
+  ['cuda-fails', byWindowsGpu],
+  ['cuda-says-nothing', byWindowsGpu],
+  ['cuda-makes-no-file', byWindowsGpu],
+  ['cuda-truncates', byWindowsGpu],
+  ['cuda-stops-early', byWindowsGpu],
+  ['cuda-hangs', byWindowsGpu, {}, { cuda: 500 }],
+  ['cuda-fails.windows-truncates', { success: true, encoderName: 'static-layout-h264-nvenc', metrics: { fallbackChunkCount: 2, chunks: [{ backend: 'cuda-overlay' }] } }],
+  ['cuda-fails.windows-fails', { success: false, error: 'There is no such card' }, seenCursor],
+  ['cuda-fails.windows-says-nothing', { success: false, error: 'Experimental Windows GPU exporter exited with code 0' }, seenCursor],
+  ['cuda-fails.windows-stops-early', { success: false, error: 'Native video output is invalid: video frames 15 below expected minimum 28' }, seenCursor],
+  ['cuda-fails.windows-hangs', { success: false, error: 'Experimental Windows GPU exporter stalled for 500ms without progress' }, seenCursor, { windows: 500 }],
+])('whatever a compositor does wrong, the next way makes the whole film or the page is told: %s', async (sessionId, expected, values, limits) => {
+  Object.assign(stallLimits, { cuda: 60_000, windows: 60_000 }, limits)
+  onTestFinished(() => void Object.assign(stallLimits, { cuda: 60_000, windows: 60_000 }))
+  const answer = await exportLayout(sessionId, { experimentalNvidiaCudaExport: true, ...values })
+  expect(answer).toMatchObject(expected)
+  if (answer.success) {
+    expect(probe(answer.tempPath!).video.nb_read_frames).toBe('30')
     await deleteExportTemp(answer.tempPath!)
   }
-  await Promise.all(misbehaviours.filter(([, , , limits]) => !limits).map(tryOut))
-  for (const misbehaviour of misbehaviours.filter(([, , , limits]) => limits)) {
-    Object.assign(stallLimits, { cuda: 60_000, windows: 60_000 }, misbehaviour[3])
-    await tryOut(misbehaviour)
+  const kept = keptDiagnostics()
+  if (sessionId === 'cuda-tears-lines') expect(Math.max(...reports.map(({ currentFrame }) => currentFrame))).toBe(30)
+  if (sessionId === 'cuda-hangs') {
+    const manifest = kept.find((name) => name.endsWith('-cuda-hangs.manifest.json'))!
+    expect(JSON.parse(readFileSync(join(userDataDir, 'native-export-diagnostics', manifest), 'utf8'))).toMatchObject({ timedOut: true, signal: 'SIGKILL', summary: null })
   }
-  Object.assign(stallLimits, { cuda: 60_000, windows: 60_000 })
-  expect(Math.max(...reports.filter(({ sessionId }) => sessionId === 'cuda-tears-lines').map(({ currentFrame }) => currentFrame))).toBe(30)
-  const diagnostics = join(userDataDir, 'native-export-diagnostics')
-  const kept = readdirSync(diagnostics)
-  // Of the last runs only.
-  expect(new Set(kept.map((name) => name.split('-')[0])).size).toBeLessThanOrEqual(20)
-  const stalled = kept.find((name) => name.endsWith('-cuda-hangs.manifest.json'))!
-  expect(JSON.parse(readFileSync(join(diagnostics, stalled), 'utf8'))).toMatchObject({ timedOut: true, signal: 'SIGKILL', summary: null })
 })
 
 test.each([

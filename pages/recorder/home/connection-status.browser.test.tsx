@@ -9,6 +9,9 @@ import { profileInitials, profileLabel } from './profile-badge'
 const profile = (facts: Partial<ConnectedBrowserExtension>): ConnectedBrowserExtension =>
   ({ extensionId: 'id', buildId: '20260301-abcdef', profileEmail: null, kind: 'unpacked', tester: null, ...facts })
 
+const extensionButton = () => page.getByRole('button', { name: /^Chrome extension:/ })
+const mcpButton = () => page.getByRole('button', { name: 'MCP server on' })
+
 let root: Root
 let tellChange: (list: ConnectedBrowserExtension[]) => void
 let finishDownload: (answer: ExtensionDownload) => void
@@ -34,14 +37,12 @@ beforeEach(async () => {
   element.style.cssText = 'display: flex'
   root = createRoot(element)
   root.render(<ConnectionStatus />)
-  await expect.element(page.getByLabelText('MCP server on')).toBeVisible()
+  await expect.element(mcpButton()).toBeVisible()
 })
 afterEach(() => {
   root.unmount()
   document.body.replaceChildren()
 })
-
-const extensionButton = () => page.getByRole('button', { name: /^Chrome extension:/ })
 
 test('shows who connects; the profile with an address stands for all', async () => {
   await expect.element(extensionButton()).toHaveTextContent('Off')
@@ -70,8 +71,8 @@ test('a panel stays while its button works, and goes with the keyboard', async (
   await expect.element(page.getByText('The extension moved to your Downloads folder.')).toBeVisible()
   await expect.element(page.getByText('Developer mode')).toBeVisible()
   await userEvent.keyboard('{Escape}')
-  await page.getByLabelText('MCP server on').click()
   await expect.poll(() => page.getByText('Developer mode').elements()).toEqual([])
+  await mcpButton().click()
   await page.getByText('Copy command').click()
   await expect.element(page.getByText('Copied')).toBeVisible()
   expect(host.writeClipboard).toHaveBeenCalledWith(expect.stringContaining('http://127.0.0.1:9999/mcp'))

@@ -13,13 +13,24 @@ export interface HoverPopoverProps {
 export function HoverPopover({ trigger, label, children }: HoverPopoverProps) {
   const [open, setOpen] = useState(false)
   const leaving = useRef<number>(undefined)
+  const box = useRef<HTMLDivElement>(null)
   const change = (next: boolean) => {
     clearTimeout(leaving.current)
     setOpen(next)
   }
   useEffect(() => () => clearTimeout(leaving.current), [])
+  // On the whole page: after a button that waited for its work, the keyboard is nowhere, and nothing else would close the panel.
+  useEffect(() => {
+    if (!open) return
+    const listeners = new AbortController()
+    const { signal } = listeners
+    window.addEventListener('keydown', ({ key }) => key === 'Escape' && setOpen(false), { signal })
+    window.addEventListener('pointerdown', ({ target }) => !box.current!.contains(target as Node) && setOpen(false), { signal })
+    return () => listeners.abort()
+  }, [open])
   return (
     <div
+      ref={box}
       data-no-window-drag
       className="relative"
       onPointerEnter={() => change(true)}
@@ -32,7 +43,6 @@ export function HoverPopover({ trigger, label, children }: HoverPopoverProps) {
         // A button that waits for its work loses the keyboard to nobody.
         if (!currentTarget.contains(relatedTarget) && !currentTarget.matches(':hover') && !target.matches(':disabled')) change(false)
       }}
-      onKeyDown={({ key }) => key === 'Escape' && change(false)}
     >
       <button
         type="button"
