@@ -16,7 +16,7 @@ useDesktop({ windows: () => [] } as unknown as Desktop)
 
 try {
   const page = { on: () => () => {} } as unknown as DesktopWindow
-  const opened = await openPageRecording(page, 'recording-1.webm')
+  const opened = await openPageRecording(page, 'recording-1000000000001.webm')
   // Plain pictures make many bytes for little work.
   const recorder = spawn('ffmpeg', [
     '-v', 'error', '-f', 'lavfi', '-i', `testsrc=size=1280x720:rate=30:duration=${seconds}`,

@@ -129,7 +129,11 @@ export type ProjectOpenResult = SuccessResult<{ path?: string; project?: unknown
 /** `keptVersion`: where the version of somebody else now lies who had written the file meanwhile. */
 export type ProjectSaveResult = SuccessResult<{ path?: string; projectId?: string; revision?: string; keptVersion?: string }>
 /** With a path when the recording's edits have gone on in a named project; `keptBroken` is what could not be understood. */
-export type RecordingProjectResult = ProjectOpenResult & { keptBroken?: string }
+export type RecordingProjectResult = ProjectOpenResult & {
+  keptBroken?: string
+  /** The user has taken the recording's camera away. */
+  isWebcamRemoved?: boolean
+}
 
 /** A project's file as the editor knows it; the revision is null when it has seen none. */
 export interface KnownProjectFile {

@@ -41,7 +41,7 @@ const sentence = async () => {
 }
 
 test('the editor comes back on its recording; a second crash within a minute ends the application with its reason', async () => {
-  const video = join(userDataDir, 'recordings', 'recording-1.mp4')
+  const video = join(userDataDir, 'recordings', 'recording-1000000000001.mp4')
   await makeNumberedVideo(video, { seconds: 2 })
   const home = await application.page('home')
   await home.evaluate(async (path) => {

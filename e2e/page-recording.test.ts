@@ -74,10 +74,10 @@ const play = (page: Page, path: string, second: number) => page.evaluate(async (
 }, { path, second })
 
 test.each([
-  ['recording-1.webm', 'video/webm;codecs=h264'],
-  ['recording-2.webm', 'video/webm;codecs=vp9,opus'],
-  ['recording-3.webm', 'video/webm;codecs=vp8,opus'],
-  ['recording-4-webcam.mp4', 'video/mp4;codecs=avc1.42E01E,opus'],
+  ['recording-1000000000001.webm', 'video/webm;codecs=h264'],
+  ['recording-1000000000002.webm', 'video/webm;codecs=vp9,opus'],
+  ['recording-1000000000003.webm', 'video/webm;codecs=vp8,opus'],
+  ['recording-1000000000004-webcam.mp4', 'video/mp4;codecs=avc1.42E01E,opus'],
 ])('a page writes %s (%s) to disk while it records, and any page can seek in it', async (name, mimeType) => {
   const page = await application.page('home')
   expect(await record(page, name, mimeType, 4)).toMatchObject({ success: true, path: recording(name) })
@@ -89,8 +89,8 @@ test.each([
 
 test('a page or a host that is killed leaves a take that opens', async () => {
   const growing = async (name: string) => waitFor(`${name} to grow`, async () => (statSync(recording(name), { throwIfNoEntry: false })?.size ?? 0) > 50_000)
-  await record(await application.page('home'), 'recording-10.webm', 'video/webm;codecs=h264', 0)
-  await growing('recording-10.webm')
+  await record(await application.page('home'), 'recording-1000000000010.webm', 'video/webm;codecs=h264', 0)
+  await growing('recording-1000000000010.webm')
   await pause(2000)
   application.process.kill('SIGKILL')
   await waitFor('the host to end', async () => !application.isRunning)
@@ -100,14 +100,14 @@ test('a page or a host that is killed leaves a take that opens', async () => {
   const page = await application.page('home')
   await waitFor('the take to be closed', async () => !readdirSync(join(userDataDir, 'recordings')).some((name) => name.endsWith('.unfinished')))
   const { entries } = await page.evaluate(() => window.appApi!.listRecordings())
-  expect(entries.map((entry) => entry.name)).toContain('recording-10.webm')
-  expect((await play(page, recording('recording-10.webm'), 1)).duration).toBeGreaterThan(2)
+  expect(entries.map((entry) => entry.name)).toContain('recording-1000000000010.webm')
+  expect((await play(page, recording('recording-1000000000010.webm'), 1)).duration).toBeGreaterThan(2)
 
-  await record(page, 'recording-11.webm', 'video/webm;codecs=vp9,opus', 0)
-  await growing('recording-11.webm')
+  await record(page, 'recording-1000000000011.webm', 'video/webm;codecs=vp9,opus', 0)
+  await growing('recording-1000000000011.webm')
   await pause(2000)
   void page.goto('chrome://crash').catch(() => {})
   await waitFor('the host to close the take', async () => application.output.includes('A page went away while it recorded'))
-  const duration = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', recording('recording-11.webm')], { encoding: 'utf8' })
+  const duration = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', recording('recording-1000000000011.webm')], { encoding: 'utf8' })
   expect(Number(duration)).toBeGreaterThan(2)
 })

@@ -42,7 +42,7 @@ export async function finaliseRecording(path: string): Promise<StoredRecordingRe
     })
   }
   if (basename(path).startsWith('recording-')) {
-    await pruneRecordings([path]).catch((error) => console.warn('Failed to prune old recordings:', error))
+    void pruneRecordings(path).catch((error) => console.warn('Failed to prune old recordings:', error))
   }
   await noteOutcome(path)
   const { fileSizeBytes, durationSeconds } = valid

@@ -10,8 +10,8 @@ import { inputOf, printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import { diskFailure, endPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
-import { ARRIVING_NARRATION_SUFFIX, basePath, fileSize, moveFile, trackTimingPath } from '../media/recording-files'
-import { filesInWork } from '../library/files-in-work'
+import { ARRIVING_NARRATION_SUFFIX, basePath, fileSize, moveFile, trackTimingPath, unfinishedMarkPath } from '../media/recording-files'
+import { filesInWork, isInWork } from '../library/files-in-work'
 import { allRecordingsDirs } from '../library/recordings-folder'
 import { runningCapture } from './running-capture'
 
@@ -106,7 +106,10 @@ async function keepAsItCame(arrived: string): Promise<void> {
 export async function rescueNarrations(): Promise<void> {
   for (const folder of await allRecordingsDirs()) {
     for (const name of await readdir(folder).catch(() => [])) {
-      if (name.endsWith(ARRIVING_NARRATION_SUFFIX) && !filesInWork.has(join(folder, name))) await keepAsItCame(join(folder, name))
+      const path = join(folder, name)
+      if (!name.endsWith(ARRIVING_NARRATION_SUFFIX) || (await isInWork(path))) continue
+      await keepAsItCame(path)
+      await rm(unfinishedMarkPath(path), { force: true }).catch(() => {})
     }
   }
 }

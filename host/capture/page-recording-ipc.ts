@@ -8,6 +8,7 @@ import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, s
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings, storeRecordedVideo,
 } from './page-recordings'
+import { completeBrokenOffTakes } from './x11-capture'
 
 export function registerPageRecordingIpc(): void {
   handle(operations.storeRecordedVideo, (_page, video, fileName) => storeRecordedVideo(video, fileName))
@@ -24,6 +25,6 @@ export function registerPageRecordingIpc(): void {
     await requireNamedVideo(videoPath)
     return finishMicrophoneRecording(recordingId, videoPath, meta)
   })
-  void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)
+  void completeBrokenOffTakes().then(repairUnfinishedRecordings).then(rescueNarrations).then(removeLeftoverFiles)
     .catch((error) => console.warn('The recordings folder could not be tidied:', error))
 }

@@ -61,8 +61,8 @@ beforeAll(async () => {
 afterAll(() => void vi.restoreAllMocks())
 
 test.each(['webm', 'mp4'])('a %s written piece by piece ends with duration and seek index under its own name', async (kind) => {
-  const opened = await openPageRecording(openPage().page, `recording-1.${kind}`)
-  expect(opened).toMatchObject({ success: true, path: at(`recording-1.${kind}`) })
+  const opened = await openPageRecording(openPage().page, `recording-1000000000001.${kind}`)
+  expect(opened).toMatchObject({ success: true, path: at(`recording-1000000000001.${kind}`) })
   const answers = [...piecesOf(streams[kind], 777)].map((piece) => appendPageRecording(opened.recordingId!, piece))
   expect((await Promise.all(answers)).every((answer) => answer.success)).toBe(true)
   expect((await listRecordings()).entries).toEqual([])
@@ -70,14 +70,14 @@ test.each(['webm', 'mp4'])('a %s written piece by piece ends with duration and s
   // The picture stood still for the last two seconds.
   expect(await finishPageRecording(opened.recordingId!, { durationMs: 10_000 })).toMatchObject({ success: true, path: opened.path })
   expect(probe(opened.path!)).toMatchObject({ duration: kind === 'webm' ? 10 : 8, frames: 80, keyFrameBefore6: 6 })
-  expect((await readdir(folder)).filter((name) => name !== 'Projects')).toEqual([`recording-1.${kind}`])
+  expect((await readdir(folder)).filter((name) => name !== 'Projects')).toEqual([`recording-1000000000001.${kind}`])
   expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: false, error: 'Unknown recording' })
   await rm(opened.path!)
 })
 
 test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that plays up to its last piece', async (kind) => {
   const { page, goAway } = openPage()
-  const opened = await openPageRecording(page, `recording-2.${kind}`)
+  const opened = await openPageRecording(page, `recording-1000000000002.${kind}`)
   const most = streams[kind].subarray(0, Math.floor(streams[kind].length * 0.8))
   for (const piece of piecesOf(most, 5000)) await appendPageRecording(opened.recordingId!, piece)
   goAway()
@@ -85,52 +85,52 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
   expect(probe(opened.path!).duration).toBeGreaterThan(5)
 
   // What a killed host leaves: the file as far as it came, and the mark beside it.
-  const other = await openPageRecording(openPage().page, `recording-3.${kind}`)
+  const other = await openPageRecording(openPage().page, `recording-1000000000003.${kind}`)
   for (const piece of piecesOf(most, 5000)) await appendPageRecording(other.recordingId!, piece)
   const broken = await readFile(other.path!)
   await discardPageRecording(other.recordingId!)
-  expect(await readdir(folder)).not.toContain(`recording-3.${kind}`)
-  await writeFile(at(`recording-3.${kind}`), broken)
-  await writeFile(at(`recording-3.${kind}.unfinished`), '')
+  expect(await readdir(folder)).not.toContain(`recording-1000000000003.${kind}`)
+  await writeFile(at(`recording-1000000000003.${kind}`), broken)
+  await writeFile(at(`recording-1000000000003.${kind}.unfinished`), '')
   await writeFile(at('notes.unfinished'), 'mine')
   // Killed on its way an hour ago, and just now by somebody else.
-  const arriving = (digit: number) => `.recording-9.mp4.0000000${digit}-0000-4000-8000-000000000000.tmp`
+  const arriving = (digit: number) => `.recording-1000000000009.mp4.0000000${digit}-0000-4000-8000-000000000000.tmp`
   for (const digit of [1, 2]) await writeFile(at(arriving(digit)), 'part')
   await utimes(at(arriving(1)), new Date(), new Date(Date.now() - 4_000_000))
   await repairUnfinishedRecordings()
   await removeLeftoverFiles()
   expect((await readdir(folder)).filter((name) => name.endsWith('.tmp'))).toEqual([arriving(2)])
-  const repaired = probe(at(`recording-3.${kind}`))
+  const repaired = probe(at(`recording-1000000000003.${kind}`))
   expect(repaired.duration).toBeGreaterThan(5)
   expect(repaired.keyFrameBefore6).toBeGreaterThanOrEqual(4)
-  expect(await readdir(folder)).not.toContain(`recording-3.${kind}.unfinished`)
+  expect(await readdir(folder)).not.toContain(`recording-1000000000003.${kind}.unfinished`)
   expect(await readFile(at('notes.unfinished'), 'utf8')).toBe('mine')
-  for (const name of ['recording-2', 'recording-3']) await rm(at(`${name}.${kind}`))
+  for (const name of ['recording-1000000000002', 'recording-1000000000003']) await rm(at(`${name}.${kind}`))
 })
 
 test('a recorder that delivers nothing leaves nothing', async () => {
-  const opened = await openPageRecording(openPage().page, 'recording-7.webm')
+  const opened = await openPageRecording(openPage().page, 'recording-1000000000007.webm')
   expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: false, error: 'Nothing was recorded' })
-  for (const name of ['recording-8.mp4', 'recording-8.mp4.unfinished']) await writeFile(at(name), '')
+  for (const name of ['recording-1000000000008.mp4', 'recording-1000000000008.mp4.unfinished']) await writeFile(at(name), '')
   await repairUnfinishedRecordings()
   expect((await readdir(folder)).filter((name) => /recording-[78]/.test(name))).toEqual([])
 })
 
 test('tells a bad folder and a full disk at once, and keeps what was recorded until then', async () => {
   expect(await openPageRecording(openPage().page, '../notes.webm')).toMatchObject({ success: false, error: 'Invalid file name: notes.webm' })
-  await writeFile(at('recording-4.webm'), 'an earlier take')
-  expect(await openPageRecording(openPage().page, 'recording-4.webm')).toMatchObject({ success: false })
-  expect(await readFile(at('recording-4.webm'), 'utf8')).toBe('an earlier take')
+  await writeFile(at('recording-1000000000004.webm'), 'an earlier take')
+  expect(await openPageRecording(openPage().page, 'recording-1000000000004.webm')).toMatchObject({ success: false })
+  expect(await readFile(at('recording-1000000000004.webm'), 'utf8')).toBe('an earlier take')
   const smallDisk = join(userDataDir, 'small disk')
   if (!mountSmallDisk(smallDisk, '70m')) return
 
   try {
     await setRecordingsDir(smallDisk)
-    const opened = await openPageRecording(openPage().page, 'recording-5.webm')
+    const opened = await openPageRecording(openPage().page, 'recording-1000000000005.webm')
     await appendPageRecording(opened.recordingId!, streams.webm.subarray(0, -1000))
     await appendFile(join(smallDisk, 'rubbish'), Buffer.alloc(69 * 1024 ** 2)).catch(() => {})
     const full = /^The disk is full/
-    expect(await openPageRecording(openPage().page, 'recording-6.webm')).toMatchObject({ success: false, message: expect.stringMatching(full) })
+    expect(await openPageRecording(openPage().page, 'recording-1000000000006.webm')).toMatchObject({ success: false, message: expect.stringMatching(full) })
     const answers = await Promise.all([1, 2].map(() => appendPageRecording(opened.recordingId!, Buffer.alloc(4 * 1024 ** 2))))
     for (const answer of answers) expect(answer).toMatchObject({ success: false, message: expect.stringMatching(full) })
     expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: true })

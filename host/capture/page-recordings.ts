@@ -7,13 +7,14 @@ import { basename, extname, join } from 'node:path'
 import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
+import { takeState } from '../../native/x11-capture/take-file'
 import { errorText } from '../../bridge/error-text'
 import { replaceFile, writeWhole } from '../json-file'
 import { whenPageIsGone } from '../page-gone'
 import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
-import { deleteTake, fileSize, isFile, isRecorderFileName, unfinishedMarkPath } from '../media/recording-files'
-import { filesInWork } from '../library/files-in-work'
+import { deleteTake, fileSize, isFile, isRecorderFileName, takeOf, unfinishedMarkPath } from '../media/recording-files'
+import { filesInWork, isInWork } from '../library/files-in-work'
 import { allRecordingsDirs, getRecordingsDir, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { explainFailure } from './recording-interruption'
 import { completeWebmFile, WebmRecording } from './webm-recording'
@@ -68,14 +69,7 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
   try {
     const path = join(await getRecordingsDirWithSpace(), name)
     const file = await open(path, 'wx+')
-    // Before the mark is seen: a start-up that still tidies the folder must not take this for a leftover.
     filesInWork.add(path)
-    await writeFile(unfinishedMarkPath(path), '').catch(async (error) => {
-      await file.close()
-      await deleteTake(path)
-      filesInWork.delete(path)
-      throw error
-    })
     const webm = extname(name).toLowerCase() === '.webm' ? new WebmRecording(file) : null
     const recordingId = receivePieces(page, { path, file, webm, remove: () => deleteTake(path) }, finishAbandoned)
     return { success: true, recordingId, path }
@@ -113,14 +107,17 @@ async function endWithWholeFragment(path: string): Promise<void> {
   try {
     const { size } = await file.stat()
     let whole = 0
+    let isFragmented = false
     for (let position = 0; position < size;) {
       const header = readBoxHeader((await file.read(Buffer.alloc(16), 0, 16, position)).buffer)
       if (!header || header.size < header.headerSize || position + header.size > size) break
       position += header.size
+      isFragmented ||= header.type === 'moof'
       // A fragment's description is worth nothing without the media after it.
       if (header.type !== 'moof') whole = position
     }
-    await file.truncate(whole)
+    // What lies in one piece, as some recorders write it, has no fragment to end with.
+    if (isFragmented) await file.truncate(whole)
   } finally {
     await file.close()
   }
@@ -150,12 +147,13 @@ async function closeRecording(recordingId: string, durationMs?: number): Promise
   try {
     await webm?.finish(durationMs).finally(() => file.close())
     if (!webm) await file.close().then(() => indexMp4(path))
-    await rm(unfinishedMarkPath(path), { force: true })
+    filesInWork.delete(path)
   } catch (error) {
-    // The mark stays: the next start tries again.
     console.warn('A recording has no seek index yet:', path, error)
+    filesInWork.delete(path)
+    // With a mark that names nobody, the next start tries again.
+    await writeFile(unfinishedMarkPath(path), '').catch(() => {})
   }
-  filesInWork.delete(path)
   return path
 }
 
@@ -204,7 +202,11 @@ export async function storeRecordedVideo(video: Bytes, fileName: string): Promis
 
 /** Closes a file that was being recorded when the application ended. */
 async function repair(path: string): Promise<void> {
-  if (extname(path).toLowerCase() !== '.webm') return indexMp4(path)
+  if (extname(path).toLowerCase() !== '.webm') {
+    // The capture program's own takes have been completed before, without copying them.
+    if ((await takeState(path)) === 'other') await indexMp4(path)
+    return
+  }
   const file = await open(path, 'r+')
   try {
     if (!(await completeWebmFile(file))) throw new Error('Nothing was recorded')
@@ -213,14 +215,17 @@ async function repair(path: string): Promise<void> {
   }
 }
 
-/** Run at start-up, before any page records. */
+/** Run at start-up. */
 export async function repairUnfinishedRecordings(): Promise<void> {
   for (const folder of await allRecordingsDirs()) {
     const marks = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.unfinished'))
     for (const mark of marks) {
       const path = join(folder, basename(mark, '.unfinished'))
-      if (!isRecorderFileName(basename(path)) || filesInWork.has(path)) continue
-      if ((await isFile(path)) && !(await removeIfEmpty(path))) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
+      const isMissing = !(await isFile(path))
+      // A narration is no video; what is left of one is rescued in its own way.
+      if (!isRecorderFileName(basename(path)) && !(takeOf(path) && isMissing)) continue
+      if (await isInWork(path)) continue
+      if (!isMissing && !(await removeIfEmpty(path))) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
       await rm(join(folder, mark), { force: true }).catch(() => {})
     }
   }

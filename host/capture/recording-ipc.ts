@@ -22,7 +22,6 @@ import { nameTake } from './take-name'
 import { isNativeWindowsCaptureAvailable, killWindowsCaptureHelper } from './windows-capture'
 import { showWindowsCursor } from './windows-cursor'
 import { muxNativeWindowsRecording } from './windows-mux'
-import { completeBrokenOffTakes } from './x11-capture'
 
 export interface RecordingCallbacks {
   handleRecordingStateChange(recording: boolean, sourceName: string): void
@@ -96,5 +95,4 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
 
   onQuit('the Windows capture program', killWindowsCaptureHelper)
   onQuit('the hidden cursor', () => void showWindowsCursor())
-  void completeBrokenOffTakes().catch((error) => console.warn('Recordings that broke off were not looked at:', error))
 }

@@ -29,7 +29,7 @@ vi.mock('./cursor-telemetry', () => ({ persistPendingCursorTelemetry: async () =
 
 const folder = join(userDataDir, 'recordings')
 const at = (name: string) => join(folder, name)
-const video = at('recording-1.mp4')
+const video = at('recording-1000000000001.mp4')
 const withSound = join(userDataDir, 'with-sound.mp4')
 const silent = join(userDataDir, 'silent.mp4')
 const ffmpeg = getFfmpegPath()
@@ -59,26 +59,26 @@ const probeSound = (path: string) => JSON.parse(execFileSync('ffprobe', [
 
 test('a microphone recording becomes a clean side track with its timing beside it', async () => {
   const meta: MicrophoneSidecarMeta = { startDelayMs: 120.4, browserMicrophoneProfile: 'processed' }
-  expect(await storeMicrophoneSidecar(narration, `file://${video}`, meta)).toEqual({ success: true, path: at('recording-1.mic.wav') })
-  expect(probeSound(at('recording-1.mic.wav'))).toMatchObject({ codec_name: 'pcm_s16le', sample_rate: '48000', channels: 1, duration: expect.stringMatching(/^3\.0/) })
-  expect(await readFile(at('recording-1.mic.wav.json'), 'utf8')).toBe('{"startDelayMs":120,"browserMicrophoneProfile":"processed"}')
-  const { latest } = await readJson(at('recording-1.recording-diagnostics.json'))
+  expect(await storeMicrophoneSidecar(narration, `file://${video}`, meta)).toEqual({ success: true, path: at('recording-1000000000001.mic.wav') })
+  expect(probeSound(at('recording-1000000000001.mic.wav'))).toMatchObject({ codec_name: 'pcm_s16le', sample_rate: '48000', channels: 1, duration: expect.stringMatching(/^3\.0/) })
+  expect(await readFile(at('recording-1000000000001.mic.wav.json'), 'utf8')).toBe('{"startDelayMs":120,"browserMicrophoneProfile":"processed"}')
+  const { latest } = await readJson(at('recording-1000000000001.recording-diagnostics.json'))
   expect(latest).toMatchObject({
     backend: 'browser-store', phase: 'mic-sidecar', details: { sourceBytes: narration.length, sourceWebmPath: null },
     media: { video: { exists: true, containerDurationSeconds: 1, stream: { frameCount: 10, frameRate: 10 } }, systemAudio: null, microphone: { startDelayMs: 120 } },
   })
-  expect((await readdir(folder)).sort()).toEqual(['mp4', 'mic.wav', 'mic.wav.json', 'recording-diagnostics.json'].map((end) => `recording-1.${end}`).sort())
+  expect((await readdir(folder)).sort()).toEqual(['mp4', 'mic.wav', 'mic.wav.json', 'recording-diagnostics.json'].map((end) => `recording-1000000000001.${end}`).sort())
 
   vi.stubEnv('TAVRIX_KEEP_RECORDING_AUDIO_SIDECARS', ' Yes ')
   await storeMicrophoneSidecar(narration, video, {})
-  expect(await readFile(at('recording-1.mic.source.webm'))).toEqual(narration)
+  expect(await readFile(at('recording-1000000000001.mic.source.webm'))).toEqual(narration)
   // What was heard before the first picture is cut off.
   await storeMicrophoneSidecar(narration, video, { leadMs: 500 })
-  expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(2.5, 1)
+  expect(Number(probeSound(at('recording-1000000000001.mic.wav')).duration)).toBeCloseTo(2.5, 1)
   // A microphone that was exchanged leaves a gap; what comes after it stays at its time.
   const withGap = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=300:duration=3', '-af', "aselect='not(between(t,1,2))'", '-c:a', 'libopus', '-f', 'webm', '-live', '1', '-'])
   await storeMicrophoneSidecar(withGap, video, {})
-  expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(3, 1)
+  expect(Number(probeSound(at('recording-1000000000001.mic.wav')).duration)).toBeCloseTo(3, 1)
   expect(microphoneFilters('no-agc')).toMatch(/afftdn=[^,]+,speechnorm=[^,]+,alimiter=[^,]+,aresample=async=1:first_pts=0$/)
   for (const profile of ['raw', 'processed', undefined]) expect(microphoneFilters(profile)).not.toContain('speechnorm')
 })
@@ -94,25 +94,25 @@ async function useLimitedFfmpeg(refusedArgument: string): Promise<void> {
 
 test('the only copy of a narration survives filters that fail and sound that cannot be converted', async () => {
   await useLimitedFfmpeg('adeclick')
-  expect(await storeMicrophoneSidecar(narration, video, { startDelayMs: 5 })).toEqual({ success: true, path: at('recording-1.mic.wav') })
-  expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(3, 1)
+  expect(await storeMicrophoneSidecar(narration, video, { startDelayMs: 5 })).toEqual({ success: true, path: at('recording-1000000000001.mic.wav') })
+  expect(Number(probeSound(at('recording-1000000000001.mic.wav')).duration)).toBeCloseTo(3, 1)
 
   await useLimitedFfmpeg('pcm_s16le')
-  expect(await storeMicrophoneSidecar(narration, video, { startDelayMs: 5 })).toEqual({ success: true, path: at('recording-1.mic.webm') })
-  expect(await readFile(at('recording-1.mic.webm'))).toEqual(narration)
-  expect(await stat(at('recording-1.mic.wav')).catch(() => null)).toBeNull()
+  expect(await storeMicrophoneSidecar(narration, video, { startDelayMs: 5 })).toEqual({ success: true, path: at('recording-1000000000001.mic.webm') })
+  expect(await readFile(at('recording-1000000000001.mic.webm'))).toEqual(narration)
+  expect(await stat(at('recording-1000000000001.mic.wav')).catch(() => null)).toBeNull()
   expect(await getVideoAudioFallbackPaths(video)).toEqual({
-    success: true, paths: [at('recording-1.mic.webm')], startDelayMsByPath: { [at('recording-1.mic.webm')]: 5 },
+    success: true, paths: [at('recording-1000000000001.mic.webm')], startDelayMsByPath: { [at('recording-1000000000001.mic.webm')]: 5 },
   })
 })
 
 test('a narration whose conversion was cut off with the application is back after the next start', async () => {
   // What a kill in the middle leaves.
-  await writeFile(at('recording-1.mic.source.webm.tmp'), narration)
-  await writeFile(at('recording-1.mic.webm.json'), '{"startDelayMs":120}')
-  await writeFile(at('recording-1.mic.wav'), 'RIFF')
+  await writeFile(at('recording-1000000000001.mic.source.webm.tmp'), narration)
+  await writeFile(at('recording-1000000000001.mic.webm.json'), '{"startDelayMs":120}')
+  await writeFile(at('recording-1000000000001.mic.wav'), 'RIFF')
   await rescueNarrations()
-  const track = at('recording-1.mic.webm')
+  const track = at('recording-1000000000001.mic.webm')
   expect(await getVideoAudioFallbackPaths(video)).toEqual({ success: true, paths: [track], startDelayMsByPath: { [track]: 120 } })
   expect(await readFile(track)).toEqual(narration)
 })
@@ -120,18 +120,18 @@ test('a narration whose conversion was cut off with the application is back afte
 test('a rescued narration begins with the film, without what was heard before it', async () => {
   // Silence until the film began, then a tone; the kill came in the middle of a piece.
   const early = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', "aevalsrc='0.5*sin(2*PI*400*t)*gte(t,1.5)':s=48000:d=4", '-c:a', 'libopus', '-f', 'webm', '-live', '1', '-'])
-  await writeFile(at('recording-1.mic.source.webm.tmp'), early.subarray(0, early.length - 100))
-  await writeFile(at('recording-1.mic.webm.json'), JSON.stringify(buildMicrophoneTiming({ startDelayMs: 0, leadMs: 1500 })))
+  await writeFile(at('recording-1000000000001.mic.source.webm.tmp'), early.subarray(0, early.length - 100))
+  await writeFile(at('recording-1000000000001.mic.webm.json'), JSON.stringify(buildMicrophoneTiming({ startDelayMs: 0, leadMs: 1500 })))
   await rescueNarrations()
-  const heard = execFileSync('ffmpeg', ['-v', 'quiet', '-i', at('recording-1.mic.webm'), '-f', 's16le', '-ac', '1', '-ar', '8000', '-'])
+  const heard = execFileSync('ffmpeg', ['-v', 'quiet', '-i', at('recording-1000000000001.mic.webm'), '-f', 's16le', '-ac', '1', '-ar', '8000', '-'])
   const loudFrom = Array.from({ length: heard.length / 2 }, (_, index) => Math.abs(heard.readInt16LE(index * 2))).findIndex((value) => value > 3000)
   expect(loudFrom / 8000).toBeLessThan(0.05)
   expect(heard.length / 16_000).toBeGreaterThan(2.2)
 })
 
 test('a narration is on disk while it is recorded, whatever ends its page or the host', async () => {
-  const track = at('recording-1.mic.webm')
-  const arriving = at('recording-1.mic.source.webm.tmp')
+  const track = at('recording-1000000000001.mic.webm')
+  const arriving = at('recording-1000000000001.mic.source.webm.tmp')
   const narrationFiles = async () => (await readdir(folder)).filter((name) => name.includes('.mic.')).sort()
   const events: Record<string, () => void> = {}
   const page = { on: (name: string, listener: () => void) => ((events[name] = listener), () => {}) } as unknown as DesktopWindow
@@ -147,10 +147,10 @@ test('a narration is on disk while it is recorded, whatever ends its page or the
     expect(await readFile(arriving)).toEqual(narration)
     // The start-up may still be tidying.
     await rescueNarrations()
-    expect(await finishMicrophoneRecording(stopped, video, { startDelayMs: 130 })).toEqual({ success: true, path: at('recording-1.mic.wav') })
-    expect(Number(probeSound(at('recording-1.mic.wav')).duration)).toBeCloseTo(3, 1)
-    expect((await readJson(at('recording-1.mic.wav.json'))).startDelayMs).toBe(130)
-    expect(await narrationFiles()).toEqual(['recording-1.mic.wav', 'recording-1.mic.wav.json'])
+    expect(await finishMicrophoneRecording(stopped, video, { startDelayMs: 130 })).toEqual({ success: true, path: at('recording-1000000000001.mic.wav') })
+    expect(Number(probeSound(at('recording-1000000000001.mic.wav')).duration)).toBeCloseTo(3, 1)
+    expect((await readJson(at('recording-1000000000001.mic.wav.json'))).startDelayMs).toBe(130)
+    expect(await narrationFiles()).toEqual(['recording-1000000000001.mic.wav', 'recording-1000000000001.mic.wav.json'])
     for (const name of await narrationFiles()) await rm(at(name))
 
     await discardPageRecording(await record(narration))
@@ -159,7 +159,7 @@ test('a narration is on disk while it is recorded, whatever ends its page or the
     const most = narration.subarray(0, Math.floor(narration.length * 0.8))
     await record(most)
     events.crashed()
-    await eventually(async () => expect(await narrationFiles()).toEqual(['recording-1.mic.webm', 'recording-1.mic.webm.json']))
+    await eventually(async () => expect(await narrationFiles()).toEqual(['recording-1000000000001.mic.webm', 'recording-1000000000001.mic.webm.json']))
     expect(await getVideoAudioFallbackPaths(video)).toEqual({ success: true, paths: [track], startDelayMsByPath: { [track]: 120 } })
     const heard = execFileSync('ffmpeg', ['-v', 'quiet', '-i', track, '-f', 's16le', '-ac', '1', '-ar', '8000', '-'])
     expect(heard.length / 16_000).toBeGreaterThan(2)
@@ -190,18 +190,18 @@ test('the timing file keeps what is valid and says whether sound may be missing'
 })
 
 test('finds the sound tracks that a video needs beside its own', async () => {
-  for (const track of ['system.wav', 'mic.wav', 'mic.m4a']) await writeFile(at(`recording-1.${track}`), 'sound')
-  await writeFile(at('recording-1.system.m4a'), '')
-  await writeFile(at('recording-1.mic.wav.json'), '\ufeff{"startDelayMs":33.4}')
-  const tracks = (...names: string[]) => names.map((name) => at(`recording-1.${name}`))
+  for (const track of ['system.wav', 'mic.wav', 'mic.m4a']) await writeFile(at(`recording-1000000000001.${track}`), 'sound')
+  await writeFile(at('recording-1000000000001.system.m4a'), '')
+  await writeFile(at('recording-1000000000001.mic.wav.json'), '\ufeff{"startDelayMs":33.4}')
+  const tracks = (...names: string[]) => names.map((name) => at(`recording-1000000000001.${name}`))
   expect(await getVideoAudioFallbackPaths(video)).toEqual({
-    success: true, paths: tracks('mic.m4a', 'system.wav', 'mic.wav'), startDelayMsByPath: { [at('recording-1.mic.wav')]: 33 },
+    success: true, paths: tracks('mic.m4a', 'system.wav', 'mic.wav'), startDelayMsByPath: { [at('recording-1000000000001.mic.wav')]: 33 },
   })
   for (const path of tracks('mp4', 'mic.m4a', 'system.wav')) expect(isServableMediaPath(path)).toBe(true)
 
   await copyFile(withSound, video)
   expect((await getVideoAudioFallbackPaths(video)).paths).toEqual(tracks('mp4', 'mic.m4a', 'mic.wav'))
-  for (const track of ['mic.wav', 'mic.m4a']) await rm(at(`recording-1.${track}`))
+  for (const track of ['mic.wav', 'mic.m4a']) await rm(at(`recording-1000000000001.${track}`))
   expect((await getVideoAudioFallbackPaths(video)).paths).toEqual([])
   expect(await getVideoAudioFallbackPaths('')).toEqual({ success: true, paths: [], startDelayMsByPath: {} })
 })
@@ -215,9 +215,9 @@ test('the last step of a Windows recording places its sound tracks once and neve
     videoPath: video, systemAudioPath: join(elsewhere, 'system.wav'), microphonePath: join(elsewhere, 'missing.wav'), orphanedMicrophonePath: join(elsewhere, 'orphan.wav'),
   })
   expect(await muxNativeWindowsRecording(1000)).toMatchObject({ success: true, path: video })
-  expect(await readFile(at('recording-1.system.wav'), 'utf8')).toBe('sound')
+  expect(await readFile(at('recording-1000000000001.system.wav'), 'utf8')).toBe('sound')
   expect(await readdir(elsewhere)).toEqual([])
-  const { events } = await readJson(at('recording-1.recording-diagnostics.json'))
+  const { events } = await readJson(at('recording-1000000000001.recording-diagnostics.json'))
   expect(events.map((event: { phase: string }) => event.phase)).toEqual(['mux-start', 'mux-complete'])
   expect(events[1]).toMatchObject({ backend: 'windows-wgc', details: { mux: { muxed: false, audioInputs: ['system'], audio: { system: { sizeBytes: 5 } } } } })
   expect(lastNativeCaptureDiagnostics()).toMatchObject({ phase: 'mux', outputPath: video })
@@ -232,7 +232,7 @@ test('the last step of a Windows recording places its sound tracks once and neve
 })
 
 test('the record of a take starts anew when it cannot be read, and keeps the end of long output', async () => {
-  const path = at('recording-1.recording-diagnostics.json')
+  const path = at('recording-1000000000001.recording-diagnostics.json')
   for (const broken of ['{', '{"version":2,"events":[1]}']) {
     await writeFile(path, broken)
     await appendRecordingDiagnostics(video, { phase: 'stop', outputPath: at('gone.mp4'), processOutput: `${'a'.repeat(5000)}${'b'.repeat(12_000)}` })

@@ -69,7 +69,7 @@ const media = async (path: string) => {
 
 const kinds: KindOfFile[] = [
   {
-    name: 'recording-1.mp4',
+    name: 'recording-1000000000001.mp4',
     async write(path) {
       const film = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `testsrc2=size=320x240:rate=30:duration=${SECONDS}`,
         '-c:v', 'libx264', '-preset', 'ultrafast', '-g', '30', '-bf', '0', '-pix_fmt', 'yuv420p', ...ENCODED_STREAM_OUTPUT], { maxBuffer: 1 << 28 })
@@ -91,7 +91,7 @@ const kinds: KindOfFile[] = [
     secondsIn: media,
   },
   {
-    name: 'recording-1.system.m4a',
+    name: 'recording-1000000000001.system.m4a',
     async write(path) {
       const file = new SoundFile('ffmpeg', path, () => {})
       file.write(execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `anoisesrc=duration=${SECONDS}:sample_rate=48000`, '-ac', '2', '-f', 's16le', '-'],
@@ -102,7 +102,7 @@ const kinds: KindOfFile[] = [
     secondsIn: media,
   },
   {
-    name: 'recording-1-webcam.mp4',
+    name: 'recording-1000000000001-webcam.mp4',
     write: (path) => receive(path, streamed(picture, '-c:v', 'libx264', '-preset', 'ultrafast', '-g', '30', '-bf', '0', '-pix_fmt', 'yuv420p',
       '-f', 'mp4', '-movflags', 'empty_moov+default_base_moof', '-frag_duration', '250000')),
     mark: markUnfinished,
@@ -110,21 +110,21 @@ const kinds: KindOfFile[] = [
     secondsIn: media,
   },
   {
-    name: 'recording-1.webm',
+    name: 'recording-1000000000001.webm',
     write: (path) => receive(path, streamed(picture, '-c:v', 'libvpx', '-deadline', 'realtime', '-b:v', '1M', '-g', '30', '-f', 'webm', '-live', '1'), true),
     mark: markUnfinished,
     mend: repairUnfinishedRecordings,
     secondsIn: media,
   },
   {
-    name: 'recording-1.mic.source.webm.tmp',
+    name: 'recording-1000000000001.mic.source.webm.tmp',
     write: (path) => receive(path, streamed(`anoisesrc=duration=${SECONDS}:sample_rate=48000`, '-c:a', 'libopus', '-b:a', '256k', '-vbr', 'off', '-f', 'webm', '-live', '1')),
     mend: rescueNarrations,
-    mendedName: 'recording-1.mic.webm',
+    mendedName: 'recording-1000000000001.mic.webm',
     secondsIn: media,
   },
   {
-    name: 'recording-1.mp4.cursor.json',
+    name: 'recording-1000000000001.mp4.cursor.json',
     async write(path) {
       const journal = new CursorJournal(path)
       for (let timeMs = 0; timeMs <= SECONDS * 1000; timeMs += 5) {

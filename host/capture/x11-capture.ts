@@ -2,9 +2,9 @@
 
 import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { completeTake } from '../../native/x11-capture/take-file'
+import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
 import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../window-registry'
@@ -13,6 +13,8 @@ import { captureTarget, displayOfSource, physicalBounds } from './captured-sourc
 import type { DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
 import { getFfmpegPath } from '../media/ffmpeg'
+import { takeOf } from '../media/recording-files'
+import { isInWork } from '../library/files-in-work'
 import { allRecordingsDirs, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { nameTake } from './take-name'
 
@@ -86,24 +88,34 @@ export const x11Capture: DirectSystem = {
 
 /** A program writes several times a second; one whose host was killed has ended long before. */
 const QUIET_AFTER_MS = 5000
+/** However wrong a clock is, it is rarely both that far off and off for what is written now. */
+const LONG_AGO_MS = 60_000
 
 /** Waits until nobody writes the file any more. */
 async function whenQuiet(path: string): Promise<void> {
-  for (;;) {
-    const quietMs = Date.now() - (await stat(path)).mtimeMs
-    if (quietMs < 0 || quietMs >= QUIET_AFTER_MS) return
-    await pause(QUIET_AFTER_MS - quietMs)
+  for (let last = await stat(path); Math.abs(Date.now() - last.mtimeMs) < LONG_AGO_MS;) {
+    await pause(QUIET_AFTER_MS)
+    const now = await stat(path)
+    if (now.size === last.size && now.mtimeMs === last.mtimeMs) return
+    last = now
   }
+}
+
+async function completeBrokenOff(path: string): Promise<void> {
+  const videoPath = path.replace('.system.m4a', '.mp4')
+  if ((await takeState(path)) !== 'cut off' || (await isInWork(videoPath))) return
+  // The capture program of a host that was killed a moment ago may still be writing the end itself.
+  await whenQuiet(path)
+  if (!(await isInWork(videoPath))) await completeTake(path)
 }
 
 /** Takes that a crash cut off play already; this makes them as quick to seek in as any other. */
 export async function completeBrokenOffTakes(): Promise<void> {
-  // None that this host records: the names are read before it can.
-  const folders = await Promise.all((await allRecordingsDirs()).map(async (folder) =>
-    (await readdir(folder).catch(() => [])).map((name) => join(folder, name))))
-  for (const path of folders.flat()) {
-    if (!/^recording-\d+(\.mp4|\.system\.m4a)$/.test(basename(path))) continue
-    // The capture program of a host that was killed a moment ago may still be writing the end itself.
-    await whenQuiet(path).then(() => completeTake(path)).catch((error) => console.warn('A recording could not be mended:', path, error))
+  for (const folder of await allRecordingsDirs()) {
+    for (const name of await readdir(folder).catch(() => [])) {
+      if (!takeOf(name) || !/^[^.]+(\.mp4|\.system\.m4a)$/.test(name)) continue
+      const path = join(folder, name)
+      await completeBrokenOff(path).catch((error) => console.warn('A recording could not be mended:', path, error))
+    }
   }
 }

@@ -1,3 +1,38 @@
+// Files that a recorder still writes, closes or converts. A mark beside each says who does, as others may share the folder.
+
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFile, stat } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { isJsonObject, isMissingFile, parseJsonText } from '../json-file'
+import { unfinishedMarkPath } from '../media/recording-files'
+
+/** Nobody can see from here whether a process of another machine still lives. */
+const ABANDONED_AFTER_MS = 6 * 60 * 60 * 1000
+
+function readOrNothing(path: string): string {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+/** Machines in one network may have the same name. */
+const machine = `${hostname()} ${readOrNothing('/etc/machine-id')}`.trim()
+
+/** Process numbers come round again. Where the system doesn't tell when one began, the number has to do. */
+const startOf = (pid: number) => readOrNothing(`/proc/${pid}/stat`).split(') ').at(-1)!.split(' ')[19] ?? ''
+
+function isAlive(pid: number, start: unknown): boolean {
+  try {
+    process.kill(pid, 0)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ESRCH') return false
+  }
+  const found = startOf(pid)
+  return !found || !start || found === start
+}
+
 type Listener = (path: string) => void
 
 class FilesInWork extends Set<string> {
@@ -8,12 +43,44 @@ class FilesInWork extends Set<string> {
     this.listeners.push(listener)
   }
 
+  override add(path: string): this {
+    const mark = JSON.stringify({ machine, process: process.pid, started: startOf(process.pid) })
+    try {
+      // At once: whoever starts now must not take this for a leftover.
+      writeFileSync(unfinishedMarkPath(path), mark)
+    } catch (error) {
+      console.warn('A recording could not be marked as being written:', path, error)
+    }
+    return super.add(path)
+  }
+
   override delete(path: string): boolean {
     const wasInWork = super.delete(path)
-    if (wasInWork) for (const tell of this.listeners) tell(path)
-    return wasInWork
+    if (!wasInWork) return false
+    try {
+      rmSync(unfinishedMarkPath(path), { force: true })
+    } catch (error) {
+      console.warn('The mark of a finished recording could not be removed:', path, error)
+    }
+    for (const tell of this.listeners) tell(path)
+    return true
   }
 }
 
-/** Files that a recorder still writes, closes or converts. Recorders keep this list; the library shows and plays none of them. */
+/** Those of this process. The library shows and plays none of them. */
 export const filesInWork = new FilesInWork()
+
+/** Whether somebody writes the file: this process, another one, or another machine. */
+export async function isInWork(path: string): Promise<boolean> {
+  if (filesInWork.has(path)) return true
+  try {
+    const text = await readFile(unfinishedMarkPath(path), 'utf8')
+    // Empty ones lie beside what could not be closed, and beside all that earlier versions left.
+    const mark = text ? parseJsonText(text) : null
+    if (!isJsonObject(mark) || typeof mark.process !== 'number') return false
+    if (mark.machine === machine) return mark.process !== process.pid && isAlive(mark.process, mark.started)
+    return Math.abs(Date.now() - (await stat(path)).mtimeMs) < ABANDONED_AFTER_MS
+  } catch (error) {
+    return !isMissingFile(error) && !(error instanceof SyntaxError)
+  }
+}

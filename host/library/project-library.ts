@@ -5,14 +5,14 @@ import { basename, dirname, extname, join } from 'node:path'
 import type { ProjectListEntry, ProjectOpenResult, RecordingProjectResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
-import { isProjectFile } from '../../pages/model/project-file'
+import { isProjectFile, type ProjectFile } from '../../pages/model/project-file'
 import { brokenFileName, isJsonObject, isMissingFile, parseJsonText } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, replaceApprovedMediaPaths } from '../media/approved-media'
 import { currentRecording } from './current-recording'
-import { mediaFilesOfProject } from './project-media'
-import { addRecentProject, changeRecentProjects, hasProjectExtension, readRecentProjects } from './recent-projects'
+import { followMovedFiles, mediaFilesOfProject } from './project-media'
+import { addRecentProject, hasProjectExtension, readRecentProjects } from './recent-projects'
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
 import { getProjectsDir } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
@@ -47,6 +47,7 @@ async function readAndOpenProject(path: string): Promise<ProjectOpenResult> {
   } catch (error) {
     return { success: false, canceled: false, message: `Failed to read project file: ${errorText(error)}` }
   }
+  await followMovedFiles(project, path)
   const video = await videoOfProject(project)
   if ('message' in video) return { success: false, canceled: false, message: video.message }
 
@@ -128,10 +129,6 @@ export async function listProjectFiles(): Promise<SuccessResult<{ projectsDir: s
     const entries = (await Promise.all(paths.map((path) => buildProjectListEntry(path, projectsDir))))
       .filter((entry) => entry !== null)
       .sort((one, other) => other.updatedAt - one.updatedAt)
-    await changeRecentProjects((recent) => {
-      const savedMeanwhile = recent.filter((path) => !paths.includes(resolvePath(path)))
-      return [...savedMeanwhile, ...entries.map((entry) => entry.path)]
-    }).catch((error) => console.warn('The recent projects could not be noted:', error))
     return { success: true, projectsDir, entries }
   } catch (error) {
     return { success: false, projectsDir: null, entries: [], error: errorText(error) }
@@ -169,6 +166,16 @@ export async function openProjectsDirectory(): Promise<SuccessResult<{ path?: st
 }
 
 /**
+ * Whether the edits have no camera although there was one. Cameras are stored later than their recordings: edits that were
+ * written in between don't name it either.
+ */
+async function isWebcamRemoved({ editor }: ProjectFile, path: string, videoPath: string): Promise<boolean> {
+  if (editor.webcam?.sourcePath !== null) return false
+  const webcamPath = (await resolveRecordingSession(videoPath))?.webcamPath
+  return Boolean(webcamPath) && (await stat(webcamPath!)).mtimeMs <= (await stat(path)).mtimeMs
+}
+
+/**
  * The project that a recording keeps by itself until it gets a name, or the named one in which its edits have gone on.
  * Only a missing file means that there are no edits. A broken one is kept under another name; one that cannot be read now
  * rejects, and nobody may write over it.
@@ -191,9 +198,12 @@ export const loadRecordingProject = (video: unknown): Promise<RecordingProjectRe
     const { movedTo } = project as { movedTo?: unknown }
     const goesOn = typeof movedTo === 'string' ? await readAndOpenProject(movedTo) : null
     if (goesOn?.success) return goesOn
-    await approveMediaOfCurrentVideo(mediaFilesOfProject(project))
-    void noteTakeUses(path, project)
-    return { success: true, project, revision: revisionOf(text) }
+    // The edits belong to the recording beside which they lie, whatever its folder was called.
+    const own = { ...project, videoPath }
+    await followMovedFiles(own, path)
+    await approveMediaOfCurrentVideo(mediaFilesOfProject(own))
+    void noteTakeUses(path, own)
+    return { success: true, project: own, revision: revisionOf(text), ...((await isWebcamRemoved(own, path, videoPath)) && { isWebcamRemoved: true }) }
   } catch (error) {
     console.error('The edits of a recording cannot be read:', path, error)
     return { success: false, error: errorText(error) }

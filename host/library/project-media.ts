@@ -1,23 +1,50 @@
-// Which media files a project document names. Opening approves them for the pages; pruning keeps their takes.
+// Which media files a project document names. Opening approves them for the pages; the clean-up keeps their takes.
 
+import { basename, dirname, isAbsolute, join } from 'node:path'
 import { isJsonObject, type JsonObject } from '../json-file'
+import { isFile, takeOf } from '../media/recording-files'
 import { toLocalPath } from '../paths'
+import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
 const record = (value: unknown): JsonObject => (isJsonObject(value) ? value : {})
 const records = (value: unknown): JsonObject[] => (Array.isArray(value) ? value.map(record) : [])
 
-export function mediaFilesOfProject(document: unknown): string[] {
-  const { videoPath, editor: stored } = record(document)
-  const editor = record(stored)
+/** Each object that names a file, with the key under which it does. */
+function mediaPlaces(document: unknown): [holder: JsonObject, key: string][] {
+  const editor = record(record(document).editor)
   const { intro, outro } = record(editor.introOutro)
-  const named = [
-    videoPath,
-    editor.wallpaper,
-    record(editor.webcam).sourcePath,
-    ...records(editor.audioTracks).map((track) => track.sourcePath),
-    ...records(editor.audioRegions).map((region) => region.audioPath),
-    record(editor.backgroundMusic).audioPath,
-    ...[intro, outro].map((side) => record(side).videoPath),
+  return [
+    [record(document), 'videoPath'],
+    [editor, 'wallpaper'],
+    [record(editor.webcam), 'sourcePath'],
+    ...records(editor.audioTracks).map((track): [JsonObject, string] => [track, 'sourcePath']),
+    ...records(editor.audioRegions).map((region): [JsonObject, string] => [region, 'audioPath']),
+    [record(editor.backgroundMusic), 'audioPath'],
+    ...[intro, outro].map((side): [JsonObject, string] => [record(side), 'videoPath']),
   ]
-  return named.map(toLocalPath).filter((path) => path !== null)
+}
+
+export const mediaFilesOfProject = (document: unknown): string[] =>
+  mediaPlaces(document).map(([holder, key]) => toLocalPath(holder[key])).filter((path) => path !== null)
+
+/** Files of the same name where the project's recordings lie now: the folder may have moved, or its disk got another name. */
+export async function filesOfSameName(path: string, projectPath: string): Promise<string[]> {
+  const folder = dirname(projectPath)
+  // Only a recorder's names are sure to mean the same file in any folder.
+  const folders = new Set([basename(folder) === PROJECTS_DIR_NAME ? dirname(folder) : folder, ...(takeOf(path) ? await allRecordingsDirs() : [])])
+  const found: string[] = []
+  for (const candidate of [...folders].map((each) => join(each, basename(path)))) {
+    if (candidate !== path && (await isFile(candidate))) found.push(candidate)
+  }
+  return found
+}
+
+/** Lets a document that was just read name its files where they lie now, when the noted paths lead nowhere. */
+export async function followMovedFiles(document: unknown, projectPath: string): Promise<void> {
+  for (const [holder, key] of mediaPlaces(document)) {
+    const path = toLocalPath(holder[key])
+    if (!path || !isAbsolute(path) || (await isFile(path))) continue
+    const [moved] = await filesOfSameName(path, projectPath)
+    if (moved) holder[key] = moved
+  }
 }

@@ -229,7 +229,7 @@ test('an opened project may use all the media that it names, also after its vide
   expect(isServableMediaPath(media['music.mp3'])).toBe(false)
   expect(await loadCurrentProjectFile()).toEqual({ success: false, message: 'No active project' })
   await saveRecordingProject(join(userDataDir, 'next.mp4'), project)
-  expect(await loadRecordingProject(join(userDataDir, 'next.mp4'))).toMatchObject({ success: true, project })
+  expect(await loadRecordingProject(join(userDataDir, 'next.mp4'))).toMatchObject({ success: true, project: { ...project, videoPath: join(userDataDir, 'next.mp4') } })
   expect(isServableMediaPath(media['music.mp3'])).toBe(true)
 })
 
@@ -325,7 +325,7 @@ test('lists saved and recent projects and deletes only those of the projects fol
   expect(entries.find((entry) => entry.path === afar)).toMatchObject({ name: 'afar', isCurrent: true, isInProjectsDirectory: false, thumbnailPath: null })
   expect(entries.find((entry) => entry.name === '3')).toMatchObject({ isInProjectsDirectory: true, thumbnailPath: at('3.tavrix.preview.png') })
   expect(isServableMediaPath(at('3.tavrix.preview.png'))).toBe(true)
-  expect(await readRecentProjects()).toHaveLength(16)
+  expect(await readRecentProjects()).toEqual([afar])
 
   expect(await deleteProject(at('3.tavrix'))).toEqual({ success: true })
   expect(await stat(at('3.tavrix.preview.png')).catch(() => null)).toBeNull()

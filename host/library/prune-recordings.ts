@@ -1,16 +1,18 @@
-// Old recordings make room for new ones, unless something still needs them.
+// Old recordings make room for new ones, but only those that certainly nobody needs. What cannot be found out counts as
+// needed: a note that cannot be read, a project on a disk that is missing.
 
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import { isMissingFile, parseJsonText } from '../json-file'
+import { isJsonObject, isMissingFile, parseJsonText } from '../json-file'
 import { resolvePath } from '../paths'
 import { currentRecording } from './current-recording'
-import { mediaFilesOfProject } from './project-media'
 import { hasProjectExtension, readRecentProjects } from './recent-projects'
 import {
-  basePath, companionSuffixes, deleteTake, isFile, isRecorderFileName, isWebcamFile, PROJECT_EXTENSIONS, realPathOrNull, unfinishedMarkPath, webcamFilesOf,
+  ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isRecorderFileName, isWebcamFile, PROJECT_EXTENSIONS, realPathOrNull,
+  TAKE_USES_SUFFIX, unfinishedMarkPath, webcamFilesOf,
 } from '../media/recording-files'
 import { allRecordingsDirs, getRecordingsDir, PROJECTS_DIR_NAME } from './recordings-folder'
+import { noteUsesOfFile, readTakeUses } from './take-uses'
 
 const KEPT_RECORDINGS = 20
 const KEPT_MS = 14 * 24 * 60 * 60 * 1000
@@ -21,7 +23,11 @@ interface Take {
   modifiedMs: number
 }
 
-async function savedProjects(): Promise<string[]> {
+/** However wrong the clock is, nobody loses what was recorded since the start. */
+const takesOfThisRun = new Set<string>()
+
+/** All projects that are known, whether they can be reached or not. */
+export async function knownProjects(): Promise<string[]> {
   const found = new Set(await readRecentProjects())
   for (const folder of await allRecordingsDirs()) {
     const projects = join(folder, PROJECTS_DIR_NAME)
@@ -36,25 +42,20 @@ async function savedProjects(): Promise<string[]> {
   return [...found]
 }
 
-/** Rejects when a project is there but cannot be read: it may need any of the recordings. */
-async function filesOfSavedProjects(): Promise<string[]> {
-  const files: string[] = []
-  for (const project of await savedProjects()) {
-    try {
-      files.push(...mediaFilesOfProject(parseJsonText(await readFile(project, 'utf8'))))
-    } catch (error) {
-      if (isMissingFile(error)) continue
-      console.warn('[prune] Aborting recording prune because a saved project is unreadable', project, error)
-      throw error
-    }
+/** Earlier versions have left no notes, so the known projects are asked. One that does not answer may need any recording. */
+async function allProjectsHaveNotes(folder: string): Promise<boolean> {
+  for (const project of await knownProjects()) {
+    if ((await noteUsesOfFile(project)) || (await isInNotes(folder, project))) continue
+    console.warn('[prune] No recording is deleted, because a saved project cannot be read:', project)
+    return false
   }
-  return files
+  return true
 }
 
-async function withRealPaths(paths: readonly (string | null | undefined)[]): Promise<Set<string>> {
-  const resolved = paths.filter((path) => typeof path === 'string').map(resolvePath)
-  const real = await Promise.all(resolved.map(realPathOrNull))
-  return new Set([...resolved, ...real.filter((path) => path !== null)])
+async function isInNotes(folder: string, project: string): Promise<boolean> {
+  const notes = (await readdir(folder)).filter((name) => name.endsWith(TAKE_USES_SUFFIX))
+  const noted = await Promise.all(notes.map((name) => readTakeUses(join(folder, name))))
+  return noted.some((projects) => projects?.includes(project))
 }
 
 /** The takes in the folder, newest first, then webcam recordings whose video is unknown, each as a take of its own. */
@@ -70,25 +71,53 @@ async function listTakes(folder: string): Promise<{ takes: Take[]; strayWebcams:
   return { takes, strayWebcams: files.filter((file) => isWebcamFile(file.videoPath) && !paired.has(file.videoPath)) }
 }
 
-const hasProjectBeside = async (videoPath: string) =>
-  (await Promise.all(PROJECT_EXTENSIONS.map((extension) => isFile(`${basePath(videoPath)}.${extension}`)))).some(Boolean)
+/** The editor keeps a project beside each recording that was opened; most say that nobody has changed anything. */
+async function hasEdits(videoPath: string): Promise<boolean> {
+  try {
+    const project = parseJsonText(await readFile(automaticProjectPath(videoPath), 'utf8'))
+    return !isJsonObject(project) || project.edited !== false
+  } catch (error) {
+    return !isMissingFile(error)
+  }
+}
 
-/** Deletes recordings older than two weeks or beyond the newest twenty, each with all its files. */
-export async function pruneRecordings(keep: readonly string[]): Promise<void> {
-  const folder = await getRecordingsDir()
+async function isOpen(paths: readonly string[]): Promise<boolean> {
   const { videoPath, session } = currentRecording
-  const needed = await withRealPaths([...keep, videoPath, session?.webcamPath, ...(await filesOfSavedProjects())])
+  const open = await Promise.all([videoPath, session?.webcamPath].map((path) => path && realPathOrNull(path)))
+  const real = await Promise.all(paths.map(realPathOrNull))
+  return real.some((path) => path !== null && open.includes(path))
+}
 
-  const isOld = (take: Take) => Date.now() - take.modifiedMs > KEPT_MS
+async function isNeeded({ videoPath, webcamPaths }: Take): Promise<boolean> {
+  const paths = [videoPath, ...webcamPaths]
+  if (takesOfThisRun.has(videoPath) || (await isOpen(paths)) || (await hasEdits(videoPath))) return true
+  for (const path of paths) if ((await readTakeUses(path)) !== null) return true
+  const signs = [
+    ...PROJECT_EXTENSIONS.map((extension) => `${basePath(videoPath)}.${extension}`),
+    // Somebody records it, or it broke off and could not be closed yet.
+    ...paths.map(unfinishedMarkPath),
+    basePath(videoPath) + ARRIVING_NARRATION_SUFFIX,
+  ]
+  return (await Promise.all(signs.map(isFile))).some(Boolean)
+}
+
+/** Deletes recordings that nobody has touched, older than two weeks or beyond the newest twenty, each with all its files. */
+export async function pruneRecordings(stored?: string): Promise<void> {
+  if (stored) takesOfThisRun.add(resolvePath(stored))
+  const folder = await getRecordingsDir()
   const { takes, strayWebcams } = await listTakes(folder)
-  const superseded = takes.filter((take, position) => position >= KEPT_RECORDINGS || isOld(take))
+  const now = Date.now()
+  const isOld = (take: Take) => now - take.modifiedMs > KEPT_MS
+  // One from the future only shows that the clock is wrong.
+  const past = takes.filter((take) => take.modifiedMs <= now)
+  const superseded = past.filter((take, position) => position >= KEPT_RECORDINGS || isOld(take))
   // A stray webcam recording only ages: its video may just be on its way.
-  for (const take of [...superseded, ...strayWebcams.filter(isOld)]) {
-    // Another video's project may play the narration of this one.
-    const tracks = companionSuffixes.map((suffix) => basePath(take.videoPath) + suffix)
-    const files = await withRealPaths([take.videoPath, ...take.webcamPaths, ...tracks])
-    if ([...files].some((file) => needed.has(file)) || (await hasProjectBeside(take.videoPath))) continue
-    if (await isFile(unfinishedMarkPath(take.videoPath))) continue
+  const unneeded: Take[] = []
+  for (const take of [...superseded, ...strayWebcams.filter(isOld)]) if (!(await isNeeded(take))) unneeded.push(take)
+  if (unneeded.length === 0 || !(await allProjectsHaveNotes(folder))) return
+  for (const take of unneeded) {
+    // By what the projects have said now.
+    if (await isNeeded(take)) continue
     await deleteTake(take.videoPath).catch((error) => {
       console.warn('Failed to prune old auto recording:', basename(take.videoPath), error)
     })

@@ -5,6 +5,7 @@ import { USER_DATA_DIR } from '../folders'
 import { isJsonObject, readJson, writeJsonFile } from '../json-file'
 import { resolvePath } from '../paths'
 import { PROJECT_EXTENSIONS } from '../media/recording-files'
+import { noteUsesOfFile } from './take-uses'
 
 const RECENT_PROJECTS_PATH = join(USER_DATA_DIR, 'recent-projects.json')
 const MAX_RECENT_PROJECTS = 16
@@ -30,7 +31,10 @@ export async function readRecentProjects(): Promise<string[]> {
 export function changeRecentProjects(edit: (paths: string[]) => string[] | Promise<string[]>): Promise<void> {
   const change = lastChange.catch(() => {}).then(async () => {
     const paths = [...new Set((await edit(await readList())).map(resolvePath))]
-    await writeJsonFile(RECENT_PROJECTS_PATH, { paths: paths.slice(0, MAX_RECENT_PROJECTS) })
+    const kept = paths.slice(0, MAX_RECENT_PROJECTS)
+    // Nobody would ask one that is forgotten what recordings it needs; until it has said so, it is not.
+    for (const path of paths.slice(MAX_RECENT_PROJECTS)) if (!(await noteUsesOfFile(path))) kept.push(path)
+    await writeJsonFile(RECENT_PROJECTS_PATH, { paths: kept })
   })
   lastChange = change
   return change

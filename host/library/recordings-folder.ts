@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { resolvePath } from '../paths'
 import { recordingsSettings } from '../settings-files'
+import { realPathOrNull } from '../media/recording-files'
 
 export const PROJECTS_DIR_NAME = 'Projects'
 export const DISK_FULL_MESSAGE = 'The disk is full. Free some space or choose another recordings folder.'
@@ -12,18 +13,36 @@ export const DISK_FULL_MESSAGE = 'The disk is full. Free some space or choose an
 /** Less than this holds no recording worth starting. */
 const LEAST_FREE_BYTES = 64 * 1024 * 1024
 
-let chosenFolder: Promise<string | null> | null = null
-
-async function readChosenFolder(): Promise<string | null> {
-  const { recordingsDir } = await recordingsSettings.read()
-  return typeof recordingsDir === 'string' && recordingsDir.trim() ? resolvePath(recordingsDir) : null
+interface ChosenFolders {
+  current: string
+  /** Chosen before, newest first. Their recordings are listed too. */
+  earlier: string[]
 }
 
-/** Created whenever it is asked for; rejects when that cannot be done, as with a drive that has been pulled out. */
+let chosenFolders: Promise<ChosenFolders> | null = null
+
+const isPath = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+
+async function readChosenFolders(): Promise<ChosenFolders> {
+  const { recordingsDir, earlierRecordingsDirs } = await recordingsSettings.read()
+  return {
+    current: isPath(recordingsDir) ? resolvePath(recordingsDir) : DEFAULT_RECORDINGS_DIR,
+    earlier: Array.isArray(earlierRecordingsDirs) ? earlierRecordingsDirs.filter(isPath).map(resolvePath) : [],
+  }
+}
+
+const folders = () => (chosenFolders ??= readChosenFolders())
+
+/** Where recordings should go, whether that can be reached or not. */
+export const chosenRecordingsDir = async () => (await folders()).current
+
+/** Created when it is missing; rejects when that cannot be done, as with a drive that has been pulled out. */
 export async function getRecordingsDir(): Promise<string> {
-  chosenFolder ??= readChosenFolder()
-  const folder = (await chosenFolder) ?? DEFAULT_RECORDINGS_DIR
-  await mkdir(folder, { recursive: true })
+  const folder = await chosenRecordingsDir()
+  // Its parents are not: what would be made of a missing drive's path is a folder that hides its recordings.
+  await mkdir(folder, { recursive: folder === DEFAULT_RECORDINGS_DIR }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST') throw error
+  })
   return folder
 }
 
@@ -35,9 +54,16 @@ export async function getRecordingsDirWithSpace(): Promise<string> {
   return folder
 }
 
-/** The recordings folder and the default one, where earlier recordings may lie. */
+/** All folders where recordings may lie and that can be reached: the present one first, those before it, the default one. */
 export async function allRecordingsDirs(): Promise<string[]> {
-  return [...new Set([await getRecordingsDir().catch(() => DEFAULT_RECORDINGS_DIR), DEFAULT_RECORDINGS_DIR])]
+  await getRecordingsDir().catch(() => {})
+  const { current, earlier } = await folders()
+  const found = new Map<string, string>()
+  for (const folder of [current, ...earlier, DEFAULT_RECORDINGS_DIR]) {
+    const real = await realPathOrNull(folder)
+    if (real && !found.has(real)) found.set(real, folder)
+  }
+  return [...found.values()]
 }
 
 /** Takes the folder for all further recordings, once it has proved writable. */
@@ -45,8 +71,10 @@ export async function setRecordingsDir(path: string): Promise<string> {
   const folder = resolvePath(path)
   await mkdir(folder, { recursive: true })
   await access(folder, constants.W_OK)
-  await recordingsSettings.merge({ recordingsDir: folder })
-  chosenFolder = Promise.resolve(folder)
+  const { current, earlier } = await folders()
+  const earlierRecordingsDirs = [...new Set([current, ...earlier])].filter((each) => each !== folder && each !== DEFAULT_RECORDINGS_DIR)
+  await recordingsSettings.merge({ recordingsDir: folder, earlierRecordingsDirs: earlierRecordingsDirs.length > 0 ? earlierRecordingsDirs : undefined })
+  chosenFolders = Promise.resolve({ current: folder, earlier: earlierRecordingsDirs })
   return folder
 }
 

@@ -7,7 +7,6 @@ import type { Desktop } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import { currentRecording } from './current-recording'
 import { openProjectFileAtPath } from './project-library'
-import { finaliseRecording } from '../capture/finalise-recording'
 import { storeRecordedVideo } from '../capture/page-recordings'
 import {
   deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings,
@@ -73,7 +72,7 @@ test('a stored recording becomes the current one, in whichever order its webcam 
   for (const webcamFirst of [true, false]) {
     currentRecording.projectPath = '/open.tavrix'
     telemetry.storedBeside.length = 0
-    const stamp = webcamFirst ? 1000 : 2000
+    const stamp = webcamFirst ? 1_000_000_001_000 : 1_000_000_002_000
     const names = [`recording-${stamp}-webcam.mp4`, `recording-${stamp}.mp4`]
     for (const name of webcamFirst ? names : names.reverse()) {
       expect(await storeRecordedVideo(await readFile(sample), `../elsewhere/${name}`)).toEqual({
@@ -83,50 +82,14 @@ test('a stored recording becomes the current one, in whichever order its webcam 
     expect(currentRecording).toMatchObject({ videoPath: at(`recording-${stamp}.mp4`), projectPath: null })
     expect(telemetry.storedBeside).toEqual([at(`recording-${stamp}.mp4`)])
   }
-  expect(await storeRecordedVideo(Buffer.alloc(10), 'recording-3000.mp4'))
+  expect(await storeRecordedVideo(Buffer.alloc(10), 'recording-1000000003000.mp4'))
     .toMatchObject({ success: false, message: 'Failed to store video', error: expect.stringMatching(/too small/) })
 })
 
-test('old recordings make room, each with all its files, unless something needs them', async () => {
-  // The newest twenty stay; the webcam recording of a take is no take of its own.
-  for (let age = 0; age < 22; age++) await makeTake(`recording-${1000 - age}.mp4`, age / 24)
-  await makeTake('recording-5000-webcam.mp4', 21 / 24)
-  await setCurrentRecordingSession({ videoPath: at('recording-979.mp4'), webcamPath: at('recording-5000-webcam.mp4') })
-  Object.assign(currentRecording, { videoPath: null, session: null })
-  for (const besides of ['979.mp4.cursor.json', '979.mic.wav', '979.mic.wav.json', '979.thumb.jpg']) await writeFile(at(`recording-${besides}`), 'x')
-
-  const needed = ['named', 'webcam-named', 'recent', 'beside', 'json', 'narration'].map((_reason, index) => `recording-${100 + index}.mp4`)
-  for (const name of [...needed, 'recording-200.mp4', 'recording-notes.mp4', 'holiday.mp4']) await makeTake(name, 30)
-  await makeTake('recording-201-webcam.mp4', 30)
-  const project = (videoPath: string | null, sourcePath?: string) => JSON.stringify({ videoPath, editor: { webcam: { sourcePath } } })
-  await writeFile(at('Projects/one.tavrix'), `\ufeff${project(at(needed[0]))}`)
-  await writeFile(at('Projects/two.kestova'), project('/elsewhere.mp4', `file://${at(needed[1])}`))
-  await writeFile(join(userDataDir, 'afar.tavrix'), project(at(needed[2])))
-  await writeFile(join(userDataDir, 'recent-projects.json'), JSON.stringify({ paths: [join(userDataDir, 'afar.tavrix'), '/gone.tavrix'] }))
-  await writeFile(at('recording-103.tavrix'), '{}')
-  await writeFile(at('Projects/five.json'), project(at(needed[4])))
-  await writeFile(at('Projects/six.tavrix'), JSON.stringify({ videoPath: '/elsewhere.mp4', editor: { audioRegions: [{ audioPath: at('recording-105.mic.wav') }] } }))
-  // What broke off and could not be closed yet.
-  await writeFile(`${await makeTake('recording-106.mp4', 30)}.unfinished`, '')
-  // The editor's own copy beside the recording protects nothing.
-  await writeFile(at('recording-200.mp4.project.json'), project(at('recording-200.mp4')))
-
-  const before = await namesIn(defaultFolder)
-  await writeFile(at('Projects/broken.tavrix'), '{')
-  await finaliseRecording(await makeTake('recording-9000.mp4'))
-  expect(await namesIn(defaultFolder)).toEqual([...before, 'recording-9000.mp4'].sort())
-
-  await rm(at('Projects/broken.tavrix'))
-  await finaliseRecording(at('recording-9000.mp4'))
-  const gone = before.filter((name) => /-(979|980|981|200|201|5000)\b/.test(name))
-  expect(gone).toHaveLength(12)
-  expect(await namesIn(defaultFolder)).toEqual([...before, 'recording-9000.mp4'].filter((name) => !gone.includes(name)).sort())
-})
-
 test('a camera that is stored late joins its own take, not the one that the user edits by now', async () => {
-  const take = await makeTake('recording-1800.mp4')
-  const webcamPath = await makeTake('recording-1800-webcam.mp4')
-  const next = await makeTake('recording-1900.mp4')
+  const take = await makeTake('recording-1000000001800.mp4')
+  const webcamPath = await makeTake('recording-1000000001800-webcam.mp4')
+  const next = await makeTake('recording-1000000001900.mp4')
   await setCurrentVideoPath(next)
   currentRecording.projectPath = at('Projects/next.tavrix')
   await setCurrentRecordingSession({ videoPath: take, webcamPath, timeOffsetMs: 12 }, { preserveProjectPath: true })
@@ -145,25 +108,25 @@ test('files are stored beside recordings of the library and opened videos, not b
   await setCurrentVideoPath(foreign, { hideOverlayCursorByDefault: true })
   expect(await namesIn(userDataDir)).not.toContain('foreign.tavrix-session.json')
 
-  await makeTake('recording-1650.mp4')
-  await requireNamedVideo(at('recording-1650.mp4'))
+  await makeTake('recording-1000000001650.mp4')
+  await requireNamedVideo(at('recording-1000000001650.mp4'))
   await writeFile(at('Projects/foreign.tavrix'), JSON.stringify({ videoPath: foreign }))
   await openProjectFileAtPath(at('Projects/foreign.tavrix'))
   await requireNamedVideo(foreign)
 })
 
 test('deleting a take removes everything of its own and nothing else', async () => {
-  const take = await makeTake('recording-1700.mp4')
-  const webcam = await makeTake('recording-1712-webcam.mp4')
+  const take = await makeTake('recording-1000000001700.mp4')
+  const webcam = await makeTake('recording-1000000001712-webcam.mp4')
   await setCurrentRecordingSession({ videoPath: take, webcamPath: webcam, timeOffsetMs: 12 })
   await getRecordingThumbnail(take)
   const own = [
-    'recording-1700.mp4.cursor.json', 'recording-1700.mp4.project.json', 'recording-1700.recording-diagnostics.json',
-    'recording-1700.mic.wav', 'recording-1700.mic.wav.json', 'recording-1700.mic.source.webm', 'recording-1700.system.m4a',
+    'recording-1000000001700.mp4.cursor.json', 'recording-1000000001700.mp4.project.json', 'recording-1000000001700.recording-diagnostics.json',
+    'recording-1000000001700.mic.wav', 'recording-1000000001700.mic.wav.json', 'recording-1000000001700.mic.source.webm', 'recording-1000000001700.system.m4a',
   ]
   const others = [
-    'recording-1700.tavrix', 'recording-1700.tavrix.preview.png', 'recording-17001.mp4', 'recording-17001.mp4.cursor.json',
-    'recording-1713-webcam.mp4', 'recording-1700 copy.mp4', 'notes.txt',
+    'recording-1000000001700.tavrix', 'recording-1000000001700.tavrix.preview.png', 'recording-1000000017001.mp4', 'recording-1000000017001.mp4.cursor.json',
+    'recording-1000000001713-webcam.mp4', 'recording-1000000001700 copy.mp4', 'notes.txt',
   ]
   for (const name of [...own, ...others]) await writeFile(at(name), 'x')
   expect(await deleteRecording(take)).toEqual({ success: true })
@@ -178,42 +141,42 @@ test('deleting a take removes everything of its own and nothing else', async () 
   await deleteRecording(at('film.mp4'))
   expect((await namesIn(defaultFolder)).filter((name) => name.startsWith('film'))).toEqual(['film.mic.wav', 'film.webm', 'film.webm.cursor.json'])
 
-  await writeFile(at('recording-1.txt'), 'x')
-  for (const path of [join(userDataDir, 'sample.mp4'), at('notes.txt'), at('recording-1.txt'), at('recording-1713-webcam.mp4'), '', null]) {
+  await writeFile(at('recording-1000000000001.txt'), 'x')
+  for (const path of [join(userDataDir, 'sample.mp4'), at('notes.txt'), at('recording-1000000000001.txt'), at('recording-1000000001713-webcam.mp4'), '', null]) {
     expect(await deleteRecording(path), String(path)).toEqual({ success: false, error: 'Not a deletable recording' })
   }
-  for (const path of [at('film.webm'), at('recording-1.txt'), sample, null]) {
+  for (const path of [at('film.webm'), at('recording-1000000000001.txt'), sample, null]) {
     expect(await deleteRecordingFile(path)).toEqual({ success: false, error: 'Only auto-generated recordings can be deleted' })
   }
-  expect(await deleteRecordingFile(at('recording-1713-webcam.mp4'))).toEqual({ success: true })
+  expect(await deleteRecordingFile(at('recording-1000000001713-webcam.mp4'))).toEqual({ success: true })
 })
 
 test('lists and pictures recordings of the chosen folder and the default one', async () => {
   const chosen = join(userDataDir, '100% chosen')
   await writeFile(join(userDataDir, 'recordings-settings.json'), JSON.stringify({ microphoneEnabled: true }))
   await makeTake('demo.mp4', 3)
-  await makeTake('recording-10.webm', 2)
-  await makeTake('recording-10-webcam.mp4', 2)
-  await writeFile(at('recording-11.mp4'), '')
-  await writeFile(at('recording-12.tmp.mp4'), 'x')
+  await makeTake('recording-1000000000010.webm', 2)
+  await makeTake('recording-1000000000010-webcam.mp4', 2)
+  await writeFile(at('recording-1000000000011.mp4'), '')
+  await writeFile(at('recording-1000000000012.tmp.mp4'), 'x')
   await setRecordingsDir(chosen)
   try {
-    await makeTake('recording-20.mp4', 1, chosen)
+    await makeTake('recording-1000000000020.mp4', 1, chosen)
     await makeTake('my holiday.mp4', 1, chosen)
     const listed = await listRecordings()
     expect(listed).toMatchObject({ success: true, recordingsDir: chosen })
-    expect(listed.entries.map((entry) => entry.name)).toEqual(['recording-20.mp4', 'recording-10.webm', 'demo.mp4'])
-    expect(listed.entries[0]).toMatchObject({ path: join(chosen, 'recording-20.mp4'), sizeBytes: (await stat(sample)).size })
+    expect(listed.entries.map((entry) => entry.name)).toEqual(['recording-1000000000020.mp4', 'recording-1000000000010.webm', 'demo.mp4'])
+    expect(listed.entries[0]).toMatchObject({ path: join(chosen, 'recording-1000000000020.mp4'), sizeBytes: (await stat(sample)).size })
 
-    const [one, other] = await Promise.all([1, 2].map(() => getRecordingThumbnail(join(chosen, 'recording-20.mp4'))))
-    expect(one).toEqual({ success: true, thumbnailPath: join(chosen, 'recording-20.thumb.jpg') })
+    const [one, other] = await Promise.all([1, 2].map(() => getRecordingThumbnail(join(chosen, 'recording-1000000000020.mp4'))))
+    expect(one).toEqual({ success: true, thumbnailPath: join(chosen, 'recording-1000000000020.thumb.jpg') })
     expect(other).toEqual(one)
     expect((await readFile(one.thumbnailPath!)).subarray(0, 2)).toEqual(Buffer.of(0xff, 0xd8))
     expect(await getRecordingThumbnail(join(chosen, 'my holiday.mp4'))).toEqual({ success: false })
-    expect(await namesIn(chosen)).toEqual(['my holiday.mp4', 'recording-20.mp4', 'recording-20.thumb.jpg'])
+    expect(await namesIn(chosen)).toEqual(['my holiday.mp4', 'recording-1000000000020.mp4', 'recording-1000000000020.thumb.jpg'])
 
-    expect(await getRecordedVideoPath()).toEqual({ success: true, path: join(chosen, 'recording-20.mp4') })
-    await truncate(join(chosen, 'recording-20.mp4'), 500)
+    expect(await getRecordedVideoPath()).toEqual({ success: true, path: join(chosen, 'recording-1000000000020.mp4') })
+    await truncate(join(chosen, 'recording-1000000000020.mp4'), 500)
     expect(await getRecordedVideoPath()).toEqual({ success: false, message: 'No usable recorded video found' })
     expect(JSON.parse(await readFile(join(userDataDir, 'recordings-settings.json'), 'utf8')))
       .toEqual({ microphoneEnabled: true, recordingsDir: chosen })
@@ -223,9 +186,9 @@ test('lists and pictures recordings of the chosen folder and the default one', a
 })
 
 test('a reopened recording finds its webcam, its offset and how its cursor was recorded', async () => {
-  const video = await makeTake('recording-1.mp4')
-  const webcam = await makeTake('recording-7-webcam.mp4')
-  const sideFile = at('recording-1.tavrix-session.json')
+  const video = await makeTake('recording-1000000000001.mp4')
+  const webcam = await makeTake('recording-1000000000007-webcam.mp4')
+  const sideFile = at('recording-1000000000001.tavrix-session.json')
   const reopened = async (path = video) => {
     await setCurrentVideoPath(path)
     return currentRecording.session
@@ -241,11 +204,11 @@ test('a reopened recording finds its webcam, its offset and how its cursor was r
   expect(await stat(sideFile).catch(() => null)).toBeNull()
 
   // Earlier versions, later versions, and none.
-  await writeFile(sideFile, JSON.stringify({ version: 1, webcamFileName: ' recording-7-webcam.mp4 ', timeOffsetMs: 3 }))
+  await writeFile(sideFile, JSON.stringify({ version: 1, webcamFileName: ' recording-1000000000007-webcam.mp4 ', timeOffsetMs: 3 }))
   expect(await reopened()).toMatchObject({ webcamPath: webcam, timeOffsetMs: 3 })
-  await makeTake('recording-1-webcam.webm')
-  await writeFile(sideFile, JSON.stringify({ version: 3, webcamFileName: 'recording-7-webcam.mp4' }))
-  expect(await reopened()).toMatchObject({ webcamPath: at('recording-1-webcam.webm'), timeOffsetMs: 0 })
+  await makeTake('recording-1000000000001-webcam.webm')
+  await writeFile(sideFile, JSON.stringify({ version: 3, webcamFileName: 'recording-1000000000007-webcam.mp4' }))
+  expect(await reopened()).toMatchObject({ webcamPath: at('recording-1000000000001-webcam.webm'), timeOffsetMs: 0 })
   // Taken from the video by the user, it is not found again by its name.
   await setCurrentRecordingSession({ videoPath: video, webcamPath: null, nativeCaptureUnavailable: false })
   expect(await reopened()).toMatchObject({ webcamPath: null })

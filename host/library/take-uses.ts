@@ -2,16 +2,10 @@
 // and whichever disk is missing.
 
 import { readFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname } from 'node:path'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../json-file'
-import { realPathOrNull } from '../media/recording-files'
-import { mediaFilesOfProject } from './project-media'
-
-/** Null for files that no recorder has named. */
-function takeUsesPath(path: string): string | null {
-  const take = /^recording-\d{13}(?!\d)/.exec(basename(path))
-  return take && join(dirname(path), `${take[0]}.used-by.json`)
-}
+import { realPathOrNull, takeUsesPath } from '../media/recording-files'
+import { filesOfSameName, mediaFilesOfProject } from './project-media'
 
 /** The projects that were noted; null without a note. */
 export async function readTakeUses(file: string): Promise<string[] | null> {
@@ -45,7 +39,22 @@ const tellFailure = (error: unknown) => console.warn('The use of a take could no
 export async function noteTakeUses(projectPath: string, document: unknown): Promise<void> {
   // What a recording's own project holds is no use of it before somebody has changed something.
   if (isJsonObject(document) && document.edited === false) return
-  for (const file of new Set(mediaFilesOfProject(document))) await noteUse(file, projectPath).catch(tellFailure)
+  for (const file of new Set(mediaFilesOfProject(document))) {
+    for (const path of [file, ...(await filesOfSameName(file, projectPath))]) await noteUse(path, projectPath).catch(tellFailure)
+  }
+}
+
+/**
+ * The same for a project on disk. False when it does not say what it uses: it is broken, or may lie on a disk that is
+ * missing now.
+ */
+export async function noteUsesOfFile(projectPath: string): Promise<boolean> {
+  try {
+    await noteTakeUses(projectPath, parseJsonText(await readFile(projectPath, 'utf8')))
+    return true
+  } catch (error) {
+    return isMissingFile(error) && (await realPathOrNull(dirname(projectPath))) !== null
+  }
 }
 
 /** Notes that somebody has worked on the take in another way than in a project, as on the text of its narration. */

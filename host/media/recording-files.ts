@@ -22,6 +22,7 @@ export const SESSION_SIDECAR_SUFFIX = '.tavrix-session.json'
 /** The page's microphone recording until it is converted. */
 export const ARRIVING_NARRATION_SUFFIX = '.mic.source.webm.tmp'
 export const DIAGNOSTICS_SUFFIX = '.recording-diagnostics.json'
+export const TAKE_USES_SUFFIX = '.used-by.json'
 export const PROJECT_EXTENSIONS = ['tavrix', 'kestova', 'lumenfold'] as const
 
 /** A video's path without its extension: the stem of most files beside it. */
@@ -35,13 +36,22 @@ export const thumbnailPath = (videoPath: string) => `${basePath(videoPath)}.thum
 export const sessionSidecarPath = (videoPath: string) => basePath(videoPath) + SESSION_SIDECAR_SUFFIX
 /** Where a side track's start delay and other timing is noted. */
 export const trackTimingPath = (trackPath: string) => `${trackPath}.json`
-/** Lies beside a page's recording until it has been closed properly. */
+/** Lies beside a file of a take until it has been closed properly. */
 export const unfinishedMarkPath = (videoPath: string) => `${videoPath}.unfinished`
+
+/** The name that all files of a take begin with; null for files that no recorder has named. */
+export const takeOf = (path: string) => /^recording-\d{13}(?!\d)/.exec(basename(path))?.[0] ?? null
+
+/** Where it is noted that somebody needs the take that a file belongs to. */
+export function takeUsesPath(path: string): string | null {
+  const take = takeOf(path)
+  return take && join(dirname(path), take + TAKE_USES_SUFFIX)
+}
 
 export const isWebcamFile = (path: string) => basename(path, extname(path)).endsWith('-webcam')
 
-/** Only names that a recorder writes; whatever else lies in the user's folder is the user's. */
-export const isRecorderFileName = (name: string) => /^recording-\d+(-webcam)?\.(mp4|mov|webm)$/i.test(name)
+/** Only names that a recorder writes, with a moment in milliseconds; whatever else lies in the user's folder is the user's. */
+export const isRecorderFileName = (name: string) => /^recording-\d{13}(-webcam)?\.(mp4|mov|webm)$/.test(name)
 
 export async function isFile(path: string): Promise<boolean> {
   return stat(path).then((status) => status.isFile(), () => false)
@@ -86,18 +96,25 @@ async function recordedWebcam(videoPath: string): Promise<string | null> {
   }
 }
 
-/** Webcam recordings of a video: the one that its session names and those named after it. */
+const presentFiles = async (paths: readonly string[]) => {
+  const present = await Promise.all(paths.map(isFile))
+  return paths.filter((_path, position) => present[position])
+}
+
+/** Webcam recordings of a video: those named after it, and the one that its session names unless it is another video's. */
 export async function webcamFilesOf(videoPath: string): Promise<string[]> {
   if (isWebcamFile(videoPath)) return []
+  const own = await presentFiles(videoExtensions.map((extension) => `${basePath(videoPath)}-webcam${extension}`))
   const named = await recordedWebcam(videoPath)
-  const besides = videoExtensions.map((extension) => `${basePath(videoPath)}-webcam${extension}`)
-  const present = await Promise.all([...new Set([...(named ? [named] : []), ...besides])].map(async (path) => ((await isFile(path)) ? path : null)))
-  return present.filter((path) => path !== null)
+  if (!named || own.includes(named) || !(await isFile(named))) return own
+  const owners = videoExtensions.map((extension) => join(dirname(named), `${takeOf(named)}${extension}`))
+  return (await presentFiles(owners)).length > 0 ? own : [named, ...own]
 }
 
 function filesBeside(videoPath: string, sharesBase: boolean): string[] {
   const ofThisVideo = [cursorFilePath(videoPath), automaticProjectPath(videoPath), narrationNotesPath(videoPath), unfinishedMarkPath(videoPath)]
   if (sharesBase) return ofThisVideo
+  const uses = takeUsesPath(videoPath)
   const base = basePath(videoPath)
   const tracks = companionSuffixes.map((suffix) => base + suffix)
   return [
@@ -109,6 +126,8 @@ function filesBeside(videoPath: string, sharesBase: boolean): string[] {
     ...tracks.map(trackTimingPath),
     `${base}.mic.source.webm`,
     base + ARRIVING_NARRATION_SUFFIX,
+    unfinishedMarkPath(base + ARRIVING_NARRATION_SUFFIX),
+    ...(uses ? [uses] : []),
   ]
 }
 

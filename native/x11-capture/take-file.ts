@@ -124,6 +124,19 @@ interface Index {
   chunks: { offset: number; pictures: number }[]
 }
 
+/** A take without its index is being written, or was cut off. Other files are not by this program. */
+export async function takeState(path: string): Promise<'whole' | 'cut off' | 'other'> {
+  const file = await open(path, 'r')
+  try {
+    const start = Buffer.alloc(fileType.length + 8)
+    await file.read(start, 0, start.length, 0)
+    if (!start.subarray(0, fileType.length).equals(fileType)) return 'other'
+    return start.subarray(fileType.length).equals(placeholder.subarray(0, 8)) ? 'cut off' : 'whole'
+  } finally {
+    await file.close()
+  }
+}
+
 /**
  * Adds the index to a take that was cut off, in place. Answers false for a file that is whole already or is not such a
  * take. A fragment that was only half written is dropped.

@@ -12,6 +12,8 @@ export interface ProjectFile {
   /** Given by the host at the first save under a name. */
   readonly projectId?: string
   readonly videoPath: string
+  /** Only beside a recording, where each one that was opened has a project: whether the user has changed anything. */
+  readonly edited?: boolean
   /** Files of other versions may lack keys and hold further ones. */
   readonly editor: Readonly<Partial<StoredEditorState>>
 }

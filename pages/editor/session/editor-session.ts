@@ -33,6 +33,8 @@ export interface OpenedWork {
   revision?: string | null
   /** Some file holds it. A new recording is written soon after it opens, changed or not. */
   isStored: boolean
+  /** The user has changed something, now or in an earlier session. */
+  isEdited?: boolean
 }
 
 /** One of the recording's own tracks, and the file that holds it. */
@@ -215,11 +217,14 @@ export class EditorSession {
    * it. Answers what the operation has said of the document.
    */
   complete<Result extends Edit>(operation: (document: EditorDocument) => Result): Result {
-    const { document, work } = this.state
+    const { document, work, awaitsAutoZooms } = this.state
     const result = operation(document)
     if (result.document === document) return result
     if (work) work.isStored = false
-    this.store.setState({ ...this.completed(result.document, (before) => operation(before).document), awaitsAutoZooms: false })
+    this.store.setState({
+      ...this.completed(result.document, (before) => operation(before).document),
+      awaitsAutoZooms: awaitsAutoZooms && result.document.zoomRegions.length === 0,
+    })
     return result
   }
 

@@ -2,6 +2,7 @@ import { toast } from 'sonner'
 import { errorText, failureText } from '../../../bridge/error-text'
 import { fileUrlToPath } from '../../shell/file-url'
 import { deepEqual } from '../../model/deep-equal'
+import { edit } from '../../model/editor-document'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { isProjectFile, projectEditorState } from '../../model/project-file'
 import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
@@ -23,6 +24,7 @@ export interface OpeningRequest {
   webcamSize?: number
 }
 
+type WebcamHolder = { webcam: WebcamSettings }
 type Footage = Pick<WebcamSettings, 'sourcePath' | 'timeOffsetMs'>
 
 const footageOf = ({ webcamPath, timeOffsetMs }: RecordingSession, usualOffsetMs = 0): Footage =>
@@ -37,12 +39,17 @@ const withFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings =
   enabled: footage.sourcePath !== null && (webcam.enabled || webcam.sourcePath === null),
 })
 
-/** The host tells that footage was linked to a recording or taken from it. */
+/** What the user has linked comes first; a recording's own camera only fills in where there is none. */
+const joinFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings =>
+  webcam.sourcePath === null || webcam.sourcePath === footage.sourcePath ? withFootage(webcam, footage) : webcam
+
+/** The host tells that a recording's camera has been stored. */
 export function takeRecordingSession(session: EditorSession, recording: RecordingSession | null): void {
   const { work, document } = session.state
   if (!recording || !work || fileUrlToPath(recording.videoPath) !== work.sourcePath) return
-  const webcam = withFootage(document.webcam, footageOf(recording, document.webcam.timeOffsetMs))
-  if (!deepEqual(webcam, document.webcam)) session.change({ webcam })
+  const join = ({ webcam }: WebcamHolder) => joinFootage(webcam, footageOf(recording, webcam.timeOffsetMs))
+  if (deepEqual(join(document), document.webcam)) return
+  session.complete((before) => ({ document: edit(before, { webcam: join(before) }) }))
 }
 
 const arrivingPartsOf = async (sourcePath: string): Promise<readonly ArrivingPart[]> =>
@@ -106,12 +113,12 @@ export async function applyProjectFile(
   const sourcePath = fileUrlToPath(project.videoPath)
   await fetchRecordingNotes(sourcePath)
   const stored = projectEditorState(project, loadEditorPreferences() as never)
-  const state = recording ? { ...stored, webcam: withFootage(stored.webcam, footageOf(recording)) } : stored
+  const state = recording ? { ...stored, webcam: joinFootage(stored.webcam, footageOf(recording)) } : stored
   const videoUrl = await resolveMediaUrl(sourcePath)
   if (!recording) await announceRecording(sourcePath, state.webcam, projectPath)
   const current = recording ?? (await pageObjects.appApi!.getCurrentRecordingSession().catch(() => null))?.session
   const arriving = await arrivingPartsOf(sourcePath)
-  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, revision, isStored: true }, videoUrl, state, arriving })
+  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, revision, isStored: true, isEdited: project.edited !== false }, videoUrl, state, arriving })
   session.applySessionFlags(current)
   return true
 }
@@ -165,8 +172,9 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
   if (recording?.videoPath) {
     tellNotice(recording)
     const own = await host.loadRecordingProject(fileUrlToPath(recording.videoPath))
+    const ownSession = own.isWebcamRemoved ? { ...recording, webcamPath: null } : recording
     // Its edits have gone on in a project of their own, which says itself what belongs to it.
-    if (own.success && (await applyProjectFile(session, own, own.path ? undefined : recording))) return null
+    if (own.success && (await applyProjectFile(session, own, own.path ? undefined : ownSession))) return null
     if (own.error) return `The edits of this recording cannot be read just now, so nothing has been changed. Try again later. (${own.error})`
     if (own.keptBroken) tellBroken(own.keptBroken)
     await openFresh(session, recording.videoPath, { footage: footageOf(recording), awaitsAutoZooms })

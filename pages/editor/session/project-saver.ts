@@ -92,6 +92,7 @@ export class ProjectSaver {
       return this.session.state.work !== work || !this.session.hasUnsavedChanges() || this.flush()
     }
     const editor = storedStateOf(document)
+    work.isEdited ||= this.session.hasUnsavedChanges()
     const { saved, message } = await this.inTurn(() => this.writeQuietly(work, editor))
       .catch((error): SaveOutcome => ({ saved: false, message: errorText(error) }))
     if (saved || this.session.state.work !== work) return saved
@@ -109,7 +110,7 @@ export class ProjectSaver {
     const { projectPath, revision } = work
     return this.take(work, editor, projectPath
       ? await host.saveProjectFile(project, undefined, projectPath, undefined, { revision, quietly: true })
-      : await host.saveRecordingProject(work.sourcePath, project, revision))
+      : await host.saveRecordingProject(work.sourcePath, { ...project, edited: work.isEdited ?? false }, revision))
   }
 
   /** Saves as the user asked for it: into the project's file, or into one that the host asks for. */

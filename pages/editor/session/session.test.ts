@@ -241,7 +241,7 @@ test('a window opened by a script leaves the edits of its recording as they were
   expect(host.files['/r/take.mp4.project.json']).toBeUndefined()
 })
 
-test('footage that newly appears is shown; footage that the user has hidden stays hidden', async () => {
+test('a camera that is stored late is shown, unless the user has hidden it or chosen other footage, and is no edit', async () => {
   const session = await opened()
   const webcamOf = () => session.state.document.webcam
   const link = (webcamPath: string | null, videoPath = '/r/take.mp4') => takeRecordingSession(session, { videoPath, webcamPath, timeOffsetMs: 80 })
@@ -249,11 +249,13 @@ test('footage that newly appears is shown; footage that the user has hidden stay
   expect(webcamOf().enabled).toBe(false)
   link('/r/face.webm')
   expect(webcamOf()).toMatchObject({ enabled: true, sourcePath: '/r/face.webm', timeOffsetMs: 80 })
+  expect(session.hasUnsavedChanges()).toBe(false)
   session.change({ webcam: { ...webcamOf(), enabled: false } })
   link('/r/face.webm')
   expect(webcamOf().enabled).toBe(false)
-  link(null)
-  expect(webcamOf()).toMatchObject({ enabled: false, sourcePath: null, timeOffsetMs: 0 })
+  session.change({ webcam: { ...webcamOf(), enabled: true, sourcePath: '/elsewhere/me.mp4', timeOffsetMs: 0 } })
+  for (const camera of ['/r/face.webm', null]) link(camera)
+  expect(webcamOf()).toMatchObject({ enabled: true, sourcePath: '/elsewhere/me.mp4', timeOffsetMs: 0 })
 })
 
 test('the settings follow the selection: a press on what is selected already brings them back, and another project begins without', async () => {
@@ -362,5 +364,36 @@ test('edits that cannot be read now are neither shown as none nor written over',
   expect([session.state.loadError, session.state.work]).toEqual([expect.stringContaining('EIO'), null])
   await saver.flush()
   expect(host.files['/r/take.mp4.project.json']).toBeUndefined()
+  stop()
+})
+
+test('a recording opens with the footage that its edits name; its own camera fills in where they know of none', async () => {
+  for (const name of ['requestAnimationFrame', 'cancelAnimationFrame']) vi.stubGlobal(name, () => 0)
+  const own = { videoPath: '/r/take.mp4', webcamPath: '/r/take-webcam.webm', timeOffsetMs: 80 }
+  const fromOwn = { enabled: true, sourcePath: own.webcamPath, timeOffsetMs: 80 }
+  const chosen = { enabled: true, sourcePath: '/elsewhere/me.mp4', timeOffsetMs: 0 }
+  const none = { enabled: false, sourcePath: null }
+  for (const [edits, isWebcamRemoved, shown] of [
+    [chosen, false, chosen], [none, false, fromOwn], [none, true, none], [undefined, false, fromOwn], [{ ...fromOwn, timeOffsetMs: 0 }, false, fromOwn],
+  ] as const) {
+    const project = { version: 1, videoPath: own.videoPath, editor: { webcam: edits } }
+    Object.assign(host, {
+      getCurrentRecordingSession: async () => ({ success: true, session: own }),
+      loadRecordingProject: async () => ({ success: true, project, isWebcamRemoved }),
+    })
+    const { loadError, document } = (await opened()).state
+    expect(loadError).toBeNull()
+    expect(document.webcam).toMatchObject(shown)
+  }
+})
+
+test('the project beside a recording says whether the user has ever changed anything', async () => {
+  const { session, saver, stop } = await openedWithSaver()
+  const edited = async () => ((await saver.flush()), host.files['/r/take.mp4.project.json']!.edited)
+  expect(await edited()).toBe(false)
+  session.commit((document) => splitClip(document, timelineMs(5000)))
+  expect(await edited()).toBe(true)
+  session.undo()
+  expect(await edited()).toBe(true)
   stop()
 })
