@@ -14,7 +14,7 @@ import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
   CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, KnownProjectFile, McpServerStatus,
   MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
-  RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingListEntry, RecordingPreferences, RecordingProjectResult, RecordingSession,
+  RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingList, RecordingPreferences, RecordingProjectResult, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
 } from './records'
 import type {
@@ -141,8 +141,9 @@ export const appApiOperations = {
   saveRecordingNotes: request<[videoPath: string, notes: Record<string, unknown>], SuccessResult>('save-recording-notes'),
   getProjectsDirectory: request<[], SuccessResult<{ path?: string }>>('get-projects-directory'),
   listProjectFiles: request<[], SuccessResult<{ projectsDir: string | null; entries: ProjectListEntry[] }>>('list-project-files'),
-  listRecordings: request<[], SuccessResult<{ recordingsDir: string; entries: RecordingListEntry[] }>>('list-recordings'),
+  listRecordings: request<[], SuccessResult<RecordingList>>('list-recordings'),
   getRecordingThumbnail: request<[videoPath: string], SuccessResult<{ thumbnailPath?: string }>>('get-recording-thumbnail'),
+  getRecordingUses: request<[videoPath: string], SuccessResult<{ names: string[] }>>('get-recording-uses'),
   deleteRecording: request<[videoPath: string], SuccessResult>('delete-recording'),
   deleteProject: request<[projectPath: string], SuccessResult>('delete-project'),
   openProjectFileAtPath: request<[projectPath: string], ProjectOpenResult>('open-project-file-at-path'),

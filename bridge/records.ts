@@ -115,6 +115,14 @@ export interface RecordingListEntry {
   mtimeMs: number
 }
 
+export interface RecordingList {
+  /** Where new recordings go. */
+  recordingsDir: string
+  /** It is not there, as with a drive that has been pulled out. */
+  isUnreachable?: boolean
+  entries: RecordingListEntry[]
+}
+
 export interface ProjectListEntry {
   path: string
   name: string

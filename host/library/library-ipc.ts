@@ -14,7 +14,7 @@ import {
   deleteProject, getProjectsDirectory, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject,
   openProjectFileAtPath, openProjectsDirectory,
 } from './project-library'
-import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, listRecordings } from './recording-library'
+import { deleteRecording, deleteRecordingFile, getRecordedVideoPath, getRecordingThumbnail, getRecordingUses, listRecordings } from './recording-library'
 import { clearCurrentVideo, setCurrentRecordingSession, setCurrentVideoPath, writeSessionSidecar } from './recording-session'
 import { loadRecordingNotes, saveRecordingNotes } from './recording-notes'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
@@ -35,6 +35,7 @@ function registerRecordings(): void {
   handle(operations.getRecordedVideoPath, getRecordedVideoPath)
   handle(operations.getRecordingThumbnail, (_page, videoPath) => getRecordingThumbnail(videoPath))
   handle(operations.getVideoAudioFallbackPaths, (_page, videoPath) => getVideoAudioFallbackPaths(videoPath))
+  handle(operations.getRecordingUses, (_page, videoPath) => getRecordingUses(videoPath))
   handle(operations.deleteRecording, (_page, videoPath) => deleteRecording(videoPath))
   handle(operations.deleteRecordingFile, (_page, path) => deleteRecordingFile(path))
 }

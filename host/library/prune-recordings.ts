@@ -2,16 +2,16 @@
 // needed: a note that cannot be read, a project on a disk that is missing.
 
 import { readdir, readFile, stat } from 'node:fs/promises'
-import { basename, extname, join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isJsonObject, isMissingFile, parseJsonText } from '../json-file'
 import { resolvePath } from '../paths'
 import { currentRecording } from './current-recording'
-import { hasProjectExtension, readRecentProjects } from './recent-projects'
+import { knownProjects } from './known-projects'
 import {
   ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isRecorderFileName, isWebcamFile, PROJECT_EXTENSIONS, realPathOrNull,
   TAKE_USES_SUFFIX, unfinishedMarkPath, webcamFilesOf,
 } from '../media/recording-files'
-import { allRecordingsDirs, getRecordingsDir, PROJECTS_DIR_NAME } from './recordings-folder'
+import { getRecordingsDir } from './recordings-folder'
 import { noteUsesOfFile, readTakeUses } from './take-uses'
 
 const KEPT_RECORDINGS = 20
@@ -25,22 +25,6 @@ interface Take {
 
 /** However wrong the clock is, nobody loses what was recorded since the start. */
 const takesOfThisRun = new Set<string>()
-
-/** All projects that are known, whether they can be reached or not. */
-export async function knownProjects(): Promise<string[]> {
-  const found = new Set(await readRecentProjects())
-  for (const folder of await allRecordingsDirs()) {
-    const projects = join(folder, PROJECTS_DIR_NAME)
-    const names = await readdir(projects).catch((error) => {
-      if (isMissingFile(error)) return []
-      throw error
-    })
-    for (const name of names) {
-      if (hasProjectExtension(name) || extname(name).toLowerCase() === '.json') found.add(join(projects, name))
-    }
-  }
-  return [...found]
-}
 
 /** Earlier versions have left no notes, so the known projects are asked. One that does not answer may need any recording. */
 async function allProjectsHaveNotes(folder: string): Promise<boolean> {

@@ -2,7 +2,7 @@
 
 import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import type { RecordingListEntry, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import type { RecordingList, RecordingListEntry, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
 import { errorText } from '../../bridge/error-text'
 import { isMissingFile, writeWhole } from '../json-file'
@@ -14,8 +14,9 @@ import {
   deleteTake, isPathInside, isRecorderFileName, isSideTrackName, isWebcamFile, realPathOrNull, thumbnailPath, videoExtensions,
 } from '../media/recording-files'
 import { validateRecording } from '../media/recording-validation'
-import { filesInWork } from './files-in-work'
-import { allRecordingsDirs, getRecordingsDir } from './recordings-folder'
+import { isInWork } from './files-in-work'
+import { projectsUsing } from './known-projects'
+import { allRecordingsDirs, chosenRecordingsDir, getRecordingsDir } from './recordings-folder'
 import { clearCurrentVideo } from './recording-session'
 
 /** Everything in the application's own folder is a recording; in a folder of the user only what a recorder wrote. */
@@ -34,20 +35,24 @@ async function readEntry(path: string): Promise<RecordingListEntry | null> {
 
 async function listEntries(folder: string, belongs: (name: string) => boolean): Promise<RecordingListEntry[]> {
   const names = await readdir(folder).catch(() => [])
-  const entries = await Promise.all(names.filter(belongs).map((name) => readEntry(join(folder, name))))
-  return entries.filter((entry) => entry !== null && !filesInWork.has(entry.path)) as RecordingListEntry[]
+  const entries = await Promise.all(names.filter(belongs).map(async (name) => {
+    const path = join(folder, name)
+    return (await isInWork(path)) ? null : readEntry(path)
+  }))
+  return entries.filter((entry) => entry !== null)
 }
 
 const newestFirst = (one: RecordingListEntry, other: RecordingListEntry) => other.mtimeMs - one.mtimeMs
 
-/** Recordings of the chosen folder and the default one, approved for the pages that show them. */
-export async function listRecordings(): Promise<SuccessResult<{ recordingsDir: string; entries: RecordingListEntry[] }>> {
+/** Recordings of the chosen folder, of those chosen before and of the default one, approved for the pages that show them. */
+export async function listRecordings(): Promise<SuccessResult<RecordingList>> {
   try {
     const folders = await allRecordingsDirs()
+    const recordingsDir = await chosenRecordingsDir()
     const lists = await Promise.all(folders.map((folder) => listEntries(folder, (name) => isRecordingIn(folder, name))))
     const entries = lists.flat().sort(newestFirst)
     for (const entry of entries) await approveNamedFile(entry.path, 'user')
-    return { success: true, recordingsDir: folders[0], entries }
+    return { success: true, recordingsDir, ...(!folders.includes(recordingsDir) && { isUnreachable: true }), entries }
   } catch (error) {
     return { success: false, recordingsDir: DEFAULT_RECORDINGS_DIR, entries: [], error: errorText(error) }
   }
@@ -111,6 +116,14 @@ export async function getRecordingThumbnail(video: unknown): Promise<SuccessResu
   }
   await approveNamedFile(thumbnail, 'user')
   return { success: true, thumbnailPath: thumbnail }
+}
+
+/** The projects that a recording's deletion would leave without it, by their names. */
+export async function getRecordingUses(video: unknown): Promise<SuccessResult<{ names: string[] }>> {
+  const videoPath = await listedRecording(video)
+  if (!videoPath) return { success: false, names: [] }
+  const projects = await projectsUsing(videoPath)
+  return { success: true, names: projects.map((path) => basename(path).replace(/(\.mp4|\.webm|\.mov)?\.[^.]+(\.json)?$/, '')) }
 }
 
 async function deleteRecordedTake(videoPath: string): Promise<void> {

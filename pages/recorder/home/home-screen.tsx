@@ -14,6 +14,7 @@ import { HomeReportBugButton } from './home-report-bug-button'
 import { ConnectionStatus } from './connection-status'
 import { DeleteDialog, type PendingDeletion } from './delete-dialog'
 import { EmptyLibrary } from './empty-library'
+import { MissingFolder } from './missing-folder'
 import { ProjectCard } from './project-card'
 import { RecordingCard } from './recording-card'
 import { TesterExtensionSetup } from './tester-extension-setup'
@@ -42,7 +43,7 @@ export function HomeScreen() {
   const thumbnails = useThumbnails(library?.recordings)
   const durations = useDurations(library?.recordings)
   const [pendingDeletion, setPendingDeletion] = useState<PendingDeletion | null>(null)
-  const isEmpty = library !== null && !library.projects.length && !library.recordings.length
+  const isEmpty = library !== null && !library.projects.length && !library.recordings.length && !library.missingFolder
   return (
     <div className="flex h-full flex-col">
       <header data-window-drag className="flex h-14 shrink-0 items-center gap-2 border-b bg-surface pr-4 pl-5 in-data-[platform=macos]:pl-22">
@@ -71,6 +72,7 @@ export function HomeScreen() {
         {library && !isEmpty && (
           <div className="mx-auto flex max-w-[1400px] flex-col gap-9 px-7 py-7">
             <TesterExtensionSetup variant="banner" />
+            {library.missingFolder && <MissingFolder path={library.missingFolder} onChosen={() => void refresh()} />}
             {library.projects.length > 0 && (
               <Section title="Projects" columns="grid-cols-[repeat(auto-fill,minmax(180px,1fr))]">
                 {library.projects.map((project) => (
@@ -96,6 +98,11 @@ export function HomeScreen() {
                   />
                 ))}
               </Section>
+            )}
+            {library.recordings.length > 0 && (
+              <p className="-mt-3 text-xs text-muted-foreground">
+                Recordings that nobody has edited are deleted after two weeks, or once there are 20 newer ones.
+              </p>
             )}
           </div>
         )}

@@ -9,6 +9,8 @@ interface Library {
   projects: ProjectListEntry[]
   /** Newest first. */
   recordings: RecordingListEntry[]
+  /** The recordings folder, while it cannot be reached. */
+  missingFolder: string | null
 }
 
 const recordedAt = (entry: RecordingListEntry) => recordingDateFromName(entry.name, entry.mtimeMs).getTime()
@@ -18,7 +20,10 @@ async function loadLibrary(): Promise<Partial<Library>> {
   const [projects, recordings] = await Promise.all([pageObjects.appApi?.listProjectFiles(), pageObjects.appApi?.listRecordings()])
   return {
     ...(projects?.success && { projects: projects.entries }),
-    ...(recordings?.success && { recordings: recordings.entries.toSorted((one, other) => recordedAt(other) - recordedAt(one)) }),
+    ...(recordings?.success && {
+      recordings: recordings.entries.toSorted((one, other) => recordedAt(other) - recordedAt(one)),
+      missingFolder: recordings.isUnreachable ? recordings.recordingsDir : null,
+    }),
   }
 }
 
@@ -30,7 +35,7 @@ export function useLibrary() {
     setRefreshing(true)
     const loaded = await loadLibrary().catch(() => null)
     // A failed load leaves what is shown.
-    setLibrary((shown) => ({ projects: [], recordings: [], ...shown, ...loaded }))
+    setLibrary((shown) => ({ projects: [], recordings: [], missingFolder: null, ...shown, ...loaded }))
     setRefreshing(false)
   }, [])
 
@@ -43,6 +48,7 @@ export function useLibrary() {
 
   const forget = (path: string) =>
     setLibrary((shown) => shown && {
+      ...shown,
       projects: shown.projects.filter((project) => project.path !== path),
       recordings: shown.recordings.filter((recording) => recording.path !== path),
     })

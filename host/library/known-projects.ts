@@ -1,0 +1,50 @@
+// The projects that can be found without asking the user, and what they use.
+
+import { readdir, readFile } from 'node:fs/promises'
+import { basename, dirname, extname, join } from 'node:path'
+import { isMissingFile, parseJsonText } from '../json-file'
+import { automaticProjectPath, realPathOrNull, takeOf, webcamFilesOf } from '../media/recording-files'
+import { mediaFilesOfProject } from './project-media'
+import { hasProjectExtension, readRecentProjects } from './recent-projects'
+import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
+import { readTakeUses } from './take-uses'
+
+/** All projects that are known, whether they can be reached or not. */
+export async function knownProjects(): Promise<string[]> {
+  const found = new Set(await readRecentProjects())
+  for (const folder of await allRecordingsDirs()) {
+    const projects = join(folder, PROJECTS_DIR_NAME)
+    const names = await readdir(projects).catch((error) => {
+      if (isMissingFile(error)) return []
+      throw error
+    })
+    for (const name of names) {
+      if (hasProjectExtension(name) || extname(name).toLowerCase() === '.json') found.add(join(projects, name))
+    }
+  }
+  return [...found]
+}
+
+/** Whether a project that once used the file, or may, still does. One on a missing disk may. */
+async function usesFile(project: string, videoPath: string, isNoted: boolean): Promise<boolean> {
+  const take = takeOf(videoPath)
+  try {
+    const files = mediaFilesOfProject(parseJsonText(await readFile(project, 'utf8')))
+    // The folder may have moved since; a take's name is like no other.
+    return files.some((file) => (take ? takeOf(file) === take : file === videoPath))
+  } catch (error) {
+    return isNoted && !(isMissingFile(error) && (await realPathOrNull(dirname(project))))
+  }
+}
+
+/** The projects that would lack something without this recording, also those that other recordings keep by themselves. */
+export async function projectsUsing(videoPath: string): Promise<string[]> {
+  const notes = await Promise.all([videoPath, ...(await webcamFilesOf(videoPath))].map(readTakeUses))
+  const noted = new Set(notes.flatMap((projects) => projects ?? []))
+  const found: string[] = []
+  for (const project of new Set([...(await knownProjects()), ...noted])) {
+    const isItsOwn = basename(project) === basename(automaticProjectPath(videoPath))
+    if (!isItsOwn && (await usesFile(project, videoPath, noted.has(project)))) found.push(project)
+  }
+  return found
+}
