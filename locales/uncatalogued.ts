@@ -10,6 +10,9 @@ export const uncatalogued = {
   launch: {
     recording: {
       appearance: 'Appearance',
+      deleteQuestion: 'Delete this recording?',
+      delete: 'Delete',
+      keep: 'Keep recording',
       preparing: 'Preparing recording',
       preparingSubtitle: 'Opening the editor in a moment',
     },

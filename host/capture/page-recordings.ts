@@ -13,8 +13,9 @@ import { replaceFile, writeWhole } from '../json-file'
 import { whenPageIsGone } from '../page-gone'
 import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
-import { deleteTake, fileSize, isFile, isRecorderFileName, takeOf, unfinishedMarkPath } from '../media/recording-files'
+import { deleteTake, fileSize, isFile, isRecorderFileName, isWebcamFile, takeOf, unfinishedMarkPath } from '../media/recording-files'
 import { filesInWork, isInWork } from '../library/files-in-work'
+import { joinStrayWebcam } from '../library/recording-session'
 import { allRecordingsDirs, getRecordingsDir, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { explainFailure } from './recording-interruption'
 import { completeWebmFile, WebmRecording } from './webm-recording'
@@ -226,6 +227,7 @@ export async function repairUnfinishedRecordings(): Promise<void> {
       if (!isRecorderFileName(basename(path)) && !(takeOf(path) && isMissing)) continue
       if (await isInWork(path)) continue
       if (!isMissing && !(await removeIfEmpty(path))) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
+      if (isWebcamFile(path) && (await isFile(path))) await joinStrayWebcam(path).catch((error) => console.warn('A camera was not joined to its recording:', path, error))
       await rm(join(folder, mark), { force: true }).catch(() => {})
     }
   }

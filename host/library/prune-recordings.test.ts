@@ -6,6 +6,7 @@ import { currentRecording } from './current-recording'
 import { pruneRecordings } from './prune-recordings'
 import { addRecentProject } from './recent-projects'
 import { deleteRecording } from './recording-library'
+import { joinStrayWebcam, resolveRecordingSession } from './recording-session'
 import { setRecordingsDir } from './recordings-folder'
 import { noteTakeUses } from './take-uses'
 
@@ -129,4 +130,16 @@ test('a camera film goes with its own take only', async () => {
   await link(4, `${take(3)}-webcam.mp4`)
   for (const number of [2, 4]) expect(await deleteRecording(at(film(number)))).toEqual({ success: true })
   expect(await files()).toEqual([camera, film(1)].sort())
+})
+
+test('a camera film that broke off joins the recording that was begun with it, unless that has one', async () => {
+  for (const [number, webcam] of [[1000, 1035], [20_000, 20_040], [60_000, 90_000]]) {
+    await put(at(film(number)))
+    await put(at(`${take(webcam)}-webcam.mp4`))
+  }
+  await put(at(`${take(20_000)}-webcam.mp4`))
+  for (const webcam of [1035, 20_040, 90_000]) await joinStrayWebcam(at(`${take(webcam)}-webcam.mp4`))
+  expect(await resolveRecordingSession(at(film(1000)))).toMatchObject({ webcamPath: at(`${take(1035)}-webcam.mp4`), timeOffsetMs: 35 })
+  expect(await resolveRecordingSession(at(film(20_000)))).toMatchObject({ webcamPath: at(`${take(20_000)}-webcam.mp4`) })
+  expect(await resolveRecordingSession(at(film(60_000)))).toMatchObject({ webcamPath: null })
 })

@@ -122,8 +122,9 @@ export async function getRecordingThumbnail(video: unknown): Promise<SuccessResu
 export async function getRecordingUses(video: unknown): Promise<SuccessResult<{ names: string[] }>> {
   const videoPath = await listedRecording(video)
   if (!videoPath) return { success: false, names: [] }
-  const projects = await projectsUsing(videoPath)
-  return { success: true, names: projects.map((path) => basename(path).replace(/(\.mp4|\.webm|\.mov)?\.[^.]+(\.json)?$/, '')) }
+  // A project that has moved is known by two places.
+  const names = new Set((await projectsUsing(videoPath)).map((path) => basename(path).replace(/(\.mp4|\.webm|\.mov)?\.[^.]+(\.json)?$/, '')))
+  return { success: true, names: [...names] }
 }
 
 async function deleteRecordedTake(videoPath: string): Promise<void> {

@@ -1,7 +1,7 @@
 // A take's session: its webcam recording, the offset between the two and how its cursor was recorded. Kept in memory
 // for the video in the editor and in a side file beside the video for the next time it is opened.
 
-import { readFile, rm } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { appApiOperations } from '../../bridge/operations'
 import type { CurrentVideoOptions, RecordingSession } from '../../bridge/records'
@@ -11,7 +11,7 @@ import { broadcast } from '../window-registry'
 import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { requireNamedVideo } from './side-files'
-import { basePath, isFile, isWebcamFile, sessionSidecarPath } from '../media/recording-files'
+import { basePath, isFile, isRecorderFileName, isWebcamFile, sessionSidecarPath, takeOf, webcamFilesOf } from '../media/recording-files'
 
 const SESSION_SIDECAR_VERSION = 2
 
@@ -54,25 +54,50 @@ export async function resolveRecordingSession(video: unknown): Promise<Recording
   return (await readSessionSidecar(videoPath)) ?? { videoPath, webcamPath: await findWebcamBesideVideo(videoPath) }
 }
 
-/** Writes what a later opening of the video must know; without anything to know there is no file. */
+const besideVideo = (videoPath: string, path: string | null | undefined) => (path && dirname(path) === dirname(videoPath) ? path : null)
+
+/**
+ * Writes what a later opening of the video must know; without anything to know there is no file. It speaks of the camera
+ * that was recorded with the video: which footage is shown instead, or that none is, stands in the edits.
+ */
 export async function writeSessionSidecar(session: RecordingSession): Promise<void> {
   const videoPath = toLocalPath(session.videoPath)
   if (!videoPath) return
   const { webcamPath, hideOverlayCursorByDefault, nativeCaptureUnavailable } = session
+  const linked = besideVideo(videoPath, webcamPath)
+  const stored = linked ? null : await readSessionSidecar(videoPath)
+  const own = linked ?? stored?.webcamPath ?? (await findWebcamBesideVideo(videoPath))
   // A camera that lies beside the video, and was taken from it, would be found again by its name.
   const isTakenAway = !webcamPath && (await findWebcamBesideVideo(videoPath)) !== null
-  if (!webcamPath && !isTakenAway && !hideOverlayCursorByDefault && !nativeCaptureUnavailable) {
+  const camera = webcamPath ? own : null
+  if (!camera && !isTakenAway && !hideOverlayCursorByDefault && !nativeCaptureUnavailable) {
     await rm(sessionSidecarPath(videoPath), { force: true })
     return
   }
   await writeJsonFile(sessionSidecarPath(videoPath), {
     version: SESSION_SIDECAR_VERSION,
     videoFileName: basename(videoPath),
-    webcamFileName: webcamPath ? basename(webcamPath) : isTakenAway ? null : undefined,
-    timeOffsetMs: wholeNumber(session.timeOffsetMs),
+    webcamFileName: camera ? basename(camera) : isTakenAway ? null : undefined,
+    // What was measured when both were recorded; no other footage changes it.
+    timeOffsetMs: wholeNumber(linked || !own ? session.timeOffsetMs : stored?.timeOffsetMs),
     hideOverlayCursorByDefault: hideOverlayCursorByDefault || undefined,
     nativeCaptureUnavailable: nativeCaptureUnavailable || undefined,
   })
+}
+
+/** Earlier versions named camera and screen by two moments, and joined them only at the end of the take. */
+const SAME_TAKE_MS = 5000
+
+/** Gives a camera that broke off, and belongs to no recording by its name, to the one that was begun with it. */
+export async function joinStrayWebcam(webcamPath: string): Promise<void> {
+  const startOf = (path: string) => Number(takeOf(path)?.replace('recording-', ''))
+  const offsetMs = (videoPath: string) => startOf(webcamPath) - startOf(videoPath)
+  const folder = dirname(webcamPath)
+  const videos = (await readdir(folder)).filter((name) => isRecorderFileName(name) && !isWebcamFile(name)).map((name) => join(folder, name))
+  const [nearest] = videos.filter((path) => Math.abs(offsetMs(path)) <= SAME_TAKE_MS)
+    .sort((one, other) => Math.abs(offsetMs(one)) - Math.abs(offsetMs(other)))
+  if (!nearest || offsetMs(nearest) === 0 || (await webcamFilesOf(nearest)).length > 0) return
+  await writeSessionSidecar({ ...(await resolveRecordingSession(nearest)), videoPath: nearest, webcamPath, timeOffsetMs: offsetMs(nearest) })
 }
 
 /** The video opens without its side file too, as from a folder that cannot be written. */

@@ -209,8 +209,14 @@ test('a reopened recording finds its webcam, its offset and how its cursor was r
   await makeTake('recording-1000000000001-webcam.webm')
   await writeFile(sideFile, JSON.stringify({ version: 3, webcamFileName: 'recording-1000000000007-webcam.mp4' }))
   expect(await reopened()).toMatchObject({ webcamPath: at('recording-1000000000001-webcam.webm'), timeOffsetMs: 0 })
+  // Footage from elsewhere stands in the edits; here the recording's own camera stays known, and how far it runs behind.
+  const own = at('recording-1000000000001-webcam.webm')
+  await setCurrentRecordingSession({ videoPath: video, webcamPath: own, timeOffsetMs: 75 })
+  await setCurrentRecordingSession({ videoPath: video, webcamPath: '/elsewhere/me.mp4', timeOffsetMs: 0 })
+  expect(await reopened()).toMatchObject({ webcamPath: own, timeOffsetMs: 75 })
   // Taken from the video by the user, it is not found again by its name.
   await setCurrentRecordingSession({ videoPath: video, webcamPath: null, nativeCaptureUnavailable: false })
   expect(await reopened()).toMatchObject({ webcamPath: null })
+  expect(JSON.parse(await readFile(sideFile, 'utf8'))).toMatchObject({ webcamFileName: null, timeOffsetMs: 75 })
   expect(await reopened(webcam)).toMatchObject({ webcamPath: null })
 })

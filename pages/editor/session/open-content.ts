@@ -24,7 +24,6 @@ export interface OpeningRequest {
   webcamSize?: number
 }
 
-type WebcamHolder = { webcam: WebcamSettings }
 type Footage = Pick<WebcamSettings, 'sourcePath' | 'timeOffsetMs'>
 
 const footageOf = ({ webcamPath, timeOffsetMs }: RecordingSession, usualOffsetMs = 0): Footage =>
@@ -43,11 +42,15 @@ const withFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings =
 const joinFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings =>
   webcam.sourcePath === null || webcam.sourcePath === footage.sourcePath ? withFootage(webcam, footage) : webcam
 
-/** The host tells that a recording's camera has been stored. */
+/** The host tells that a recording's camera has been stored, or could not be. */
 export function takeRecordingSession(session: EditorSession, recording: RecordingSession | null): void {
   const { work, document } = session.state
   if (!recording || !work || fileUrlToPath(recording.videoPath) !== work.sourcePath) return
-  const join = ({ webcam }: WebcamHolder) => joinFootage(webcam, footageOf(recording, webcam.timeOffsetMs))
+  const ownCamera = `${work.sourcePath.replace(/\.\w+$/, '')}-webcam.`
+  const join = ({ webcam }: { webcam: WebcamSettings }) => {
+    const footage = footageOf(recording, webcam.timeOffsetMs)
+    return webcam.sourcePath?.startsWith(ownCamera) ? withFootage(webcam, footage) : joinFootage(webcam, footage)
+  }
   if (deepEqual(join(document), document.webcam)) return
   session.complete((before) => ({ document: edit(before, { webcam: join(before) }) }))
 }

@@ -15,7 +15,7 @@ import { FloatingCamera } from './floating-camera'
 import { useHudPlace } from './hud-place'
 import { IdleControls } from './idle-controls'
 import { showNotice } from './notice'
-import { formatTime, RecordingControls } from './recording-controls'
+import { DeleteQuestion, formatTime, RecordingControls } from './recording-controls'
 import { useBrowserSession } from './use-browser-session'
 import { useDragWithinWindow } from './use-drag-within-window'
 import { useElapsedSeconds } from './use-elapsed-seconds'
@@ -86,10 +86,26 @@ function useChange(layout: BarLayout): { shown: BarLayout; leaving: boolean } {
   return { shown, leaving }
 }
 
+/** So much is recorded again sooner than a question is answered. */
+const unaskedSeconds = 5
+
 function TakeControls({ recorder, state }: ControlsProps) {
   const elapsed = useElapsedSeconds(state.clock)
   const paused = isPaused(state.phase)
   const log = (request: string) => pageObjects.wrenlow?.logRecording(`${request} (elapsed ${formatTime(elapsed)})`)
+  const [question, setQuestion] = useState<{ resumes: boolean } | null>(null)
+  const discard = () => {
+    log('Cancel requested: HUD Cancel button')
+    recorder?.send('cancel')
+  }
+  if (question) {
+    const answer = (deletes: boolean) => {
+      setQuestion(null)
+      if (deletes) discard()
+      else if (question.resumes) recorder?.send('resume')
+    }
+    return <DeleteQuestion elapsed={elapsed} onAnswer={answer} />
+  }
   return (
     <RecordingControls
       paused={paused}
@@ -102,8 +118,9 @@ function TakeControls({ recorder, state }: ControlsProps) {
       }}
       onHideHud={() => pageObjects.appApi?.hudOverlayHide()}
       onCancelRecording={() => {
-        log('Cancel requested: HUD Cancel button')
-        recorder?.send('cancel')
+        if (elapsed <= unaskedSeconds) return discard()
+        setQuestion({ resumes: !paused })
+        recorder?.send('pause')
       }}
     />
   )

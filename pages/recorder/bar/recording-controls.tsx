@@ -20,6 +20,23 @@ export interface RecordingControlsProps {
 export const formatTime = (seconds: number) =>
   [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
 
+/** Stands in place of the controls, so that nothing else is pressed by mistake. */
+export function DeleteQuestion({ elapsed, onAnswer }: { elapsed: number; onAnswer: (deletes: boolean) => void }) {
+  const t = useScopedTranslator('launch')
+  return (
+    <div role="alertdialog" aria-label={t('recording.deleteQuestion')} className="flex items-center gap-1.5 pl-2">
+      <span className="font-semibold whitespace-nowrap">{t('recording.deleteQuestion')}</span>
+      <time className="min-w-12 pr-1 text-[15px] font-semibold text-warning tabular">{formatTime(elapsed)}</time>
+      <BarButton label={t('recording.delete')} onClick={() => onAnswer(true)} className="bg-destructive px-3 text-white hover:bg-destructive-hover hover:text-white">
+        {t('recording.delete')}
+      </BarButton>
+      <BarButton autoFocus label={t('recording.keep')} onClick={() => onAnswer(false)} className="bg-muted px-3 whitespace-nowrap text-foreground">
+        {t('recording.keep')}
+      </BarButton>
+    </div>
+  )
+}
+
 export const RecordingControls = memo(function RecordingControls(props: RecordingControlsProps) {
   const t = useScopedTranslator('launch')
   const { paused, microphoneEnabled } = props

@@ -9,6 +9,8 @@ import { recorderSliceMs, recordingFileExtension } from './media-choices'
 /** Two seconds of film: some megabytes. */
 const piecesAtOnce = 8
 
+const keyFrameEveryMs = 1000
+
 export interface StreamedRecorderOptions extends MediaRecorderOptions {
   /** Without its extension, which follows from what is recorded. */
   baseName: string
@@ -57,7 +59,8 @@ export class StreamedRecorder {
   /** Opens the file first, so that a full disk or a missing folder is told before anything is recorded. */
   static async open(host: AppApi, stream: MediaStream, options: StreamedRecorderOptions): Promise<StreamedRecorder> {
     const { baseName, onTrouble = () => {}, ...recorderOptions } = options
-    const recorder = new MediaRecorder(stream, recorderOptions)
+    // Film is handed over at key frames only. By itself the engine makes one in a hundred pictures, and all since is lost with it.
+    const recorder = new MediaRecorder(stream, { ...recorderOptions, videoKeyFrameIntervalDuration: keyFrameEveryMs } as MediaRecorderOptions)
     const answer = await host.openPageRecording(baseName + recordingFileExtension(recorder.mimeType || recorderOptions.mimeType || ''))
     if (!answer.success || !answer.recordingId) throw new Error(answer.message ?? answer.error ?? 'The recording file could not be opened.')
     return new StreamedRecorder(host, recorder, answer.recordingId, answer.path ?? null, onTrouble)

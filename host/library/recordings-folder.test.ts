@@ -1,0 +1,65 @@
+import { userDataDir } from '../../testing/own-user-data'
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, rename, utimes, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { loadRecordingProject, openProjectFileAtPath, saveRecordingProject } from './project-library'
+import { pruneRecordings } from './prune-recordings'
+import { getRecordingUses, listRecordings } from './recording-library'
+import { setRecordingsDir } from './recordings-folder'
+
+const take = (number: number) => `recording-${1_798_838_000_000 + number}`
+
+async function put(path: string, content = 'x'): Promise<string> {
+  await mkdir(dirname(path), { recursive: true })
+  await writeFile(path, content)
+  await utimes(path, new Date(2020, 1), new Date(2020, 1))
+  return path
+}
+
+const listed = async () => (await listRecordings()).entries.map((entry) => entry.path).sort()
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
+
+test('recordings of all folders that were ever chosen are listed, and a folder out of reach is said to be', async () => {
+  const [first, second, third] = ['first', 'second', 'third'].map((name) => join(userDataDir, name, 'Videos'))
+  const takes: string[] = []
+  for (const [number, folder] of [join(userDataDir, 'recordings'), first, second, third].entries()) {
+    await setRecordingsDir(folder)
+    takes.push(await put(join(folder, `${take(number)}.mp4`)))
+  }
+  expect(await listed()).toEqual([...takes].sort())
+  expect(await listRecordings()).not.toHaveProperty('isUnreachable')
+
+  const [disk, pulledOut] = [dirname(third), join(userDataDir, 'pulled out')]
+  await rename(disk, pulledOut)
+  expect(await listRecordings()).toMatchObject({ recordingsDir: third, isUnreachable: true })
+  expect(await listed()).toEqual(takes.slice(0, 3).sort())
+  expect(existsSync(disk)).toBe(false)
+  await rename(pulledOut, disk)
+  expect(await listed()).toEqual([...takes].sort())
+})
+
+test('a recordings folder that has moved takes everything along: projects, cameras, sounds and edits', async () => {
+  const [before, after] = ['DISK', 'DISK1'].map((name) => join(userDataDir, name, 'Videos'))
+  const [video, webcam, sound, other] = [`${take(1)}.mp4`, `${take(1)}-webcam.mp4`, `${take(2)}.mic.wav`, `${take(3)}.mp4`]
+  const document = (folder: string, videoPath = join(folder, video)) => ({
+    version: 1, videoPath, editor: { webcam: { sourcePath: join(folder, webcam) }, audioRegions: [{ audioPath: join(folder, sound) }] },
+  })
+  await setRecordingsDir(before)
+  for (const name of [video, webcam, sound, other, `${take(2)}.mp4`, `${take(4)}.mp4`]) await put(join(before, name))
+  // As an earlier version has left it: without notes.
+  await put(join(before, 'Projects', 'Film.tavrix'), JSON.stringify(document(before)))
+  await saveRecordingProject(join(before, other), document(before, join(before, other)))
+  await rename(dirname(before), dirname(after))
+  await setRecordingsDir(after)
+
+  await pruneRecordings()
+  expect((await listed()).filter((path) => path.startsWith(after))).toEqual([video, `${take(2)}.mp4`, other].map((name) => join(after, name)))
+  expect(await openProjectFileAtPath(join(after, 'Projects', 'Film.tavrix'))).toMatchObject({ success: true, project: document(after) })
+  expect(await loadRecordingProject(join(after, other))).toMatchObject({ success: true, project: document(after, join(after, other)) })
+  expect(await getRecordingUses(join(after, video))).toEqual({ success: true, names: ['Film', take(3)] })
+  expect(await getRecordingUses(join(after, `${take(2)}.mp4`))).toEqual({ success: true, names: ['Film', take(3)] })
+  expect(await getRecordingUses(join(after, other))).toEqual({ success: true, names: [] })
+  expect(JSON.parse(await readFile(join(after, `${take(1)}.used-by.json`), 'utf8')).projects).toContain(join(after, 'Projects', 'Film.tavrix'))
+})
