@@ -67,6 +67,7 @@ const needs: Record<string, () => Promise<unknown>> = {
   'nobody needs it': async () => {},
   'somebody has cut it': () => put(at(`${film(1)}.project.json`), 0, JSON.stringify({ videoPath: at(film(1)), edited: true })),
   'an earlier version does not say whether somebody has': () => put(at(`${film(1)}.project.json`), 0, project(at(film(1)))),
+  'somebody has written its narration': () => put(at(`${film(1)}.narration.json`), 0, '{}'),
   'its edits cannot be read': () => put(at(`${film(1)}.project.json`), 0, '{'),
   'its note cannot be read': () => put(at(`${take(1)}.used-by.json`), 0, '{'),
   'a project lies beside it': () => put(at(`${take(1)}.tavrix`), 0, '{}'),

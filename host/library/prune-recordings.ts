@@ -8,7 +8,7 @@ import { resolvePath } from '../paths'
 import { currentRecording } from './current-recording'
 import { knownProjects } from './known-projects'
 import {
-  ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isRecorderFileName, isWebcamFile, PROJECT_EXTENSIONS, realPathOrNull,
+  ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isRecorderFileName, isWebcamFile, narrationNotesPath, PROJECT_EXTENSIONS, realPathOrNull,
   TAKE_USES_SUFFIX, unfinishedMarkPath, webcamFilesOf,
 } from '../media/recording-files'
 import { getRecordingsDir } from './recordings-folder'
@@ -77,6 +77,7 @@ async function isNeeded({ videoPath, webcamPaths }: Take): Promise<boolean> {
   if (takesOfThisRun.has(videoPath) || (await isOpen(paths)) || (await hasEdits(videoPath))) return true
   for (const path of paths) if ((await readTakeUses(path)) !== null) return true
   const signs = [
+    narrationNotesPath(videoPath),
     ...PROJECT_EXTENSIONS.map((extension) => `${basePath(videoPath)}.${extension}`),
     // Somebody records it, or it broke off and could not be closed yet.
     ...paths.map(unfinishedMarkPath),

@@ -3,10 +3,11 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { loadRecordingProject, openProjectFileAtPath, saveRecordingProject } from './project-library'
+import { loadRecordingProject, openProjectFileAtPath } from './project-library'
 import { pruneRecordings } from './prune-recordings'
 import { getRecordingUses, listRecordings } from './recording-library'
 import { setRecordingsDir } from './recordings-folder'
+import { saveRecordingProject } from './save-project'
 
 const take = (number: number) => `recording-${1_798_838_000_000 + number}`
 
