@@ -79,7 +79,7 @@ export async function writeSessionSidecar(session: RecordingSession): Promise<vo
     videoFileName: basename(videoPath),
     webcamFileName: camera ? basename(camera) : isTakenAway ? null : undefined,
     // What was measured when both were recorded; no other footage changes it.
-    timeOffsetMs: wholeNumber(linked || !own ? session.timeOffsetMs : stored?.timeOffsetMs),
+    timeOffsetMs: wholeNumber(linked || !(camera || isTakenAway) ? session.timeOffsetMs : stored?.timeOffsetMs),
     hideOverlayCursorByDefault: hideOverlayCursorByDefault || undefined,
     nativeCaptureUnavailable: nativeCaptureUnavailable || undefined,
   })

@@ -110,7 +110,7 @@ test('files are stored beside recordings of the library and opened videos, not b
 
   await makeTake('recording-1000000001650.mp4')
   await requireNamedVideo(at('recording-1000000001650.mp4'))
-  await writeFile(at('Projects/foreign.tavrix'), JSON.stringify({ videoPath: foreign }))
+  await writeFile(at('Projects/foreign.tavrix'), JSON.stringify({ version: 1, videoPath: foreign, editor: {} }))
   await openProjectFileAtPath(at('Projects/foreign.tavrix'))
   await requireNamedVideo(foreign)
 })
