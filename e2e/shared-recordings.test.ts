@@ -1,0 +1,119 @@
+// A recordings folder that others use too: a second Tavrix, and the user with films of their own.
+
+import { execFileSync } from 'node:child_process'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { makeUserDataDir, TestApplication } from './support/application'
+import { pause, TestScreen, waitFor } from './support/screen'
+import { makeNumberedVideo } from './support/test-video'
+
+let root: string
+let folder: string
+const screens: TestScreen[] = []
+const applications: TestApplication[] = []
+
+async function startOnFolder(): Promise<TestApplication> {
+  const screen = await TestScreen.open({ width: 1280, height: 800 })
+  screens.push(screen)
+  const userDataDir = makeUserDataDir()
+  writeFileSync(join(userDataDir, 'recordings-settings.json'), JSON.stringify({ recordingsDir: folder }))
+  const application = await TestApplication.start({ screen, userDataDir })
+  applications.push(application)
+  return application
+}
+
+beforeAll(() => {
+  root = mkdtempSync(join(tmpdir(), 'tavrix-shared-'))
+  folder = join(root, 'Videos')
+  mkdirSync(folder)
+})
+afterAll(async () => {
+  for (const application of applications) {
+    await application.stop()
+    rmSync(application.userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  }
+  for (const screen of screens) await screen.close()
+  rmSync(root, { recursive: true, force: true })
+})
+
+const button = (name: string) => `button[title="${name}"]`
+
+async function startTake(application: TestApplication): Promise<Page> {
+  await application.click(await application.page('home'), 'text=New Recording')
+  const bar = await application.shownBar()
+  await application.click(bar, button('Countdown delay'))
+  await application.click(bar, 'text=No delay')
+  await application.click(bar, 'button:text-is("Record")')
+  await bar.waitForSelector(button('Stop'))
+  return bar
+}
+
+const takes = () => readdirSync(folder).filter((name) => /^recording-\d{13}\.mp4$/.test(name))
+
+test('a paused take outlives the start of another Tavrix; the clean-up after it leaves edited takes and the user’s films', async () => {
+  const film = join(root, 'film.mp4')
+  await makeNumberedVideo(film, { seconds: 2 })
+  const old = Array.from({ length: 23 }, (_each, number) => `recording-${1_700_000_000_000 + number}.mp4`)
+  const own = ['recording-20240512.mp4', 'recording-7.mov', 'Recording-2.MP4', 'holiday.mp4']
+  for (const [age, name] of [...old, ...own].entries()) {
+    copyFileSync(film, join(folder, name))
+    const changed = new Date(Date.now() - (30 + age) * 86_400_000)
+    utimesSync(join(folder, name), changed, changed)
+  }
+  const [edited] = old
+  writeFileSync(join(folder, `${edited}.project.json`), JSON.stringify({ version: 1, videoPath: join(folder, edited), editor: {}, edited: true }))
+
+  const first = await startOnFolder()
+  const before = takes()
+  const bar = await startTake(first)
+  await pause(3000)
+  await first.click(bar, button('Pause'))
+  await bar.waitForSelector('text=PAUSED')
+  await pause(6000)
+
+  const second = await startOnFolder()
+  const home = await second.page('home')
+  const listed = () => home.evaluate(async () => (await window.appApi!.listRecordings()).entries.map((entry) => entry.name))
+  expect((await listed()).sort()).toEqual([...old].sort())
+  // Longer than it would wait before it mends a take that broke off.
+  await pause(7000)
+
+  await first.click(bar, button('Resume'))
+  await bar.waitForSelector(button('Pause'))
+  await pause(3000)
+  await first.click(bar, button('Stop'))
+  await first.page('editor')
+  const [take] = takes().filter((name) => !before.includes(name))
+  const lengthSec = Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(folder, take)], { encoding: 'utf8' }))
+  expect(lengthSec).toBeGreaterThan(5)
+  expect(execFileSync('ffmpeg', ['-v', 'error', '-xerror', '-i', join(folder, take), '-f', 'null', '-'], { encoding: 'utf8' })).toBe('')
+  await waitFor('the clean-up', () => takes().length === 2)
+  expect(takes()).toEqual([edited, take].sort())
+  for (const name of own) expect(readdirSync(folder)).toContain(name)
+})
+
+test('the bar’s cross asks before it throws away more than a few seconds, while the take waits', async () => {
+  const application = await startOnFolder()
+  const before = takes()
+  const bar = await startTake(application)
+  const take = () => takes().find((name) => !before.includes(name))
+  await bar.waitForSelector('time:text-is("00:07")')
+  await application.click(bar, button('Cancel'))
+  const question = bar.getByRole('alertdialog', { name: 'Delete this recording?' })
+  await question.waitFor()
+  const shown = await question.locator('time').textContent()
+  await pause(2500)
+  expect(await question.locator('time').textContent()).toBe(shown)
+  if (process.env.TAVRIX_TEST_PICTURES) await bar.screenshot({ path: join(process.env.TAVRIX_TEST_PICTURES, 'question.png') })
+
+  await application.click(bar, button('Keep recording'))
+  await bar.waitForSelector(button('Pause'))
+  expect(take()).toBeDefined()
+  await application.click(bar, button('Cancel'))
+  await application.click(bar, button('Delete'))
+  await bar.waitForSelector('button:text-is("Record")')
+  await waitFor('the end of the take', () => take() === undefined)
+})
