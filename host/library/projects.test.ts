@@ -299,7 +299,7 @@ test('a project brings no file to the pages but media, unless the user has picke
   for (const path of [keys, film]) await writeFile(path, 'private')
   await symlink(keys, disguised)
   const open = async (videoPath: string) => {
-    await writeFile(at('given.tavrix'), JSON.stringify({ videoPath, editor: {} }))
+    await writeFile(at('given.tavrix'), JSON.stringify({ version: 1, videoPath, editor: {} }))
     return openProjectFileAtPath(at('given.tavrix'))
   }
   for (const path of [keys, disguised, film]) {
