@@ -13,6 +13,8 @@ export interface ExportRenderer {
   initialize(source: { width: number; height: number }): Promise<void>
   /** The source frame stays the caller's. */
   renderFrame(frame: VideoFrame, time: ExportMoment): Promise<void>
+  /** The camera has come to rest with the last drawn picture. */
+  readonly isAtRest?: boolean
   /** The last drawn picture as a new frame, owned by the caller. May be asked for more than once. */
   capture(timestampUs: number, durationUs: number): VideoFrame | Promise<VideoFrame>
   destroy(): void

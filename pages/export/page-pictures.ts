@@ -45,17 +45,17 @@ export class PagePictures implements FilmPictures {
   async draw(road: ExportRoad, onProgress: (frames: number) => void): Promise<void> {
     const encoder = new PictureEncoder(road)
     this.encoder = encoder
-    await this.drawInOrder((picture, index) => encoder.encode(picture, index), onProgress)
+    await this.drawInOrder((...picture) => encoder.encode(...picture), onProgress)
   }
 
   /** `take` owns each picture, and settles when the next one may be drawn. */
-  private async drawInOrder(take: (picture: VideoFrame, index: number) => Promise<void>, onProgress: (frames: number) => void): Promise<void> {
+  private async drawInOrder(take: (picture: VideoFrame, index: number, isKey?: boolean) => Promise<void>, onProgress: (frames: number) => void): Promise<void> {
     const { recording, frameRate, trimRegions, speedRegions, totalFrames } = this.film!
     const frameUs = 1e6 / frameRate
-    const handOn = async () => {
+    const handOn = async (isKey?: boolean) => {
       const timestampUs = Math.round(this.frameCount * frameUs)
       const picture = await this.renderer.capture(timestampUs, Math.round((this.frameCount + 1) * frameUs) - timestampUs)
-      await take(picture, this.frameCount)
+      await take(picture, this.frameCount, isKey)
       this.frameCount += 1
       onProgress(this.frameCount)
     }
@@ -64,7 +64,7 @@ export class PagePictures implements FilmPictures {
       await this.renderer.renderFrame(frame, { sourceMs, outputMs: outputTimestampUs / 1000 })
       this.renderFrameMs += performance.now() - startedMs
       if (this.isDestroyed) return
-      await handOn()
+      await handOn(this.renderer.isAtRest)
       this.frameCallbackMs += performance.now() - startedMs
     })
     // The picture holds still while the sound ends.

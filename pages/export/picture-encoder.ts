@@ -28,8 +28,11 @@ export class PictureEncoder {
     this.encoder.configure(road.encoding.config)
   }
 
-  /** Settles when the next picture may be drawn. Takes the picture over in every case. */
-  async encode(picture: VideoFrame, frameIndex: number): Promise<void> {
+  /**
+   * Settles when the next picture may be drawn. Takes the picture over in every case.
+   * @param isKey one more key frame than the film's usual ones
+   */
+  async encode(picture: VideoFrame, frameIndex: number, isKey = false): Promise<void> {
     const { maxInside, keyFrameInterval } = this.road.encoding
     try {
       const hasRoom = () => Math.max(this.inside, this.encoder.encodeQueueSize) < maxInside
@@ -42,7 +45,7 @@ export class PictureEncoder {
       this.failure.throwIfSet()
       this.inside += 1
       this.peakInside = Math.max(this.peakInside, this.inside)
-      this.encoder.encode(picture, { keyFrame: frameIndex % keyFrameInterval === 0 })
+      this.encoder.encode(picture, { keyFrame: isKey || frameIndex % keyFrameInterval === 0 })
     } finally {
       picture.close()
     }

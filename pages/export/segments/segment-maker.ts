@@ -5,6 +5,7 @@ import { completeColorSpace, PlanesPainter } from '../../render/planes/planes-pa
 import type { DrawnOver } from '../../render/planes/scene-picture'
 import { isOverlay, layerOf } from '../../render/scene/layers'
 import type { SceneFrame } from '../../render/scene/scene'
+import { CameraRest } from '../camera-rest'
 import { openFilmFile, type Film } from '../film'
 import { FirstFailure } from '../first-failure'
 import { outputFrameCount, outputSlots, type OutputSlot } from '../output-grid'
@@ -42,6 +43,8 @@ export class SegmentMaker {
   private readonly encoder: Pick<VideoEncoder, 'configure' | 'encode' | 'encodeQueueSize' | 'flush' | 'ondequeue'>
   private readonly failure = new FirstFailure()
   private readonly films = new Map<FilmName, Promise<Film>>()
+  private rest = new CameraRest()
+  private isAtRest = false
   private media: MediaInput | null = null
   private painter: PlanesPainter | null = null
   /** The encoder's own clock runs on from segment to segment: its rate control knows nothing of the gaps. */
@@ -71,6 +74,7 @@ export class SegmentMaker {
     const { to } = segment
     const from = segment.from - this.leadFrames(segment)
     this.segment = segment
+    this.rest = new CameraRest()
     this.clockOffset = from - this.encodedFrames
     let frame = from
     let last: VideoFrame | null = null
@@ -114,6 +118,7 @@ export class SegmentMaker {
   private async paint({ slot, recording, ahead }: Moment): Promise<VideoFrame> {
     const timestamp = Math.round((slot.frame * 1e6) / this.film.frameRate)
     const { prepared, over } = await ahead
+    this.isAtRest = this.rest.begins(prepared.frame.camera, slot.frame / this.film.frameRate)
     const films = await this.filmsAt(prepared.frame)
     const colorSpace = completeColorSpace(recording)
     const painter = (this.painter ??= await PlanesPainter.create(this.film.size, colorSpace))
@@ -160,7 +165,8 @@ export class SegmentMaker {
     const timestamp = Math.round(this.encodedFrames * frameUs)
     this.encodedFrames += 1
     const timed = new VideoFrame(picture, { timestamp, duration: Math.round(this.encodedFrames * frameUs) - timestamp })
-    encoder.encode(timed, { keyFrame: frame % this.film.encoding.keyFrameInterval === 0 })
+    encoder.encode(timed, { keyFrame: this.isAtRest || frame % this.film.encoding.keyFrameInterval === 0 })
+    this.isAtRest = false
     timed.close()
     figures.peakEncodeQueueSize = Math.max(figures.peakEncodeQueueSize, encoder.encodeQueueSize)
   }

@@ -1,4 +1,4 @@
-import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink } from 'mediabunny'
 import { afterEach, expect, test, vi } from 'vitest'
 import { silentFilm } from '../silent-film'
 import { defaultWebcamSettings } from '../../model/bubble'
@@ -19,7 +19,7 @@ interface ShownFrame {
   pixels: Uint8ClampedArray
 }
 
-async function film(state: object, workers: number): Promise<{ frames: ShownFrame[]; sceneLibraryFrames: number }> {
+async function film(state: object, workers: number): Promise<{ frames: ShownFrame[]; keySec: number[]; sceneLibraryFrames: number }> {
   const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: cursorTelemetry as never })
   const { blob, error, missingMedia, metrics } = await new VideoExporter({
     videoUrl, ...size, frameRate: 30, bitrate: 8_000_000, backendPreference: 'webcodecs',
@@ -36,7 +36,9 @@ async function film(state: object, workers: number): Promise<{ frames: ShownFram
     frames.push({ timeSec: sample.timestamp, pixels: context.getImageData(0, 0, size.width, size.height).data })
     sample.close()
   }
-  return { frames, sceneLibraryFrames: metrics.sceneLibraryFrames }
+  const keySec: number[] = []
+  for await (const packet of new EncodedPacketSink(track).packets()) if (packet.type === 'key') keySec.push(packet.timestamp)
+  return { frames, keySec, sceneLibraryFrames: metrics.sceneLibraryFrames }
 }
 
 function difference(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
@@ -52,11 +54,13 @@ test('where two segments meet, camera, cursor, webcam and time go on as in a fil
   // The border lies at three seconds, in the middle of the way into the zoom.
   const zoomRegions = [{ id: 'zoom-1', startMs: 2700, endMs: 5500, depth: 3, focus: { cx: 0.3, cy: 0.6 }, mode: 'manual' }]
   const state = { showCursor: true, webcam, zoomRegions }
-  const [{ frames: whole }, { frames: joined }, { frames: without }] = [await film(state, 1), await film(state, 2), await film({ ...state, showCursor: false }, 2)]
+  const [{ frames: whole, keySec }, { frames: joined }, { frames: without }] = [await film(state, 1), await film(state, 2), await film({ ...state, showCursor: false }, 2)]
   expect(difference(joined[30]!.pixels, without[30]!.pixels)).toBeGreaterThan(0.02)
   expect(joined.map(({ timeSec }) => timeSec)).toEqual(whole.map(({ timeSec }) => timeSec))
   joined.forEach(({ timeSec }, index) => expect(timeSec).toBeCloseTo(index / 30, 3))
   const differences = joined.map(({ pixels }, index) => difference(pixels, whole[index]!.pixels))
+  // The camera has arrived in the zoom: what its way has left of traces goes.
+  expect(keySec.filter((sec) => sec % 3 !== 0)).toEqual([expect.closeTo(4.7, 1)])
   // Two encoders spend their bits a little differently; a frame's step of the camera is many times as much.
   expect(difference(whole[90]!.pixels, whole[91]!.pixels)).toBeGreaterThan(4)
   expect(Math.max(...differences), `${differences.map((value) => value.toFixed(1))}`).toBeLessThan(2)

@@ -1,11 +1,13 @@
 import type { Blur } from '../paint/frame-blurs'
 import type { CameraTransform } from '../scene/camera-transform'
+import { mostBlurCopies } from '../scene/cursor-motion'
 import type { Rect, Size } from '../scene/layout'
 import type { PictureKernels, Place } from './kernels'
 import { around, layOver, layWhole, onPairs, type Target } from './laying'
 import { PlanePicture, type Plane } from './plane-picture'
 
-const MOST_TAPS = 64
+/** Between samples a copy is shared out among four. */
+const MOST_TAPS = 4 * mostBlurCopies
 /** Of what a zoom blur is made. Its colours lie half as far apart as its brightness, and are seen half as well. */
 const ZOOM_COPIES = 32
 /** The deviation that the scene library's soft blur has for a strength of one pixel. */

@@ -50,6 +50,8 @@ const defaultCursorHeight = 28
 const cursorAlpha = 0.95
 const smallestMaskShare = 0.55
 const shadowOffset = 2
+/** A longer blur has its copies further apart; at such speeds nobody can tell. */
+export const mostBlurCopies = 127
 /** The cursor tilts fully from this speed on, in pixels a second at the reference canvas. */
 const fullSwaySpeed = 1400
 
@@ -301,7 +303,8 @@ function cursorBlur(
   if (speed <= 0.05) return noCursorBlur
   return {
     velocity: { x: velocity.x * unit, y: velocity.y * unit },
-    kernelSize: speed > 3 ? 9 : speed > 1 ? 7 : 5,
+    // Copies further apart than two pixels are seen one by one. The number has to be odd.
+    kernelSize: Math.min(mostBlurCopies, Math.max(5, 2 * Math.ceil((speed * unit) / 4) + 1)),
     offset: speed > 0.5 ? -0.25 : 0,
   }
 }

@@ -151,7 +151,9 @@ describe('the drawn cursor', () => {
     for (let timeMs = 16; timeMs < 900; timeMs += 16) layer = stepCursor(state, moving, frame(timeMs))!
     expect(layer.rotation).toBeCloseTo(Math.PI / 6, 1)
     expect(layer.blur.velocity.x).toBeCloseTo(1920 * 0.08, 0)
-    expect(layer.blur).toMatchObject({ kernelSize: 9, offset: -0.25 })
+    expect(layer.blur).toMatchObject({ offset: -0.25 })
+    // As in a film, where the blur is a smear and no row of cursors.
+    expect(Math.hypot(layer.blur.velocity.x, layer.blur.velocity.y) / (layer.blur.kernelSize - 1)).toBeLessThanOrEqual(2)
   })
 
   it('is hidden when switched off or outside the crop', () => {
