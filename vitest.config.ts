@@ -4,6 +4,8 @@ import { defineConfig } from 'vitest/config'
 import { pictureKernels } from './workers/kernels/build-kernels'
 
 const everywhere = ['**/node_modules/**', '**/dist/**', '**/dist-host/**']
+/** Wide enough for the slowest machine: a limit is there for what hangs, not for what is slow. */
+const testTimeout = 300_000
 
 export default defineConfig({
   test: {
@@ -14,9 +16,8 @@ export default defineConfig({
           name: 'unit',
           include: ['{desktop,bridge,host,pages,workers,locales,native,scripts}/**/*.test.{ts,tsx}'],
           exclude: [...everywhere, '**/*.browser.test.{ts,tsx}'],
-          // Wide enough for a busy machine: a limit is there for what hangs, not for what is slow.
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout,
+          hookTimeout: testTimeout,
         },
       },
       {
@@ -28,9 +29,10 @@ export default defineConfig({
         test: {
           name: 'browser',
           globalSetup: './testing/browser-media.setup.ts',
+          setupFiles: './testing/resting-pointer.setup.ts',
           include: ['pages/**/*.browser.test.{ts,tsx}'],
           exclude: everywhere,
-          testTimeout: 60_000,
+          testTimeout,
           // What a page is to show may take longer than a second.
           expect: { poll: { timeout: 20_000 } },
           browser: {
@@ -45,6 +47,7 @@ export default defineConfig({
               },
             }),
             instances: [{ browser: 'chromium' }],
+            commands: { restPointer: ({ page }) => page.mouse.move(-1, -1) },
           },
         },
       },
@@ -54,8 +57,8 @@ export default defineConfig({
           name: 'e2e',
           include: ['e2e/**/*.test.ts'],
           exclude: everywhere,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout,
+          hookTimeout: testTimeout,
           // Each is a whole desktop, whose pages are drawn by the processor: with more of them, hands and eyes come too early or too late.
           maxWorkers: 2,
         },

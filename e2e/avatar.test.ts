@@ -126,7 +126,7 @@ test('by key, a look of the library is cut out and speaks', async () => {
   await generated()
   await expectPersonOnVideo()
   expect(service.to('POST /v2/video/generate')).toHaveLength(1)
-}, 180_000)
+})
 
 test("by the user's own account, too", async () => {
   await page.getByRole('button', { name: 'Connect HeyGen account' }).click()
@@ -139,4 +139,4 @@ test("by the user's own account, too", async () => {
   await generated()
   await expectPersonOnVideo()
   expect(service.to('POST /v2/video/generate')).toHaveLength(1)
-}, 180_000)
+})

@@ -115,4 +115,4 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
 
   const wanted = [1, volume / 1.35].map((share) => expect.closeTo(share, 1))
   expect({ preview: balance(await readSound(heard)), film: balance(await readSound(film)) }).toEqual({ preview: wanted, film: wanted })
-}, 120_000)
+})

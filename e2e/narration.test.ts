@@ -127,4 +127,4 @@ test('an agent has a recording narrated, and the film waits and hurries with the
   const seen = heard.map((second) => shown[Math.round(second * FPS)])
   for (const [index, { atSec }] of steps.entries()) expect(Math.abs(seen[index + 1] - atSec), `the film at "${steps[index].line}"`).toBeLessThan(0.2)
   expect(shown).toEqual(shown.toSorted((one, other) => one - other))
-}, 180_000)
+})

@@ -20,7 +20,7 @@ beforeAll(async () => {
   video = join(folder, 'numbered.mp4')
   await makeNumberedVideo(video)
   pictures = await openScenePictures()
-}, 300_000)
+})
 
 afterAll(async () => {
   await pictures?.close()

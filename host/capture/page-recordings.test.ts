@@ -14,9 +14,6 @@ import { removeLeftoverFiles } from '../library/leftover-files'
 import { listRecordings } from '../library/recording-library'
 import { setRecordingsDir } from '../library/recordings-folder'
 
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 60_000 })
-
 vi.mock('./cursor-telemetry', () => ({ persistPendingCursorTelemetry: async () => {} }))
 
 const folder = join(userDataDir, 'recordings')

@@ -22,9 +22,6 @@ import { listRecordings } from '../library/recording-library'
 import { setRunningCapture } from './running-capture'
 import { muxNativeWindowsRecording, setPendingWindowsRecording } from './windows-mux'
 
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 60_000 })
-
 vi.mock('./cursor-telemetry', () => ({ persistPendingCursorTelemetry: async () => {} }))
 
 const folder = join(userDataDir, 'recordings')

@@ -22,8 +22,6 @@ import { WebmRecording } from './webm-recording'
 import { completeBrokenOffTakes } from './x11-capture'
 
 const folder = join(userDataDir, 'recordings')
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 300_000 })
 
 const SECONDS = 8
 

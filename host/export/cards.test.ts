@@ -13,9 +13,6 @@ import { useDesktop } from '../running-desktop'
 import { removeLeftoverTempFolders } from '../temp-folders'
 import { registerExportIpc } from './export-ipc'
 
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 300_000 })
-
 const WIDTH = 96
 const HEIGHT = 64
 const FPS = 30

@@ -16,9 +16,6 @@ import { buildEditedAudioGraph, buildTrimAudioGraph } from './audio-mux'
 import { registerExportIpc } from './export-ipc'
 import { removeLeftoverExports } from './export-temps'
 
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 60_000 })
-
 const temporary = join(userDataDir, 'tmp')
 const target = join(userDataDir, 'films', 'film.mp4')
 const handlers = new Map<string, (page: DesktopWindow, ...args: never[]) => unknown>()

@@ -16,9 +16,6 @@ import { setRecordingsDir } from './recordings-folder'
 import { requireNamedVideo } from './side-files'
 import { validateRecording } from '../media/recording-validation'
 
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 60_000 })
-
 const telemetry = vi.hoisted(() => ({ storedBeside: [] as string[] }))
 vi.mock('../capture/cursor-telemetry', () => ({
   persistPendingCursorTelemetry: async (path: string) => void telemetry.storedBeside.push(path),

@@ -5,9 +5,6 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, expect, test, vi } from 'vitest'
 
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 60_000 })
-
 vi.mock('../folders', async (original) => ({ ...await original<object>(), PUBLIC_DIR: `${process.env.TAVRIX_USER_DATA_DIR}/public` }))
 // All files of a test lie in the temporary folder, which pages may read.
 vi.stubEnv('TMPDIR', '/nowhere')

@@ -17,9 +17,6 @@ import { useDesktop } from '../../running-desktop'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from '../export-temps'
 import { registerStaticLayoutIpc } from './static-layout-ipc'
 
-// Many runs of FFmpeg, on a machine that may be busy.
-vi.setConfig({ testTimeout: 300_000 })
-
 /** How long a compositor may stand still, in milliseconds. */
 const stallLimits = vi.hoisted(() => ({ cuda: 60_000, windows: 60_000 }))
 vi.mock('./gpu-compositors', async (original) => ({
