@@ -171,7 +171,10 @@ test('a message box is answered like any window, and the one that waits for it t
       const isEditor = location.search.includes('editor')
       button.textContent = isEditor ? 'Leave' : 'Edit'
       button.onclick = () => isEditor ? appApi.openHome() : appApi.switchToEditor()
-      if (isEditor) appApi.setHasUnsavedChanges(true)
+      if (isEditor) {
+        appApi.setHasUnsavedChanges(true)
+        appApi.onRequestSaveBeforeClose(() => false)
+      }
     </script>`)
   const port = await freePort()
   const plain = await TestApplication.start({ screen, root, environment: { TAVRIX_MCP_PORT: String(port) } })
