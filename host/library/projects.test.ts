@@ -152,6 +152,17 @@ test('what others have written to the open project, or beside the recording, is 
   }
 })
 
+test('a project whose disk has been pulled out is not written into a new folder in its place', async () => {
+  const path = join(userDataDir, 'pulled out', 'Film.tavrix')
+  const document = film({ projectId: 'p' })
+  const answer = { success: false, error: expect.stringContaining('cannot be reached') }
+  expect(await saveProjectFile(page, document, '', path, undefined, { revision: 'r', quietly: true })).toMatchObject(answer)
+  expect(await saveRecordingProject(join(userDataDir, 'pulled out', 'take.mp4'), document, 'r')).toMatchObject(answer)
+  expect(await readdir(userDataDir)).not.toContain('pulled out')
+  dialogAnswer = at('Elsewhere.tavrix')
+  expect(await saveProjectFile(page, document, '', path, undefined, { revision: 'r' })).toMatchObject({ success: true, path: dialogAnswer })
+})
+
 test('where the own place cannot be written, a new name and a save that may ask find another one', async ({ skip }) => {
   const stick = join(userDataDir, 'stick')
   if (!mountSmallDisk(stick, '1m')) skip()

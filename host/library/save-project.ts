@@ -3,7 +3,7 @@
 
 import { createHash, randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { copyFile, lstat, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { access, copyFile, lstat, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, extname, join } from 'node:path'
 import type { KnownProjectFile, ProjectSaveResult } from '../../bridge/records'
@@ -82,11 +82,22 @@ async function writeProjectPreview(projectPath: string, preview: string | null |
   await replaceFile(path, Buffer.from(preview.slice(PNG_DATA_URL.length), 'base64'))
 }
 
-/** Null for a missing file. One that cannot be read now rejects, and so nothing is written over it. */
-export const readText = (path: string) => readFile(path, 'utf8').catch((error: unknown) => {
-  if (isMissingFile(error)) return null
-  throw error
-})
+/**
+ * Null for a missing file. One that cannot be read now rejects, so that nothing is written over it; so does a missing folder:
+ * its disk may have been pulled out, and a new folder in its place would be out of sight once that is back.
+ */
+export async function readText(path: string): Promise<string | null> {
+  try {
+    return await readFile(path, 'utf8')
+  } catch (error) {
+    if (!isMissingFile(error)) throw error
+    const folder = dirname(path)
+    await access(folder).catch((cause: unknown) => {
+      throw Object.assign(new Error(`The folder ${folder} cannot be reached.`, { cause }), { code: 'ENOENT' })
+    })
+    return null
+  }
+}
 
 /** Null for a broken document. */
 export function parsedOrNull(text: string): unknown {
