@@ -7,6 +7,7 @@ import { addSpeedPoint, carveClips, deleteClip, restoreTrimmedTail, setClipSpeed
 import { findRetimePair, pinSourceStarts } from './clip-list'
 import { mapClipSegments, timelineEndMs } from './clip-map'
 import { changeClipSpan } from './clip-span-edit'
+import { fitToRecording, trackingOf } from './clip-tracks'
 import type { EditorDocument } from './editor-document'
 import { openDocument } from './editor-document'
 import { frozen } from './frozen'
@@ -58,11 +59,26 @@ const step = fc.record({ name: fc.constantFrom(...Object.keys(operations)), pick
 
 const inOrder = <R extends { startMs: number; endMs: number }>(regions: readonly R[]) => regions.toSorted((a, b) => a.startMs - b.startMs)
 
-/** Zooms never overlap; make the generated ones so. */
+/** Zooms never overlap, nor do sounds of one row; make the generated ones so. */
 function withoutOverlaps(document: EditorDocument): EditorDocument {
-  let end = 0
-  const zoomRegions = inOrder(document.zoomRegions).filter((zoom) => zoom.startMs >= end && (end = zoom.endMs))
-  return { ...document, zoomRegions }
+  const apart = <R extends { startMs: number; endMs: number }>(regions: readonly R[]) => {
+    let end = 0
+    return inOrder(regions).filter((region) => region.startMs >= end && (end = region.endMs))
+  }
+  const rows = [0, 1].map((trackIndex) => document.audioRegions.flatMap((sound, index) => (index % 2 === trackIndex ? { ...sound, trackIndex } : [])))
+  return { ...document, zoomRegions: apart(document.zoomRegions), audioRegions: rows.flatMap(apart) }
+}
+
+function expectSoundsKept(before: EditorDocument, after: EditorDocument, footage: Footage) {
+  for (const track of [0, 1]) {
+    inOrder(after.audioRegions.filter(({ trackIndex }) => trackIndex === track)).forEach((sound, index, sounds) => {
+      if (index > 0) expect(sound.startMs, 'sounds overlap').toBeGreaterThanOrEqual(sounds[index - 1].endMs)
+      const then = before.audioRegions.find(({ id }) => id === sound.id)!
+      expect(sound.endMs).toBeGreaterThan(sound.startMs)
+      // A reset stretches them with their footage.
+      if (footage !== 'replaced') expect(sound.endMs - sound.startMs, 'a sound has grown').toBeLessThanOrEqual(then.endMs - then.startMs)
+    })
+  }
 }
 
 function expectSound(document: EditorDocument) {
@@ -102,14 +118,16 @@ function expectFootageKept(before: EditorDocument, after: EditorDocument, footag
   }
 }
 
-test('200 clip operations in any order keep clips apart, footage in its place and the documents they were given', () => {
+test('200 clip operations in any order keep clips and sounds apart, footage in its place and the documents they were given', () => {
   fc.assert(
     fc.property(editorState, fc.array(step, { minLength: 200, maxLength: 200 }), (state, steps) => {
       let document = frozen(withoutOverlaps(openDocument(state)))
       for (const { name, pick, at, amount } of steps) {
-        const [after, footage] = operations[name](document, pick, at, amount)
+        const [changed, footage] = operations[name](document, pick, at, amount)
+        const after = fitToRecording(changed, trackingOf(changed.clipRegions), recordingMs).document
         try {
           expectSound(after)
+          expectSoundsKept(document, after, footage)
           expectFootageKept(document, after, footage)
         } catch (fault) {
           const clips = (of: EditorDocument) => JSON.stringify(pinSourceStarts(of.clipRegions).map(({ id, startMs, endMs, sourceStartMs, speed }) => [id, startMs, endMs, sourceStartMs, speed]))
@@ -326,6 +344,17 @@ test('deleting a clip closes its gap and takes along what lies on it', () => {
   expect(after).toMatchObject({ clipTransitions: [], selection: { kind: 'zoom', ids: ['2'], id: '2', anchorId: '2' } })
   expect(deleteClip(selectRegion(document, 'clip', 'clip-2'), 'clip-2').document.selection).toBeNull()
   expect(deleteClip(document, 'clip-9').document).toBe(document)
+})
+
+test.each([
+  ['the next song has moved up: the first ends there', 'clip-2', [[0, 2000], [2000, 3000]], [[0, 1000], [1000, 2000]]],
+  ['a song lost its beginning: it begins earlier to stay whole', 'clip-2', [[1500, 2200], [2600, 3000]], [[1000, 1600], [1600, 2000]]],
+  ['nothing lies behind a song that is partly cut', 'clip-2', [[1500, 2600]], [[1500, 2600]]],
+  ['a song lay on both clips of a speed point', 'clip-3', [[500, 900], [2200, 2800], [3000, 3200]], [[500, 900], [2000, 2200]]],
+] as const)('sounds of one row never lie on each other when a clip is deleted: %s', (_, id, songs, expected) => {
+  const audioRegions = songs.map(([startMs, endMs], index) => ({ id: `audio-${index + 1}`, startMs, endMs, audioPath: 'a' }))
+  const document = addSpeedPoint(documentWith({ clipRegions: [...threeClips, clip(9, 3000, 4000)], audioRegions }), timelineMs(2500)).document
+  expect(spans(deleteClip(document, id).document.audioRegions)).toEqual(expected)
 })
 
 test.each([

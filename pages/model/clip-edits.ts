@@ -1,6 +1,6 @@
 import type { ClipRegion, ClipSegment } from './clip'
 import { clipSpeed } from './clip'
-import { changeClipSpeed, deleteClipRipple, findRetimePair, pinSourceStarts, roundClipSpeed, trimmedTailMs } from './clip-list'
+import { changeClipSpeed, deleteClipsRipple, findRetimePair, pinSourceStarts, roundClipSpeed, trimmedTailMs } from './clip-list'
 import { mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
@@ -179,13 +179,10 @@ export function deleteClip(document: EditorDocument, clipId: string): Edit {
   const clip = document.clipRegions.find(({ id }) => id === clipId)
   if (!clip) return { document }
   const pair = clip.retimeGroupId === undefined ? null : findRetimePair(document.clipRegions, clip.retimeGroupId)
-  const rippled = (pair ? [pair.left, pair.right] : [clip]).reduce<EditorDocument>(
-    (lists, { id }) => ({ ...lists, ...deleteClipRipple({ ...lists, clipId: id }) }),
-    document,
-  )
+  const rippled = deleteClipsRipple({ ...document, clips: pair ? [pair.left, pair.right] : [clip] })
   if (wouldBringAllBack(document.clipRegions, rippled.clipRegions)) return { document }
   const { id, startMs, endMs, speed, retimeGroupId = null } = clip
-  return { document: edit(rippled, { clipRegions: rippled.clipRegions }), logged: { action: 'clip-delete', details: { id, startMs, endMs, speed, retimeGroupId } } }
+  return { document: edit(document, rippled), logged: { action: 'clip-delete', details: { id, startMs, endMs, speed, retimeGroupId } } }
 }
 
 /**

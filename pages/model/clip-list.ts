@@ -4,7 +4,8 @@ import type { ClipRegion } from './clip'
 import { clipSpeed, roundingRestMs } from './clip'
 import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
 import type { Region, Span, SpeedRegion } from './region'
-import { sortByStart, spansOverlap } from './region'
+import { moveRegion, sortByStart, spansOverlap } from './region'
+import { placeSoundsAfterCut } from './sound-places'
 import type { SourceMs, TimelineMs } from './time'
 import { clampRange, patched } from './values'
 import type { ZoomRegion } from './zoom'
@@ -53,38 +54,22 @@ export function layOutClips(clips: Clips): Clips {
     .map(({ clip, timelineStartMs, timelineEndMs, sourceStartMs }) => ({ ...clip, startMs: timelineStartMs, endMs: timelineEndMs, sourceStartMs }))
 }
 
-export const moveRegion = <R extends Span<number>>(region: R, byMs: number): R =>
-  patched<Span<number>>(region, { startMs: region.startMs + byMs, endMs: region.endMs + byMs }) as R
-
 /** Moves both edges of each region where `moveEdge` says. What has no length left is dropped. */
 export const moveEdges = <R extends Span<number>>(regions: readonly R[], moveEdge: (timeMs: number) => number): R[] =>
   regions
     .map((region) => patched<Span<number>>(region, { startMs: Math.round(moveEdge(region.startMs)), endMs: Math.round(moveEdge(region.endMs)) }) as R)
     .filter(({ startMs, endMs }) => endMs > startMs)
 
-export const isInside = (region: Span<number>, span: Span<number>) => region.startMs >= span.startMs && region.endMs <= span.endMs
-
-/**
- * Closes the gap that a removed span leaves. What lies inside the span, or with "overlap" only touches upon it, goes too.
- */
-export function rippleRegions<R extends Span<number>>(
-  regions: readonly R[],
-  removed: Span<number>,
-  lengthMs: number,
-  goes: 'contained' | 'overlap',
-): R[] {
-  const isGone = (region: R) => (goes === 'overlap' ? spansOverlap(region, removed) : isInside(region, removed))
-  return regions
-    .filter((region) => !isGone(region))
-    .map((region) => (region.startMs < removed.endMs ? region : moveRegion(region, -lengthMs)))
-}
+/** Closes the gap that a removed span leaves. What lies on it goes too. */
+const rippleRegions = <R extends Span<number>>(regions: readonly R[], removed: Span<number>): R[] =>
+  regions
+    .filter((region) => !spansOverlap(region, removed))
+    .map((region) => (region.startMs < removed.endMs ? region : moveRegion(region, removed.startMs - removed.endMs)))
 
 /** The same for annotations, of which a blurred box goes on hiding what is left of its footage. */
-function rippleAnnotations(annotations: readonly AnnotationRegion[], removed: Span, lengthMs: number): AnnotationRegion[] {
-  const closeGap = (timeMs: number) => timeMs - clampRange(timeMs - removed.startMs, 0, lengthMs)
-  return annotations.flatMap((annotation) =>
-    annotation.type === 'blur' ? moveEdges([annotation], closeGap) : rippleRegions([annotation], removed, lengthMs, 'overlap'),
-  )
+function rippleAnnotations(annotations: readonly AnnotationRegion[], removed: Span): AnnotationRegion[] {
+  const closeGap = (timeMs: number) => timeMs - clampRange(timeMs - removed.startMs, 0, removed.endMs - removed.startMs)
+  return annotations.flatMap((annotation) => (annotation.type === 'blur' ? moveEdges([annotation], closeGap) : rippleRegions([annotation], removed)))
 }
 
 export interface RippledLists {
@@ -95,19 +80,18 @@ export interface RippledLists {
   readonly audioRegions: readonly AudioRegion[]
 }
 
-/** Removes a clip and closes its gap. Null for a clip that is not there. */
-export function deleteClipRipple({ clipId, ...lists }: RippledLists & { readonly clipId: string }): RippledLists | null {
-  const removed = lists.clipRegions.find(({ id }) => id === clipId)
-  if (!removed) return null
-  const lengthMs = Math.max(0, removed.endMs - removed.startMs)
+/** Removes a clip, or two that adjoin, and closes the gap. */
+export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & { readonly clips: readonly [ClipRegion, ...ClipRegion[]] }): RippledLists {
+  const removed: Span = { startMs: deleted[0].startMs, endMs: deleted.at(-1)!.endMs }
+  const ids = deleted.map(({ id }) => id)
   return {
-    clipRegions: pinSourceStarts(lists.clipRegions, clipId)
-      .filter(({ id }) => id !== clipId)
-      .map((clip) => (clip.startMs >= removed.endMs ? moveRegion(clip, -lengthMs) : clip)),
-    zoomRegions: rippleRegions(lists.zoomRegions, removed, lengthMs, 'overlap'),
-    annotationRegions: rippleAnnotations(lists.annotationRegions, removed, lengthMs),
-    speedRegions: rippleRegions(lists.speedRegions, removed, lengthMs, 'overlap'),
-    audioRegions: rippleRegions(lists.audioRegions, removed, lengthMs, 'contained'),
+    clipRegions: pinSourceStarts(lists.clipRegions, ids[0])
+      .filter(({ id }) => !ids.includes(id))
+      .map((clip) => (clip.startMs >= removed.endMs ? moveRegion(clip, removed.startMs - removed.endMs) : clip)),
+    zoomRegions: rippleRegions(lists.zoomRegions, removed),
+    annotationRegions: rippleAnnotations(lists.annotationRegions, removed),
+    speedRegions: rippleRegions(lists.speedRegions, removed),
+    audioRegions: placeSoundsAfterCut(lists.audioRegions, removed),
   }
 }
 

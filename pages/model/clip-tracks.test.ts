@@ -31,11 +31,11 @@ test('a new recording keeps one clip as long as itself, until the clip is edited
   expect(spans(fitToRecording(edited, grown.tracking, 6000).document.clipRegions)).toEqual([[0, 3000]])
 })
 
-test('regions stay on a timeline that has become shorter, zooms without running into each other; a sound may run on', () => {
+test('regions stay on a timeline that has become shorter, zooms without running into each other; sounds wait behind its end', () => {
   const regions = [[8000, 8500], [500, 700], [8600, 9000]].map(([startMs, endMs], index) => ({ id: `${index}`, startMs, endMs }))
   const document = documentWith({ clipRegions: [{ id: 'c', startMs: 0, endMs: 1000 }], zoomRegions: regions, audioRegions: regions })
   const fitted = fitToRecording(document, trackingOf(document.clipRegions), 9000).document
-  expect([spans(fitted.zoomRegions), spans(fitted.audioRegions)]).toEqual([[[500, 700], [900, 1000]], [[900, 8500], [500, 700], [900, 9000]]])
+  expect([spans(fitted.zoomRegions), spans(fitted.audioRegions)]).toEqual([[[500, 700], [900, 1000]], spans(regions)])
 })
 
 test('zooms that a fast clip makes short do not run into each other', () => {

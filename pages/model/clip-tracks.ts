@@ -10,7 +10,7 @@ import { edit } from './editor-document'
 import { playedTimeline } from './played-timeline'
 import type { Span, TrimRegion } from './region'
 import { sortByStart, spansOverlap } from './region'
-import { clampAudioRegionSpan, clampRegionSpan, minItemDurationMs } from './span-rules'
+import { clampRegionSpan, minItemDurationMs } from './span-rules'
 import type { SourceMs, TimelineMs } from './time'
 import { patched } from './values'
 import type { ZoomRegion } from './zoom'
@@ -52,29 +52,22 @@ export interface ClipTracking {
 export const trackingOf = (clips: readonly ClipRegion[]): ClipTracking => ({ initialised: clips.length > 0, fullTrackClip: null })
 
 /**
- * Holds zooms and sounds inside a timeline that has become shorter. Those inside stay as they are, however short: made
- * longer, they would run into their neighbours. A zoom from behind the end goes when its place there is taken.
+ * Holds zooms inside a timeline that has become shorter. Those inside stay as they are, however short: made longer, they
+ * would run into their neighbours. One from behind the end goes when its place there is taken.
  */
-function keepInsideTimeline({ zoomRegions, audioRegions }: EditorDocument, totalMs: number): Partial<EditorDocument> {
-  const hold = <R extends Span<number>>(region: R, clamp: typeof clampRegionSpan): R =>
-    region.endMs <= totalMs ? region : (patched<Span<number>>(region, clamp(region.startMs, region.endMs, totalMs, minItemDurationMs)) as R)
-  const isOutside = zoomRegions.some(({ endMs }) => endMs > totalMs)
-  return {
-    audioRegions: audioRegions.map((audio) => hold(audio, clampAudioRegionSpan)),
-    ...(isOutside && {
-      zoomRegions: sortByStart(zoomRegions).reduce<ZoomRegion[]>((held, zoom) => {
-        const inside = hold(zoom, clampRegionSpan)
-        const isTaken = inside !== zoom && held.some((other) => spansOverlap(other, inside))
-        return isTaken ? held : [...held, inside]
-      }, []),
-    }),
-  }
+function keepInsideTimeline(zooms: readonly ZoomRegion[], totalMs: number): readonly ZoomRegion[] {
+  if (!zooms.some(({ endMs }) => endMs > totalMs)) return zooms
+  return sortByStart(zooms).reduce<ZoomRegion[]>((held, zoom) => {
+    if (zoom.endMs <= totalMs) return [...held, zoom]
+    const inside = patched<Span<number>>(zoom, clampRegionSpan(zoom.startMs, zoom.endMs, totalMs, minItemDurationMs)) as ZoomRegion
+    return held.some((other) => spansOverlap(other, inside)) ? held : [...held, inside]
+  }, [])
 }
 
 /**
  * Fits the document to the recording's length, which the preview reports once or several times: makes the first clips,
- * lets the untouched one grow, keeps the trims equal to the gaps and every region on the timeline, which is longer than
- * its clips by the outro, `tailMs`. To be run after every change of clips or length.
+ * lets the untouched one grow, keeps the trims equal to the gaps and every zoom on the timeline, which is longer than its
+ * clips by the outro, `tailMs`. Sounds stay where they were put. To be run after every change of clips or length.
  */
 export function fitToRecording(
   document: EditorDocument,
@@ -89,7 +82,7 @@ export function fitToRecording(
   const isNew = !tracking.initialised && document.clipRegions.length === 0
   return {
     document: edit(document, {
-      ...keepInsideTimeline(document, timelineEndMs(clips, duration) + tailMs),
+      zoomRegions: keepInsideTimeline(document.zoomRegions, timelineEndMs(clips, duration) + tailMs),
       clipRegions: clips,
       trimRegions: deepEqual(trimRegions, document.trimRegions) ? document.trimRegions : trimRegions,
       // The first clips take over neither old speeds nor what earlier clips left behind under their ids.

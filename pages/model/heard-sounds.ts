@@ -37,21 +37,26 @@ const start: Span<PlayedMs> = frozen({ startMs: 0 as PlayedMs, endMs: 0 as Playe
 export const narrationSpan = ({ audioRegions, clipRegions }: Pick<EditorState, 'audioRegions' | 'clipRegions'>): Span<PlayedMs> =>
   playedRegions(audioRegions.filter(({ isNarration }) => isNarration), clipRegions)[0] ?? start
 
-/** The sounds over the edited video: added ones, the avatar's voice, then the music. */
+/**
+ * The sounds over the edited video: added ones, the avatar's voice, then the music. What begins behind the end, outro
+ * included, waits there until the timeline is as long again.
+ */
 export function heardSounds(
   document: Pick<EditorState, 'audioRegions' | 'backgroundMusic' | 'clipRegions'>,
   timeline: PlayedTimeline,
   voices: Voices,
+  outroMs = 0,
 ): HeardSound[] {
   const { audioRegions, backgroundMusic, clipRegions } = document
   const whole = { startMs: 0 as PlayedMs, endMs: Math.max(1, timeline.endMs) as PlayedMs }
   const isSilenced = isNarrationSilenced(voices)
-  const added = playedRegions(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions)
+  const isReached = ({ startMs }: Span<PlayedMs>) => startMs < whole.endMs + outroMs
+  const added = playedRegions(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions).filter(isReached)
   const avatarVoice = voiceOf(voices.avatar)
   const narration = narrationSpan(document)
   return [
     ...added.map((audio) => ({ id: audio.id, startMs: audio.startMs, endMs: audio.endMs, audioPath: audio.audioPath, gain: gainOf(audio) })),
-    ...(avatarVoice ? [{ id: 'avatar-voice', startMs: narration.startMs, endMs: Math.max(whole.endMs, narration.endMs) as PlayedMs, audioPath: avatarVoice, gain: 1 }] : []),
+    ...(avatarVoice && isReached(narration) ? [{ id: 'avatar-voice', startMs: narration.startMs, endMs: Math.max(whole.endMs, narration.endMs) as PlayedMs, audioPath: avatarVoice, gain: 1 }] : []),
     ...(backgroundMusic
       ? [{ id: 'background-music', ...whole, audioPath: backgroundMusic.audioPath, gain: clampUnit(backgroundMusic.volume), loopCrossfadeMs: backgroundMusic.loopCrossfadeMs }]
       : []),

@@ -82,4 +82,7 @@ test('preview and film hear the same: sounds where their footage plays, music to
   const [, voice] = document.audioRegions
   const late = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(5500), endMs: timelineMs(8500) }] }
   expect(heardSounds(late, played, { ...usualVoices, avatar: speaking })[0]).toMatchObject({ startMs: 1500, endMs: 4500 })
+  // Behind the end it waits until the timeline is as long again.
+  const behind = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(6500), endMs: timelineMs(8500) }] }
+  expect([0, 600].map((outroMs) => heardSounds(behind, played, usualVoices, outroMs).map(({ id }) => id))).toEqual([['background-music'], ['voice', 'background-music']])
 })

@@ -1,6 +1,6 @@
 import type { SourceMs, TimelineMs } from './time'
 import type { UnknownRecord } from './values'
-import { clampRange, isFiniteNumber, isRecord, oneOfOrDefault, present, roundedOr } from './values'
+import { clampRange, isFiniteNumber, isRecord, oneOfOrDefault, patched, present, roundedOr } from './values'
 
 /** A stretch of time, its end not included. Stored spans are whole milliseconds and at least one long. */
 export interface Span<Time extends number = TimelineMs> {
@@ -40,6 +40,11 @@ export const sortByStart = <R extends { readonly startMs: number }>(regions: rea
 
 /** Spans that only touch do not overlap. */
 export const spansOverlap = (a: Span<number>, b: Span<number>) => a.endMs > b.startMs && a.startMs < b.endMs
+
+export const isInside = (region: Span<number>, span: Span<number>) => region.startMs >= span.startMs && region.endMs <= span.endMs
+
+export const moveRegion = <R extends Span<number>>(region: R, byMs: number): R =>
+  patched<Span<number>>(region, { startMs: region.startMs + byMs, endMs: region.endMs + byMs }) as R
 
 /** Room for any recording, and small enough that whole milliseconds stay exact. */
 const latestMs = 2 ** 52

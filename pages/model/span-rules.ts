@@ -123,11 +123,3 @@ export function clampRegionSpan(startMs: number, endMs: number, totalMs: number,
   const start = clampRange(startMs, 0, total - shortest)
   return { startMs: start, endMs: Math.min(total, Math.max(endMs, start + shortest)) }
 }
-
-/** A sound may run on behind the end, but has to start before it. */
-export function clampAudioRegionSpan(startMs: number, endMs: number, totalMs: number, minMs: number) {
-  const total = Math.max(0, totalMs)
-  const shortest = clampRange(minMs, 0, total)
-  const start = clampRange(startMs, 0, total - shortest)
-  return { startMs: start, endMs: Math.max(endMs, start + shortest) }
-}

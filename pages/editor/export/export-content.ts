@@ -1,5 +1,6 @@
 import { pageObjects } from '../../shell/page-objects'
 import { editedScene, telemetryInputs, telemetryOf } from '../preview/edited-scene'
+import { cardLengthsOf } from '../session/card-lengths'
 import { readSamples } from '../session/cursor-tracking'
 import { whenWhole } from '../session/arriving-parts'
 import type { EditorSession, OpenedWork } from '../session/editor-session'
@@ -29,6 +30,7 @@ async function gather(session: EditorSession, { work, ...opened }: Opened): Prom
     scene: editedScene(document, state, telemetryOf(telemetryInputs({ ...state, cursorTelemetry }))),
     ...opened,
     voices,
+    outroMs: cardLengthsOf(state).outroMs,
     companionPaths: companions?.success ? companions.paths : [],
     companionStartDelayMsByPath: companions?.success ? companions.startDelayMsByPath : {},
   }

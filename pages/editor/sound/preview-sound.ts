@@ -109,7 +109,7 @@ export class PreviewSound {
     const clip = playedClipAt(played, atMs)?.clip ?? null
     const mix = mixPreview({
       document,
-      sounds: heardSounds(document, played, voices),
+      sounds: heardSounds(document, played, voices, cardLengthsOf(this.session.state).outroMs),
       clip,
       selectedClipId: selectedId(document, 'clip'),
       recordingPath,
