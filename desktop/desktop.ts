@@ -267,6 +267,8 @@ export interface DesktopAbilities {
   /** Clicks pass through a window's transparent parts by themselves. */
   mousePassThrough: boolean
   hideFromCapture: boolean
+  /** The system itself asks what to record, when a recording starts. Before, and beside it, screens and pointer cannot be seen. */
+  asksWhatToRecord: boolean
 }
 
 export type Theme = 'light' | 'dark' | 'system'

@@ -21,7 +21,7 @@ import { registerPageRecordingIpc } from './capture/page-recording-ipc'
 import { listenAhead } from './capture/listen-ahead'
 import { registerRecordingIpc } from './capture/recording-ipc'
 import { registerSourceIpc } from './capture/source-ipc'
-import { cancelCountdown, registerCountdownIpc } from './countdown'
+import { registerCountdownIpc } from './countdown'
 import { registerDebugLogIpc } from './debug-log'
 import { closeEditor, isExporting, registerEditorWindowIpc } from './editor-window'
 import { hasUnsavedExport, isExportHeldByPage, registerExportIpc } from './export/export-ipc'
@@ -108,7 +108,7 @@ async function start(begun: BegunDesktop): Promise<void> {
     closeEditor,
     finishRecordings: () => {
       for (const window of desktop.windows()) window.hide()
-      return finishRecordings(cancelCountdown)
+      return finishRecordings()
     },
     finishUploads: () => Promise.race([mediaUploaded().then(() => true), new Promise<false>((done) => { stay = () => done(false) })]),
     exit: async () => {

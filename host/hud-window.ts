@@ -245,19 +245,15 @@ export function setHudRecordingMode(recording: boolean): void {
  * Ends every recording and waits until the takes are stored. A bar whose page does not react is given up after the
  * limit, so that the application can still be ended.
  */
-export async function finishRecordings(cancelCountdown: () => void): Promise<void> {
+export async function finishRecordings(): Promise<void> {
   const asked = new Set<Bar>()
   for (;;) {
     const busy = [...bars.values()].filter((bar) => bar.phase !== 'idle')
     if (busy.length === 0) return
     for (const bar of busy) {
-      if (bar.phase === 'starting') {
-        cancelCountdown()
-      } else if (!asked.has(bar)) {
-        // Also one that finishes: it may be waiting for the user, who has left.
-        asked.add(bar)
-        send(bar.window, appApiOperations.onStopRecordingFromTray)
-      }
+      // Also one that starts or finishes: it may be waiting for the user, who has left.
+      if (!asked.has(bar)) send(bar.window, appApiOperations.onStopRecordingFromTray)
+      asked.add(bar)
     }
     const limitMs = busy.some((bar) => bar.phase === 'finishing') ? 10 * 60_000 : 30_000
     if (!(await nextPhase(limitMs))) {

@@ -51,7 +51,7 @@ test('a profile is put in order before each start, also when a killed engine lef
   const socketDir = await mkdtemp(join(tmpdir(), 'org.chromium.Chromium.'))
   await symlink('machine-999999999', join(profileDir, 'SingletonLock'))
   await symlink(join(socketDir, 'SingletonSocket'), join(profileDir, 'SingletonSocket'))
-  const options = { profileDir, display: ':0', scaleFactor: 1 }
+  const options = { profileDir, display: ':0', scaleFactor: 1, isWayland: false }
   const preferences = join(profileDir, 'Default', 'Preferences')
   // A write into a folder's place fails like one on a full disk.
   await mkdir(`${preferences}.new`, { recursive: true })

@@ -15,6 +15,7 @@ export interface EngineOptions {
   profileDir: string
   display: string
   scaleFactor: number
+  isWayland: boolean
   debugPort?: number
   switches?: string[]
 }
@@ -137,7 +138,7 @@ function engineArguments(options: EngineOptions): string[] {
     '--allow-pre-commit-input',
     ...joinFeatures([
       '--disable-features=DropInputEventsWhilePaintHolding,VaapiVideoDecoder,VaapiVideoEncoder,CalculateNativeWinOcclusion,Translate,MediaRouter,GlobalMediaControls,HardwareMediaKeyHandling',
-      ...screenSharing(),
+      ...screenSharing(options),
       ...(options.switches ?? []),
     ]),
   ]
@@ -145,12 +146,12 @@ function engineArguments(options: EngineOptions): string[] {
 
 /**
  * A page may film the screen without a click and without the engine's picker, which would open inside the asking window.
- * Under Wayland the system's own portal asks.
+ * Under Wayland the system's own portal asks. There the engine's picker is left out by the "fake" answer, which finds no
+ * screen on an X server; the switch for that one would put the engine's own bar into the film.
  */
-function screenSharing(): string[] {
-  const isWayland = Boolean(process.env.WAYLAND_DISPLAY) || process.env.XDG_SESSION_TYPE === 'wayland'
+function screenSharing({ isWayland }: EngineOptions): string[] {
   const freely = '--disable-features=GetDisplayMediaRequiresUserActivation'
-  return isWayland ? [freely] : [`${freely},WebRTCPipeWireCapturer`, '--auto-select-desktop-capture-source=Entire screen']
+  return isWayland ? [freely, '--use-fake-ui-for-media-stream'] : [`${freely},WebRTCPipeWireCapturer`, '--auto-select-desktop-capture-source=Entire screen']
 }
 
 /** The engine takes only the last of several lists of features, so they become one. */

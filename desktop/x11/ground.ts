@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { DesktopOptions } from '../desktop'
 import { Engine, type EngineOptions } from './engine'
+import { isWaylandSession } from './session-type'
 import { startVirtualScreen, type VirtualScreen } from './virtual-screen'
 import { isConnectionError, XDisplay } from './x-display'
 
@@ -17,6 +18,7 @@ export class Ground {
     readonly screen: VirtualScreen | null,
     readonly x: XDisplay,
     readonly scaleFactor: number,
+    readonly isWayland: boolean,
     private readonly engineOptions: EngineOptions,
     private firstEngine: Promise<Engine> | null,
   ) {}
@@ -26,7 +28,7 @@ export class Ground {
   ): Promise<Ground> {
     let screen: VirtualScreen | null = null
     if (!process.env.DISPLAY) {
-      if (process.env.WAYLAND_DISPLAY) {
+      if (process.env.WAYLAND_DISPLAY && isWaylandSession()) {
         throw new Error('This Wayland session offers no X display. Install and start XWayland (on Debian: apt-get install xwayland)')
       }
       screen = await startVirtualScreen(userDataDir)
@@ -37,12 +39,13 @@ export class Ground {
       const x = await openDisplay(display, startLine)
       await x.prepareCutting()
       const scaleFactor = await readScaleFactor(x)
-      const engineOptions = { profileDir: join(userDataDir, 'engine'), display, scaleFactor, debugPort, switches: engineSwitches }
+      const isWayland = !screen && isWaylandSession()
+      const engineOptions = { profileDir: join(userDataDir, 'engine'), display, scaleFactor, isWayland, debugPort, switches: engineSwitches }
       await Engine.prepare(engineOptions)
       const engine = Engine.start(engineOptions)
       // The first window waits for it, and reports what went wrong.
       engine.catch(() => {})
-      return new Ground(display, screen, x, scaleFactor, engineOptions, engine)
+      return new Ground(display, screen, x, scaleFactor, isWayland, engineOptions, engine)
     } catch (error) {
       await screen?.stop()
       throw error

@@ -21,6 +21,7 @@ export interface Surroundings {
   name: string
   channels: HostChannels
   scaleFactor: number
+  isWayland: boolean
   hasManager(): boolean
   /** Whether a window that appears now comes to the front without the keyboard. */
   leavesKeyboard(): boolean
@@ -120,6 +121,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     })
     this.window = window
     await window.catch()
+    if (this.options.transparent && this.around.isWayland) await window.hold()
     this.applyLooks()
     await window.measureFrame()
     this.setBounds(this.options.bounds)

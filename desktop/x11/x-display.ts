@@ -215,14 +215,17 @@ export class XDisplay {
     if (this.isOpen) this.shape?.SelectInput(window, 1)
   }
 
-  /** Cuts a window to rectangles; null makes it whole again. */
-  cut(window: number, rectangles: Rectangle[] | null): void {
+  /** Cuts a window to rectangles; null makes it whole again. Some Wayland desktops want to be told separately where it takes clicks. */
+  cut(window: number, rectangles: Rectangle[] | null, { alsoForClicks = false } = {}): void {
     if (!this.shape || !this.isOpen) return
-    if (rectangles) {
-      this.shape.Rectangles(0, 0, window, 0, 0, rectangles.map((r) => [r.x, r.y, r.width, r.height]))
-    } else {
-      // An empty mask is the protocol's way to take a shape away.
-      this.shape.Mask(0, 0, window, 0, 0, 0)
+    const [look, clicks] = [0, 2]
+    for (const kind of alsoForClicks ? [look, clicks] : [look]) {
+      if (rectangles) {
+        this.shape.Rectangles(0, kind, window, 0, 0, rectangles.map((r) => [r.x, r.y, r.width, r.height]))
+      } else {
+        // An empty mask is the protocol's way to take a shape away.
+        this.shape.Mask(0, kind, window, 0, 0, 0)
+      }
     }
   }
 }

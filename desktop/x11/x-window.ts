@@ -1,4 +1,5 @@
 import type { OutlineShape, Rectangle, Release, Size } from '../desktop'
+import { HoldingWindow } from './holding-window'
 import type { IconPicture } from './window-icon'
 import { eventsOf, type AtomName, type XDisplay, type XEvent } from './x-display'
 
@@ -13,6 +14,8 @@ export interface XWindowEvents {
 }
 
 interface Edges { left: number; right: number; top: number; bottom: number }
+
+interface SizeLimits { minimum?: Size; maximum?: Size; place: Rectangle | null }
 
 const none: Edges = { left: 0, right: 0, top: 0, bottom: 0 }
 const sourceIsUser = 2
@@ -40,7 +43,10 @@ export class XWindow {
   private iconified = false
   private appeared = () => {}
   private frameMeasured: (() => void) | null = null
-  private readonly release: Release
+  private release: Release
+  private holder: HoldingWindow | null = null
+  /** The part of the window that is inside its holder. */
+  private seen: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
   private parent: number
   private outline: Rectangle[] | null = null
   /** Where the window was before it filled the screen, when no window manager remembers it. */
@@ -48,13 +54,19 @@ export class XWindow {
 
   constructor(
     private readonly x: XDisplay,
-    readonly id: number,
+    /** The engine's own. */
+    private readonly content: number,
     private readonly hasManager: () => boolean,
     private readonly events: XWindowEvents,
   ) {
     this.parent = x.root
-    this.release = x.watch(id, eventsOf.window, (event) => this.handle(event))
-    x.watchOutline(id)
+    this.release = x.watch(content, eventsOf.window, (event) => this.handle(event))
+    x.watchOutline(content)
+  }
+
+  /** The one that the window manager knows. */
+  get id(): number {
+    return this.holder?.id ?? this.content
   }
 
   /**
@@ -76,6 +88,15 @@ export class XWindow {
     const { width, height } = await this.x.ask<Size>('GetGeometry', this.id)
     this.inner = { ...this.inner, width, height }
     this.setOutline(null)
+  }
+
+  /** From now on it takes only clicks on what is seen of it, also on Wayland desktops. To be called before it gets its looks. */
+  async hold(): Promise<void> {
+    this.release()
+    this.holder = await HoldingWindow.around(this.x, this.content)
+    this.parent = this.x.root
+    this.release = this.x.watch(this.id, eventsOf.window, (event) => this.handle(event))
+    this.applyOutline()
   }
 
   /** Asks the window manager how large the frame will be, so that the first size is right. */
@@ -117,7 +138,7 @@ export class XWindow {
 
   /** What the display shows in the moments before the engine's first picture. */
   setBackground(color: string): void {
-    this.x.do('ChangeWindowAttributes', this.id, { backgroundPixel: parseInt(color.slice(1, 7), 16) })
+    this.x.do('ChangeWindowAttributes', this.content, { backgroundPixel: parseInt(color.slice(1, 7), 16) })
   }
 
   setTitle(title: string): void {
@@ -142,8 +163,10 @@ export class XWindow {
 
   private writeFocusable(): void {
     const focusable = this.focusable && this.unasked === 0
+    // A holder hands the keyboard on by itself; given to both, menus would close as they open.
+    const takesKeyboard = focusable && !this.holder
     // Flags: the input field is given, and the state in which the window first appears.
-    this.x.setNumbers(this.id, 'WM_HINTS', 'WM_HINTS', [3, focusable ? 1 : 0, 1, 0, 0, 0, 0, 0, 0])
+    this.x.setNumbers(this.id, 'WM_HINTS', 'WM_HINTS', [3, takesKeyboard ? 1 : 0, 1, 0, 0, 0, 0, 0, 0])
     const protocols: AtomName[] = focusable ? ['WM_DELETE_WINDOW', 'WM_TAKE_FOCUS'] : ['WM_DELETE_WINDOW']
     this.x.setNumbers(this.id, 'WM_PROTOCOLS', 'ATOM', protocols.map((name) => this.x.atom(name)))
   }
@@ -155,7 +178,12 @@ export class XWindow {
     this.setState(['_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_TASKBAR'], true)
   }
 
-  setSizeLimits({ minimum, maximum, place }: { minimum?: Size; maximum?: Size; place: Rectangle | null }): void {
+  setSizeLimits(limits: SizeLimits): void {
+    // A holder's size follows from what is seen.
+    if (!this.holder) this.writeSizeLimits(limits)
+  }
+
+  private writeSizeLimits({ minimum, maximum, place }: SizeLimits): void {
     const flags = (place ? 1 | 2 : 0) | (minimum ? 16 : 0) | (maximum ? 32 : 0) | 512
     const at = place ?? { x: 0, y: 0, width: 0, height: 0 }
     const northWest = 1
@@ -219,7 +247,7 @@ export class XWindow {
     if (this.hasManager()) this.x.tellManager(this.id, '_NET_ACTIVE_WINDOW', [sourceIsUser, 0, 0])
     else {
       this.raise()
-      this.x.do('SetInputFocus', this.id, 1)
+      this.x.do('SetInputFocus', this.content, 1)
     }
   }
 
@@ -273,8 +301,9 @@ export class XWindow {
   setOuter(area: Rectangle): void {
     const { left, right, top, bottom } = this.frame
     const next = { x: area.x, y: area.y, width: Math.max(1, area.width - left - right), height: Math.max(1, area.height - top - bottom) }
-    this.x.do('ConfigureWindow', this.id, next)
     this.inner = { ...next, x: next.x + left, y: next.y + top }
+    if (this.holder) this.applyOutline()
+    else this.x.do('ConfigureWindow', this.id, next)
   }
 
   private fill(names: AtomName[], on: boolean, area: Rectangle): void {
@@ -292,8 +321,17 @@ export class XWindow {
   }
 
   private applyOutline(): void {
+    if (this.holder) return this.fitHolder(this.holder)
     this.x.cut(this.id, this.outline)
     if (this.parent !== this.x.root) this.x.cut(this.parent, this.outline)
+  }
+
+  private fitHolder(holder: HoldingWindow): void {
+    const { inner, outline } = this
+    this.seen = outline?.length ? around(outline) : { x: 0, y: 0, width: inner.width, height: inner.height }
+    const place = { ...this.seen, x: inner.x + this.seen.x, y: inner.y + this.seen.y }
+    this.writeSizeLimits({ minimum: place, maximum: place, place })
+    holder.fit(place, inner, this.seen, outline)
   }
 
   /** The engine takes the outline away whenever it learns of a new size. */
@@ -309,9 +347,9 @@ export class XWindow {
     const sentByManager = (event.rawData[0] & 0x80) !== 0
     switch (event.name) {
       case 'ConfigureNotify': {
-        const size = { width: event.width as number, height: event.height as number }
+        const size = this.holder ? this.inner : { width: event.width as number, height: event.height as number }
         const resized = size.width !== this.inner.width || size.height !== this.inner.height
-        this.inner = { ...this.inner, ...size }
+        this.inner = { ...this.inner, width: size.width, height: size.height }
         if (resized) this.events.resized()
         // The window manager reports places on the screen, the server those inside the frame window.
         if (sentByManager || this.parent === this.x.root) this.moveTo(event.x as number, event.y as number)
@@ -334,6 +372,8 @@ export class XWindow {
         this.focused = event.name === 'FocusIn'
         return this.events.focusChanged(this.focused)
       }
+      case 'ClientMessage':
+        return this.holder?.passOn(event)
       case 'ShapeNotify':
         return this.keepOutline(event)
       case 'PropertyNotify':
@@ -345,7 +385,8 @@ export class XWindow {
   }
 
   /** A hidden window keeps the place where it was; what the window manager does with it meanwhile says nothing. */
-  private moveTo(x: number, y: number): void {
+  private moveTo(left: number, top: number): void {
+    const [x, y] = this.holder ? [left - this.seen.x, top - this.seen.y] : [left, top]
     if (!this.shown || (x === this.inner.x && y === this.inner.y)) return
     this.inner = { ...this.inner, x, y }
     this.events.moved()

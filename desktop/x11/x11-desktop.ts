@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { Server, ServerResponse } from 'node:http'
-import type { Desktop, DesktopOptions, DesktopWindow, Point, Release, Size, Theme, WindowOptions } from '../desktop'
+import type { Desktop, DesktopAbilities, DesktopOptions, DesktopWindow, Point, Release, Size, Theme, WindowOptions } from '../desktop'
 import type { Engine } from './engine'
 import type { Ground } from './ground'
 import { HostChannels } from './page-channels'
@@ -32,7 +32,7 @@ export async function startDesktop(options: X11DesktopOptions, ground: Ground): 
 }
 
 class X11Desktop implements Desktop, DocumentWindows {
-  readonly abilities = { mousePassThrough: false, hideFromCapture: false }
+  readonly abilities: DesktopAbilities
   readonly pages = new HostChannels()
   private readonly x: XDisplay
   private readonly scaleFactor: number
@@ -58,6 +58,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     readonly displays: XDisplays,
   ) {
     this.x = ground.x
+    this.abilities = { mousePassThrough: false, hideFromCapture: false, asksWhatToRecord: ground.isWayland }
     this.scaleFactor = ground.scaleFactor
     this.finder = new WindowFinder(this.x)
     this.services = createSystem({
@@ -139,7 +140,7 @@ class X11Desktop implements Desktop, DocumentWindows {
 
   private createWindow(engine: Engine, options: WindowOptions): PageWindow {
     return new PageWindow({ icon: this.options.icon, ...options }, {
-      pipe: engine.pipe, x: this.x, channels: this.pages, scaleFactor: this.scaleFactor, displays: this.displays,
+      pipe: engine.pipe, x: this.x, channels: this.pages, scaleFactor: this.scaleFactor, isWayland: this.ground.isWayland, displays: this.displays,
       name: this.options.name,
       hasManager: () => this.managed,
       leavesKeyboard: () => performance.now() < this.leavesKeyboardUntil && !this.focusedWindow(),

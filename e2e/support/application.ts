@@ -18,8 +18,13 @@ const SLOWEST_START_MS = 60_000
 
 export type PageKind = 'home' | 'editor' | 'hud-overlay' | 'source-selector' | 'countdown' | 'update-toast'
 
+/** What this needs of a screen with hands and eyes on it. */
+export type ApplicationScreen = Pick<TestScreen, 'environment' | 'movePointer' | 'click' | 'press'> & {
+  findWindows(title: string): Promise<{ width: number; visible: boolean }[]>
+}
+
 export interface ApplicationOptions {
-  screen: TestScreen
+  screen: ApplicationScreen
   /** Another folder with `dist` and `dist-host`, such as one of `makePlainBuild`. */
   root?: string
   /** An installed release's launcher, in place of the built host. */
@@ -71,7 +76,7 @@ export class TestApplication {
 
   private constructor(
     readonly process: ChildProcess,
-    readonly screen: TestScreen,
+    readonly screen: ApplicationScreen,
     readonly userDataDir: string,
     private readonly debugPort: number,
     private readonly removesUserData: boolean,

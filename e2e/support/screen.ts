@@ -74,7 +74,8 @@ export class TestScreen {
 
   get environment(): NodeJS.ProcessEnv {
     const { WAYLAND_DISPLAY: _, ...environment } = process.env
-    return { ...environment, DISPLAY: this.display }
+    // Whatever session the tests were started in, this screen is none of Wayland's.
+    return { ...environment, DISPLAY: this.display, XDG_SESSION_TYPE: 'x11' }
   }
 
   /** What a program on this screen prints. */

@@ -37,7 +37,7 @@ export async function startTestDesktop(screen: TestScreen | null, engineSwitches
   const folder = await mkdtemp(join(tmpdir(), 'tavrix-desktop-'))
   const pageScript = join(folder, 'page-script.js')
   await writeFile(pageScript, await buildPageScript())
-  if (screen) process.env.DISPLAY = screen.display
+  if (screen) Object.assign(process.env, screen.environment)
   const server = createServer((_request, response) => response.setHeader('content-type', 'text/html').end(page))
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`

@@ -3,7 +3,6 @@ import type { CaptureSource } from '../../bridge/records'
 import type { Desktop } from '../../desktop/desktop'
 import { placeWindow } from '../../native/x11-capture/window-fit'
 import { useDesktop } from '../running-desktop'
-import { needsWaylandPortalPicker } from './capture-sources'
 import { placeInPicture } from './captured-place'
 import { captureTarget } from './captured-source'
 import { cursorMonitorReader } from './cursor-shape-monitor'
@@ -46,17 +45,6 @@ test('a window without a number cannot be a target', () => {
   expect(captureTarget(source({ id: 'window:0:0', sourceType: 'window' }))).toEqual({ kind: 'invalid-window' })
   expect(captureTarget(source({ id: 'window:17:0' }))).toEqual({ kind: 'window', windowHandle: 17 })
   expect(captureTarget(source({ display_id: 'nothing' }))).toMatchObject({ kind: 'display', displayId: 1 })
-})
-
-test.each([
-  [{ XDG_SESSION_TYPE: 'x11', WAYLAND_DISPLAY: 'wayland-0' }, '', false],
-  [{ WAYLAND_DISPLAY: 'wayland-0' }, 'screen:fallback:3', true],
-  [{ XDG_SESSION_TYPE: ' Wayland ' }, 'screen:linux-portal', true],
-  [{ WAYLAND_DISPLAY: 'wayland-0' }, null, true],
-  [{ WAYLAND_DISPLAY: 'wayland-0' }, 'screen:5:0', false],
-])('in the session %o the source %s needs the portal: %s', (environment, id, needed) => {
-  expect(needsWaylandPortalPicker(environment, 'linux', id)).toBe(needed)
-  expect(needsWaylandPortalPicker(environment, 'win32', id)).toBe(false)
 })
 
 test('cursor and window lie in the picture of a resized window at the same place', () => {

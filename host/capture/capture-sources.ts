@@ -56,7 +56,7 @@ function sortedDisplays(displays: Display[]): Display[] {
 }
 
 export function screenSourceId(display: Display): string {
-  if (process.platform === 'linux') return isWaylandSession() ? 'screen:linux-portal' : `screen:${display.id}:0`
+  if (process.platform === 'linux') return getDesktop().abilities.asksWhatToRecord ? 'screen:linux-portal' : `screen:${display.id}:0`
   return `screen:fallback:${display.id}`
 }
 
@@ -114,17 +114,4 @@ async function listMacWindows(withIcons: boolean): Promise<CaptureSource[]> {
     windowTitle: window.windowTitle,
     sourceType: 'window',
   }))
-}
-
-export function isWaylandSession(environment: NodeJS.ProcessEnv = process.env): boolean {
-  const session = environment.XDG_SESSION_TYPE?.trim().toLowerCase()
-  if (session === 'wayland') return true
-  return session !== 'x11' && Boolean(environment.WAYLAND_DISPLAY)
-}
-
-/** Under Wayland the user picks the screen in the system's own portal, unless the page named a real source. */
-export function needsWaylandPortalPicker(environment: NodeJS.ProcessEnv, platform: string, sourceId: string | null): boolean {
-  if (platform !== 'linux') return false
-  if (sourceId && sourceId !== 'screen:linux-portal' && !sourceId.startsWith('screen:fallback:')) return false
-  return isWaylandSession(environment)
 }

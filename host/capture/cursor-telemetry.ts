@@ -10,7 +10,7 @@ import { errorText } from '../../bridge/error-text'
 import { clockShift, fromClockTime, steadyNow } from '../../bridge/steady-time'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../json-file'
 import { toLocalPath } from '../paths'
-import { getScreen } from '../running-desktop'
+import { getDesktop, getScreen } from '../running-desktop'
 import { broadcast } from '../window-registry'
 import { displayOfSource, isWindowSource, physicalBounds, selectedSource, windowNumber } from './captured-source'
 import { placeInPicture } from './captured-place'
@@ -134,6 +134,8 @@ async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: Cursor
     onShape,
   }
   const { source } = telemetry
+  // There the X server knows the pointer only over its own windows.
+  if (getDesktop().abilities.asksWhatToRecord) return null
   if (process.platform === 'linux') {
     const window = source && isWindowSource(source) ? windowNumber(source) : null
     const watch = await watchX11Pointer(window, listeners).catch(() => null)

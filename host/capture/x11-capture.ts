@@ -8,7 +8,6 @@ import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
 import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../window-registry'
-import { isWaylandSession } from './capture-sources'
 import { captureTarget, displayOfSource, physicalBounds } from './captured-source'
 import type { DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
@@ -22,7 +21,7 @@ const programPath = () => join(MAIN_DIST, 'x11-capture.js')
 
 /** Under Wayland an X display shows only some of the windows; the page then records through the system's portal. */
 export const canCaptureX11 = () =>
-  process.platform === 'linux' && Boolean(process.env.DISPLAY) && !isWaylandSession() && existsSync(programPath())
+  process.platform === 'linux' && Boolean(process.env.DISPLAY) && !getDesktop().abilities.asksWhatToRecord && existsSync(programPath())
 
 export const x11Capture: DirectSystem = {
   backend: 'linux-x11',

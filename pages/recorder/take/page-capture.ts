@@ -6,7 +6,7 @@ import {
   buildMicrophoneConstraints, microphoneBitRate, pickRecorderMimeType, screenMimeTypes, screenVideoBitRate, systemAudioBitRate,
   type MicrophoneProfile,
 } from './media-choices'
-import type { CaptureSettings, CursorInPicture, ScreenCapture } from './screen-capture'
+import { StartAlreadyExplained, type CaptureSettings, type CursorInPicture, type ScreenCapture } from './screen-capture'
 import { StreamedRecorder } from './streamed-recorder'
 
 /** Stands for the choice that the system's own picker asks for at the start. */
@@ -17,6 +17,8 @@ export const linuxPortalSource: CaptureSource = {
 export interface PageCaptureOptions extends CaptureSettings {
   takeName: string
   microphoneProfile: MicrophoneProfile
+  /** The user no longer wants the take that the system still asks about. */
+  calledOff: AbortSignal
   /** The cursor cannot be followed, so the picture must hold it. */
   drawCursor: boolean
   /** Something is missing from the take, which goes on. */
@@ -30,8 +32,9 @@ const size = { width: { ideal: 3840, max: 3840 }, height: { ideal: 2160, max: 21
 
 export async function startPageCapture(host: AppApi, source: CaptureSource, options: PageCaptureOptions): Promise<ScreenCapture> {
   if (source.id.startsWith('window:')) throw new Error('A single window cannot be recorded this way. Choose a screen instead.')
+  const systemPicks = source.id === linuxPortalSource.id
   // The engine takes the only screen by itself. Among several it would ask, in a picker of which the cut bar shows nothing.
-  if (source.id.startsWith('screen:fallback:') || (source.id !== linuxPortalSource.id && (await countScreens(host)) > 1)) {
+  if (source.id.startsWith('screen:fallback:') || (!systemPicks && (await countScreens(host)) > 1)) {
     throw new Error('Selected display is not available for browser capture on this system.')
   }
 
@@ -47,6 +50,8 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
     streams.push(desktop)
     const [picture] = desktop.getVideoTracks()
     if (!picture) throw new Error('Video track is not available.')
+    // The engine hands over the track while the system still asks what to share.
+    if (systemPicks && !(await firstPicture(picture, options.calledOff))) throw new StartAlreadyExplained('Nothing was shared.')
     await picture.applyConstraints(size).catch(() => {})
 
     const [systemSound] = desktop.getAudioTracks()
@@ -86,7 +91,7 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
     return {
       videoPath: recorder.path,
       startedAtMs,
-      cursor: cursorInPicture(picture),
+      cursor: cursorInPicture(picture, systemPicks),
       native: false,
       needsMicrophoneTrack: false,
       pause: async () => (recorder.pause(), Date.now()),
@@ -123,6 +128,19 @@ async function shareScreen({ systemAudioEnabled, drawCursor }: PageCaptureOption
   return request(true).catch(() => request(false))
 }
 
+/** False when the track ends before it shows anything. */
+async function firstPicture(track: MediaStreamTrack, calledOff: AbortSignal): Promise<boolean> {
+  const stop = () => track.stop()
+  if (calledOff.aborted) stop()
+  calledOff.addEventListener('abort', stop)
+  const pictures = new MediaStreamTrackProcessor({ track: track as MediaStreamVideoTrack }).readable.getReader()
+  const { value } = await pictures.read()
+  value?.close()
+  void pictures.cancel()
+  calledOff.removeEventListener('abort', stop)
+  return value !== undefined
+}
+
 const openMicrophone = ({ microphoneDeviceId, microphoneProfile }: PageCaptureOptions) =>
   navigator.mediaDevices.getUserMedia(buildMicrophoneConstraints(microphoneDeviceId, microphoneProfile))
 
@@ -138,9 +156,12 @@ function mix(system: MediaStreamTrack, voice: MediaStreamTrack): Mixer {
   return { context, track: output.stream.getAudioTracks()[0] }
 }
 
-/** Two cursors are worse than one that cannot be styled, so a track that says nothing counts as holding it. */
-function cursorInPicture(picture: MediaStreamTrack): CursorInPicture {
+/**
+ * Two cursors are worse than one that cannot be styled, so a track that says nothing counts as holding it. Where the system
+ * picks, the engine says "never" and films it all the same.
+ */
+function cursorInPicture(picture: MediaStreamTrack, systemPicks: boolean): CursorInPicture {
   const { cursor } = picture.getSettings() as MediaTrackSettings & { cursor?: string }
-  const drawn = cursor !== 'never'
+  const drawn = systemPicks || cursor !== 'never'
   return { hideOverlayCursorByDefault: drawn, nativeCaptureUnavailable: drawn }
 }

@@ -86,6 +86,8 @@ export class ScreenRecorder {
   /** Loads during the countdown. */
   private prepared: Promise<PreparedTake | null> = Promise.resolve(null)
   private take: Take | null = null
+  /** Aborted when a start is stopped on its way. */
+  private startCalledOff = new AbortController()
   private interruption: RecordingInterruption | null = null
   private trouble: string | null = null
   private microphoneProfile: MicrophoneProfile = 'processed'
@@ -114,6 +116,7 @@ export class ScreenRecorder {
     this.state.setState({ phase: next, ...(next === 'idle' && { clock: null }) })
     if (phaseForHost[next] !== phaseForHost[phase]) this.host.hudOverlaySetRecorderPhase(phaseForHost[next])
 
+    if (next === 'starting-to-stop') this.startCalledOff.abort()
     const work = this.work[next]
     if (!work) return
     const run = ++this.run
@@ -225,6 +228,7 @@ export class ScreenRecorder {
   private async start(): Promise<TakeEvent> {
     this.interruption = null
     this.trouble = null
+    this.startCalledOff = new AbortController()
     let prepared: PreparedTake | null = null
     try {
       const platform = await this.host.getPlatform()
@@ -300,6 +304,7 @@ export class ScreenRecorder {
         ...choice,
         takeName: name,
         microphoneProfile: this.microphoneProfile,
+        calledOff: this.startCalledOff.signal,
         drawCursor: programFailed && platform === 'win32',
         onMissing,
         onEnded: () => this.send('stop'),

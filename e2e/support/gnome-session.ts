@@ -1,0 +1,155 @@
+// A GNOME session on Wayland without a screen or a graphics card, and a user's hands and eyes in it. Nothing of it goes on
+// running afterwards.
+
+import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { promisify } from 'node:util'
+import { pause, waitFor } from './screen'
+
+const run = promisify(execFile)
+
+export interface GnomeWindow { title: string; x: number; y: number; width: number; height: number; visible: boolean }
+
+const isThere = (program: string) => (process.env.PATH ?? '').split(delimiter).some((folder) => {
+  try {
+    return readdirSync(folder).includes(program)
+  } catch {
+    return false
+  }
+})
+
+/** The packages of which this machine lacks something; empty where a session can be opened. */
+export const missingForGnome = () => Object.entries({
+  'gnome-shell': 'gnome-shell', Xwayland: 'xwayland', pipewire: 'pipewire', wireplumber: 'wireplumber', 'dbus-daemon': 'dbus-daemon', gdbus: 'libglib2.0-bin',
+}).filter(([program]) => !isThere(program)).map(([, name]) => name)
+
+export class GnomeSession {
+  private readonly folder = mkdtempSync(join(tmpdir(), 'gnome-'))
+  private readonly processes: ChildProcess[] = []
+  environment: NodeJS.ProcessEnv
+
+  private constructor() {
+    const { DISPLAY: _, WAYLAND_DISPLAY: __, XAUTHORITY: ___, ...environment } = process.env
+    const home = join(this.folder, 'home')
+    mkdirSync(home)
+    this.environment = {
+      ...environment, HOME: home, XDG_RUNTIME_DIR: this.folder, XDG_SESSION_TYPE: 'wayland', XDG_CURRENT_DESKTOP: 'GNOME',
+      DBUS_SESSION_BUS_ADDRESS: `unix:path=${this.folder}/bus`,
+      // An empty one: the shell only looks for services there.
+      DBUS_SYSTEM_BUS_ADDRESS: `unix:path=${this.folder}/system`,
+    }
+  }
+
+  static async open(): Promise<GnomeSession> {
+    const session = new GnomeSession()
+    try {
+      await session.start()
+    } catch (error) {
+      await session.close()
+      throw error
+    }
+    return session
+  }
+
+  private async start(): Promise<void> {
+    const { DBUS_SESSION_BUS_ADDRESS: bus, DBUS_SYSTEM_BUS_ADDRESS: system } = this.environment
+    mkdirSync('/tmp/.X11-unix', { recursive: true, mode: 0o1777 })
+    for (const address of [system, bus]) this.spawn('dbus-daemon', '--session', `--address=${address}`, '--nofork')
+    await waitFor('the session bus', () => readdirSync(this.folder).includes('bus'))
+    this.spawn('pipewire')
+    await waitFor('PipeWire', () => readdirSync(this.folder).includes('pipewire-0'))
+    this.spawn('wireplumber')
+    const shell = this.spawn('gnome-shell', '--headless', '--unsafe-mode', '--virtual-monitor', '1920x1080')
+    let said = ''
+    for (const stream of [shell.stdout!, shell.stderr!]) stream.on('data', (text) => { said += text })
+    await waitFor('GNOME', () => {
+      if (shell.exitCode !== null) throw new Error(`GNOME ended at once:\n${said}`)
+      return said.includes('GNOME Shell started')
+    })
+    const key = readdirSync(this.folder).find((name) => name.startsWith('.mutter-Xwaylandauth.'))!
+    Object.assign(this.environment, {
+      DISPLAY: `:${/public X11 display :(\d+)/.exec(said)![1]}`, WAYLAND_DISPLAY: 'wayland-0', XAUTHORITY: join(this.folder, key),
+    })
+    await run('dbus-update-activation-environment', ['--all'], { env: this.environment })
+    // It covers the desktop after the start.
+    await this.tell('Main.overview.hide()')
+    await this.tell(`const { Clutter } = imports.gi; const seat = Clutter.get_default_backend().get_default_seat()
+      global.hand = seat.create_virtual_device(Clutter.InputDeviceType.POINTER_DEVICE)
+      global.keys = seat.create_virtual_device(Clutter.InputDeviceType.KEYBOARD_DEVICE)`)
+    await pause(500)
+  }
+
+  private spawn(program: string, ...args: string[]): ChildProcess {
+    const child = spawn(program, args, { env: this.environment, stdio: ['ignore', 'pipe', 'pipe'] })
+    child.on('error', () => {})
+    for (const stream of [child.stdout, child.stderr]) stream.resume()
+    this.processes.push(child)
+    return child
+  }
+
+  /** Runs code in the shell. */
+  async tell(code: string): Promise<unknown> {
+    const { stdout } = await run('gdbus', [
+      'call', '--session', '--dest', 'org.gnome.Shell', '--object-path', '/org/gnome/Shell', '--method', 'org.gnome.Shell.Eval',
+      `{ ${code} }`,
+    ], { env: this.environment })
+    const [, succeeded, answer] = /^\((true|false), ['"](.*)['"]\)\n$/s.exec(stdout)!
+    if (succeeded === 'false') throw new Error(answer)
+    return answer && JSON.parse(answer)
+  }
+
+  async movePointer(x: number, y: number): Promise<void> {
+    await this.tell(`global.hand.notify_absolute_motion(imports.gi.GLib.get_monotonic_time(), ${x}, ${y})`)
+  }
+
+  async click(x: number, y: number): Promise<void> {
+    await this.movePointer(x, y)
+    await pause(200)
+    for (const pressed of [1, 0]) {
+      await this.tell(`global.hand.notify_button(imports.gi.GLib.get_monotonic_time(), 1, ${pressed})`)
+      await pause(50)
+    }
+  }
+
+  /** Keys by their names in the window system, such as "Tab" or "space". */
+  async press(...keys: string[]): Promise<void> {
+    for (const key of keys) {
+      for (const pressed of [1, 0]) {
+        await this.tell(`const { Clutter, GLib } = imports.gi; global.keys.notify_keyval(GLib.get_monotonic_time(), Clutter.KEY_${key}, ${pressed})`)
+        await pause(50)
+      }
+    }
+  }
+
+  /** What is on the desktop, from below to above. */
+  async findWindows(title: string): Promise<GnomeWindow[]> {
+    const windows = await this.tell(`global.get_window_actors().map(({ meta_window: window }) => {
+      const { x, y, width, height } = window.get_frame_rect()
+      return { title: window.get_title(), x, y, width, height, visible: window.showing_on_its_workspace() }
+    })`) as GnomeWindow[]
+    return windows.filter((window) => new RegExp(title).test(window.title ?? ''))
+  }
+
+  /** A PNG of the whole desktop with the pointer in it. */
+  async picture(): Promise<Buffer> {
+    const path = join(this.folder, 'picture.png')
+    await run('gdbus', [
+      'call', '--session', '--dest', 'org.gnome.Shell.Screenshot', '--object-path', '/org/gnome/Shell/Screenshot',
+      '--method', 'org.gnome.Shell.Screenshot.Screenshot', 'true', 'false', path,
+    ], { env: this.environment })
+    return readFileSync(path)
+  }
+
+  async close(): Promise<void> {
+    for (const child of this.processes.reverse()) {
+      if (child.exitCode !== null || child.signalCode !== null) continue
+      const ended = new Promise((done) => child.once('exit', done))
+      child.kill()
+      await Promise.race([ended, pause(5000).then(() => child.kill('SIGKILL'))])
+    }
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
+  }
+}
