@@ -3,12 +3,14 @@ import { defineConfig } from 'vite'
 import { pageScript } from './bridge/build-page-script'
 import { optionalDependencies } from './package.json'
 
+const packagesWithNativeCode = Object.keys(optionalDependencies)
+
 // The host process and the programs it starts. Packages stay outside the bundle and load from node_modules, apart from one
 // that comes in hundreds of files and would hold up the start. A release brings along only those with native code.
 export default defineConfig(({ mode }) => ({
   publicDir: false,
   plugins: [pageScript()],
-  ssr: mode === 'release' ? { noExternal: true, external: Object.keys(optionalDependencies) } : { noExternal: ['zod'] },
+  ssr: mode === 'release' ? { noExternal: true, external: packagesWithNativeCode } : { noExternal: ['zod'] },
   build: {
     ssr: true,
     outDir: resolve(import.meta.dirname, 'dist-host'),
@@ -19,6 +21,8 @@ export default defineConfig(({ mode }) => ({
     rolldownOptions: {
       // Its advice for authors of plugins, which a slow machine brings up, says nothing to who starts the application.
       checks: { bundlerTimings: false },
+      // They may be absent.
+      external: packagesWithNativeCode,
       input: {
         main: resolve(import.meta.dirname, 'host/main.ts'),
         'x11-capture': resolve(import.meta.dirname, 'native/x11-capture/main.ts'),

@@ -16,6 +16,8 @@ export interface Display {
   id: string
   name: string
   bounds: Rectangle
+  /** In the window system's own pixels, by which it is recorded; `bounds` is rounded. Points on macOS. */
+  physicalBounds: Rectangle
   /** `bounds` without panels and docks. */
   workArea: Rectangle
   /** Physical pixels for each logical one. */
@@ -236,7 +238,27 @@ export interface Notice {
   onClose?: () => void
 }
 
+export interface ShareScreenOptions {
+  /** The window that waits for the answer. */
+  parent: DesktopWindow | null
+  /** Closes the dialog, as if it was dismissed. */
+  signal: AbortSignal
+}
+
+/** A screen or window that the user has chosen in the system's own dialog. */
+export interface SharedScreen {
+  /** The number under which its pictures can be read. */
+  stream: number
+  /** The pointer's place comes with the pictures, which do not show it. */
+  pointerIsBeside: boolean
+  /** The user has ended the sharing on the system's own sign, or the window has gone. */
+  onEnded(listener: () => void): void
+  release(): void
+}
+
 export interface DesktopSystem {
+  /** Null when dismissed. Only where the system asks what to record; see `Desktop.abilities`. */
+  shareScreen(options: ShareScreenOptions): Promise<SharedScreen | null>
   writeClipboardText(text: string): Promise<void>
   /** Web addresses in the user's browser; folders and files in their programs. */
   openUrl(url: string): Promise<void>

@@ -37,7 +37,21 @@ const testPrograms = [
   { program: ['faketime'], package: 'faketime' },
 ].map((row) => ({ needed: true, ...row, use: 'used by the tests' }))
 
-export const wantedPrograms = ({ forTests }) => [...applicationPrograms, ...(forTests ? testPrograms : [])]
+/** A whole desktop on Wayland for one of the tests, which is left out without it. */
+export const waylandDesktop = [
+  { program: ['gnome-shell'], package: 'gnome-shell' },
+  { file: '/usr/share/xdg-desktop-portal/portals/gnome.portal', package: 'xdg-desktop-portal-gnome' },
+  { program: ['Xwayland'], package: 'xwayland' },
+  { program: ['pipewire'], package: 'pipewire' },
+  { program: ['wireplumber'], package: 'wireplumber' },
+  { program: ['gdbus'], package: 'libglib2.0-bin' },
+].map((row) => ({ ...row, use: 'a Wayland desktop for the tests' }))
+
+/** Nobody gets a second desktop beside the one that is there. */
+const hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+
+export const wantedPrograms = ({ forTests }) =>
+  [...applicationPrograms, ...(forTests ? testPrograms : []), ...(forTests && !hasScreen ? waylandDesktop : [])]
 
 export function missingPrograms(wanted) {
   const rows = wanted.filter((row) => !isThere(row))

@@ -41,16 +41,17 @@ function nativePackages() {
   const found = new Set()
   const add = (name) => {
     const entry = packages[`node_modules/${name}`]
-    if (found.has(name) || !entry) return
+    // Some bring a package for each platform, of which one is there.
+    if (found.has(name) || !entry || !existsSync(join(projectDir, 'node_modules', name))) return
     found.add(name)
-    Object.keys(entry.dependencies ?? {}).forEach(add)
+    Object.keys({ ...entry.dependencies, ...entry.optionalDependencies }).forEach(add)
   }
   Object.keys(readProject('package.json').optionalDependencies).forEach(add)
   return [...found]
 }
 
 const platformDir = `${process.platform}-${process.arch}`
-const unneeded = /^(src|libuiohook|binding\.gyp|.*\.(md|d\.ts|map))$/i
+const unneeded = /^(libuiohook|vendor|doc|binding\.gyp|CMakeLists\.txt|.*\.(cc?|cpp|hh?|inc|def|s|asm|md|d\.ts|map))$/i
 
 function copyPackage(name, app) {
   const from = join(projectDir, 'node_modules', name)

@@ -28,7 +28,7 @@ test('a browser that ends at once is passed over for one that answers, and says 
   }
   vi.stubEnv('PATH', folder)
   try {
-    const options = { profileDir: folder, display: ':0', scaleFactor: 1 }
+    const options = { profileDir: folder, display: ':0', scaleFactor: 1, isWayland: false }
     await expect(Engine.start(options)).rejects.toThrow('Chromium is not installed.')
     await provide('chromium-browser', '#!/bin/sh\necho "It requires the snap to be installed." >&2; exit 1')
     await expect(Engine.start(options)).rejects.toThrow('It requires the snap to be installed.')

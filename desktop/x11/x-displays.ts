@@ -4,7 +4,7 @@ import type { XDisplay } from './x-display'
 interface Resources { config_timestamp: number; outputs: number[] }
 interface Output { crtc: number; connection: number; name: string }
 interface Crtc extends Rectangle { mode: number }
-type Monitor = Omit<Display, 'workArea' | 'scaleFactor'>
+type Monitor = Omit<Display, 'bounds' | 'workArea' | 'scaleFactor'>
 
 const connected = 0
 
@@ -78,13 +78,13 @@ export class XDisplays implements Displays {
     const monitors = await this.readMonitors().catch((): Monitor[] => [])
     if (monitors.length === 0) {
       const root = await this.x.ask<Rectangle>('GetGeometry', this.x.root).catch(() => this.x.size)
-      monitors.push({ id: 'screen', name: 'Screen', bounds: { x: 0, y: 0, width: root.width, height: root.height }, primary: true })
+      monitors.push({ id: 'screen', name: 'Screen', physicalBounds: { x: 0, y: 0, width: root.width, height: root.height }, primary: true })
     }
     if (!monitors.some(({ primary }) => primary)) monitors[0].primary = true
     return monitors.map((monitor) => ({
       ...monitor,
-      bounds: toLogical(monitor.bounds, this.scaleFactor),
-      workArea: toLogical(desk ? cross(desk, monitor.bounds) ?? monitor.bounds : monitor.bounds, this.scaleFactor),
+      bounds: toLogical(monitor.physicalBounds, this.scaleFactor),
+      workArea: toLogical((desk && cross(desk, monitor.physicalBounds)) ?? monitor.physicalBounds, this.scaleFactor),
       scaleFactor: this.scaleFactor,
     }))
   }
@@ -100,7 +100,7 @@ export class XDisplays implements Displays {
       const info = await this.x.askExtension<Output>(randr, 'GetOutputInfo', output, resources.config_timestamp)
       if (info.connection !== connected || !info.crtc) return null
       const { x, y, width, height, mode } = await this.x.askExtension<Crtc>(randr, 'GetCrtcInfo', info.crtc, resources.config_timestamp)
-      return mode ? { id: String(output), name: info.name, bounds: { x, y, width, height }, primary: output === primary } : null
+      return mode ? { id: String(output), name: info.name, physicalBounds: { x, y, width, height }, primary: output === primary } : null
     }))
     return found.filter((monitor) => monitor !== null)
   }

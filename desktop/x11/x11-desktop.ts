@@ -63,7 +63,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     this.finder = new WindowFinder(this.x)
     this.services = createSystem({
       name: options.name, icon: options.icon, theme: options.theme, userDataDir: options.userDataDir, display: ground.displayName,
-      documents: this,
+      isWayland: ground.isWayland, documents: this,
     })
   }
 

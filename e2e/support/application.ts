@@ -164,8 +164,9 @@ export class TestApplication {
   async shownBar(): Promise<Page> {
     const bar = await this.page('hud-overlay')
     await waitFor('the bar on the screen', async () => {
-      const barWidth = await bar.evaluate(() => window.outerWidth)
-      return (await this.screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && width === barWidth)
+      // Under Wayland the window is only as wide as what is seen.
+      const widths = await bar.evaluate(() => [window.outerWidth, Math.round(document.querySelector('[data-hud-piece]')!.getBoundingClientRect().width)])
+      return (await this.screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && widths.includes(width))
     })
     return bar
   }

@@ -1,30 +1,30 @@
 // A GNOME session on Wayland without a screen or a graphics card, and a user's hands and eyes in it. Nothing of it goes on
 // running afterwards.
 
-import { execFile, spawn, type ChildProcess } from 'node:child_process'
+import { execFile, execFileSync, spawn, type ChildProcess } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { promisify } from 'node:util'
+// @ts-expect-error The scripts are plain JavaScript.
+import { missingPrograms, waylandDesktop } from '../../scripts/debian-packages.mjs'
 import { pause, waitFor } from './screen'
 
 const run = promisify(execFile)
 
 export interface GnomeWindow { title: string; x: number; y: number; width: number; height: number; visible: boolean }
 
-const isThere = (program: string) => (process.env.PATH ?? '').split(delimiter).some((folder) => {
-  try {
-    return readdirSync(folder).includes(program)
-  } catch {
-    return false
-  }
-})
+/** The one whose dialogs are known here. */
+const GNOME = 43
 
-/** The packages of which this machine lacks something; empty where a session can be opened. */
-export const missingForGnome = () => Object.entries({
-  'gnome-shell': 'gnome-shell', Xwayland: 'xwayland', pipewire: 'pipewire', wireplumber: 'wireplumber', 'dbus-daemon': 'dbus-daemon', gdbus: 'libglib2.0-bin',
-}).filter(([program]) => !isThere(program)).map(([, name]) => name)
+/** What this machine lacks; empty where a session can be opened. */
+export function missingForGnome(): string[] {
+  const missing = (missingPrograms(waylandDesktop) as { package: string }[]).map((row) => row.package)
+  if (missing.length > 0) return missing
+  const version = execFileSync('gnome-shell', ['--version'], { encoding: 'utf8' })
+  return version.includes(` ${GNOME}.`) ? [] : [`GNOME ${GNOME}`]
+}
 
 export class GnomeSession {
   private readonly folder = mkdtempSync(join(tmpdir(), 'gnome-'))
@@ -131,6 +131,17 @@ export class GnomeSession {
       return { title: window.get_title(), x, y, width, height, visible: window.showing_on_its_workspace() }
     })`) as GnomeWindow[]
     return windows.filter((window) => new RegExp(title).test(window.title ?? ''))
+  }
+
+  /** Answers the desktop's question what to record. The only screen is chosen already. */
+  async answerScreenShare(answer: 'Cancel' | 'Share'): Promise<void> {
+    const dialog = async () => (await this.findWindows('^Screen Share$')).find(({ x }) => x > 0)
+    await waitFor('the question', dialog)
+    // It grows into its place.
+    await pause(1000)
+    const { x, y, width } = (await dialog())!
+    await this.click(answer === 'Cancel' ? x + 48 : x + width - 48, y + 22)
+    await waitFor('its end', async () => !await dialog())
   }
 
   /** A PNG of the whole desktop with the pointer in it. */

@@ -20,6 +20,8 @@ export interface CaptureCommand {
   args: string[]
   folder: string
   env?: NodeJS.ProcessEnv
+  /** For what a program of ours tells all the time, beside its output. */
+  onMessage?: (message: unknown) => void
 }
 
 export class CaptureProgram {
@@ -33,7 +35,11 @@ export class CaptureProgram {
   private readonly closed: Promise<{ code: number | null; error?: Error }>
 
   constructor(command: CaptureCommand, private readonly names: ProgramNames) {
-    this.process = spawn(command.program, command.args, { cwd: command.folder, env: command.env, windowsHide: true })
+    this.process = spawn(command.program, command.args, {
+      cwd: command.folder, env: command.env, windowsHide: true,
+      stdio: ['pipe', 'pipe', 'pipe', ...(command.onMessage ? ['ipc' as const] : [])],
+    }) as ChildProcessWithoutNullStreams
+    if (command.onMessage) this.process.on('message', command.onMessage)
     this.process.stdout.on('data', (text: Buffer) => {
       this.output += text
       if (!this.isRecording) this.startOutput += text

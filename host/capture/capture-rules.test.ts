@@ -14,8 +14,8 @@ const source = (fields: Partial<CaptureSource>) => ({ id: 'screen:1:0', name: ''
 
 beforeAll(() => {
   const displays = [
-    { id: '1', bounds: { x: 0, y: 0, width: 800, height: 600 }, primary: true, scaleFactor: 1.5 },
-    { id: '2', bounds: { x: 800, y: 0, width: 333, height: 1 }, primary: false, scaleFactor: 1.5 },
+    { id: '1', physicalBounds: { x: 0, y: 0, width: 1200, height: 900 }, primary: true },
+    { id: '2', physicalBounds: { x: 1200, y: 0, width: 501, height: 3 }, primary: false },
   ]
   useDesktop({ displays: { all: () => displays, primary: () => displays[0] } } as unknown as Desktop)
 })
@@ -25,7 +25,7 @@ afterEach(() => {
 })
 
 test.each<[NodeJS.Platform, Partial<CaptureSource>, string[] | string]>([
-  // Physical pixels, and sides that the encoder takes.
+  // Sides that the encoder takes.
   ['linux', {}, ['-video_size', '500x2', '-i', ':0.0+1200,0']],
   ['win32', {}, ['-i', 'desktop']],
   ['win32', { id: 'window:42:0' }, ['-i', 'hwnd=42']],
@@ -41,10 +41,11 @@ test.each<[NodeJS.Platform, Partial<CaptureSource>, string[] | string]>([
   else expect((await built).join(' ')).toContain(`${expected.join(' ')} -an`)
 })
 
-test('a window without a number cannot be a target', () => {
-  expect(captureTarget(source({ id: 'window:0:0', sourceType: 'window' }))).toEqual({ kind: 'invalid-window' })
+test('a window without a number and a screen that is gone cannot be a target; where none is named, it is the primary screen', () => {
+  expect(captureTarget(source({ id: 'window:0:0', sourceType: 'window' }))).toEqual({ kind: 'missing', what: 'window' })
   expect(captureTarget(source({ id: 'window:17:0' }))).toEqual({ kind: 'window', windowHandle: 17 })
-  expect(captureTarget(source({ display_id: 'nothing' }))).toMatchObject({ kind: 'display', displayId: 1 })
+  expect(captureTarget(source({ display_id: '' }))).toMatchObject({ kind: 'display', displayId: 1 })
+  expect(captureTarget(source({ display_id: '3' }))).toEqual({ kind: 'missing', what: 'screen' })
 })
 
 test('cursor and window lie in the picture of a resized window at the same place', () => {

@@ -5,7 +5,6 @@ import type { Display } from '../../desktop/desktop'
 import { XDisplay } from '../../desktop/x11/x-display'
 import { DEV_SERVER_MODE } from '../folders'
 import { getDesktop, getScreen } from '../running-desktop'
-import { physicalBounds } from './captured-source'
 import { macWindowList } from './mac-window-list'
 import { screenThumbnail, windowThumbnail } from './x11/x11-thumbnail'
 import { windowArea } from './x11/x11-pointer'
@@ -68,7 +67,7 @@ async function listScreens(display: XDisplay | null, largest: { width: number; h
       name,
       originalName: screen.name || name,
       display_id: screen.id,
-      thumbnail: display && await screenThumbnail(display, physicalBounds(screen), largest).catch(() => null),
+      thumbnail: display && await screenThumbnail(display, screen.physicalBounds, largest).catch(() => null),
       appIcon: null,
       sourceType: 'screen',
     }

@@ -1,6 +1,6 @@
 // The source that the user picked, and where it lies on the desktop.
 
-import type { CaptureSource } from '../../bridge/records'
+import type { CaptureSource, SuccessResult } from '../../bridge/records'
 import type { Display, Rectangle } from '../../desktop/desktop'
 import { getScreen } from '../running-desktop'
 
@@ -26,41 +26,36 @@ export function windowTitle(source: Pick<CaptureSource, 'windowTitle' | 'name'>)
   return typeof title === 'string' ? title.trim() : ''
 }
 
-/** The display that a screen source names, else the primary one. */
-export function displayOfSource(source: Pick<CaptureSource, 'display_id'> | null): Display {
+/** The display that a source names, the primary one where it names none; null for one that is no longer there. */
+export function displayOfSource(source: Pick<CaptureSource, 'display_id'> | null): Display | null {
   const displays = getScreen()
-  return displays.all().find((display) => display.id === String(source?.display_id)) ?? displays.primary()
+  if (!source?.display_id) return displays.primary()
+  return displays.all().find((display) => display.id === String(source.display_id)) ?? null
 }
 
 export type CaptureTarget =
   | { kind: 'window'; windowHandle: number }
-  | { kind: 'invalid-window' }
-  | { kind: 'display'; displayId: number; bounds: Rectangle }
+  | { kind: 'missing'; what: 'window' | 'screen' }
+  | { kind: 'display'; displayId: number; bounds: Rectangle; physicalBounds: Rectangle }
+
+/** Another one in its place might show what nobody is to see. */
+export const refuseMissing = (what: 'window' | 'screen'): SuccessResult => ({
+  success: false, message: `Selected ${what} is no longer available. Please choose the ${what} again.`, isFinal: true, chooseAgain: true,
+})
 
 export function captureTarget(source: CaptureSource): CaptureTarget {
   if (source.sourceType === 'window' || isWindowSource(source)) {
     const windowHandle = windowNumber(source)
-    return windowHandle ? { kind: 'window', windowHandle } : { kind: 'invalid-window' }
+    return windowHandle ? { kind: 'window', windowHandle } : { kind: 'missing', what: 'window' }
   }
-  return { kind: 'display', displayId: numericDisplayId(source), bounds: displayOfSource(source).bounds }
+  const display = displayOfSource(source)
+  return display
+    ? { kind: 'display', displayId: numericDisplayId(source), bounds: display.bounds, physicalBounds: display.physicalBounds }
+    : { kind: 'missing', what: 'screen' }
 }
 
 /** macOS and Windows number their displays. */
 export function numericDisplayId(source: Pick<CaptureSource, 'display_id'>): number {
   const id = Number(source.display_id)
   return Number.isFinite(id) && id > 0 ? id : Number(getScreen().primary().id)
-}
-
-/**
- * The one place where logical pixels become physical ones. The scale is the whole desktop's on X11, the display's own
- * on Windows; macOS reckons in points throughout.
- */
-export function physicalBounds({ bounds, scaleFactor }: Pick<Display, 'bounds' | 'scaleFactor'>, platform = process.platform): Rectangle {
-  const scale = platform === 'darwin' ? 1 : scaleFactor
-  return {
-    x: Math.round(bounds.x * scale),
-    y: Math.round(bounds.y * scale),
-    width: Math.round(bounds.width * scale),
-    height: Math.round(bounds.height * scale),
-  }
 }

@@ -25,7 +25,8 @@ vi.mock('./x11/x11-pointer', () => ({
   },
 }))
 
-const display = { id: '7', bounds: { x: 0, y: 0, width: 1000, height: 500 }, primary: true, scaleFactor: 1 }
+const abilities = { asksWhatToRecord: false }
+const display = { id: '7', bounds: { x: 0, y: 0, width: 1000, height: 500 }, physicalBounds: { x: 0, y: 0, width: 1000, height: 500 }, primary: true, scaleFactor: 1 }
 const press = async (button: 'left' | 'right', x = 500, y = 250) => {
   mouse.listeners!.onPress(button, Promise.resolve({ x, y }))
   await vi.advanceTimersByTimeAsync(0)
@@ -38,11 +39,12 @@ beforeEach(() => {
   rmSync(folder, { recursive: true, force: true })
   mkdirSync(folder)
   vi.useFakeTimers({ now: 1_000_000 })
-  useDesktop({ windows: () => [], displays: { all: () => [display], primary: () => display, matching: () => display } } as unknown as Desktop)
+  useDesktop({ windows: () => [], abilities, displays: { all: () => [display], primary: () => display, matching: () => display } } as unknown as Desktop)
   keepSelectedSource({ id: 'screen:7:0', display_id: '7', name: 'Screen', sourceType: 'screen' } as CaptureSource)
   setRunningCapture(null)
   mouse.place = { x: 250, y: 125 }
   mouse.trembles = false
+  abilities.asksWhatToRecord = false
   return () => {
     stopCursorTelemetry()
     vi.useRealTimers()
@@ -140,6 +142,22 @@ test('the samples belong to the screen recording, whichever file is stored first
   stopCursorTelemetry()
   await persistPendingCursorTelemetry(join(folder, 'recording-2.mp4'))
   expect((await getCursorTelemetry(join(folder, 'recording-2.mp4'))).samples).toEqual([])
+})
+
+test('where the desktop asks what to record, only what comes with the pictures is believed', async () => {
+  abilities.asksWhatToRecord = true
+  await startCursorTelemetry()
+  await pass(100)
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  expect(await storedSamples()).toEqual([])
+
+  const place = { x: 60, y: 20, window: { x: 0, y: 0, width: 80, height: 40 } }
+  setRunningCapture({ videoPath: video, startedAtMs: Date.now(), windowPicture: null, locatePointer: () => place })
+  await startCursorTelemetry()
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  expect(await storedSamples()).toMatchObject([{ cx: 0.75, cy: 0.5 }])
 })
 
 test('a running take has its samples on disk as whole JSON', async () => {

@@ -12,7 +12,7 @@ import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../js
 import { toLocalPath } from '../paths'
 import { getDesktop, getScreen } from '../running-desktop'
 import { broadcast } from '../window-registry'
-import { displayOfSource, isWindowSource, physicalBounds, selectedSource, windowNumber } from './captured-source'
+import { displayOfSource, isWindowSource, selectedSource, windowNumber } from './captured-source'
 import { placeInPicture } from './captured-place'
 import { currentRecording } from '../library/current-recording'
 import { CURSOR_TELEMETRY_VERSION, CursorJournal, samplesOfBrokenText } from './cursor-journal'
@@ -135,7 +135,10 @@ async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: Cursor
   }
   const { source } = telemetry
   // There the X server knows the pointer only over its own windows.
-  if (getDesktop().abilities.asksWhatToRecord) return null
+  if (getDesktop().abilities.asksWhatToRecord) {
+    const locate = runningCapture()?.locatePointer
+    return locate ? { locate: async () => locate(), stop: () => {} } : null
+  }
   if (process.platform === 'linux') {
     const window = source && isWindowSource(source) ? windowNumber(source) : null
     const watch = await watchX11Pointer(window, listeners).catch(() => null)
@@ -196,12 +199,11 @@ const rests = (one: CursorTelemetrySample, next: CursorTelemetrySample) =>
   one.cx === next.cx && one.cy === next.cy && one.cursorType === next.cursorType && one.interactionType === 'move' && next.interactionType === 'move'
 
 function placeOfPointer(source: CaptureSource | null, place: PointerPlace): { cx: number; cy: number } {
-  const window = isWindowSource(source) ? place.window ?? trackedWindowBounds() : null
+  const window = place.window ?? (isWindowSource(source) ? trackedWindowBounds() : null)
   if (window) return placeInPicture(place, window, runningCapture()?.windowPicture)
   const displays = getScreen()
-  const known = source && displays.all().some((display) => display.id === String(source.display_id))
-  const display = known ? displayOfSource(source) : displays.matching({ ...place, width: 1, height: 1 })
-  return placeInPicture(place, physicalBounds(display))
+  const display = (source?.display_id && displayOfSource(source)) || displays.matching({ ...place, width: 1, height: 1 })
+  return placeInPicture(place, display.physicalBounds)
 }
 
 /** Samples younger than this may still be dropped by a pause that is on its way. */

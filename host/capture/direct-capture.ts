@@ -27,6 +27,10 @@ export interface DirectOrder {
   microphonePath: string | null
   displayId: number | null
   windowHandle: number | null
+  /** The picture shows the pointer, so the editor must not draw another one. */
+  holdsPointer?: boolean
+  /** What was opened for the take; let go of when its program has ended. */
+  release?: () => void
 }
 
 export interface DirectSystem {
@@ -34,8 +38,8 @@ export interface DirectSystem {
   names: ProgramNames
   failedStart: string
   failedStop: string
-  /** Answers a refusal for the user instead of an order. */
-  prepare(source: CaptureSource, options: NativeRecordingOptions): Promise<DirectOrder | SuccessResult>
+  /** Answers a refusal for the user instead of an order. `calledOff`: nobody waits for it any more. */
+  prepare(source: CaptureSource, options: NativeRecordingOptions, calledOff: AbortSignal): Promise<DirectOrder | SuccessResult>
   /** Reads what the started program has told. */
   readStart(program: CaptureProgram, order: DirectOrder): RunningCapture
   /** Whether the page has to record the microphone. */
@@ -62,6 +66,7 @@ let take: Take | null = null
 let starting: Take | null = null
 /** Loaded for a take that may yet be called off. */
 let prepared: Take | null = null
+let preparing = new AbortController()
 
 const isRefusal = (order: DirectOrder | SuccessResult): order is SuccessResult => 'success' in order
 
@@ -73,16 +78,24 @@ export async function prepareDirectCapture(
   callOffDirectCapture()
   if (take) return alreadyActive
   if (!system.startsWhenTold) return { success: false, message: 'There is nothing to prepare.' }
-  const order = await system.prepare(source, options)
+  const { signal } = preparing = new AbortController()
+  const order = await system.prepare(source, options, signal)
   if (isRefusal(order)) return order
-  const program = new CaptureProgram(order.command, system.names)
+  const program = openProgram(system, order)
   const loaded: Take = { system, order, program, name: options.takeName }
   prepared = loaded
   program.onClose(() => { if (prepared === loaded) prepared = null })
   return { success: true, microphoneFallbackRequired: system.needsPageMicrophone(program, options) }
 }
 
+function openProgram(system: DirectSystem, order: DirectOrder): CaptureProgram {
+  const program = new CaptureProgram(order.command, system.names)
+  program.onClose(() => order.release?.())
+  return program
+}
+
 export function callOffDirectCapture(): void {
+  preparing.abort()
   const calledOff = prepared
   prepared = null
   // It may have to put back what it has hidden for a picture of the ground.
@@ -127,10 +140,10 @@ export async function startDirectCapture(
   })
   try {
     const loaded = takePrepared(options.takeName)
-    const given = loaded?.order ?? await system.prepare(source, options)
+    const given = loaded?.order ?? await system.prepare(source, options, (preparing = new AbortController()).signal)
     if (isRefusal(given)) return given
     order = given
-    const program = loaded?.program ?? new CaptureProgram(order.command, system.names)
+    const program = loaded?.program ?? openProgram(system, order)
     const started: Take = { system, order, program }
     next = started
     starting = started
@@ -147,7 +160,8 @@ export async function startDirectCapture(
     if (microphoneFallbackRequired) order.microphonePath = null
     await diagnose()
     const systemAudioMissing = program.output.includes('SYSTEM_AUDIO_UNAVAILABLE')
-    return { success: true, path: order.outputPath, microphoneFallbackRequired, systemAudioMissing, startedAtMs: running.startedAtMs }
+    const { holdsPointer } = order
+    return { success: true, path: order.outputPath, microphoneFallbackRequired, systemAudioMissing, startedAtMs: running.startedAtMs, holdsPointer }
   } catch (error) {
     console.error(`${system.failedStart}:`, error)
     const reason = errorText(error)

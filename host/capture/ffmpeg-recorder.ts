@@ -6,7 +6,7 @@ import type { CaptureSource, StoredRecordingResult, SuccessResult } from '../../
 import type { Rectangle } from '../../desktop/desktop'
 import { evenSize } from '../../native/x11-capture/window-fit'
 import { errorText } from '../../bridge/error-text'
-import { displayOfSource, isWindowSource, physicalBounds, windowNumber, windowTitle } from './captured-source'
+import { displayOfSource, isWindowSource, windowNumber, windowTitle } from './captured-source'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { isFile } from '../media/recording-files'
@@ -48,8 +48,8 @@ async function grabbingInput(source: CaptureSource): Promise<string[]> {
       return [...grabber('gdigrab'), '-i', number ? `hwnd=${number}` : `title=${title}`]
     }
     case 'linux': {
-      const bounds = isWindow ? await findWindowBounds(source) : physicalBounds(displayOfSource(source))
-      if (!bounds) throw new Error('Unable to resolve Linux window bounds for FFmpeg capture')
+      const bounds = isWindow ? await findWindowBounds(source) : displayOfSource(source)?.physicalBounds
+      if (!bounds) throw new Error(`Unable to resolve Linux ${isWindow ? 'window' : 'screen'} bounds for FFmpeg capture`)
       return [...grabber('x11grab'), ...x11Area(bounds)]
     }
     case 'darwin':

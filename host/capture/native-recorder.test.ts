@@ -24,7 +24,7 @@ vi.mock('node:os', async (original) => ({ ...await original<object>(), release: 
 
 const events: unknown[][] = []
 const messageBoxes: unknown[] = []
-const display = { id: '7', name: 'Screen', bounds: { x: 0, y: 0, width: 320, height: 240 }, primary: true, scaleFactor: 1 }
+const display = { id: '7', name: 'Screen', bounds: { x: 0, y: 0, width: 320, height: 240 }, physicalBounds: { x: 0, y: 0, width: 320, height: 240 }, primary: true, scaleFactor: 1 }
 const source: CaptureSource = { id: 'screen:7:0', name: 'Screen 1', display_id: '7', thumbnail: null, appIcon: null, sourceType: 'screen' }
 const recordings = join(folder, 'recordings')
 const realPlatform = process.platform

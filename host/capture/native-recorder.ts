@@ -11,12 +11,14 @@ import {
 } from './direct-capture'
 import { macCapture } from './mac-capture'
 import { runningCapture } from './running-capture'
+import { canCaptureShared, sharedCapture } from './shared-capture'
 import { runningWindowsProgram, startWindowsCapture, stopWindowsCapture } from './windows-capture'
 import { canCaptureX11, x11Capture } from './x11-capture'
 
 /** Null on Windows, whose takes go another way, and where the page has to record. */
 function directSystem(): DirectSystem | null {
   if (process.platform === 'darwin') return macCapture
+  if (canCaptureShared()) return sharedCapture
   return canCaptureX11() ? x11Capture : null
 }
 

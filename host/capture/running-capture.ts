@@ -3,6 +3,7 @@
 
 import type { PictureSize } from '../../native/x11-capture/window-fit'
 import { filesInWork } from '../library/files-in-work'
+import type { PointerPlace } from './pointer'
 
 export interface RunningCapture {
   /** Where the video grows. */
@@ -14,6 +15,8 @@ export interface RunningCapture {
   resumedAtMs?: number
   /** The size at which a window was first filmed, when later sizes are fitted into it. */
   windowPicture: PictureSize | null
+  /** The pointer's place in the picture, where only the program can tell it. */
+  locatePointer?: () => PointerPlace | null
 }
 
 let capture: RunningCapture | null = null

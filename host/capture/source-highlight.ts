@@ -5,7 +5,7 @@ import type { Rectangle } from '../../desktop/desktop'
 import { runProgram } from '../../desktop/run-program'
 import { appendDebugLog } from '../debug-log'
 import { getScreen } from '../running-desktop'
-import { displayOfSource, isWindowSource, physicalBounds, windowNumber } from './captured-source'
+import { displayOfSource, isWindowSource, windowNumber } from './captured-source'
 import { findWindowBounds } from './window-bounds'
 import { flashRing } from './x11/x11-highlight'
 
@@ -39,8 +39,8 @@ export async function showSourceHighlight(source: CaptureSource): Promise<Succes
   try {
     const isWindow = isWindowSource(source)
     if (isWindow) await bringToFront(source)
-    const primary = physicalBounds(getScreen().primary())
-    const candidates = [isWindow ? await findWindowBounds(source) : null, physicalBounds(displayOfSource(source)), primary]
+    const primary = getScreen().primary().physicalBounds
+    const candidates = [isWindow ? await findWindowBounds(source) : null, displayOfSource(source)?.physicalBounds ?? null, primary]
     const bounds = candidates.find(hasArea)
     if (!bounds) return { success: false }
     appendDebugLog('rec', `source-highlight: id=${source.id} resolved bounds=${JSON.stringify(bounds)} primary=${JSON.stringify(primary)}`)

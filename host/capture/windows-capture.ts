@@ -10,7 +10,7 @@ import type { Rectangle } from '../../desktop/desktop'
 import { runProgram } from '../../desktop/run-program'
 import { errorText } from '../../bridge/error-text'
 import { CaptureProgram } from './capture-program'
-import { captureTarget, type CaptureTarget } from './captured-source'
+import { captureTarget, refuseMissing, type CaptureTarget } from './captured-source'
 import { endCursorSamples, persistPendingCursorTelemetry } from './cursor-telemetry'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './native-diagnostics'
 import { getWgcCaptureExePath } from '../media/native-programs'
@@ -74,7 +74,7 @@ async function findMonitorHandle(bounds: Rectangle): Promise<number | null> {
   return monitors.find(([, left, top]) => left === Math.round(bounds.x) && top === Math.round(bounds.y))?.[0] ?? null
 }
 
-async function describeTarget(target: Exclude<CaptureTarget, { kind: 'invalid-window' }>) {
+async function describeTarget(target: Exclude<CaptureTarget, { kind: 'missing' }>) {
   if (target.kind === 'window') return { windowHandle: target.windowHandle }
   const { bounds } = target
   return {
@@ -93,9 +93,7 @@ export async function startWindowsCapture(source: CaptureSource, options: Native
   starting?.kill()
   if (take) return { success: false, message: 'A native Windows screen recording is already active.' }
   const target = captureTarget(source)
-  if (target.kind === 'invalid-window') {
-    return { success: false, message: 'Selected window is no longer available. Please choose the window again.' }
-  }
+  if (target.kind === 'missing') return refuseMissing(target.what)
 
   const startedMs = Date.now()
   const temporary = join(tmpdir(), `tavrix-native-${startedMs}`)

@@ -4,12 +4,13 @@ import { existsSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { NativeRecordingOptions } from '../../bridge/records'
 import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
 import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../window-registry'
-import { captureTarget, displayOfSource, physicalBounds } from './captured-source'
-import type { DirectSystem } from './direct-capture'
+import { captureTarget, refuseMissing } from './captured-source'
+import type { DirectOrder, DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { takeOf } from '../media/recording-files'
@@ -23,6 +24,23 @@ const programPath = () => join(MAIN_DIST, 'x11-capture.js')
 export const canCaptureX11 = () =>
   process.platform === 'linux' && Boolean(process.env.DISPLAY) && !getDesktop().abilities.asksWhatToRecord && existsSync(programPath())
 
+/** What the program is told, whatever it is to film. */
+export async function orderFilm(options: NativeRecordingOptions, film: object): Promise<DirectOrder> {
+  const folder = await getRecordingsDirWithSpace()
+  const base = join(folder, options.takeName ?? nameTake())
+  const outputPath = `${base}.mp4`
+  const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null
+  const order = {
+    fps: 60, outputPath, ffmpegPath: getFfmpegPath(), startsWhenTold: true,
+    ...(systemAudioPath && { systemAudioOutputPath: systemAudioPath }),
+    ...film,
+  }
+  return {
+    command: { program: process.execPath, args: [programPath(), JSON.stringify(order)], folder },
+    outputPath, systemAudioPath, microphonePath: null, displayId: null, windowHandle: null,
+  }
+}
+
 export const x11Capture: DirectSystem = {
   backend: 'linux-x11',
   names: { recorder: 'the screen recorder', program: 'The screen recorder' },
@@ -31,33 +49,13 @@ export const x11Capture: DirectSystem = {
 
   async prepare(source, options) {
     const target = captureTarget(source)
-    if (target.kind === 'invalid-window') {
-      return { success: false, message: 'Selected window is no longer available. Please choose the window again.' }
-    }
+    if (target.kind === 'missing') return refuseMissing(target.what)
     const windowId = target.kind === 'window' ? target.windowHandle : null
     if (!DEV_SERVER_MODE && windowId !== null && getDesktop().windows().some(({ systemId }) => systemId === windowId)) {
       return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
     }
-    const folder = await getRecordingsDirWithSpace()
-    const base = join(folder, options.takeName ?? nameTake())
-    const outputPath = `${base}.mp4`
-    const systemAudioPath = options.capturesSystemAudio ? `${base}.system.m4a` : null
-    const order = {
-      fps: 60,
-      outputPath,
-      ffmpegPath: getFfmpegPath(),
-      startsWhenTold: true,
-      ...(systemAudioPath && { systemAudioOutputPath: systemAudioPath }),
-      ...(windowId ? { windowId } : { area: physicalBounds(displayOfSource(source)), hiddenWindow: getHudWindow()?.systemId ?? undefined }),
-    }
-    return {
-      command: { program: process.execPath, args: [programPath(), JSON.stringify(order)], folder },
-      outputPath,
-      systemAudioPath,
-      microphonePath: null,
-      displayId: target.kind === 'display' ? target.displayId : null,
-      windowHandle: windowId,
-    }
+    const film = target.kind === 'window' ? { windowId } : { area: target.physicalBounds, hiddenWindow: getHudWindow()?.systemId ?? undefined }
+    return { ...await orderFilm(options, film), displayId: target.kind === 'display' ? target.displayId : null, windowHandle: windowId }
   },
 
   readStart(program, { outputPath, windowHandle }) {
@@ -77,7 +75,7 @@ export const x11Capture: DirectSystem = {
     const { reason, message } = explainFailure(error)
     if (reason === 'capture-stopped') return { success: false, message: 'The screen recorder did not start. Please try again.' }
     // The page's own recorder would fail over the same.
-    return { success: false, message, isFinal: true }
+    return { success: false, message, isFinal: true, chooseAgain: reason === 'window-unavailable' }
   },
 
   tellsMoments: true,

@@ -31,9 +31,23 @@ export interface GrabberEvents {
   onPicture(picture: GrabbedPicture): void
 }
 
+/** One run that films: loads, waits for `start`, and hands over pictures until `stop`. */
+export interface FilmGrabber {
+  /** Settles when all pictures have been handed over. */
+  readonly ended: Promise<{ output: string }>
+  /** Takes pictures all the time, and not only when something has changed. */
+  readonly isSteady: boolean
+  /** The times of all pictures that follow are wrong. */
+  readonly isOutOfTime: boolean
+  start(): void
+  /** Hands over what it has and ends. */
+  stop(): void
+  kill(): void
+}
+
 // Players take untagged video of this size for BT.709 whatever it is. The faster kind of scaling moves the picture by a
 // little more with each column. From version 7 on FFmpeg has the colours' names from the pictures, and heeds no option.
-const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=bilinear,format=yuv420p,' +
+export const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=bilinear,format=yuv420p,' +
   'setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709:range=tv'
 
 /** A picture that comes up to this share of a frame late still belongs to that frame. */
@@ -64,6 +78,12 @@ function grabberInput({ display, drawable, x, y, width, height }: GrabbedArea, f
   ]
 }
 
+export const filmEncoding = (fps: number) => [
+  '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
+  // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
+  '-bf', '0', '-g', String(fps),
+]
+
 function grabberArguments(area: GrabbedArea, fps: number): string[] {
   const { cover, display } = area
   return [
@@ -79,15 +99,14 @@ function grabberArguments(area: GrabbedArea, fps: number): string[] {
           '-filter_complex', `[2:v]${onGrid(fps)},${TO_VIDEO}[film];[1:v]${TO_VIDEO}[cover];[film][cover]overlay=${cover.x}:${cover.y}[out]`, '-map', '[out]',
         ]
       : [...grabberInput(area, fps), '-vf', `${onGrid(fps)},${TO_VIDEO}`, '-map', '1:v']),
-    '-c:v', 'libx264', '-preset', 'superfast', '-crf', '20',
-    // Without B-frames a take can be cut after any picture; short groups make seeking quick in the editor.
-    '-bf', '0', '-g', String(fps),
+    ...filmEncoding(fps),
     '-vsync', 'passthrough', '-enc_time_base', '-1',
     ...ENCODED_STREAM_OUTPUT,
   ]
 }
 
-export class Grabber {
+export class Grabber implements FilmGrabber {
+  readonly isSteady = true
   private readonly ffmpeg: ChildProcessByStdio<Writable, Readable, Readable>
   private output = ''
   private firstPictureAtMs: number | null = null
@@ -96,7 +115,6 @@ export class Grabber {
   private readonly pictures: EncodedStream
   private readonly filmStart: RegExp
   private clockShift = clockShift()
-  /** Settles when all pictures have been handed over. */
   readonly ended: Promise<{ output: string }>
 
   /** Loads FFmpeg and lets it wait for `start`. */
@@ -157,7 +175,7 @@ export class Grabber {
 }
 
 /** Looks for an IDR slice among the picture's units, each of which has its length in front. */
-function holdsKeyPicture(data: Buffer): boolean {
+export function holdsKeyPicture(data: Buffer): boolean {
   for (let offset = 0; offset + 4 < data.length; offset += 4 + data.readUInt32BE(offset)) {
     if ((data[offset + 4] & 0x1f) === 5) return true
   }

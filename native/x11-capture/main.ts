@@ -5,10 +5,12 @@ import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
 import { steadyNow, toClockTime } from '../../bridge/steady-time'
 import { XDisplay } from '../../desktop/x11/x-display'
-import type { GrabbedArea } from './grabber'
+import { Grabber, type GrabbedArea } from './grabber'
 import { PaintedGround } from './painted-ground'
 import { restoreWindow } from './restore-window'
 import { ScreenTake } from './screen-take'
+import { SharedGrabber } from './shared-grabber'
+import type { SharedScreen, SharedScreenEvents } from './shared-screen'
 import { SystemSound } from './system-sound'
 import { ViewBehind } from './view-behind'
 import { evenSize } from './window-fit'
@@ -23,6 +25,8 @@ interface Order {
   /** Either a window or an area of the screen, in the X server's pixels. */
   windowId?: number
   area?: { x: number; y: number; width: number; height: number }
+  /** In place of both, what the user shares on a Wayland desktop. */
+  sharedStream?: number
   /** A window to leave out of the film of a screen. */
   hiddenWindow?: number
   /** Load everything and wait for "start". */
@@ -52,13 +56,25 @@ async function main(): Promise<void> {
       onConnectedAgain: () => say('SYSTEM_AUDIO_CONNECTED_AGAIN'),
     })
 
-  const area = await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
+  let followSize = () => {}
+  const shared = order.sharedStream === undefined ? null : await openShared(order.sharedStream, {
+    // The host has a channel of its own for it: this program's output is kept for the log.
+    onPointer: (place) => process.send?.(place),
+    onResize: () => followSize(),
+    onBroken: (reason) => {
+      process.exitCode = 1
+      end(reason)
+    },
+  })
+  const area = shared ? { display: display.name, x: 0, y: 0, ...evenSize(shared.last) } : await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
   const hide = async (onMoved: () => void) => order.hiddenWindow && !order.windowId
     ? await coverWindow(display, order.hiddenWindow, area, onMoved) : area
   say(`Picture size: ${area.width}x${area.height}`)
   const followHidden = async () => take.changeArea(await hide(followHidden))
   const take: ScreenTake = new ScreenTake({
     ...order,
+    openGrabber: (grabbed, fps, events) => shared
+      ? new SharedGrabber(order.ffmpegPath, shared, grabbed, fps, events) : new Grabber(order.ffmpegPath, grabbed, fps, events),
     area: await hide(() => followHidden()),
     onStart(firstPictureAtMs) {
       say(`First picture at: ${toClockTime(firstPictureAtMs).toFixed(3)}`)
@@ -67,10 +83,11 @@ async function main(): Promise<void> {
     onResume: (firstPictureAtMs) => say(`Resumed at: ${toClockTime(firstPictureAtMs).toFixed(3)}`),
     onBroken(reason) {
       process.exitCode = 1
-      void holds(display, order.windowId ? null : area).then((isThere) => end(isThere ? reason || 'The grabber ended' : `SCREEN_CHANGED ${reason}`))
+      void holds(display, order.windowId || shared ? null : area).then((isThere) => end(isThere ? reason || 'The grabber ended' : `SCREEN_CHANGED ${reason}`))
     },
   })
   recordedMs = (moment) => take.recordedMs(moment)
+  followSize = () => void take.changeArea(area)
   let tellStart = () => {}
   const isTold = order.startsWhenTold && new Promise<void>((resolve) => { tellStart = resolve })
   // A sound server may have prepared its next seconds already, and gives only what comes after them.
@@ -98,6 +115,12 @@ async function main(): Promise<void> {
   display.close()
   if (lengthMs !== null) say(`Recording stopped. Output path: ${order.outputPath}`)
   else process.exitCode = 1
+}
+
+/** What reads the stream is loaded for such a take only: it may be absent, and no other take needs it. */
+async function openShared(stream: number, events: SharedScreenEvents): Promise<SharedScreen> {
+  const { SharedScreen } = await import('./shared-screen')
+  return SharedScreen.open(stream, events)
 }
 
 /** Whether the screen is still as large as what is filmed of it. */

@@ -1,7 +1,7 @@
 // One take of a screen or window: the stretches between its pauses and changes, each filmed by a run of its own, in one
 // file. A stretch begins with its grabber's first picture, and only then does the one before end.
 
-import { Grabber, LATE_SHARE, type GrabbedArea, type GrabbedPicture } from './grabber'
+import { LATE_SHARE, type FilmGrabber, type GrabbedArea, type GrabbedPicture, type GrabberEvents } from './grabber'
 import { GrabbingRate } from './grabbing-rate'
 import { RecordedTime } from './recorded-time'
 import { TakeFile } from './take-file'
@@ -10,7 +10,7 @@ const TICKS_PER_FRAME = 1000
 const CLOCK_LOOK_MS = 50
 
 export interface ScreenTakeOptions {
-  ffmpegPath: string
+  openGrabber(area: GrabbedArea, fps: number, events: GrabberEvents): FilmGrabber
   outputPath: string
   area: GrabbedArea
   /** Frames in a second; while the machine cannot keep up, half of them. */
@@ -22,7 +22,7 @@ export interface ScreenTakeOptions {
 }
 
 interface Stretch {
-  grabber: Grabber
+  grabber: FilmGrabber
   isStarted: boolean
   beganAt: number
   endedAt: number
@@ -105,7 +105,7 @@ export class ScreenTake {
 
   private prepareStretch(): Stretch {
     const stretch: Stretch = {
-      grabber: new Grabber(this.options.ffmpegPath, this.area, this.rate.fps, {
+      grabber: this.options.openGrabber(this.area, this.rate.fps, {
         onStart: (firstPictureAtMs, description) => {
           this.followClock()
           if (stretch === this.next) this.begin(stretch, firstPictureAtMs, description)
@@ -114,7 +114,7 @@ export class ScreenTake {
           this.followClock()
           stretch.pictures.push(picture)
           this.keepPictures()
-          if (stretch === this.running && !this.next && this.rate.count(picture.takenAtMs)) this.renewGrabber()
+          if (stretch === this.running && !this.next && stretch.grabber.isSteady && this.rate.count(picture.takenAtMs)) this.renewGrabber()
         },
       }),
       isStarted: false, beganAt: 0, endedAt: Infinity, firstFrame: 0, pictures: [], isOver: false,

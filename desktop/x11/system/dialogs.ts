@@ -33,7 +33,7 @@ export function createDialogs(options: SystemOptions, bus: SessionBus): { dialog
     const signal = closing ? AbortSignal.any([closing, stopping.signal]) : stopping.signal
     const portal = await portalFilePicker(bus, signal)
     const pickers: FilePicker[] = [programs(signal).zenity(), programs(signal).kdialog()]
-    if (portal?.startsInFolder) pickers.unshift(portal)
+    if (portal && (portal.startsInFolder || options.isWayland)) pickers.unshift(portal)
     else if (portal) pickers.push(portal)
     for (const picker of pickers) {
       try {

@@ -2,29 +2,18 @@ import { dirname, basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Variant } from 'dbus-next'
 import type { FileFilter } from '../../desktop'
+import { askPortal, parentName, portalNumber, portalTarget } from './desktop-portal'
 import type { FilePicker } from './file-picker'
-import type { BusTarget, SessionBus } from './session-bus'
+import type { SessionBus } from './session-bus'
 
-const PORTAL: BusTarget = {
-  service: 'org.freedesktop.portal.Desktop',
-  path: '/org/freedesktop/portal/desktop',
-  interface: 'org.freedesktop.portal.FileChooser',
-}
+const PORTAL = portalTarget('FileChooser')
 
 const FIRST_VERSION_WITH_FOLDER = 4
 
-/** Null where the desktop has no such dialogs; a portal may run without anybody behind it who shows files. */
+/** Null where the desktop has no such dialogs. */
 export async function portalFilePicker(bus: SessionBus, signal: AbortSignal): Promise<FilePicker & { startsInFolder: boolean } | null> {
-  if (!await bus.has(PORTAL.service)) return null
-  let version: number
-  try {
-    const [answer] = await bus.call({ ...PORTAL, interface: 'org.freedesktop.DBus.Properties' }, 'Get', {
-      signature: 'ss', body: [PORTAL.interface, 'version'],
-    })
-    version = (answer as Variant<number>).value
-  } catch {
-    return null
-  }
+  const version = await portalNumber(bus, PORTAL, 'version')
+  if (version === null) return null
   return {
     startsInFolder: version >= FIRST_VERSION_WITH_FOLDER,
     open: (dialog) => request(bus, signal, 'OpenFile', dialog.parent?.systemId, dialog.title ?? 'Open', {
@@ -43,40 +32,14 @@ export async function portalFilePicker(bus: SessionBus, signal: AbortSignal): Pr
   }
 }
 
-let requests = 0
-
 async function request(
   bus: SessionBus, signal: AbortSignal, member: string, parent: number | null | undefined, title: string, options: Record<string, Variant>,
 ): Promise<string[] | null> {
-  const connection = await bus.connect()
-  const token = `dialog_${process.pid}_${++requests}`
-  const sender = String((connection as unknown as { name: string } | null)?.name).slice(1).replaceAll('.', '_')
-  const handle = `/org/freedesktop/portal/desktop/request/${sender}/${token}`
-  let settle: (paths: string[] | null) => void
-  const answer = new Promise<string[] | null>((resolve) => { settle = resolve })
-  // Listening first: a quick answer may come before the call returns.
-  const release = await bus.onSignal({ interface: 'org.freedesktop.portal.Request', path: handle }, 'Response', ([code, results]) => {
-    const uris = (results as Record<string, Variant<string[]>>).uris?.value
-    settle(code === 0 && uris?.length ? uris.map((uri) => fileURLToPath(uri)) : null)
+  const answer = await askPortal(bus, PORTAL, {
+    member, signature: 'ss', body: [parentName(parent), title], options: { modal: new Variant('b', true), ...options }, signal,
   })
-  const stop = () => {
-    bus.call({ ...PORTAL, path: handle, interface: 'org.freedesktop.portal.Request' }, 'Close').catch(() => {})
-    settle(null)
-  }
-  signal.addEventListener('abort', stop)
-  try {
-    if (signal.aborted) return null
-    await bus.call(PORTAL, member, {
-      signature: 'ssa{sv}',
-      body: [parent ? `x11:${parent.toString(16)}` : '', title, { handle_token: new Variant('s', token), modal: new Variant('b', true), ...options }],
-    })
-    // A cancel that came before there was a dialog has closed none.
-    if (signal.aborted) stop()
-    return await answer
-  } finally {
-    signal.removeEventListener('abort', stop)
-    release()
-  }
+  const uris = answer?.uris as string[] | undefined
+  return uris?.length ? uris.map((uri) => fileURLToPath(uri)) : null
 }
 
 const pathOption = (path: string) => new Variant('ay', Buffer.from(`${path}\0`))

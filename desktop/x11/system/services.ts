@@ -8,6 +8,7 @@ import { programEnvironment, type SystemOptions } from './system-options'
 import { registerLinkScheme } from './link-scheme'
 import { Notices } from './notices'
 import { launchProgram } from '../../run-program'
+import { shareScreen } from './screen-portal'
 import { SecretText } from './secret-text'
 import type { SessionBus } from './session-bus'
 import { createTray, type XTray } from './tray'
@@ -25,6 +26,7 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
   }
 
   const system: DesktopSystem = {
+    shareScreen,
     // It stays in the background and answers pastes, also after the application has gone.
     writeClipboardText: (text) => launchProgram('xclip', ['-selection', 'clipboard', '-in'], { input: text, env }),
 

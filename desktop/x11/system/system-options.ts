@@ -31,6 +31,8 @@ export interface SystemOptions {
   userDataDir: string
   /** The X display's name. Default: that of the environment. */
   display?: string
+  /** There other programs' windows stand beside ours, without the keyboard. Only the desktop's own dialogs come over them. */
+  isWayland?: boolean
   /** Without it, message boxes are those of a system program. */
   documents?: DocumentWindows
 }

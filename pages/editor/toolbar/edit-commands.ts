@@ -8,7 +8,9 @@ import { newTrackIndex } from '../../model/region'
 import { selectedId } from '../../model/selection'
 import { deleteSelected } from '../../model/selection-edits'
 import { addZoom } from '../../model/zoom-edits'
+import { pageObjects } from '../../shell/page-objects'
 import type { ShortcutAction } from '../../shell/shortcuts'
+import { choiceIsTheSystems } from '../../shell/system-picker'
 import type { Editor } from '../editor'
 import type { SuggestionOutcome } from '../session/cursor-tracking'
 import { addSound } from './add-sound'
@@ -36,8 +38,11 @@ async function suggestZooms({ session, tracking }: Editor): Promise<void> {
     toast.success(`Added ${added} interaction-based zoom suggestion${added === 1 ? '' : 's'}`)
     return
   }
-  const [title, description] = suggestionNotices[outcome]
-  toast.info(title, { description })
+  const [title, advice] = suggestionNotices[outcome]
+  // Where the system picks what is recorded, it keeps the clicks to itself too.
+  const host = pageObjects.appApi
+  const hasNoClicks = outcome === 'no-interactions' && host && await choiceIsTheSystems(host)
+  toast.info(title, { description: hasNoClicks ? 'Wayland desktops tell no program where you click. Add zooms by hand where you want them.' : advice })
 }
 
 function addAnnotationAtPlayhead({ session, transport }: Editor, track?: number): void {

@@ -2,7 +2,7 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource, NativeRecordingOptions, SuccessResult } from '../../../bridge/records'
-import { StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
+import { SourceGone, StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
 
 async function microphoneLabel(deviceId: string | undefined): Promise<string | undefined> {
   if (!deviceId) return undefined
@@ -28,7 +28,7 @@ export async function startNativeCapture(
   const answer = await host.startNativeScreenRecording(source, options)
   if (!answer.success) {
     const reason = answer.error ?? answer.message ?? 'Failed to start native screen recording'
-    throw new (answer.userNotified ? StartAlreadyExplained : answer.isFinal ? StartRefused : Error)(reason)
+    throw new (answer.userNotified ? StartAlreadyExplained : answer.chooseAgain ? SourceGone : answer.isFinal ? StartRefused : Error)(reason)
   }
   if (answer.systemAudioMissing) onMissing('system-audio')
   let lack: string | null = null
@@ -36,8 +36,8 @@ export async function startNativeCapture(
   return {
     videoPath: typeof answer.path === 'string' ? answer.path : null,
     startedAtMs: typeof answer.startedAtMs === 'number' ? answer.startedAtMs : Date.now(),
-    // The programs leave the cursor out of the picture; the editor draws it from its recorded way.
-    cursor: { hideOverlayCursorByDefault: false, nativeCaptureUnavailable: false },
+    // Almost all programs leave the cursor out of the picture; the editor draws it from its recorded way.
+    cursor: { hideOverlayCursorByDefault: answer.holdsPointer === true, nativeCaptureUnavailable: answer.holdsPointer === true },
     native: true,
     needsMicrophoneTrack: options.capturesMicrophone === true && answer.microphoneFallbackRequired === true,
 

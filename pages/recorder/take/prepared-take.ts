@@ -20,6 +20,8 @@ export interface PreparedTake {
   /** The name that all files of the take begin with. */
   name: string
   options: NativeRecordingOptions
+  /** The host's program for the picture. Called off: the desktop has asked what to record, and the user has dismissed that. */
+  program: 'loaded' | 'called-off' | null
   webcam: WebcamRecording | null
   microphone: MicrophoneTrack | null
 }
@@ -27,15 +29,18 @@ export interface PreparedTake {
 export async function prepareTake(host: AppApi, choice: TakeChoice, microphoneChoice: MicrophoneChoice): Promise<PreparedTake> {
   const name = (await host.nameTake()).takeName ?? `recording-${Date.now()}`
   const options = await nativeOptions(choice, name)
+  const opened = host.prepareNativeScreenRecording(choice.source, options).catch(() => null)
   const openMicrophone = async () => {
-    const program = await host.prepareNativeScreenRecording(choice.source, options)
-    return program.success && program.microphoneFallbackRequired ? MicrophoneTrack.open(host, microphoneChoice) : null
+    const answer = await opened
+    return answer?.success && answer.microphoneFallbackRequired ? MicrophoneTrack.open(host, microphoneChoice) : null
   }
   const [webcam, microphone] = await Promise.all([
     choice.webcamEnabled ? WebcamRecording.prepare(host, name, choice.webcamDeviceId).catch(() => null) : null,
     openMicrophone().catch(() => null),
   ])
-  return { choice, name, options, webcam, microphone }
+  const answer = await opened
+  const program = answer?.success ? 'loaded' : answer?.canceled ? 'called-off' : null
+  return { choice, name, options, program, webcam, microphone }
 }
 
 export async function letGo({ webcam, microphone }: PreparedTake, host: AppApi): Promise<void> {

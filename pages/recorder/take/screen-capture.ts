@@ -40,5 +40,8 @@ export interface CaptureSettings {
 /** A start that failed over something with which the page's own recorder would fail as well. */
 export class StartRefused extends Error {}
 
+/** What was to be recorded is no longer there; the user has to choose anew. */
+export class SourceGone extends StartRefused {}
+
 /** One after which the host has told the user why. */
 export class StartAlreadyExplained extends StartRefused {}

@@ -92,6 +92,7 @@ interface Order {
 
 const windowClosed = 'The recorded window was closed, so the recording ended.'
 const fallback = 'Native capture failed to start. Falling back to browser capture.'
+const desktopAsks: Answers = { getSelectedSource: { id: 'screen:linux-portal', name: 'Linux Portal', sourceType: 'screen' } }
 const orders: Order[] = [
   { name: 'Record, Stop', steps: [record, settle, stop], asked: [...begun, 'stop', ...handedOver], ends: 'idle' },
   { name: 'a second press on Record', steps: [record, record, settle, settle], asked: begun, ends: 'recording' },
@@ -264,6 +265,30 @@ const orders: Order[] = [
     steps: [({ recorder }) => recorder.setWebcam({ webcamEnabled: true }), record, settle, stop],
     asked: ['startCountdown', 'openPageRecording', 'start', 'discardPageRecording', 'stop', ...handedOver], ends: 'idle',
     told: 'The camera could not be opened. Recording will continue without it.',
+  },
+  {
+    name: 'a screen that is gone: another one is not taken in its place',
+    steps: [record, settle], answers: { startNativeScreenRecording: { success: false, message: 'The screen is gone.', isFinal: true, chooseAgain: true } },
+    asked: [...begun, 'openSourceSelector'], ends: 'idle', told: 'Failed to start recording: The screen is gone.',
+  },
+  {
+    name: 'the desktop asks what to record: before the countdown',
+    steps: [hold('prepareNativeScreenRecording'), record, settle, ({ asked }) => asked.push('switchToEditor'), answer('prepareNativeScreenRecording')],
+    answers: { ...desktopAsks, prepareNativeScreenRecording: { success: true } },
+    asked: ['switchToEditor', ...begun], ends: 'recording',
+  },
+  {
+    name: 'the desktop asks what to record, and the user dismisses it',
+    steps: [record, settle], answers: { ...desktopAsks, prepareNativeScreenRecording: { success: false, canceled: true } }, asked: [], ends: 'idle',
+  },
+  {
+    name: 'a stop while the desktop asks what to record closes its dialog',
+    steps: [
+      hold('prepareNativeScreenRecording'), record, settle, trayStop,
+      ({ asked, host }) => asked.includes('callOffNativeScreenRecording') && host.openSourceSelector(), answer('prepareNativeScreenRecording'),
+    ],
+    answers: { ...desktopAsks, prepareNativeScreenRecording: { success: false, canceled: true } },
+    asked: ['cancelCountdown', 'openSourceSelector'], ends: 'idle',
   },
   { name: 'no source', steps: [record, settle], answers: { getSelectedSource: null }, asked: ['startCountdown'], ends: 'idle', told: 'Please select a source to record' },
 ]

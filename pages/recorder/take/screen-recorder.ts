@@ -5,7 +5,7 @@ import { createStore } from 'zustand/vanilla'
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource, RecorderPhase, RecordingInterruption, RecordingSession } from '../../../bridge/records'
 import { deepEqual } from '../../model/deep-equal'
-import { choiceIsTheSystems } from '../source/system-picker'
+import { choiceIsTheSystems } from '../../shell/system-picker'
 import { ActiveClock } from './active-clock'
 import { describeError } from './describe-error'
 import { normalizeMicrophoneProfile, type MicrophoneProfile } from './media-choices'
@@ -15,7 +15,7 @@ import { letGo, prepareTake, type PreparedTake, type TakeChoice } from './prepar
 import { linuxPortalSource, startPageCapture } from './page-capture'
 import { preparePermissions } from './permissions'
 import { isRunning, nextPhase, type TakeEvent, type TakePhase } from './recorder-phase'
-import { StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
+import { SourceGone, StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
 import type { WebcamRecording } from './webcam-recording'
 
 export interface RecorderSettings extends CaptureSettings {
@@ -183,7 +183,13 @@ export class ScreenRecorder {
 
   private async count(): Promise<TakeEvent> {
     const { countdownDelay } = this.state.getState()
-    this.prepared = this.prepare().catch(() => null)
+    const prepared = this.prepared = this.prepare().catch(() => null)
+    // Where the desktop asks what to record, it does so before the seconds are counted, not under their number.
+    const source = await this.chosenSource().catch(() => null)
+    if (source?.id === linuxPortalSource.id && (await prepared)?.program === 'called-off') {
+      await this.letGoOfPrepared()
+      return 'failed'
+    }
     if (countdownDelay <= 0) return 'done'
     const answer = await this.host.startCountdown(countdownDelay).catch(() => null)
     if (answer?.success && !answer.cancelled) return 'done'
@@ -192,12 +198,12 @@ export class ScreenRecorder {
   }
 
   private async endCountdown(): Promise<TakeEvent> {
-    await Promise.allSettled([this.host.cancelCountdown(), this.letGoOfPrepared()])
+    await Promise.allSettled([this.host.cancelCountdown(), this.host.callOffNativeScreenRecording(), this.letGoOfPrepared()])
     return 'done'
   }
 
   private async prepare(): Promise<PreparedTake | null> {
-    const source = await this.host.getSelectedSource()
+    const source = await this.chosenSource()
     return source && prepareTake(this.host, this.choiceOf(source), this.microphoneChoice())
   }
 
@@ -243,6 +249,7 @@ export class ScreenRecorder {
       }
 
       prepared = await this.loadedFor(source)
+      if (prepared.program === 'called-off') throw new StartAlreadyExplained('Nothing was chosen.')
       // The first word may fall on zero, and the video's program tells of its first picture only when that is encoded.
       const isHeard = prepared.microphone?.start() ?? false
       const capture = await this.startCapture(platform, prepared)
@@ -265,7 +272,8 @@ export class ScreenRecorder {
       if (prepared) await letGo(prepared, this.host)
       await this.host.setRecordingState(false).catch(() => {})
       if (!(error instanceof StartAlreadyExplained)) {
-        void this.messages.alert(error instanceof Error ? `Failed to start recording: ${error.message}` : 'Failed to start recording')
+        const told = this.messages.alert(error instanceof Error ? `Failed to start recording: ${error.message}` : 'Failed to start recording')
+        if (error instanceof SourceGone) void told.then(() => this.host.openSourceSelector())
       }
       return 'failed'
     }
@@ -279,14 +287,14 @@ export class ScreenRecorder {
     return linuxPortalSource
   }
 
-  private async startCapture(platform: string, { choice, name, options }: PreparedTake): Promise<ScreenCapture> {
+  private async startCapture(platform: string, { choice, name, options, program: loaded }: PreparedTake): Promise<ScreenCapture> {
     const { source } = choice
     const systemPicks = source.id === linuxPortalSource.id
     const onMissing = (what: 'system-audio' | 'microphone') => void this.messages.alert(what === 'microphone'
       ? 'Microphone access was denied. Recording will continue without microphone audio.'
       : 'System audio is not available for this source. Recording will continue without system audio.')
     let programFailed = false
-    if (!systemPicks && (await this.hasCaptureProgram(platform, source))) {
+    if (systemPicks ? loaded : await this.hasCaptureProgram(platform, source)) {
       try {
         return await startNativeCapture(this.host, platform, source, options, onMissing)
       } catch (error) {

@@ -1,4 +1,4 @@
-import type { AppApi } from '../../../bridge/operations'
+import type { AppApi } from '../../bridge/operations'
 
 const portalId = 'screen:linux-portal'
 

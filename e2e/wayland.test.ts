@@ -1,0 +1,67 @@
+// A recording in a GNOME session on Wayland, with the desktop's own dialog.
+
+import { execFileSync } from 'node:child_process'
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { TestApplication } from './support/application'
+import { GnomeSession, missingForGnome } from './support/gnome-session'
+import { pause, waitFor } from './support/screen'
+
+const missing = missingForGnome()
+if (missing.length > 0) console.log(`Recording under Wayland is left out: this machine lacks ${missing.join(', ')}.`)
+
+let session: GnomeSession
+let application: TestApplication
+
+beforeAll(async () => {
+  if (missing.length > 0) return
+  session = await GnomeSession.open()
+  application = await TestApplication.start({ screen: session })
+})
+afterAll(async () => {
+  await application?.stop()
+  await session?.close()
+})
+
+test.skipIf(missing.length > 0)('what the user shares is recorded, without the pointer and with its way beside it', async () => {
+  const home = await application.page('home')
+  await home.evaluate(async () => {
+    await window.appApi!.setCountdownDelay(0)
+    void window.appApi!.openRecorder()
+  })
+  const bar = await application.shownBar()
+  await pause(1000)
+  // Only as large as what is seen of it: beside it clicks reach the windows below.
+  const [{ width, height }] = await session.findWindows('^Tavrix$')
+  expect({ width, height }).toEqual(await bar.evaluate(() => {
+    const { width, height } = document.querySelector('[data-hud-piece]')!.getBoundingClientRect()
+    return { width: Math.round(width), height: Math.round(height) }
+  }))
+
+  const record = () => application.click(bar, 'button:text-is("Record")')
+  await record()
+  await session.answerScreenShare('Cancel')
+  await waitFor('the bar to be idle', () => bar.locator('button:text-is("Record")').isEnabled())
+  await record()
+  await session.answerScreenShare('Share')
+  await bar.waitForSelector('button[title="Pause"]')
+  await session.movePointer(960, 270)
+  await pause(1500)
+  await application.click(bar, 'button[title="Pause"]')
+  await bar.waitForSelector('button[title="Resume"]')
+  await pause(1500)
+  await application.click(bar, 'button[title="Resume"]')
+  await session.movePointer(480, 540)
+  await pause(1000)
+  await application.click(bar, 'button[title="Stop"]')
+  const editor = await application.page('editor')
+  await waitFor('the preview', () => editor.locator('[data-ready=true]').count(), { timeoutMs: 60_000 })
+
+  const folder = join(application.userDataDir, 'recordings')
+  const video = readdirSync(folder).find((name) => name.endsWith('.mp4'))!
+  const size = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'stream=width,height', '-of', 'csv=p=0', join(folder, video)], { encoding: 'utf8' })
+  expect(size.trim()).toBe('1920,1080')
+  const { samples } = await editor.evaluate(() => window.appApi!.getCursorTelemetry())
+  for (const place of [[0.5, 0.25], [0.25, 0.5]]) expect(samples!.map(({ cx, cy }) => [cx, cy])).toContainEqual(place)
+})
