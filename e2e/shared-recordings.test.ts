@@ -42,7 +42,12 @@ afterAll(async () => {
 const button = (name: string) => `button[title="${name}"]`
 
 async function startTake(application: TestApplication): Promise<Page> {
-  await application.click(await application.page('home'), 'text=New Recording')
+  const home = await application.page('home')
+  await home.evaluate(async () => {
+    const [display] = await window.appApi!.getSources({ types: ['screen'] })
+    await window.appApi!.selectSource(display)
+  })
+  await application.click(home, 'text=New Recording')
   const bar = await application.shownBar()
   await application.click(bar, button('Countdown delay'))
   await application.click(bar, 'text=No delay')

@@ -3,22 +3,26 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { isMissingFile, parseJsonText } from '../json-file'
-import { automaticProjectPath, realPathOrNull, takeOf, webcamFilesOf } from '../media/recording-files'
+import { AUTOMATIC_PROJECT_SUFFIX, automaticProjectPath, realPathOrNull, takeOf, webcamFilesOf } from '../media/recording-files'
 import { mediaFilesOfProject } from './project-media'
 import { hasProjectExtension, readRecentProjects } from './recent-projects'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 import { readTakeUses } from './take-uses'
 
-/** All projects that are known, whether they can be reached or not. */
+async function namesIn(folder: string): Promise<string[]> {
+  return readdir(folder).catch((error) => {
+    if (isMissingFile(error)) return []
+    throw error
+  })
+}
+
+/** All projects that are known, whether they can be reached or not, also those that recordings keep by themselves. */
 export async function knownProjects(): Promise<string[]> {
   const found = new Set(await readRecentProjects())
   for (const folder of await allRecordingsDirs()) {
+    for (const name of await namesIn(folder)) if (takeOf(name) && name.endsWith(AUTOMATIC_PROJECT_SUFFIX)) found.add(join(folder, name))
     const projects = join(folder, PROJECTS_DIR_NAME)
-    const names = await readdir(projects).catch((error) => {
-      if (isMissingFile(error)) return []
-      throw error
-    })
-    for (const name of names) {
+    for (const name of await namesIn(projects)) {
       if (hasProjectExtension(name) || extname(name).toLowerCase() === '.json') found.add(join(projects, name))
     }
   }

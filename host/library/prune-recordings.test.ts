@@ -77,7 +77,7 @@ const needs: Record<string, () => Promise<unknown>> = {
   'a project without an own ending names it': () => put(at('Projects/one.json'), 0, project(at(film(1)))),
   'a project has its narration': () => put(at('Projects/one.tavrix'), 0, project('/x.mp4', { audioRegions: [{ audioPath: at(`${take(1)}.mic.wav`) }] })),
   'a project has its camera': () => put(at('Projects/one.tavrix'), 0, project('/x.mp4', { webcam: { sourcePath: at(`${take(1)}-webcam.mp4`) } })),
-  'the edits of another take end with it': async () => noteTakeUses(at(`${film(2)}.project.json`), { editor: { introOutro: { outro: { videoPath: at(film(1)) } } } }),
+  'the edits of another take end with it': () => put(at(`${film(2)}.project.json`), 0, project(at(film(2)), { introOutro: { outro: { videoPath: at(film(1)) } } })),
   'a project of another folder names it': () => saveAfar('far.tavrix', project(at(film(1)))),
   'a project still names the place where the recordings lay before': () => saveAfar('far.tavrix', project(`/media/disk/Videos/${film(1)}`)),
   'a project among the last, with sixteen newer ones': async () => {

@@ -22,6 +22,7 @@ export const SESSION_SIDECAR_SUFFIX = '.tavrix-session.json'
 /** The page's microphone recording until it is converted. */
 export const ARRIVING_NARRATION_SUFFIX = '.mic.source.webm.tmp'
 export const DIAGNOSTICS_SUFFIX = '.recording-diagnostics.json'
+export const AUTOMATIC_PROJECT_SUFFIX = '.project.json'
 export const TAKE_USES_SUFFIX = '.used-by.json'
 export const PROJECT_EXTENSIONS = ['tavrix', 'kestova', 'lumenfold'] as const
 
@@ -29,7 +30,7 @@ export const PROJECT_EXTENSIONS = ['tavrix', 'kestova', 'lumenfold'] as const
 export const basePath = (videoPath: string) => videoPath.slice(0, videoPath.length - extname(videoPath).length)
 
 export const cursorFilePath = (videoPath: string) => `${videoPath}.cursor.json`
-export const automaticProjectPath = (videoPath: string) => `${videoPath}.project.json`
+export const automaticProjectPath = (videoPath: string) => videoPath + AUTOMATIC_PROJECT_SUFFIX
 /** The words of its narration, and its avatar. */
 export const narrationNotesPath = (videoPath: string) => `${videoPath}.narration.json`
 export const thumbnailPath = (videoPath: string) => `${basePath(videoPath)}.thumb.jpg`
