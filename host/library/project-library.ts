@@ -103,7 +103,7 @@ export const openProjectFileAtPath = (path: unknown) => openOrTell(
   async () => String(path),
 )
 
-async function buildProjectListEntry(path: string, projectsDir: string): Promise<ProjectListEntry | null> {
+async function buildProjectListEntry(path: string, projectsDir: string | null): Promise<ProjectListEntry | null> {
   const status = await stat(path).catch(() => null)
   if (!status?.isFile() || !hasProjectExtension(path)) return null
   const preview = getProjectPreviewPath(path)
@@ -122,9 +122,10 @@ async function buildProjectListEntry(path: string, projectsDir: string): Promise
 /** The projects folder's projects and the recent ones, newest first. */
 export async function listProjectFiles(): Promise<SuccessResult<{ projectsDir: string | null; entries: ProjectListEntry[] }>> {
   try {
-    const projectsDir = await getProjectsDir()
-    const names = await readdir(projectsDir).catch(() => [])
-    const inFolder = names.filter(hasProjectExtension).map((name) => join(projectsDir, name))
+    // Those that lie elsewhere are there without it.
+    const projectsDir = await getProjectsDir().catch(() => null)
+    const names = projectsDir ? await readdir(projectsDir).catch(() => []) : []
+    const inFolder = names.filter(hasProjectExtension).map((name) => join(projectsDir!, name))
     const paths = [...new Set([...inFolder, ...(await readRecentProjects().catch(() => []))].map(resolvePath))]
     const entries = (await Promise.all(paths.map((path) => buildProjectListEntry(path, projectsDir))))
       .filter((entry) => entry !== null)

@@ -3,8 +3,9 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { loadRecordingProject, openProjectFileAtPath } from './project-library'
+import { listProjectFiles, loadRecordingProject, openProjectFileAtPath } from './project-library'
 import { pruneRecordings } from './prune-recordings'
+import { addRecentProject } from './recent-projects'
 import { getRecordingUses, listRecordings } from './recording-library'
 import { setRecordingsDir } from './recordings-folder'
 import { saveRecordingProject } from './save-project'
@@ -32,10 +33,13 @@ test('recordings of all folders that were ever chosen are listed, and a folder o
   expect(await listed()).toEqual([...takes].sort())
   expect(await listRecordings()).not.toHaveProperty('isUnreachable')
 
+  const afar = await put(join(userDataDir, 'Documents', 'afar.tavrix'), '{}')
+  await addRecentProject(afar)
   const [disk, pulledOut] = [dirname(third), join(userDataDir, 'pulled out')]
   await rename(disk, pulledOut)
   expect(await listRecordings()).toMatchObject({ recordingsDir: third, isUnreachable: true })
   expect(await listed()).toEqual(takes.slice(0, 3).sort())
+  expect((await listProjectFiles()).entries.map((entry) => entry.path)).toEqual([afar])
   expect(existsSync(disk)).toBe(false)
   await rename(pulledOut, disk)
   expect(await listed()).toEqual([...takes].sort())
