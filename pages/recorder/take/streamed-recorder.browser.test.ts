@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import type { AppApi } from '../../../bridge/operations'
-import { pickRecorderMimeType, webcamMimeTypes } from './media-choices'
 import { StreamedRecorder } from './streamed-recorder'
 
 test('a slow camera’s film is handed over each second, so that a crash takes no more', async () => {
@@ -17,13 +16,12 @@ test('a slow camera’s film is handed over each second, so that a crash takes n
     context.fillStyle = `hsl(${pictures++ * 20} 80% 50%)`
     context.fillRect(0, 0, canvas.width, canvas.height)
   }, 100)
-  const recorder = await StreamedRecorder.open(host, canvas.captureStream(), { baseName: 'a', mimeType: pickRecorderMimeType(webcamMimeTypes) })
+  const recorder = await StreamedRecorder.open(host, canvas.captureStream(), { baseName: 'a', mimeType: 'video/mp4' })
   recorder.start()
-  // Without its film, what a recorder hands over is the file's header.
-  const filmBytes = () => pieces.reduce((sum, piece) => sum + piece.byteLength, 0) - (pieces[0]?.byteLength ?? 0)
-  // By itself the engine keeps a hundred pictures back.
-  await vi.waitFor(() => expect(filmBytes()).toBeGreaterThan(0), { timeout: 30_000, interval: 50 })
-  expect(pictures).toBeLessThan(60)
+  // By itself the engine keeps the first hundred pictures back, and the next hundred with them.
+  const hasFilm = () => pieces.some((piece) => new TextDecoder('latin1').decode(piece).includes('moof'))
+  await vi.waitFor(() => expect(hasFilm()).toBe(true), { timeout: 30_000, interval: 50 })
+  expect(pictures).toBeLessThan(80)
   clearInterval(drawing)
   await recorder.discard()
 })
