@@ -6,7 +6,7 @@ import type { ProjectListEntry, ProjectOpenResult, RecordingProjectResult, Succe
 import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
 import { isProjectFile, type ProjectFile } from '../../pages/model/project-file'
-import { brokenFileName, isJsonObject, isMissingFile, parseJsonText } from '../json-file'
+import { brokenFileName, isJsonObject, isMissingFile, parseJsonText, readJson } from '../json-file'
 import { resolvePath, toLocalPath } from '../paths'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, replaceApprovedMediaPaths } from '../media/approved-media'
@@ -14,7 +14,7 @@ import { currentRecording } from './current-recording'
 import { followMovedFiles, mediaFilesOfProject } from './project-media'
 import { addRecentProject, hasProjectExtension, readRecentProjects } from './recent-projects'
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
-import { getProjectsDir } from './recordings-folder'
+import { getProjectsDir, PROJECTS_DIR_NAME } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
 import { getProjectPreviewPath, inTurn, parsedOrNull, readText, revisionOf } from './save-project'
 import { noteEditedTake, noteTakeUses } from './take-uses'
@@ -176,6 +176,18 @@ async function isWebcamRemoved({ editor }: ProjectFile, path: string, videoPath:
   return Boolean(webcamPath) && (await stat(webcamPath!)).mtimeMs <= (await stat(path)).mtimeMs
 }
 
+/** The project in which a recording's edits have gone on, if that is still there. Their folder may have moved since. */
+async function openNamedProject({ movedTo, projectId }: ProjectFile & { movedTo?: unknown }, videoPath: string): Promise<ProjectOpenResult | null> {
+  if (typeof movedTo !== 'string') return null
+  for (const path of [movedTo, join(dirname(videoPath), PROJECTS_DIR_NAME, basename(movedTo))]) {
+    const found = await readJson(path).catch(() => 'broken')
+    if (typeof found !== 'object' || !isProjectFile(found.value) || found.value.projectId !== projectId) continue
+    const opened = await readAndOpenProject(path)
+    if (opened.success) return opened
+  }
+  return null
+}
+
 /**
  * The project that a recording keeps by itself until it gets a name, or the named one in which its edits have gone on.
  * Only a missing file means that there are no edits. A broken one is kept under another name; one that cannot be read now
@@ -196,9 +208,8 @@ export const loadRecordingProject = (video: unknown): Promise<RecordingProjectRe
       void noteEditedTake(videoPath)
       return { success: false, keptBroken: kept }
     }
-    const { movedTo } = project as { movedTo?: unknown }
-    const goesOn = typeof movedTo === 'string' ? await readAndOpenProject(movedTo) : null
-    if (goesOn?.success) return goesOn
+    const named = await openNamedProject(project, videoPath)
+    if (named) return named
     // The edits belong to the recording beside which they lie, whatever its folder was called.
     const own = { ...project, videoPath }
     await followMovedFiles(own, path)

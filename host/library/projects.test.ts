@@ -265,8 +265,16 @@ test('the edits of a recording are missing, broken or out of reach, and go on wh
   await setCurrentVideoPath(video)
   expect(await loadRecordingProject(video)).toEqual({ success: true, path: at('Renamed.tavrix'), project: goneOn, revision: named.revision })
   expect(currentRecording.projectPath).toBe(at('Renamed.tavrix'))
-  await deleteProject(at('Renamed.tavrix'))
-  expect(await loadRecordingProject(video)).toMatchObject({ success: true, project: goneOn })
+  // Another project has taken its name; or the folder with both has moved.
+  await writeFile(at('Renamed.tavrix'), JSON.stringify(film({ projectId: 'other' })))
+  const moved = join(userDataDir, 'moved')
+  await mkdir(join(moved, 'Projects'), { recursive: true })
+  await writeFile(join(moved, 'take.mp4'), 'video')
+  await writeFile(join(moved, 'Projects', 'Renamed.tavrix'), JSON.stringify(goneOn))
+  await writeFile(join(moved, 'take.mp4.project.json'), await readFile(path))
+  const [own, afar] = [await loadRecordingProject(video), await loadRecordingProject(join(moved, 'take.mp4'))]
+  expect([own.path, afar.path]).toEqual([undefined, join(moved, 'Projects', 'Renamed.tavrix')])
+  expect(own.project).toMatchObject(goneOn)
 })
 
 test('a picked file may be used whatever it is called, also behind a link, and leaves the open project', async () => {
