@@ -144,6 +144,8 @@ test('what others have written to the open project, or beside the recording, is 
     const again = await save(revision)
     expect(again).toMatchObject({ success: true })
     expect(again).not.toHaveProperty('keptVersion')
+    // The answer to a save got lost.
+    expect(await save('older')).not.toHaveProperty('keptVersion')
 
     await writeFile(path, JSON.stringify(theirs))
     const { keptVersion } = await save(revision)

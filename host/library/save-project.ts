@@ -27,14 +27,19 @@ const NAME_TOO_LONG = 'This name is too long. Choose a shorter one.'
 
 export const getProjectPreviewPath = (projectPath: string) => `${projectPath}.preview.png`
 
-let lastProjectWrite: Promise<unknown> = Promise.resolve()
+function makeQueue() {
+  let last: Promise<unknown> = Promise.resolve()
+  return <Value>(work: () => Promise<Value>): Promise<Value> => {
+    const turn = last.catch(() => {}).then(work)
+    last = turn
+    return turn
+  }
+}
 
 /** What is done to named projects follows one another, so that the last one asked for is the one that stays. */
-export function inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
-  const turn = lastProjectWrite.catch(() => {}).then(work)
-  lastProjectWrite = turn
-  return turn
-}
+export const inTurn = makeQueue()
+/** Edits beside a recording don't wait for a project that is opened from a share which no longer answers. */
+const besideInTurn = makeQueue()
 
 /** Tells whether a file still holds what was last read from it or written to it. */
 export const revisionOf = (text: string) => createHash('sha1').update(text).digest('base64')
@@ -79,7 +84,9 @@ async function writeProjectPreview(projectPath: string, preview: string | null |
     return
   }
   if (!preview.startsWith(PNG_DATA_URL)) throw new Error('Project thumbnail must be a PNG data URL.')
+  // The project itself is safe by then.
   await replaceFile(path, Buffer.from(preview.slice(PNG_DATA_URL.length), 'base64'))
+    .catch((error) => console.warn('A project has no new picture:', error))
 }
 
 /**
@@ -108,6 +115,16 @@ export function parsedOrNull(text: string): unknown {
   }
 }
 
+/** By path. A save whose answer got lost, or that failed after all, is nobody else's change. */
+const lastWritten = new Map<string, string>()
+
+async function writeText(path: string, text: string): Promise<string> {
+  await replaceFile(path, text)
+  const revision = revisionOf(text)
+  lastWritten.set(path, revision)
+  return revision
+}
+
 /** What may become of the file at a project's place: another project is left alone, another version of this one is kept. */
 async function judgeFile(path: string, projectId: string | null, revision: string | null | undefined): Promise<'own' | 'changed' | 'another'> {
   const text = await readText(path)
@@ -116,7 +133,7 @@ async function judgeFile(path: string, projectId: string | null, revision: strin
   if (held !== null && held !== projectId) return 'another'
   // Who does not say what it has read is known by the id alone.
   if (revision === undefined) return held === null ? 'another' : 'own'
-  return 'changed'
+  return revisionOf(text) === lastWritten.get(path) ? 'own' : 'changed'
 }
 
 /** Writes over what somebody else has written, once that has a name of its own under which it can be opened. */
@@ -127,7 +144,8 @@ async function writeBesideOther<Result>(path: string, stem: string, write: () =>
   try {
     return { ...(await write()), keptVersion }
   } catch (error) {
-    await rm(keptVersion, { force: true }).catch(() => {})
+    const [there, kept] = await Promise.all([path, keptVersion].map((each) => readFile(each).catch(() => null)))
+    if (there && kept?.equals(there)) await rm(keptVersion, { force: true }).catch(() => {})
     throw error
   }
 }
@@ -139,12 +157,11 @@ interface Written {
 }
 
 async function writeProject(path: string, document: unknown, preview: string | null | undefined): Promise<Written> {
-  const text = JSON.stringify(document, null, 2)
-  await replaceFile(path, text)
+  const revision = await writeText(path, JSON.stringify(document, null, 2))
   await writeProjectPreview(path, preview)
   await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))
   void noteTakeUses(path, document)
-  return { path, revision: revisionOf(text) }
+  return { path, revision }
 }
 
 /** Writes over the project's own file. Null when another project lies there by now. */
@@ -294,14 +311,14 @@ export async function saveRecordingProject(video: unknown, project: unknown, rev
   const path = automaticProjectPath(videoPath)
   const text = JSON.stringify(project)
   const write = async () => {
-    await replaceFile(path, text)
+    const revision = await writeText(path, text)
     void noteTakeUses(path, project)
-    return { success: true, revision: revisionOf(text) }
+    return { success: true, revision }
   }
   try {
-    return await inTurn(async () => {
+    return await besideInTurn(async () => {
       const found = revision === undefined ? null : await readText(path)
-      const isOthers = found !== null && revisionOf(found) !== revision
+      const isOthers = found !== null && ![revision, lastWritten.get(path)].includes(revisionOf(found))
       // One in which nobody has changed anything holds nothing to keep.
       const other = isOthers ? parsedOrNull(found) : null
       if (!isJsonObject(other) || other.edited === false) return write()
