@@ -47,11 +47,12 @@ export const waylandDesktop = [
   { program: ['gdbus'], package: 'libglib2.0-bin' },
 ].map((row) => ({ ...row, use: 'a Wayland desktop for the tests' }))
 
-/** Nobody gets a second desktop beside the one that is there. */
-const hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+/** The test knows the dialogs of Debian 12's. Nobody gets a second desktop beside the one that is there. */
+const takesWaylandDesktop = () => !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  && existsSync('/etc/debian_version') && readFileSync('/etc/debian_version', 'utf8').startsWith('12')
 
 export const wantedPrograms = ({ forTests }) =>
-  [...applicationPrograms, ...(forTests ? testPrograms : []), ...(forTests && !hasScreen ? waylandDesktop : [])]
+  [...applicationPrograms, ...(forTests ? testPrograms : []), ...(forTests && takesWaylandDesktop() ? waylandDesktop : [])]
 
 export function missingPrograms(wanted) {
   const rows = wanted.filter((row) => !isThere(row))

@@ -1,6 +1,7 @@
 // Recording where the desktop itself asks what to film, as under Wayland, and hands over a stream of pictures.
 
 import { appApiOperations } from '../../bridge/operations'
+import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
 import { broadcast, getHudWindow } from '../window-registry'
 import type { DirectSystem } from './direct-capture'
@@ -16,7 +17,7 @@ async function canReadStreams(): Promise<boolean> {
     koffi.load('libpipewire-0.3.so.0')
     return true
   } catch (error) {
-    console.warn('The page records, as the desktop\'s pictures cannot be read here:', error)
+    console.warn(`The page records, as the desktop's pictures cannot be read here: ${errorText(error)}`)
     return false
   }
 }

@@ -34,6 +34,8 @@ interface Order {
 }
 
 const LONGEST_SILENCE_MS = 2500
+/** Wayland desktops let a window that closes fade away, and the last one was the countdown. */
+const FADING_MS = 250
 
 const say = (line: string) => process.stdout.write(`${line}\n`)
 
@@ -91,7 +93,8 @@ async function main(): Promise<void> {
   let tellStart = () => {}
   const isTold = order.startsWhenTold && new Promise<void>((resolve) => { tellStart = resolve })
   // A sound server may have prepared its next seconds already, and gives only what comes after them.
-  void Promise.all([isTold, Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)])]).then(() => take.start())
+  void Promise.all([isTold, Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)])])
+    .then(() => shared && pause(FADING_MS)).then(() => take.start())
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {

@@ -32,6 +32,7 @@ const [enumFormat, format, buffers, meta] = [3, 4, 5, 6]
 const [formatKey, sizeKey, rateKey] = [0x20001, 0x20003, 0x20004]
 const [croppingMeta, pointerMeta] = [2, 5]
 const [video, raw] = [2, 1]
+const outdated = 1
 const [inMemory, inSharedMemory] = [1 << 1, 1 << 2]
 
 const wantedFormat = spa.object(formatObject, enumFormat, [
@@ -149,9 +150,10 @@ export class SharedScreen {
         used = { x: values.readInt32LE(0), y: values.readInt32LE(4), width: values.readUInt32LE(8), height: values.readUInt32LE(12) }
       }
     }
-    const chunk = bytesAt(pointerAt(data, 32), 0, 12)
-    const [offset, size, stride] = [chunk.readUInt32LE(0), chunk.readUInt32LE(4), chunk.readInt32LE(8)]
-    if (size > 0) {
+    const chunk = bytesAt(pointerAt(data, 32), 0, 16)
+    const [offset, size, stride, flags] = [chunk.readUInt32LE(0), chunk.readUInt32LE(4), chunk.readInt32LE(8), chunk.readUInt32LE(12)]
+    // Where only the pointer has moved there is no picture, or an old one that is marked as such.
+    if (size > 0 && !(flags & outdated)) {
       const whole = bytesAt(pointerAt(data, 24), offset, size)
       this.takePicture(whole, stride, hasMargin ? opaquePart(whole, stride, used) : used)
     }
@@ -160,8 +162,8 @@ export class SharedScreen {
   }
 
   private takePicture(whole: Buffer, stride: number, seen: Rectangle): void {
-    const before = this.seen
     if (seen.width < 2 || seen.height < 2) return
+    const before = this.seen
     this.seen = seen
     const row = seen.width * BYTES_PER_PIXEL
     const data = Buffer.allocUnsafe(row * seen.height)
