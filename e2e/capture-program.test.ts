@@ -148,17 +148,27 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   const { x } = await screen.describeWindow(bar.id)
   await screen.tell('xdotool', 'windowmove', String(bar.id), '120', '150')
   await waitFor('the bar to move', async () => (await screen.describeWindow(bar.id)).x !== x)
-  await pause(3000)
-  take.say('stop')
-  expect(await take.ended).toBe(0)
-  const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
-    { encoding: 'buffer', maxBuffer: 1 << 28 })
+  const movedAt = Date.now()
+
   const pictureSize = 640 * 480 * 3
+  const firstAndLast = async () => {
+    const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+      { encoding: 'buffer', maxBuffer: 1 << 28 })
+    return [film.subarray(0, pictureSize), film.subarray(-pictureSize)]
+  }
   const count = (pixels: Buffer, matches: (red: number, green: number) => boolean) =>
     Array.from({ length: pixels.length / 3 }, (_, pixel) => matches(pixels[pixel * 3], pixels[pixel * 3 + 1])).filter(Boolean).length
-  for (const pixels of [film.subarray(0, pictureSize), film.subarray(-pictureSize)]) {
-    // The window manager's frame around the bar stays; the bar of the application has none.
-    expect(count(pixels, (red, green) => red > 180 && green < 80)).toBe(0)
+  // The window manager's frame around the bar stays; the bar of the application has none.
+  const ofBar = (pixels: Buffer) => count(pixels, (red, green) => red > 180 && green < 80)
+  const clockPlace = await screen.describeWindow(behind.id)
+  await waitFor('the film to follow the bar', async () => {
+    const { clock } = (await readClock(take.outputPath, Date.now(), clockPlace)).at(-1)!
+    return clock > movedAt && ofBar((await firstAndLast())[1]) === 0
+  }, { timeoutMs: 120_000, everyMs: 2000 })
+  take.say('stop')
+  expect(await take.ended).toBe(0)
+  for (const pixels of await firstAndLast()) {
+    expect(ofBar(pixels)).toBe(0)
     expect(count(pixels, (red, green) => green > 130 && red < 80)).toBeGreaterThan(400 * 300 * 0.6)
   }
   behind.close()
@@ -214,11 +224,15 @@ test("the system's sound lies beside the video, as long as it and without its pa
     await sound.tell('set-default-sink', 'second')
     await waitFor('the new output', () => take.told().includes('SYSTEM_AUDIO_CONNECTED_AGAIN'))
     await pause(1500)
+    const stoppedAt = Date.now()
     take.say('stop')
     expect(await take.ended).toBe(0)
     const [video, audio] = [await duration(take.outputPath), await duration(systemAudioOutputPath)]
-    expect(video).toBeGreaterThan(4.4)
-    expect(video).toBeLessThan(8)
+    // The program tells when it heard what it was asked; a slow machine takes its time over that.
+    const [began, paused, resumed] = ['First picture', 'Paused', 'Resumed'].map((event) => Number(new RegExp(`${event} at: ([\\d.]+)`).exec(take.told())![1]))
+    const withoutPause = (endedAt: number) => (endedAt - began - (resumed - paused)) / 1000
+    expect(video).toBeGreaterThan(withoutPause(stoppedAt) - 0.2)
+    expect(video).toBeLessThan(withoutPause(Date.now()) + 0.2)
     expect(Math.abs(video - audio), `video ${video} s, sound ${audio} s`).toBeLessThan(0.1)
     for (const part of [{ seconds: 0.5 }, {}, { fromSec: audio - 0.5 }]) {
       expect(await loudness(systemAudioOutputPath, part), JSON.stringify(part)).toBeGreaterThan(-30)
