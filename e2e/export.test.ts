@@ -208,7 +208,7 @@ test('a cancel at each stage ends the export, leaves nothing, and the next expor
   for (const { stage, format } of [...stages, { stage: 'Preparing', format: 'GIF' as const }, { stage: 'complete', format: 'GIF' as const }]) {
     await page.evaluate((text) => {
       const watch = new MutationObserver(() => {
-        if (!document.querySelector('[role=status]')?.textContent?.includes(text)) return
+        if (!document.querySelector('[role=progressbar]')?.parentElement?.textContent?.includes(text)) return
         watch.disconnect()
         const cancel = [...document.querySelectorAll('button')].find((button) => button.textContent === 'Cancel')
         Object.assign(window, { cancelledAt: text })

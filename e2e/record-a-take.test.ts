@@ -54,7 +54,7 @@ async function chooseSource(bar: Page, name: string): Promise<void> {
 }
 
 async function recordAtOnce(bar: Page): Promise<void> {
-  await application.click(bar, button('Countdown delay'))
+  await application.click(bar, '[aria-label^="Countdown delay"]')
   await application.click(bar, 'text=No delay')
   await application.click(bar, recordButton)
   await bar.waitForSelector(button('Stop'))

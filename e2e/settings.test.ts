@@ -353,6 +353,18 @@ test('by keyboard alone a background is chosen, the picture cropped and a zoom m
   await screen.press('Return')
   await inProject('the depth', ({ zoomRegions }) => zoomRegions.some(({ depth }) => depth === 6))
 
+  // The playhead, a cut, and the zoom that lies on the timeline.
+  await focus('F6', 'Add background music')
+  await focus('Tab', 'Playhead')
+  await screen.press('shift+Right', 'c')
+  await inProject('the cut', ({ clipRegions }) => clipRegions.length === 2)
+  const zoom = await page.getByRole('button', { name: /^Zoom 5×/ }).getAttribute('aria-label')
+  await focus('Tab', zoom!)
+  await screen.press('Return')
+  await waitFor('the selected zoom', () => page.getByRole('button', { name: zoom!, pressed: true }).count())
+  await screen.press('Delete')
+  await inProject('no zoom', ({ zoomRegions }) => zoomRegions.length === 0)
+
   // However long a key is held, one step takes back what it did.
   await focus('F6', 'Scene')
   await focus('Down', 'Effects')

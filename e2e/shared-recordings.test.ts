@@ -49,7 +49,7 @@ async function startTake(application: TestApplication): Promise<Page> {
   })
   await application.click(home, 'text=New Recording')
   const bar = await application.shownBar()
-  await application.click(bar, button('Countdown delay'))
+  await application.click(bar, '[aria-label^="Countdown delay"]')
   await application.click(bar, 'text=No delay')
   await application.click(bar, 'button:text-is("Record")')
   await bar.waitForSelector(button('Stop'))

@@ -110,13 +110,15 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
     revealWindow(editor)
     return editor
   }
+  const { workArea } = getScreen().primary()
   return timed('createEditorWindow', () => openPageWindow(
     'editor',
     {
       title: 'Tavrix Editor',
       namedByPage: true,
-      bounds: getScreen().primary().workArea,
-      minimumSize: { width: 800, height: 600 },
+      bounds: workArea,
+      // An enlarged desktop may have less room than that.
+      minimumSize: { width: Math.min(800, workArea.width), height: Math.min(600, workArea.height) },
       background: windowBackground(),
       icon: APP_ICON,
     },

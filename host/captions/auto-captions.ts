@@ -76,7 +76,7 @@ async function recognise(
   }
   if (result.timedOut) throw new Error('Speech recognition took too long and was ended.')
   if (result.code !== 0) throw new Error(lastWords(result.stderr) || 'The speech program ended without a word.')
-  const words = hasWords ? parseWhisperJson(await readFile(`${files.output}.json`, 'utf8').catch(() => '')) : []
+  const words = hasWords ? parseWhisperJson(await readFile(`${files.output}.json`).catch(() => Buffer.from('{}'))) : []
   return words.length > 0 ? words : parseSrtCues(await readFile(`${files.output}.srt`, 'utf8').catch(() => ''))
 }
 

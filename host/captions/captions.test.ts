@@ -128,8 +128,15 @@ test('pieces of words become words, and the signs of the model do not', () => {
   ])
   const segment = (text: string, from: number, to: number, tokens: unknown[]) => ({ text, offsets: { from, to }, tokens })
   const json = { transcription: [segment(' Hi', 5, 5, []), segment(' Hi there ', 0, 900, [token(' Hi')]), null, segment('  ', 0, 10, [])] }
-  expect(parseWhisperJson(JSON.stringify(json))).toEqual([{ id: 'caption-2', startMs: 0, endMs: 900, text: 'Hi there' }])
-  expect(parseWhisperJson('{')).toEqual([])
+  expect(parseWhisperJson(Buffer.from(JSON.stringify(json)))).toEqual([{ id: 'caption-2', startMs: 0, endMs: 900, text: 'Hi there' }])
+  expect(parseWhisperJson(Buffer.from('{'))).toEqual([])
+  // Two tokens share a letter of three bytes. Where one is lost for good, the sentence says what was heard.
+  const halves = (text: string, cut: number) => [text.slice(0, cut), text.slice(cut)]
+  const bytes = Buffer.from('कल').toString('latin1')
+  const written = (tokens: string[], heard = 'कल') =>
+    parseWhisperJson(Buffer.from(JSON.stringify({ transcription: [segment(Buffer.from(heard).toString('latin1'), 0, 900, tokens.map((each, index) => token(each, index * 100, index * 100 + 100)))] }), 'latin1'))
+  expect(written(halves(bytes, 2))).toMatchObject([{ text: 'कल', words: [{ text: 'कल', startMs: 0, endMs: 200 }] }])
+  expect(written([bytes.slice(0, 2), ' ', bytes])).toEqual([{ id: 'caption-1', startMs: 0, endMs: 900, text: 'कल' }])
   expect(parseSrtCues('1\r\n00:00:01,500 --> 00:01:02,000\r\n Two \r\n lines\r\n\r\n2\n00:00:01.5 --> 00:00:02,000\nno\n\nno times\n')).toEqual([
     { id: 'caption-1', startMs: 1500, endMs: 62_000, text: 'Two\nlines' },
   ])
@@ -151,7 +158,7 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
   }
   const { code, errors } = await run('-m', at('speaking.bin'), '-f', at('speech16.wav'), '-osrt', '-of', at('said'), '-l', 'auto', '-t', '1', '-np', '-pp', '-ojf')
   expect({ code, errors }).toEqual({ code: 0, errors: expect.stringContaining('progress = 100%') })
-  const cues = parseWhisperJson(readFileSync(at('said.json'), 'utf8'))
+  const cues = parseWhisperJson(readFileSync(at('said.json')))
   expect(cues.map(({ text, words }) => [text, words?.length])).toEqual([['Hello café.', 2], ['Good bye', 2]])
   expect(cues[1]).toMatchObject({ startMs: 600, endMs: 1200 })
   expect(parseSrtCues(readFileSync(at('said.srt'), 'utf8')).map(({ text }) => text)).toEqual(['Hello café.', 'Good bye'])

@@ -43,12 +43,28 @@ export function parseWhisperTokens(tokens: unknown): HeardWord[] {
     timedWordsOf(parts).map((word, index) => ({ ...word, ...(index === 0 && leadingSpace && { leadingSpace: true as const }) })))
 }
 
+const asText = (bytes: unknown) => Buffer.from(typeof bytes === 'string' ? bytes : '', 'latin1').toString()
+
+/** The model's tokens cut through letters of several bytes: each letter goes to the token that ends it. */
+function wholeLetters(tokens: unknown): unknown[] {
+  const decoder = new TextDecoder()
+  let begunWith: unknown
+  return (Array.isArray(tokens) ? tokens : []).map((token: unknown) => {
+    if (!isJsonObject(token) || typeof token.text !== 'string' || !isJsonObject(token.offsets)) return token
+    const text = decoder.decode(Buffer.from(token.text, 'latin1'), { stream: true })
+    const from = begunWith ?? token.offsets.from
+    begunWith = text === '' ? from : undefined
+    return { ...token, text, offsets: { ...token.offsets, from } }
+  })
+}
+
 const joinCaptionWords = (words: readonly HeardWord[]) => words.map(({ text, leadingSpace }) => (leadingSpace ? ` ${text}` : text)).join('').trim()
 
-export function parseWhisperJson(json: string): HeardCue[] {
+export function parseWhisperJson(json: Buffer): HeardCue[] {
   let output: unknown
   try {
-    output = parseJsonText(json)
+    // Byte by byte: half a letter is no text yet.
+    output = parseJsonText(json.toString('latin1'))
   } catch (error) {
     console.warn('[auto-captions] Failed to parse Whisper JSON output:', error)
     return []
@@ -57,8 +73,9 @@ export function parseWhisperJson(json: string): HeardCue[] {
   return (Array.isArray(segments) ? segments : []).flatMap((segment: unknown, index) => {
     const offsets = isJsonObject(segment) ? readOffsets(segment) : null
     if (!isJsonObject(segment) || !offsets || offsets.endMs <= offsets.startMs) return []
-    const words = parseWhisperTokens(segment.tokens)
-    const text = words.length > 0 ? joinCaptionWords(words) : String(segment.text ?? '').trim()
+    const heard = parseWhisperTokens(wholeLetters(segment.tokens))
+    const words = heard.some((word) => word.text.includes('\ufffd')) ? [] : heard
+    const text = words.length > 0 ? joinCaptionWords(words) : asText(segment.text).trim()
     return text ? [{ id: `caption-${index + 1}`, ...offsets, text, ...(words.length > 0 && { words }) }] : []
   })
 }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
-import { selectAllZooms, selectNextAnnotation } from '../model/selection-edits'
-import { matchesShortcut } from '../shell/shortcuts'
+import type { RegionKind } from '../model/region'
+import { selectAllZooms, selectNextAnnotation, selectRegion } from '../model/selection-edits'
+import { matchesShortcut, pressedKey } from '../shell/shortcuts'
 import { useShortcuts } from '../shell/shortcuts-provider'
 import { useEditor } from './editor'
 import { isTextField } from './text-field'
@@ -21,7 +22,7 @@ export function useEditorKeys(): void {
 
     /** Answers whether the key was one of the editor's. In panels and header most of its letters are none. */
     const act = (event: KeyboardEvent, isInPanel: boolean): boolean => {
-      const key = event.key.toLowerCase()
+      const key = pressedKey(event)
       const command = isMac ? event.metaKey : event.ctrlKey
       if (key === 'z' && command && !event.altKey) {
         if (event.shiftKey) session.redo()
@@ -60,8 +61,14 @@ export function useEditorKeys(): void {
       const target = event.target instanceof Element ? event.target : document.body
       if (target.closest(reporterLayer) || target.closest(overlays)) return
       const panel = target.closest('[data-editor-region=walked]')
-      if (event.key === 'Tab' && panel) {
-        if (!wrapFocus(panel, event.shiftKey)) return
+      // Once F6 has led to the timeline, Tab goes on from there; its letters stay commands.
+      const walked = panel ?? (target.matches(':focus-visible') ? target.closest('[data-editor-region=timeline]') : null)
+      const block = target.closest<HTMLElement>('[data-timeline-item]')
+      if (event.key === 'Tab' && walked) {
+        if (!wrapFocus(walked, event.shiftKey)) return
+      } else if (event.key === 'Enter' && block) {
+        const { region, kind } = block.dataset
+        session.select((document) => selectRegion(document, kind as RegionKind, region!))
       } else if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
       else if (isTextField(target)) return
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.

@@ -24,7 +24,7 @@ test('every region has its block', () => {
     { id: 'zoom-1', rowId: 'row-zoom', span: span(1000, 2000), zoomMode: 'auto' }, {}, {},
     { id: 'clip-1', hasLook: false, sourceSpan: { startMs: 0, endMs: 10_000 } },
     { id: 'clip-2', hasLook: true, speedValue: 1.5, transitionIn: 'blur', sourceSpan: { startMs: 10_000, endMs: 25_000 } },
-    { label: 'A text of 25 charact...', rowId: 'row-annotation-0' }, { label: 'Empty text', rowId: 'row-annotation-2' },
+    { label: 'A text of 25 characters!', rowId: 'row-annotation-0' }, { label: 'Empty text', rowId: 'row-annotation-2' },
     { label: 'Theme.final', muted: false }, { label: 'Narration', muted: true, rowId: 'row-audio-1' },
   ])
 })

@@ -28,6 +28,7 @@ import {
 } from './timeline-rows'
 import { setZoomSpan } from './zoom-edits'
 import type { ZoomDepth } from './zoom'
+import { zoomDepthScales } from './zoom'
 
 interface TimelineBlock {
   readonly id: string
@@ -80,8 +81,22 @@ export const speedLabel = (speed: number) => (Number.isFinite(speed) && speed > 
 export function annotationItemLabel({ type, content }: AnnotationRegion) {
   if (type === 'image') return 'Image'
   if (type !== 'text') return 'Annotation'
-  const text = content.trim()
-  return text.length > 20 ? `${text.slice(0, 20)}...` : text || 'Empty text'
+  // A block cuts what has no room; a letter, a syllable or a family of signs stays whole there.
+  return content.trim() || 'Empty text'
+}
+
+/** What a block is, in words. */
+export function itemName(item: TimelineItemData): string {
+  switch (item.variant) {
+    case 'clip':
+      return ['Clip', item.speedValue !== undefined && speedLabel(item.speedValue), item.muted && 'muted'].filter(Boolean).join(', ')
+    case 'zoom':
+      return `Zoom ${zoomDepthScales[item.zoomDepth]}×, ${item.zoomMode}`
+    case 'annotation':
+      return `Note: ${item.label}`
+    case 'audio':
+      return `Sound: ${item.label}`
+  }
 }
 
 export function audioItemLabel({ isNarration, audioPath }: AudioRegion) {

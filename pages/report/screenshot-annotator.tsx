@@ -1,5 +1,6 @@
 import { ArrowCounterClockwiseIcon, CircleIcon, PencilSimpleIcon, TrashIcon, type Icon } from '@phosphor-icons/react'
 import { useEffect, useLayoutEffect, useReducer, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { pressedKey } from '../shell/shortcuts'
 import { Button } from '../shell/ui/button'
 import { classes } from '../shell/ui/classes'
 import { Slider } from '../shell/ui/slider'
@@ -50,7 +51,7 @@ export function ScreenshotAnnotator({ imageSrc, onSave, onCancel }: ScreenshotAn
   }
   const end = (event: PointerEvent) => event.isPrimary && step({ do: 'end' })
   const undoByKey = (event: KeyboardEvent) => {
-    if (event.key.toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey) step({ do: 'undo' })
+    if (pressedKey(event) === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey) step({ do: 'undo' })
   }
 
   return (

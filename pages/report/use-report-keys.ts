@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
+import { pressedKey } from '../shell/shortcuts'
 import { feedbackKindLabel, feedbackKinds } from './report-kinds'
 import type { ReportSheet } from './report-sheet'
 
@@ -41,7 +42,7 @@ export function useReportKeys(sheet: ReportSheet): void {
         walkKinds(arrows[event.key])
         return
       }
-      const kind = feedbackKinds.find((each) => feedbackKindLabel(each)[0].toLowerCase() === event.key.toLowerCase())
+      const kind = feedbackKinds.find((each) => feedbackKindLabel(each)[0].toLowerCase() === pressedKey(event))
       if (!kind) return
       // The letter is not written into the description that comes up.
       event.preventDefault()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bindingOf, defaultShortcuts, formatShortcut, formatShortcutTokens, matchesShortcut } from './shortcuts'
+import { bindingOf, defaultShortcuts, formatShortcut, formatShortcutTokens, matchesShortcut, pressedKey } from './shortcuts'
 
 const press = (key: string, held: Partial<Record<'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey', true>> = {}) => ({
   key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false, ...held,
@@ -22,4 +22,15 @@ test('shortcuts are written as the platform does', () => {
   expect(formatShortcutTokens(['Mod', 'Scroll'], true)).toBe('⌘ + Scroll')
   expect(bindingOf(press('Z', { metaKey: true }))).toEqual({ key: 'z', ctrl: true })
   expect(bindingOf(press('Shift', { shiftKey: true }))).toBeNull()
+})
+
+test.each([
+  ['a Russian layout', 'я', 'KeyZ', 'z'],
+  ['a Hindi one, whose key writes a mark', 'ॆ', 'KeyZ', 'z'],
+  ['an Arabic one', 'ش', 'KeyA', 'a'],
+  ['a French one, where another key writes the letter', 'w', 'KeyZ', 'w'],
+  ['a German one', 'ö', 'Semicolon', 'ö'],
+  ['any layout, for keys without a letter', 'Delete', 'Delete', 'delete'],
+])('with %s the key %s counts as the letter that its user means', (_, key, code, expected) => {
+  expect(pressedKey({ key, code })).toBe(expected)
 })

@@ -59,19 +59,26 @@ const shortcutKeyDisplayNames: Readonly<Record<string, string>> = {
 
 const modifierKeyNames = ['Control', 'Shift', 'Alt', 'Meta']
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'>
+type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey'> & Partial<Pick<KeyboardEvent, 'code'>>
+
+/** The key in lower case. One that writes another script counts as the Latin letter of its place: its user has no other "z". */
+export function pressedKey({ key, code = '' }: Pick<KeyPress, 'key' | 'code'>): string {
+  const place = /^Key([A-Z])$/.exec(code)?.[1]
+  const isForeign = [...key].length === 1 && /[^\x00-\x7f]/.test(key) && !/\p{Script=Latin}/u.test(key)
+  return (place && isForeign ? place : key).toLowerCase()
+}
 
 export const bindingsEqual = (a: ShortcutBinding, b: ShortcutBinding) =>
   a.key.toLowerCase() === b.key.toLowerCase() && !a.ctrl === !b.ctrl && !a.shift === !b.shift && !a.alt === !b.alt
 
 export const matchesShortcut = (event: KeyPress, binding: ShortcutBinding, isMac: boolean) =>
-  bindingsEqual({ key: event.key, ctrl: isMac ? event.metaKey : event.ctrlKey, shift: event.shiftKey, alt: event.altKey }, binding)
+  bindingsEqual({ key: pressedKey(event), ctrl: isMac ? event.metaKey : event.ctrlKey, shift: event.shiftKey, alt: event.altKey }, binding)
 
 /** The binding that a key press asks for; none for a modifier alone. */
 export function bindingOf(event: KeyPress): ShortcutBinding | null {
   if (modifierKeyNames.includes(event.key)) return null
   return {
-    key: event.key.toLowerCase(),
+    key: pressedKey(event),
     ...((event.ctrlKey || event.metaKey) && { ctrl: true }),
     ...(event.shiftKey && { shift: true }),
     ...(event.altKey && { alt: true }),

@@ -1,5 +1,5 @@
 import { MusicNoteIcon, SpeakerSlashIcon } from '@phosphor-icons/react'
-import type { AudioItem, ClipItem } from '../model/timeline-items'
+import { itemName, type AudioItem, type ClipItem } from '../model/timeline-items'
 import { Block, BlockLabel } from './block'
 import type { SourceAudioTrack } from './track-rows'
 import { useWaveformPeaks } from './waveform/use-waveform-peaks'
@@ -25,7 +25,7 @@ export function AudioTimelineItem({ item, isSelected }: { item: AudioItem; isSel
   const { peaks } = useWaveformPeaks(item.audioPath)
   const picture = <SoundPicture isMuted={item.muted} peaks={peaks} gain={item.audioGain} normalize={item.audioNormalize} />
   return (
-    <Block id={item.id} span={item.span} variant="audio" isSelected={isSelected} picture={picture}>
+    <Block id={item.id} span={item.span} variant="audio" name={itemName(item)} isSelected={isSelected} picture={picture}>
       <SoundLabel isMuted={item.muted} text={item.label} />
     </Block>
   )

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { FocusEvent, ReactNode } from 'react'
 import type { TimelineItemData } from '../model/timeline-items'
 import { classes } from '../shell/ui/classes'
 import type { Grip } from './moved-block'
@@ -34,16 +34,22 @@ export interface BlockFrameProps {
   span: TimelineItemData['span']
   variant: TimelineItemData['variant']
   isSelected: boolean
+  /** For who cannot see it, or is not to use the pointer; without one it is part of another. */
+  name?: string
   /** It can be pressed, but goes where its clip goes. */
   isFixed?: boolean
   isFast?: boolean
   children?: ReactNode
 }
 
+/** Who uses the pointer goes on with the keys of the whole editor. */
+const leaveToThePicture = ({ currentTarget }: FocusEvent<HTMLElement>) => currentTarget.matches(':focus-visible') || currentTarget.blur()
+
 /** A block without what is written on it. */
-export const BlockFrame = ({ id, span, variant, isSelected, isFixed = false, isFast = false, children }: BlockFrameProps) => (
+export const BlockFrame = ({ id, span, variant, isSelected, name, isFixed = false, isFast = false, children }: BlockFrameProps) => (
   <div
     data-timeline-item
+    {...(name && { role: 'button', tabIndex: 0, 'aria-label': `${name}, ${formatTimelineSpan(span)}`, 'aria-pressed': isSelected, onFocus: leaveToThePicture })}
     data-item-kind={variant === 'annotation' ? 'item' : variant}
     data-region={id}
     data-kind={isFixed ? 'clip' : variant}

@@ -1,6 +1,6 @@
 import { FilmStripIcon, GaugeIcon, MagnifyingGlassPlusIcon, SparkleIcon, SpeakerSlashIcon, TextTIcon } from '@phosphor-icons/react'
 import { memo } from 'react'
-import { speedLabel, type AnnotationItem, type ClipItem, type TimelineItemData, type ZoomItem } from '../model/timeline-items'
+import { itemName, speedLabel, type AnnotationItem, type ClipItem, type TimelineItemData, type ZoomItem } from '../model/timeline-items'
 import { zoomDepthScales } from '../model/zoom'
 import { AudioTimelineItem } from './audio-timeline-item'
 import { Block, BlockFrame, BlockLabel } from './block'
@@ -13,7 +13,7 @@ export interface TimelineItemProps<Item extends TimelineItemData = TimelineItemD
 const ClipBlock = ({ item, isSelected }: TimelineItemProps<ClipItem>) => {
   const speed = item.speedValue === undefined ? undefined : speedLabel(item.speedValue)
   return (
-    <Block id={item.id} span={item.span} variant="clip" isSelected={isSelected} isFast={speed !== undefined}>
+    <Block id={item.id} span={item.span} variant="clip" name={itemName(item)} isSelected={isSelected} isFast={speed !== undefined}>
       <FilmStripIcon size={13} />
       <span>Clip</span>
       {speed && <span className="rounded bg-current/15 px-1 tabular">{speed}</span>}
@@ -28,7 +28,7 @@ const ClipBlock = ({ item, isSelected }: TimelineItemProps<ClipItem>) => {
 }
 
 const ZoomBlock = ({ item, isSelected }: TimelineItemProps<ZoomItem>) => (
-  <Block id={item.id} span={item.span} variant="zoom" isSelected={isSelected}>
+  <Block id={item.id} span={item.span} variant="zoom" name={itemName(item)} isSelected={isSelected}>
     <MagnifyingGlassPlusIcon size={13} />
     <span className="tabular">{`${zoomDepthScales[item.zoomDepth]}×`}</span>
     <span className="opacity-80">{item.zoomMode === 'manual' ? 'Manual' : 'Auto'}</span>
@@ -36,7 +36,7 @@ const ZoomBlock = ({ item, isSelected }: TimelineItemProps<ZoomItem>) => (
 )
 
 const AnnotationBlock = ({ item, isSelected }: TimelineItemProps<AnnotationItem>) => (
-  <Block id={item.id} span={item.span} variant="annotation" isSelected={isSelected}>
+  <Block id={item.id} span={item.span} variant="annotation" name={itemName(item)} isSelected={isSelected}>
     <BlockLabel icon={<TextTIcon size={13} className="shrink-0" />} text={item.label} />
   </Block>
 )
@@ -46,7 +46,7 @@ const AnnotationBlock = ({ item, isSelected }: TimelineItemProps<AnnotationItem>
  * recording seen whole has hundreds of them.
  */
 export const TimelineItem = memo(function TimelineItem({ item, isSelected, isTiny }: TimelineItemProps & { isTiny: boolean }) {
-  if (isTiny) return <BlockFrame {...item} isSelected={isSelected} isFast={item.variant === 'clip' && item.speedValue !== undefined} />
+  if (isTiny) return <BlockFrame {...item} name={itemName(item)} isSelected={isSelected} isFast={item.variant === 'clip' && item.speedValue !== undefined} />
   switch (item.variant) {
     case 'clip':
       return <ClipBlock item={item} isSelected={isSelected} />

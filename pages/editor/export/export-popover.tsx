@@ -37,7 +37,7 @@ export function ExportPopover({ run, isWaiting, onOpen, onShowInFolder, ...panel
         </Button>
       </Popover.Trigger>
       {/* Above a notice that is still there: "Export canceled" would lie on the button that starts the next one. */}
-      <PopoverContent align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 overflow-y-auto">
+      <PopoverContent aria-label={t('common.actions.export')} align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 overflow-y-auto">
         {stage === 'settings' && <ExportSettingsPanel {...panel} />}
         {isRunning(stage) && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => run.cancel()} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
@@ -64,6 +64,7 @@ interface ProgressPaneProps extends Running, Pick<EditorExportState, 'drawnCards
 function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: ProgressPaneProps) {
   const { t } = useI18n()
   const { percent, activity, remainingSec, renderFps, runtimeLabel, nativeSkipLabel, isMixing } = deriveExportStatus(progress, choice)
+  const status = `editor.exportStatus.${isWaiting ? 'waitingForRecording' : activity}` as const
   const speed = isMixing
     ? t('editor.export.processingAudioEdits')
     : renderFps && t('editor.exportStatus.renderSpeed', undefined, { fps: renderFps })
@@ -77,7 +78,8 @@ function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: Pro
           <>
             <ProgressBar percent={percent} />
             <div className="tabular flex justify-between text-xs text-muted-foreground">
-              <span role="status">{t(`editor.exportStatus.${isWaiting ? 'waitingForRecording' : activity}`, undefined, { percent: percent ?? 100 })}</span>
+              <span>{t(status, undefined, { percent: percent ?? 100 })}</span>
+              <Spoken text={activity === 'completePercent' && !isWaiting ? t('editor.exportStatus.renderingFile') : t(status)} />
               {remainingSec !== null && <TimeLeft key={remainingSec} seconds={remainingSec} />}
             </div>
           </>
@@ -112,9 +114,10 @@ function CardProgress({ drawn }: { drawn: number }) {
   return (
     <>
       <ProgressBar percent={drawn < 1 ? percent : null} />
-      <span role="status" className="tabular text-xs text-muted-foreground">
+      <span className="tabular text-xs text-muted-foreground">
         {drawn < 1 ? t('editor.exportStatus.drawingCards', undefined, { percent }) : t('editor.exportStatus.joiningCards')}
       </span>
+      <Spoken text={drawn < 1 ? t('editor.exportStatus.drawingCards', undefined, { percent: 0 }) : t('editor.exportStatus.joiningCards')} />
     </>
   )
 }
@@ -131,10 +134,15 @@ function TimeLeft({ seconds }: { seconds: number }) {
   return left > 0 && <span>{t('editor.exportStatus.timeLeft', undefined, { time: clockLabel(left) })}</span>
 }
 
+/** What a screen reader says when it changes: with each percent it would never be silent. */
+const Spoken = ({ text }: { text: string }) => <span role="status" className="sr-only">{text}</span>
+
 function ProgressBar({ percent }: { percent: number | null }) {
+  const { t } = useI18n()
   return (
     <div
       role="progressbar"
+      aria-label={t('editor.exportStatus.exporting')}
       aria-valuemin={0}
       aria-valuemax={100}
       aria-valuenow={percent ?? undefined}

@@ -43,7 +43,7 @@ export function PresetsPopover() {
           </Button>
         </Tip>
       </Popover.Trigger>
-      <PopoverContent align="end" sideOffset={8} className="w-[300px] p-3">
+      <PopoverContent aria-label={t('editor.presets.label')} align="end" sideOffset={8} className="w-[300px] p-3">
         <form
           className="flex flex-col gap-1.5"
           onSubmit={(event) => {

@@ -29,7 +29,7 @@ export function TimelinePanel() {
       ref={panelRef}
       aria-label="Timeline"
       data-testid="timeline"
-      data-editor-region
+      data-editor-region="timeline"
       style={style}
       className="relative flex shrink-0 flex-col border-t bg-surface pb-2"
     >

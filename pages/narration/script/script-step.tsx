@@ -1,5 +1,6 @@
 import { SparkleIcon } from '@phosphor-icons/react'
 import { useLayoutEffect, useRef, type KeyboardEvent } from 'react'
+import { pressedKey } from '../../shell/shortcuts'
 import { Button } from '../../shell/ui/button'
 import { Textarea } from '../../shell/ui/fields'
 import { Tip } from '../../shell/ui/tip'
@@ -38,7 +39,7 @@ export function ScriptStep() {
   }
   /** The field itself knows only what was typed. */
   const undo = (event: KeyboardEvent) => {
-    const isUndo = event.key.toLowerCase() === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey
+    const isUndo = pressedKey(event) === 'z' && (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey
     if (isUndo && work.takeBackScript()) event.preventDefault()
   }
   // Only once the new text stands in the field can it be selected there.

@@ -74,7 +74,7 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
         countdownDelay={state.countdownDelay}
         onSelectDelay={(seconds) => recorder?.setCountdownDelay(seconds)}
         trigger={
-          <BarButton label={t('recording.countdownDelay')} active={state.countdownDelay > 0} className="gap-1">
+          <BarButton label={`${t('recording.countdownDelay')}: ${state.countdownDelay ? `${state.countdownDelay} s` : t('recording.noDelay')}`} active={state.countdownDelay > 0} className="gap-1">
             <TimerIcon size={18} weight={state.countdownDelay > 0 ? 'fill' : 'regular'} />
             {state.countdownDelay > 0 && <span className="text-xs font-semibold tabular">{state.countdownDelay}s</span>}
           </BarButton>

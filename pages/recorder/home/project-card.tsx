@@ -13,7 +13,7 @@ export function ProjectCard({ project, onOpen, onDelete }: ProjectCardProps) {
   return (
     <Card
       label={`Open project ${project.name}`}
-      deleteLabel="Delete project"
+      deleteLabel={`Delete project ${project.name}`}
       onOpen={onOpen}
       onDelete={onDelete}
       below={<p className="mt-2 truncate px-0.5 font-medium" title={project.name}>{project.name}</p>}

@@ -26,7 +26,7 @@ export function RecordingCard({ recording, thumbnailPath, durationSec, onOpen, o
     <Card
       label={`Edit or trim recording ${title}`}
       tooltip={`${shortDateTimeLabel(date)} · ${timeAgoLabel(date)} · ${fileSizeLabel(recording.sizeBytes)}`}
-      deleteLabel="Delete recording"
+      deleteLabel={`Delete recording ${title}`}
       onOpen={onOpen}
       onDelete={() => onDelete(title)}
     >

@@ -3,6 +3,8 @@ import { normalizeAnnotationRegions } from '../../model/annotation'
 import type { AnnotationRegion } from '../../model/annotation'
 import type { SourceMs } from '../../model/time'
 import { annotationLayers, annotationsAt } from './annotations'
+import type { StillLayer, TextContent } from './layers'
+import { lengthFactor } from './layout'
 
 test('annotations show from their first moment to their last, stacked by level and then as in the list', () => {
   const list = [
@@ -30,4 +32,18 @@ test('a blurred area covers every pixel that it touches, and has no round corner
   const [blur, cover] = annotationLayers(annotation!, { width: 960, height: 540 }, 0.5)
   expect(blur).toMatchObject({ kind: 'blur', blurPx: 10, outline: { x: -4, y: 179, width: 324, height: 365, radius: 4 } })
   expect(cover).toMatchObject({ kind: 'still', place: { x: -4, y: 179, width: 324, height: 365 }, content: { type: 'cover', color: '#000000', radius: 8 } })
+})
+
+test.each([
+  ['wide', 1920, 1080, 32],
+  ['wide and low', 2560, 1080, 32],
+  ['upright', 1080, 1920, 37],
+  ['square', 1080, 1080, 25],
+])('in a film that is %s a note can be read', (_, width, height, px) => {
+  const [annotation] = normalizeAnnotationRegions([{ id: 'a', startMs: 0, endMs: 9, content: 'Note', style: { fontSize: 32 } }]) as unknown as AnnotationRegion<SourceMs>[]
+  const canvas = { width, height }
+  const factor = lengthFactor(canvas)
+  const [layer] = annotationLayers(annotation!, canvas, factor)
+  const { content } = layer as StillLayer<TextContent>
+  expect(Math.round(content.style.fontSize * factor)).toBe(px)
 })

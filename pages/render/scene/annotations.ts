@@ -2,7 +2,7 @@ import type { AnnotationRegion } from '../../model/annotation'
 import { defaultFigureData } from '../../model/annotation'
 import type { SourceMs } from '../../model/time'
 import type { BlurLayer, OverlayLayer, StillContent, StillLayer } from './layers'
-import type { Rect, Size } from './layout'
+import { textFactor, type Rect, type Size } from './layout'
 import { spanIndex } from './span-index'
 
 type Annotation = AnnotationRegion<SourceMs>
@@ -54,7 +54,7 @@ function finish(annotation: Annotation, canvas: Size, factor: number): OverlayLa
   const layer = (shown: StillContent) => [still(id, place, factor, shown)]
   if (type === 'figure') return figureData ? layer({ type: 'arrow', figure: { ...defaultFigureData, ...figureData } }) : []
   if (type === 'image') return content.startsWith('data:image') ? layer({ type, source: content }) : []
-  return content === '' ? [] : layer({ type, text: content, style })
+  return content === '' ? [] : layer({ type, text: content, style: { ...style, fontSize: (style.fontSize * textFactor(canvas)) / factor } })
 }
 
 function blurred({ id, position, size, style, blurIntensity, blurColor }: Annotation, canvas: Size, factor: number): OverlayLayer[] {

@@ -5,11 +5,19 @@ import {
   captionWordLook, layoutCaptionBlock, type CaptionBlockLayout,
 } from './caption-layout'
 import type { CaptionContent, StillLayer } from './layers'
-import type { Size } from './layout'
+import { textFactor, type Size } from './layout'
 import { wordsFromLeft } from './writing-direction'
 
-/** Lines are broken for a frame of this width, so that they break alike on every canvas. */
-const LAYOUT_WIDTH = 1920
+/** The frame for which sizes are given. */
+const REFERENCE_WIDTH = 1920
+/** A preview of a film misses its shape by a part of a pixel: wide steps keep its lines from breaking elsewhere. */
+const WIDTH_STEP = 48
+
+/** As wide as the frame is in pixels of the reference: lines are broken for that, so that they break alike on every canvas. */
+function layoutWidthOf(canvas: Size): number {
+  const isWide = canvas.width / canvas.height >= 16 / 9
+  return isWide ? REFERENCE_WIDTH : Math.min(REFERENCE_WIDTH, Math.round(canvas.width / textFactor(canvas) / WIDTH_STEP) * WIDTH_STEP)
+}
 
 export interface CaptionProject {
   autoCaptions: readonly CaptionCue[]
@@ -24,17 +32,18 @@ const lastBoxes = new WeakMap<readonly CaptionCue[], { for: readonly unknown[]; 
 export function captionLayer({ autoCaptions: cues, autoCaptionSettings: settings }: CaptionProject, canvas: Size, factor: number, timeMs: number): StillLayer | null {
   if (!settings.enabled || cues.length === 0 || factor <= 0) return null
   const { fontFamily, maxWidth } = settings
-  const fontPx = captionFontSizePx(settings.fontSize, LAYOUT_WIDTH, maxWidth)
+  const fontPx = captionFontSizePx(settings.fontSize, REFERENCE_WIDTH, maxWidth)
+  const layoutWidth = layoutWidthOf(canvas)
   const block = layoutCaptionBlock({
-    cues, timeMs, settings, maxWidthPx: captionMaxLineWidthPx(LAYOUT_WIDTH, maxWidth, fontPx), measureText: captionTextMeasure(fontFamily, fontPx),
+    cues, timeMs, settings, maxWidthPx: captionMaxLineWidthPx(layoutWidth, maxWidth, fontPx), measureText: captionTextMeasure(fontFamily, fontPx),
   })
   if (!block) return null
 
-  const scale = canvas.width / LAYOUT_WIDTH
+  const scale = canvas.width / layoutWidth
   const wanted = [settings, block.blockKey, block.activeWordIndex, block.visiblePageIndex, scale / factor]
   let known = lastBoxes.get(cues)
   if (!known?.for.every((value, index) => value === wanted[index])) {
-    known = { for: wanted, box: captionBox(block, settings, fontPx, scale / factor) }
+    known = { for: wanted, box: captionBox(block, settings, layoutWidth, fontPx, scale / factor) }
     lastBoxes.set(cues, known)
   }
   const { size } = known.box
@@ -48,12 +57,12 @@ export function captionLayer({ autoCaptions: cues, autoCaptionSettings: settings
   return { kind: 'still', id: 'captions', place, opacity: block.opacity, ...known.box }
 }
 
-function captionBox(block: CaptionBlockLayout, settings: AutoCaptionSettings, fontPx: number, scale: number): Box {
+function captionBox(block: CaptionBlockLayout, settings: AutoCaptionSettings, layoutWidth: number, fontPx: number, scale: number): Box {
   const padding = captionBoxPadding(fontPx)
   const lineHeight = captionLineHeightFactor * fontPx
   const measure = captionTextMeasure(settings.fontFamily, fontPx)
   const widest = Math.max(...block.visibleLines.map(({ width }) => width))
-  const width = Math.min(captionBoxWidthPx(LAYOUT_WIDTH, settings.maxWidth), widest) + 2 * padding.x
+  const width = Math.min(captionBoxWidthPx(layoutWidth, settings.maxWidth), widest) + 2 * padding.x
   const height = block.visibleLines.length * lineHeight + 2 * padding.y
   const content: CaptionContent = {
     type: 'caption',

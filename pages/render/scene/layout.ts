@@ -118,6 +118,12 @@ export function lengthFactor({ width, height }: Size): number {
   return Math.min(width / referenceCanvas.width, height / referenceCanvas.height)
 }
 
+/** The same for letters. In upright and square films the shorter side alone would leave them too small to read. */
+export function textFactor({ width, height }: Size): number {
+  const [across, down] = [width / referenceCanvas.width, height / referenceCanvas.height]
+  return down > across ? (across + down) / 2 : lengthFactor({ width, height })
+}
+
 export function scaleRadiusToCanvas(canvasWidth: number, canvasHeight: number, radius = 0): number {
   return Math.max(0, radius * lengthFactor({ width: canvasWidth, height: canvasHeight }))
 }
