@@ -117,8 +117,8 @@ export async function openEditorWindow(): Promise<DesktopWindow> {
       title: 'Tavrix Editor',
       namedByPage: true,
       bounds: workArea,
-      // An enlarged desktop may have less room than that.
-      minimumSize: { width: Math.min(800, workArea.width), height: Math.min(600, workArea.height) },
+      // An enlarged desktop may have less room than that, and the window's frame takes some of it.
+      minimumSize: { width: Math.min(800, workArea.width - 16), height: Math.min(600, workArea.height - 48) },
       background: windowBackground(),
       icon: APP_ICON,
     },

@@ -26,7 +26,7 @@ export function PreviewToolbar() {
         aria-label="Playback and editing"
         data-testid="editor-preview-toolbar"
         data-editor-region
-        className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-2 @max-[560px]/main:gap-1"
+        className="mt-1 grid h-13 shrink-0 grid-cols-[1fr_auto_1fr] items-center gap-2 @max-[560px]/main:gap-1 @max-[440px]/main:h-auto @max-[440px]/main:grid-cols-[auto_auto] @max-[440px]/main:justify-center"
       >
         <EditTools />
         <PlaybackTools />
@@ -57,7 +57,7 @@ function EditTools() {
   const tip = (text: string, action: ShortcutAction) => text.replace(/\(\w\)$/, () => `(${formatShortcut(shortcuts[action], isMac)})`)
   const canRestore = trimmedMs >= 1
   return (
-    <div className="flex items-center gap-0.5 @max-[560px]/main:gap-0">
+    <div className="flex items-center gap-0.5 @max-[560px]/main:gap-0 @max-[440px]/main:col-span-2">
       <AddLayerMenu />
       <ToolButton
         name={t('timeline.zoom.addZoom')}
