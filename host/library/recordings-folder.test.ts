@@ -1,13 +1,13 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rename, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rmdir, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { listProjectFiles, loadRecordingProject, openProjectFileAtPath } from './project-library'
 import { pruneRecordings } from './prune-recordings'
 import { addRecentProject } from './recent-projects'
 import { getRecordingUses, listRecordings } from './recording-library'
-import { setRecordingsDir } from './recordings-folder'
+import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
 import { saveRecordingProject } from './save-project'
 
 const take = (number: number) => `recording-${1_798_838_000_000 + number}`
@@ -22,6 +22,15 @@ async function put(path: string, content = 'x'): Promise<string> {
 const listed = async () => (await listRecordings()).entries.map((entry) => entry.path).sort()
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
+
+test('a choice that cannot be read for a moment is not forgotten', async () => {
+  const settings = join(userDataDir, 'recordings-settings.json')
+  await mkdir(settings)
+  await expect(getRecordingsDir()).rejects.toThrow('EISDIR')
+  await rmdir(settings)
+  await writeFile(settings, JSON.stringify({ recordingsDir: join(userDataDir, 'chosen') }))
+  expect(await getRecordingsDir()).toBe(join(userDataDir, 'chosen'))
+})
 
 test('recordings of all folders that were ever chosen are listed, and a folder out of reach is said to be', async () => {
   const [first, second, third] = ['first', 'second', 'third'].map((name) => join(userDataDir, name, 'Videos'))

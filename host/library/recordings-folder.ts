@@ -3,6 +3,7 @@
 import { access, constants, mkdir, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR } from '../folders'
+import { isJsonObject, readJson } from '../json-file'
 import { resolvePath } from '../paths'
 import { recordingsSettings } from '../settings-files'
 import { realPathOrNull } from '../media/recording-files'
@@ -24,14 +25,19 @@ let chosenFolders: Promise<ChosenFolders> | null = null
 const isPath = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
 async function readChosenFolders(): Promise<ChosenFolders> {
-  const { recordingsDir, earlierRecordingsDirs } = await recordingsSettings.read()
+  const stored = await readJson(recordingsSettings.path)
+  const { recordingsDir, earlierRecordingsDirs } = typeof stored === 'object' && isJsonObject(stored.value) ? stored.value : {}
   return {
     current: isPath(recordingsDir) ? resolvePath(recordingsDir) : DEFAULT_RECORDINGS_DIR,
     earlier: Array.isArray(earlierRecordingsDirs) ? earlierRecordingsDirs.filter(isPath).map(resolvePath) : [],
   }
 }
 
-const folders = () => (chosenFolders ??= readChosenFolders())
+/** A setting that cannot be read now is no other choice: it is read again the next time. */
+const folders = () => (chosenFolders ??= readChosenFolders().catch((error) => {
+  chosenFolders = null
+  throw error
+}))
 
 /** Where recordings should go, whether that can be reached or not. */
 export const chosenRecordingsDir = async () => (await folders()).current
