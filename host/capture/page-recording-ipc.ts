@@ -25,6 +25,7 @@ export function registerPageRecordingIpc(): void {
     await requireNamedVideo(videoPath)
     return finishMicrophoneRecording(recordingId, videoPath, meta)
   })
-  void completeBrokenOffTakes().then(repairUnfinishedRecordings).then(rescueNarrations).then(removeLeftoverFiles)
+  void completeBrokenOffTakes().catch((error) => console.warn('Recordings that broke off were not looked at:', error))
+  void repairUnfinishedRecordings().then(rescueNarrations).then(removeLeftoverFiles)
     .catch((error) => console.warn('The recordings folder could not be tidied:', error))
 }

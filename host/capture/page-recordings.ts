@@ -203,11 +203,7 @@ export async function storeRecordedVideo(video: Bytes, fileName: string): Promis
 
 /** Closes a file that was being recorded when the application ended. */
 async function repair(path: string): Promise<void> {
-  if (extname(path).toLowerCase() !== '.webm') {
-    // The capture program's own takes have been completed before, without copying them.
-    if ((await takeState(path)) === 'other') await indexMp4(path)
-    return
-  }
+  if (extname(path).toLowerCase() !== '.webm') return indexMp4(path)
   const file = await open(path, 'r+')
   try {
     if (!(await completeWebmFile(file))) throw new Error('Nothing was recorded')
@@ -225,7 +221,8 @@ export async function repairUnfinishedRecordings(): Promise<void> {
       const isMissing = !(await isFile(path))
       // A narration is no video; what is left of one is rescued in its own way.
       if (!isRecorderFileName(basename(path)) && !(takeOf(path) && isMissing)) continue
-      if (await isInWork(path)) continue
+      // The capture program's own takes are completed in a way of their own, without copying them.
+      if ((await isInWork(path)) || (!isMissing && (await takeState(path)) !== 'other')) continue
       if (!isMissing && !(await removeIfEmpty(path))) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
       if (isWebcamFile(path) && (await isFile(path))) await joinStrayWebcam(path).catch((error) => console.warn('A camera was not joined to its recording:', path, error))
       await rm(join(folder, mark), { force: true }).catch(() => {})

@@ -1,7 +1,7 @@
 // Recording on Linux through our own program for X11. It leaves the pointer out, so that the editor can draw its own.
 
 import { existsSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { NativeRecordingOptions } from '../../bridge/records'
@@ -13,7 +13,7 @@ import { captureTarget, refuseMissing } from './captured-source'
 import type { DirectOrder, DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
 import { getFfmpegPath } from '../media/ffmpeg'
-import { takeOf } from '../media/recording-files'
+import { takeOf, unfinishedMarkPath } from '../media/recording-files'
 import { isInWork } from '../library/files-in-work'
 import { allRecordingsDirs, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { nameTake } from './take-name'
@@ -100,10 +100,15 @@ async function whenQuiet(path: string): Promise<void> {
 
 async function completeBrokenOff(path: string): Promise<void> {
   const videoPath = path.replace('.system.m4a', '.mp4')
-  if ((await takeState(path)) !== 'cut off' || (await isInWork(videoPath))) return
-  // The capture program of a host that was killed a moment ago may still be writing the end itself.
-  await whenQuiet(path)
-  if (!(await isInWork(videoPath))) await completeTake(path)
+  const state = await takeState(path)
+  if (state === 'other' || (await isInWork(videoPath))) return
+  if (state === 'cut off') {
+    // The capture program of a host that was killed a moment ago may still be writing the end itself.
+    await whenQuiet(path)
+    if (await isInWork(videoPath)) return
+    await completeTake(path)
+  }
+  await rm(unfinishedMarkPath(path), { force: true })
 }
 
 /** Takes that a crash cut off play already; this makes them as quick to seek in as any other. */
