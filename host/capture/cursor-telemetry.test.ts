@@ -152,12 +152,13 @@ test('where the desktop asks what to record, only what comes with the pictures i
   await persistPendingCursorTelemetry(video)
   expect(await storedSamples()).toEqual([])
 
-  const place = { x: 60, y: 20, window: { x: 0, y: 0, width: 80, height: 40 } }
-  setRunningCapture({ videoPath: video, startedAtMs: Date.now(), windowPicture: null, locatePointer: () => place })
+  // The window was twice as high at first.
+  const place = { x: 60, y: 10, window: { x: 0, y: 0, width: 80, height: 40 } }
+  setRunningCapture({ videoPath: video, startedAtMs: Date.now(), windowPicture: { width: 80, height: 80 }, locatePointer: () => place })
   await startCursorTelemetry()
   stopCursorTelemetry()
   await persistPendingCursorTelemetry(video)
-  expect(await storedSamples()).toMatchObject([{ cx: 0.75, cy: 0.5 }])
+  expect(await storedSamples()).toMatchObject([{ cx: 0.75, cy: 0.375 }])
 })
 
 test('a running take has its samples on disk as whole JSON', async () => {

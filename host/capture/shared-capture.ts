@@ -6,7 +6,7 @@ import { getDesktop } from '../running-desktop'
 import { broadcast, getHudWindow } from '../window-registry'
 import type { DirectSystem } from './direct-capture'
 import type { PointerPlace } from './pointer'
-import { orderFilm, x11Capture } from './x11-capture'
+import { orderFilm, pictureSize, x11Capture } from './x11-capture'
 
 export const canCaptureShared = () => process.platform === 'linux' && getDesktop().abilities.asksWhatToRecord
 
@@ -46,6 +46,8 @@ export const sharedCapture: DirectSystem = {
 
   readStart: (program, order) => ({
     ...x11Capture.readStart(program, order),
+    // A window may get another size meanwhile.
+    windowPicture: pictureSize(program),
     ...(!order.holdsPointer && { locatePointer: () => pointer }),
   }),
 }

@@ -5,10 +5,12 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { NativeRecordingOptions } from '../../bridge/records'
+import type { PictureSize } from '../../native/x11-capture/window-fit'
 import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../folders'
 import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../window-registry'
+import type { CaptureProgram } from './capture-program'
 import { captureTarget, refuseMissing } from './captured-source'
 import type { DirectOrder, DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
@@ -20,7 +22,7 @@ import { nameTake } from './take-name'
 
 const programPath = () => join(MAIN_DIST, 'x11-capture.js')
 
-/** Under Wayland an X display shows only some of the windows; the page then records through the system's portal. */
+/** Under Wayland an X display shows only some of the windows: there the desktop hands over what is shared. */
 export const canCaptureX11 = () =>
   process.platform === 'linux' && Boolean(process.env.DISPLAY) && !getDesktop().abilities.asksWhatToRecord && existsSync(programPath())
 
@@ -39,6 +41,11 @@ export async function orderFilm(options: NativeRecordingOptions, film: object): 
     command: { program: process.execPath, args: [programPath(), JSON.stringify(order)], folder },
     outputPath, systemAudioPath, microphonePath: null, displayId: null, windowHandle: null,
   }
+}
+
+export function pictureSize({ output }: CaptureProgram): PictureSize | null {
+  const [, width, height] = /Picture size: (\d+)x(\d+)/.exec(output) ?? []
+  return height ? { width: Number(width), height: Number(height) } : null
 }
 
 export const x11Capture: DirectSystem = {
@@ -60,11 +67,10 @@ export const x11Capture: DirectSystem = {
 
   readStart(program, { outputPath, windowHandle }) {
     const startedAtMs = Number(/First picture at: ([\d.]+)/.exec(program.output)?.[1] ?? Date.now())
-    const size = /Picture size: (\d+)x(\d+)/.exec(program.output)
     return {
       videoPath: outputPath,
       startedAtMs,
-      windowPicture: windowHandle && size ? { width: Number(size[1]), height: Number(size[2]) } : null,
+      windowPicture: windowHandle ? pictureSize(program) : null,
     }
   },
 
