@@ -12,8 +12,8 @@ import type {
 import type { NarrationOptions, NarrationResult } from './narration-records'
 import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
-  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, HudShape, KnownProjectFile, McpServerStatus,
-  MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
+  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, FinishedPageRecording, HudShape,
+  KnownProjectFile, McpServerStatus, MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
   RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingList, RecordingPreferences, RecordingProjectResult, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
 } from './records'
@@ -89,7 +89,7 @@ export const appApiOperations = {
   // A page's own recording goes to disk piece by piece: opened before it starts, so that a bad folder is told at once.
   openPageRecording: request<[fileName: string], PageRecordingResult>('page-recording-open'),
   appendPageRecording: request<[recordingId: string, bytes: Bytes], SuccessResult>('page-recording-append'),
-  finishPageRecording: request<[recordingId: string, options?: { durationMs?: number }], StoredRecordingResult>('page-recording-finish'),
+  finishPageRecording: request<[recordingId: string, options?: FinishedPageRecording], StoredRecordingResult>('page-recording-finish'),
   discardPageRecording: request<[recordingId: string], SuccessResult>('page-recording-discard'),
   getRecordedVideoPath: request<[], StoredRecordingResult>('get-recorded-video-path'),
   setRecordingState: request<[recording: boolean], void>('set-recording-state'),

@@ -2,6 +2,7 @@
 // and the host trusts are written as checks, from which their types follow.
 
 import * as z from 'zod/mini'
+import type { RecordedStretch } from './recorded-time'
 
 export type Bytes = Uint8Array | ArrayBuffer
 export type JsonRecord = Record<string, unknown>
@@ -57,6 +58,8 @@ export const captureSource = z.object({
   appName: z.optional(z.string()),
   windowTitle: z.optional(z.string()),
   sourceType: z.enum(['screen', 'window']),
+  /** Of the screens one. */
+  isPrimary: z.optional(z.boolean()),
 })
 export type CaptureSource = z.infer<typeof captureSource>
 
@@ -150,11 +153,19 @@ export interface KnownProjectFile {
 }
 
 /** How the page recorded its microphone track; elapsed times count from that track's start. */
+export interface FinishedPageRecording {
+  durationMs?: number
+  /** What is to be left of it; all without them. */
+  stretches?: RecordedStretch[]
+}
+
 export interface MicrophoneSidecarMeta {
   /** From the start of the video to the start of the track. */
   startDelayMs?: number
   /** How much was heard before the video's first picture; it is cut off. */
   leadMs?: number
+  /** What belongs to the video, by the recorder's own time, which begins with its start. */
+  stretches?: RecordedStretch[]
   browserMicrophoneProfile?: string
   requestedBrowserMicrophoneProfile?: string
   requestedConstraints?: JsonRecord

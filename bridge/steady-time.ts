@@ -5,7 +5,15 @@
 export const steadyNow = () => performance.timeOrigin + performance.now()
 
 /** How far the machine's clock is ahead. */
-export const clockShift = () => Date.now() - steadyNow()
+export function clockShift(): number {
+  for (;;) {
+    const before = steadyNow()
+    const clock = Date.now()
+    const after = steadyNow()
+    // On a busy machine others may have had their turn between the two clocks.
+    if (after - before < 5) return clock - (before + after) / 2
+  }
+}
 
 export const toClockTime = (moment: number) => moment + clockShift()
 export const fromClockTime = (time: number) => time - clockShift()

@@ -117,6 +117,11 @@ export interface DesktopWindow {
 
   bounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): void
+  /**
+   * Told, in physical pixels, where the window is to stand before it stands there. It shows nothing until that has settled,
+   * nor while it is dragged. One guard a window; null takes it away.
+   */
+  guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void
   setFocusable(focusable: boolean): void
   setAlwaysOnTop(onTop: boolean): void
   setInTaskbar(inTaskbar: boolean): void

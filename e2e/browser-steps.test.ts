@@ -72,7 +72,7 @@ function openQuietProfile(): WebSocket {
 
 const median = (values: number[]) => values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)]
 const recordButton = 'button:text-is("Record")'
-const button = (name: string) => `button[title="${name}"]`
+const button = (name: string) => `button:is([title="${name}"], [aria-label="${name}"])`
 
 test('the steps of two profiles lie in the film where they happened, past countdown and pause', async () => {
   const home = await start()

@@ -175,6 +175,31 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   bar.close()
 })
 
+test("a window's menus are in its film, and no other program's", async () => {
+  const window = await ClockWindow.open(screen, { x: 100, y: 100, width: 300, height: 200, title: 'Window', colour: 0x2020c0, clock: false })
+  const other = await ClockWindow.open(screen, { x: 500, y: 20, width: 40, height: 40, title: 'Other', clock: false })
+  const { x, y } = await screen.describeWindow(window.id)
+  const take = await startCapture({ windowId: window.id })
+  const closeMenu = window.openMenu(x + 20, y + 20, 100, 60, 0x20c020)
+  other.openMenu(x + 150, y + 20, 100, 60, 0xc02020)
+  await pause(1500)
+  closeMenu()
+  await pause(1500)
+  take.say('stop')
+  await take.ended
+  window.close()
+  other.close()
+  const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+    { encoding: 'buffer', maxBuffer: 1 << 28 })
+  const size = 300 * 200 * 3
+  const colours = (px: number, py: number) => Array.from({ length: film.length / size }, (_, picture) => {
+    const [red, green, blue] = film.subarray(picture * size + (py * 300 + px) * 3)
+    return green > 120 ? 'menu' : red > 120 ? 'other' : blue > 120 ? 'window' : 'none'
+  }).filter((colour, index, all) => colour !== all[index - 1])
+  expect(colours(60, 50).join()).toMatch(/^(window,)?menu,window$/)
+  expect(colours(200, 50)).toEqual(['window'])
+})
+
 test("a window is filmed without the shadow that its toolkit draws around it, and the film names its colours", async () => {
   const window = await ClockWindow.open(screen, { x: 20, y: 20, width: 300, height: 200, title: 'Shadow' })
   await screen.tell('xprop', '-id', String(window.id), '-f', '_GTK_FRAME_EXTENTS', '32c', '-set', '_GTK_FRAME_EXTENTS', '10, 20, 30, 40')

@@ -59,7 +59,7 @@ async function signIn(page: Page): Promise<void> {
   await openLink(link)
 }
 
-const button = (title: string) => `button[title="${title}"]`
+const button = (title: string) => `button:is([title="${title}"], [aria-label="${title}"])`
 /** What a window's header shows. */
 const signedIn = '[aria-label="Wrenlow account: Ada Park"]'
 const nameIn = (page: Page) => page.evaluate(async () => (await window.wrenlow!.status()).name)

@@ -85,7 +85,7 @@ test('a recording is stored and named, and Home opens', async () => {
   // Before the bar knows its source, Record asks for one.
   await bar.waitForSelector(`button[title="${source}"]`)
   await application.click(bar, 'button:text-is("Record")')
-  await bar.waitForSelector('button[title="Pause"]')
+  await bar.waitForSelector('button[aria-label="Pause"]')
   await pause(2000)
   killEngine()
   const [, name] = /^A fault ended the recording; what was recorded until then is kept as "(.*)"\.$/.exec((await sentence())!)!

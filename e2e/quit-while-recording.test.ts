@@ -37,7 +37,7 @@ test('quitting in the middle of a recording stores the take first; who starts it
   const bar = await application.page('hud-overlay')
   await bar.waitForSelector('button:text-is("Record")')
   await application.click(bar, 'button:text-is("Record")')
-  await bar.waitForSelector('button[title="Pause"]')
+  await bar.waitForSelector('button[aria-label="Pause"]')
   await pause(3000)
 
   application.process.kill('SIGTERM')

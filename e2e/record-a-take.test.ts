@@ -32,7 +32,7 @@ afterAll(async () => {
   await screen?.close()
 })
 
-const button = (name: string) => `button[title="${name}"]`
+const button = (name: string) => `button:is([title="${name}"], [aria-label="${name}"])`
 const recordButton = 'button:text-is("Record")'
 
 async function openBar(options: Partial<ApplicationOptions> = {}): Promise<Page> {
@@ -91,6 +91,10 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   await application.click(bar, button('Resume'))
   await bar.waitForSelector(button('Pause'))
   await pause(1000)
+  // In front of the filmed window, and no part of it.
+  const over = await ClockWindow.open(screen, { title: 'Over', x: 500, y: 300, width: 100, height: 60, clock: false })
+  await screen.click(550, 340)
+  over.close()
   await screen.click(300, 200)
   await pause(1000)
   const stoppedAt = Date.now()
@@ -125,6 +129,36 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   await editorShows()
   // Both on a machine that may be busy for a moment.
   expect(untilEditorMs).toBeLessThan(3000 + 2.5 * (Date.now() - openedAt))
+})
+
+test('nothing of the bar is in the film of a screen: no tip, no piece that opens, and not the bar when it is dragged', async () => {
+  const bar = await openBar()
+  await chooseSource(bar, 'Screen 1')
+  await recordAtOnce(bar)
+  const stop = await application.placeOnScreen(bar, button('Stop'))
+  await screen.movePointer(stop.x, stop.y)
+  await pause(1500)
+  // As large as the list of what the browser's extension tells.
+  await bar.evaluate(() => {
+    const piece = document.createElement('div')
+    piece.dataset.hudPiece = ''
+    piece.style.cssText = 'position: fixed; left: 270px; top: 100px; width: 340px; height: 310px; background: white'
+    document.body.append(piece)
+  })
+  await pause(1500)
+  const grip = await application.placeOnScreen(bar, '[data-window-drag]')
+  const to = { x: Math.round(grip.x + 200), y: Math.round(grip.y - 200) }
+  await screen.drag({ x: Math.round(grip.x), y: Math.round(grip.y) }, to)
+  await waitFor('the bar in its new place', async () => (await screen.colourAt(to.x + 40, to.y)) !== '#000000')
+  await pause(1000)
+  await application.click(bar, button('Stop'))
+  const editor = await application.page('editor')
+  const path = (await editor.evaluate(() => window.appApi!.getCurrentVideoPath())).path!
+  // The clock's window lies at the top left; all else of the screen is black.
+  const { stderr } = await run('ffmpeg', ['-v', 'info', '-i', path, '-vf', 'drawbox=w=720:h=480:c=black:t=fill,signalstats,metadata=print', '-f', 'null', '-'], { maxBuffer: 1 << 26 })
+  const brightest = [...stderr.matchAll(/signalstats\.YMAX=(\d+)/g)].map(([, light]) => Number(light))
+  expect(brightest.length).toBeGreaterThan(30)
+  expect(Math.max(...brightest), `in pictures ${brightest.flatMap((light, picture) => (light > 40 ? [picture] : []))} of ${brightest.length}`).toBeLessThan(40)
 })
 
 /** An engine with a camera that flashes white every two seconds, and a microphone that beeps. */
@@ -181,7 +215,7 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
   const camera = await installFlashingCamera()
   try {
     const bar = await openBar({ environment: camera.environment })
-    await chooseSource(bar, 'Screen 1 (Primary)')
+    await chooseSource(bar, 'Screen 1')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
     await enableCamera(bar)
@@ -221,7 +255,7 @@ test('an application that is killed in the middle of a take leaves picture, narr
   const camera = await installFlashingCamera()
   try {
     const bar = await openBar({ environment: camera.environment })
-    await chooseSource(bar, 'Screen 1 (Primary)')
+    await chooseSource(bar, 'Screen 1')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
     await enableCamera(bar)
@@ -263,7 +297,7 @@ test('a countdown that is called off leaves no file and nothing that records', a
   const camera = await installFlashingCamera()
   try {
     const bar = await openBar({ environment: camera.environment })
-    await chooseSource(bar, 'Screen 1 (Primary)')
+    await chooseSource(bar, 'Screen 1')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
     await enableCamera(bar)
@@ -338,7 +372,7 @@ test('without its capture program the page films the screen itself', async () =>
   for (const name of ['dist', 'node_modules', 'package.json']) symlinkSync(join(BUILD_ROOT, name), join(root, name))
   try {
     const bar = await openBar({ root })
-    await chooseSource(bar, 'Screen 1 (Primary)')
+    await chooseSource(bar, 'Screen 1')
     await recordAtOnce(bar)
     await pause(3000)
     await application.click(bar, button('Stop'))

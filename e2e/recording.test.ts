@@ -89,7 +89,7 @@ describe('sources', () => {
     await pause(300)
     const sources: CaptureSource[] = await page.evaluate(() => window.appApi!.getSources({ thumbnailSize: { width: 200, height: 200 } }))
     expect(sources.map(({ name, sourceType }) => [name, sourceType])).toEqual([
-      ['Screen 1 (Primary)', 'screen'], ['Lower', 'window'], ['Upper', 'window']])
+      ['Screen 1', 'screen'], ['Lower', 'window'], ['Upper', 'window']])
     const colours = await page.evaluate((thumbnails) => Promise.all(thumbnails.map(async (thumbnail) => {
       const picture = new Image()
       picture.src = thumbnail!
@@ -191,7 +191,7 @@ describe('a take that breaks off', () => {
     (await run('ps', ['-eo', 'pid,args'])).stdout.split('\n').filter((line) => line.includes('x11-capture.js') && line.includes(userDataDir))
 
   test('is kept when the capture program is killed', async () => {
-    await record(await findSource('Screen 1 (Primary)'))
+    await record(await findSource('Screen 1'))
     await screen.movePointer(640, 400)
     await pause(3000)
     const interruption = page.evaluate(() => new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)))
@@ -208,7 +208,7 @@ describe('a take that breaks off', () => {
   test('is kept, with its cursor, when the whole application is killed', async () => {
     const folder = join(userDataDir, 'recordings')
     const before = readdirSync(folder)
-    await record(await findSource('Screen 1 (Primary)'))
+    await record(await findSource('Screen 1'))
     await pause(4000)
     expect(await capturePrograms()).toHaveLength(1)
     application.process.kill('SIGKILL')

@@ -1,4 +1,5 @@
 import { filmClock, stopCursorTelemetry } from './capture/cursor-telemetry'
+import { coverInFilm } from './capture/direct-capture'
 import { stopNativeRecording } from './capture/native-recorder'
 import { runningCapture } from './capture/running-capture'
 import { cancelCountdown } from './countdown'
@@ -16,6 +17,8 @@ export const isRecordingActive = () => recordingActive
 export function handleRecordingStateChange(recording: boolean, sourceName: string): void {
   recordingActive = recording
   setHudRecordingMode(recording)
+  // Where the bar is to stand next, the film shows what lies behind it before it comes.
+  getHudWindow()?.guardPlace(recording ? coverInFilm() : null)
   updateTray(recording ? sourceName : null)
   const film = recording ? filmClock() : null
   if (film) markCaptureVideoStart(film)

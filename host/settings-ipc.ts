@@ -34,7 +34,8 @@ async function reportWrite(write: Promise<void>, failure: string): Promise<{ suc
 export function readBrowserMicProfile(): RecordingAudioLabConfig {
   const requested = process.env.TAVRIX_BROWSER_MIC_PROFILE?.trim() || null
   const profile = MICROPHONE_PROFILES.find((known) => known === requested?.toLowerCase())
-  return { browserMicrophoneProfile: profile ?? 'processed', requestedBrowserMicrophoneProfile: requested }
+  // The engine's own gain control makes an even voice quieter and a quiet one louder for the first seconds of each take.
+  return { browserMicrophoneProfile: profile ?? 'no-agc', requestedBrowserMicrophoneProfile: requested }
 }
 
 function registerAppSettings(): void {

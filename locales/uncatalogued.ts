@@ -10,6 +10,7 @@ export const uncatalogued = {
   launch: {
     recording: {
       appearance: 'Appearance',
+      cancelsCountdown: 'Click or Esc cancels',
       deleteQuestion: 'Delete this recording?',
       delete: 'Delete',
       keep: 'Keep recording',

@@ -30,7 +30,7 @@ export const rooms = {
     'host/capture/x11', 'host/capture/capture-sources.ts', 'host/library', 'host/media', 'host', 'bridge', 'desktop', 'native', 'pages/model',
   ],
   'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'host', 'bridge', 'desktop', 'desktop/x11'],
-  'host/capture/x11': ['host/capture', 'host', 'desktop', 'desktop/x11', 'pages/model'],
+  'host/capture/x11': ['host/capture', 'host', 'desktop', 'desktop/x11', 'native', 'pages/model'],
   'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/export/static-layout': ['host/export', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],

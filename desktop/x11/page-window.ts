@@ -80,6 +80,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private reloading = false
   private answer: ((text: string) => void) | null = null
   private dragFrom: { x: number; y: number } | null = null
+  private preparePlace: ((place: Rectangle) => Promise<unknown>) | null = null
+  private moves = 0
   private readonly boxes: PageWindow[] = []
 
   constructor(private readonly options: WindowOptions, private readonly around: Surroundings) {
@@ -285,10 +287,36 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.window?.setFullScreen(full, this.physicalArea('bounds'))
   }
 
+  guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void {
+    this.preparePlace = prepare
+    if (!prepare) this.window?.setUnseen(false)
+  }
+
   setBounds(bounds: Partial<Rectangle>): void {
     if (!this.window) return
-    this.hasPlace ||= bounds.x !== undefined || bounds.y !== undefined
-    const { x, y, width, height } = { ...this.bounds(), ...bounds }
+    const now = this.bounds()
+    const next = { ...now, ...bounds }
+    if (!this.preparePlace || !this.window.shown) return this.place(next, bounds)
+    if (next.x === now.x && next.y === now.y && next.width === now.width && next.height === now.height) return
+    this.window.setUnseen(true)
+    // Where a dragged one is to stand is known at its end.
+    if (!this.dragFrom) void this.placePrepared(next, this.preparePlace)
+  }
+
+  private async placePrepared(next: Rectangle, prepare: (place: Rectangle) => Promise<unknown>): Promise<void> {
+    const move = ++this.moves
+    await prepare(this.toPhysical(next)).catch((error) => console.warn('[desktop] A window moves unprepared:', error))
+    if (move !== this.moves || this.gone) return
+    this.place(next)
+    await this.window?.whenPlaced()
+    if (move !== this.moves) return
+    this.window?.setUnseen(false)
+    this.emit('moved')
+  }
+
+  private place({ x, y, width, height }: Rectangle, asked: Partial<Rectangle> = { x, y }): void {
+    if (!this.window) return
+    this.hasPlace ||= asked.x !== undefined || asked.y !== undefined
     const area = this.toPhysical({ x, y, width, height })
     const { resizable = true, minimumSize, maximumSize } = this.options
     const inner = {
@@ -473,9 +501,11 @@ export class PageWindow implements DesktopWindow, PageWishes {
     const { x: left, y: top } = this.bounds()
     if (phase === 'start') this.dragFrom = { x: x - left, y: y - top }
     else if (this.dragFrom) {
-      this.setBounds({ x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) })
-      if (phase !== 'end') return
+      const next = { x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) }
+      if (phase === 'move') return this.setBounds(next)
       this.dragFrom = null
+      if (this.preparePlace && this.window?.isUnseen) return void this.placePrepared({ ...this.bounds(), ...next }, this.preparePlace)
+      this.setBounds(next)
       // The window system reports only moves that this side has not ordered.
       this.emit('moved')
     }

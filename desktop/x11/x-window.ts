@@ -24,6 +24,7 @@ const everyWorkspace = 0xffffffff
 const iconic = 3
 const toTop = 0
 const REQUEST_ON_ITS_WAY_MS = 100
+const LONGEST_MOVE_MS = 1000
 
 /** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
 export class XWindow {
@@ -49,6 +50,7 @@ export class XWindow {
   private seen: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
   private parent: number
   private outline: Rectangle[] | null = null
+  isUnseen = false
   /** Where the window was before it filled the screen, when no window manager remembers it. */
   private before: Rectangle | null = null
 
@@ -217,6 +219,13 @@ export class XWindow {
     this.applyOutline()
   }
 
+  /** Stands where it is without showing anything, and keeps a press that is under way. */
+  setUnseen(unseen: boolean): void {
+    if (unseen === this.isUnseen) return
+    this.isUnseen = unseen
+    this.applyOutline()
+  }
+
   // What a window does.
 
   show(focus: boolean): void {
@@ -306,6 +315,15 @@ export class XWindow {
     else this.x.do('ConfigureWindow', this.id, next)
   }
 
+  /** Settles when the window manager has put the window where it was asked to, or gives it another place. */
+  async whenPlaced(): Promise<void> {
+    for (const end = performance.now() + LONGEST_MOVE_MS; performance.now() < end;) {
+      const place = await this.x.ask<{ destX: number; destY: number }>('TranslateCoordinates', this.id, this.x.root, 0, 0).catch(() => null)
+      if (!place || (place.destX === this.inner.x && place.destY === this.inner.y)) return
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
+  }
+
   private fill(names: AtomName[], on: boolean, area: Rectangle): void {
     const was = names.every((name) => this.states.has(name))
     this.setState(names, on)
@@ -322,8 +340,9 @@ export class XWindow {
 
   private applyOutline(): void {
     if (this.holder) return this.fitHolder(this.holder)
-    this.x.cut(this.id, this.outline)
-    if (this.parent !== this.x.root) this.x.cut(this.parent, this.outline)
+    const outline = this.isUnseen ? [] : this.outline
+    this.x.cut(this.id, outline)
+    if (this.parent !== this.x.root) this.x.cut(this.parent, outline)
   }
 
   private fitHolder(holder: HoldingWindow): void {
@@ -337,8 +356,9 @@ export class XWindow {
   /** The engine takes the outline away whenever it learns of a new size. */
   private keepOutline(event: XEvent): void {
     const bounding = 0
-    if (!this.outline || event.kind !== bounding) return
-    const whole = around(this.outline)
+    const outline = this.isUnseen ? [] : this.outline
+    if (!outline || event.kind !== bounding) return
+    const whole = around(outline)
     const same = event.shaped && event.x === whole.x && event.y === whole.y && event.width === whole.width && event.height === whole.height
     if (!same) this.applyOutline()
   }

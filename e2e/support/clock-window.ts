@@ -78,6 +78,15 @@ export class ClockWindow {
     return window
   }
 
+  /** As a program shows its menus: without the window manager, placed on the screen. */
+  openMenu(x: number, y: number, width: number, height: number, colour: number): () => void {
+    const id = this.client.AllocID()
+    const [{ root }] = this.client.display.screen as { root: number }[]
+    this.client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, { backgroundPixel: colour, overrideRedirect: 1 })
+    this.client.MapWindow(id)
+    return () => this.client.DestroyWindow(id)
+  }
+
   close(): void {
     if (this.timer) clearInterval(this.timer)
     this.timer = null

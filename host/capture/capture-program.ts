@@ -2,6 +2,7 @@
 // standard input, markers in its output. One class for the programs of all systems.
 
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import type { Rectangle } from '../../desktop/desktop'
 
 const STARTED = 'Recording started'
 const STOPPED = /Recording stopped\. Output path: (.*)(?:\r?\n|$)/
@@ -69,7 +70,7 @@ export class CaptureProgram {
   }
 
   /** Settles with the first sign that the output so far holds; rejects when the program ends or takes too long. */
-  private whenTold<Sign>(find: () => Sign, what: 'start' | 'pause' | 'resume', limitMs: number): Promise<Sign> {
+  private whenTold<Sign>(find: () => Sign, what: 'start' | 'pause' | 'resume' | 'cover a place', limitMs: number): Promise<Sign> {
     return new Promise((resolve, reject) => {
       const finish = (settle: () => void) => {
         clearTimeout(limit)
@@ -88,7 +89,7 @@ export class CaptureProgram {
   }
 
   /** Settles when the system has taken the line. */
-  command(line: 'start' | 'pause' | 'resume' | 'stop'): Promise<void> {
+  command(line: 'start' | 'pause' | 'resume' | 'stop' | `cover ${string}`): Promise<void> {
     return new Promise((resolve, reject) => {
       this.process.stdin.write(`${line}\n`, (error) => error ? reject(error) : resolve())
     })
@@ -101,6 +102,13 @@ export class CaptureProgram {
     const told = this.whenTold(() => sign.exec(this.output.slice(before)), line, ANSWER_LIMIT_MS)
     await Promise.all([this.command(line), told])
     return Number((await told)![1])
+  }
+
+  /** Settles when the film shows what lies behind our own window there. */
+  async cover({ x, y, width, height }: Rectangle): Promise<void> {
+    const before = this.output.length
+    const covered = this.whenTold(() => this.output.includes('Covered\n', before), 'cover a place', ANSWER_LIMIT_MS)
+    await Promise.all([this.command(`cover ${x} ${y} ${width} ${height}`), covered])
   }
 
   /** Gives the path of the written video: the one reported, else `expectedPath` after a clean end. */

@@ -60,8 +60,9 @@ export function screenSourceId(display: Display): string {
 }
 
 async function listScreens(display: XDisplay | null, largest: { width: number; height: number }): Promise<CaptureSource[]> {
-  return Promise.all(sortedDisplays(getScreen().all()).map(async (screen, index): Promise<CaptureSource> => {
-    const name = `Screen ${index + 1}${screen.primary ? ' (Primary)' : ''}`
+  const displays = sortedDisplays(getScreen().all())
+  return Promise.all(displays.map(async (screen, index): Promise<CaptureSource> => {
+    const name = `Screen ${index + 1}${screen.primary && displays.length > 1 ? ' (Primary)' : ''}`
     return {
       id: screenSourceId(screen),
       name,
@@ -70,6 +71,7 @@ async function listScreens(display: XDisplay | null, largest: { width: number; h
       thumbnail: display && await screenThumbnail(display, screen.physicalBounds, largest).catch(() => null),
       appIcon: null,
       sourceType: 'screen',
+      ...(screen.primary && { isPrimary: true }),
     }
   }))
 }

@@ -97,6 +97,25 @@ test('a pause leaves no samples and no time, from whichever clock it is told', a
   expect(times.at(-1)).toBe(5510)
 })
 
+test('only what is pressed in the film is a click there; a drag may end beside it', async () => {
+  await startCursorTelemetry()
+  const release = async (x: number, y: number) => {
+    mouse.listeners!.onRelease(Promise.resolve({ x, y }))
+    await pass(100)
+  }
+  await release(500, 250)
+  await press('left', 1500)
+  await release(1500, 250)
+  await press('left', 500)
+  await release(1500, 250)
+  mouse.listeners!.onPress('left', Promise.resolve(null))
+  await release(400, 250)
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  expect((await storedSamples()).filter(({ interactionType }) => interactionType !== 'move').map(({ interactionType, cx }) => [interactionType, cx]))
+    .toEqual([['click', 0.5], ['mouseup', 1]])
+})
+
 test("the pointer keeps its time when the machine's clock is put back or forward", async () => {
   await startCursorTelemetry()
   for (const setMs of [-20_000, 3_600_000]) {

@@ -4,8 +4,9 @@
 import { readFile, rm } from 'node:fs/promises'
 import { appApiOperations } from '../../bridge/operations'
 import type { CaptureSource, CursorTelemetrySample, SuccessResult } from '../../bridge/records'
+import type { Rectangle } from '../../desktop/desktop'
 import type { CursorInteraction, CursorShape } from '../../pages/model/cursor'
-import { RecordedTime } from '../../native/x11-capture/recorded-time'
+import { RecordedTime } from '../../bridge/recorded-time'
 import { errorText } from '../../bridge/error-text'
 import { clockShift, fromClockTime, steadyNow } from '../../bridge/steady-time'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../json-file'
@@ -44,6 +45,8 @@ interface RunningTelemetry {
   samples: CursorTelemetrySample[]
   shape: CursorShape
   lastLeftPress: CursorTelemetrySample | null
+  /** Whether the last press was in the film; its release belongs to it, wherever that is. */
+  pressCounts: Promise<boolean>
   pointer: PointerWatch | null
   journal: CursorJournal | null
   journalled: number
@@ -70,6 +73,7 @@ export async function startCursorTelemetry(): Promise<void> {
     samples: [],
     shape: 'arrow',
     lastLeftPress: null,
+    pressCounts: Promise.resolve(false),
     pointer: null,
     journal: capture && new CursorJournal(cursorFilePath(capture.videoPath)),
     journalled: 0,
@@ -126,10 +130,12 @@ function endRunning(): void {
 
 async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: CursorShape) => void): Promise<PointerWatch | null> {
   const listeners = {
-    onPress: (button: MouseButton, place: Promise<PointerPlace | null>) => void press(telemetry, button, steadyNow(), place),
+    onPress: (button: MouseButton, place: Promise<PointerPlace | null>) => {
+      telemetry.pressCounts = press(telemetry, button, steadyNow(), place)
+    },
     onRelease: (place: Promise<PointerPlace | null>) => {
       const at = steadyNow()
-      void place.then((found) => { if (found) addSample(telemetry, 'mouseup', found, at) })
+      void Promise.all([place, telemetry.pressCounts]).then(([found, counts]) => { if (found && counts) addSample(telemetry, 'mouseup', found, at) })
     },
     onShape,
   }
@@ -165,16 +171,18 @@ async function sampleNow(telemetry: RunningTelemetry): Promise<void> {
   if (place) addSample(telemetry, 'move', place, at)
 }
 
-async function press(telemetry: RunningTelemetry, button: MouseButton, at: number, place: Promise<PointerPlace | null>): Promise<void> {
+/** False for a press that is not in the film. */
+async function press(telemetry: RunningTelemetry, button: MouseButton, at: number, place: Promise<PointerPlace | null>): Promise<boolean> {
   const found = await place
-  if (!found) return
-  if (button !== 'left') return void addSample(telemetry, `${button}-click`, found, at)
+  if (!found || !isFilmed(telemetry.source, found)) return false
+  if (button !== 'left') return addSample(telemetry, `${button}-click`, found, at) !== null
   const sample = addSample(telemetry, 'click', found, at)
-  if (!sample) return
+  if (!sample) return false
   const last = telemetry.lastLeftPress
   if (last && sample.timeMs - last.timeMs <= DOUBLE_CLICK_MS &&
     Math.hypot(sample.cx - last.cx, sample.cy - last.cy) <= DOUBLE_CLICK_DISTANCE) sample.interactionType = 'double-click'
   telemetry.lastLeftPress = sample
+  return true
 }
 
 /** Null for a moment that is not part of the recording. */
@@ -199,11 +207,22 @@ const rests = (one: CursorTelemetrySample, next: CursorTelemetrySample) =>
   one.cx === next.cx && one.cy === next.cy && one.cursorType === next.cursorType && one.interactionType === 'move' && next.interactionType === 'move'
 
 function placeOfPointer(source: CaptureSource | null, place: PointerPlace): { cx: number; cy: number } {
-  const window = place.window ?? (isWindowSource(source) ? trackedWindowBounds() : null)
-  if (window) return placeInPicture(place, window, runningCapture()?.windowPicture)
+  return placeInPicture(place, filmedArea(source, place), windowOf(source, place) && runningCapture()?.windowPicture)
+}
+
+function isFilmed(source: CaptureSource | null, place: PointerPlace): boolean {
+  const { x, y, width, height } = filmedArea(source, place)
+  return place.x >= x && place.y >= y && place.x < x + width && place.y < y + height
+}
+
+const windowOf = (source: CaptureSource | null, place: PointerPlace) => place.window ?? (isWindowSource(source) ? trackedWindowBounds() : null)
+
+function filmedArea(source: CaptureSource | null, place: PointerPlace): Rectangle {
+  const window = windowOf(source, place)
+  if (window) return window
   const displays = getScreen()
   const display = (source?.display_id && displayOfSource(source)) || displays.matching({ ...place, width: 1, height: 1 })
-  return placeInPicture(place, display.physicalBounds)
+  return display.physicalBounds
 }
 
 /** Samples younger than this may still be dropped by a pause that is on its way. */

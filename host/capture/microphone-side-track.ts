@@ -2,7 +2,7 @@
 
 import { open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Bytes, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
+import type { Bytes, MicrophoneChunkEvent, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { isJsonObject, parseJsonText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
@@ -14,6 +14,7 @@ import { ARRIVING_NARRATION_SUFFIX, basePath, fileSize, moveFile, trackTimingPat
 import { filesInWork, isInWork } from '../library/files-in-work'
 import { allRecordingsDirs } from '../library/recordings-folder'
 import { runningCapture } from './running-capture'
+import { readProgress } from './webm-recording'
 
 /** The clean-up runs many times faster than the sound plays; beyond this it may take as long as that. */
 const SHORTEST_LIMIT_MS = 120_000
@@ -24,6 +25,14 @@ export const keepsAudioSidecars = () =>
 
 /** Keeps the track as long as the time it was recorded in, so that it stays beside the picture. */
 const steadyClock = 'aresample=async=1:first_pts=0'
+/**
+ * Each microphone's clock runs a hair fast or slow: stretched by as much, the voice neither slides away nor jumps back.
+ * "res" from the start, as a resampler that is begun later puts 0.26 s of silence before the rest.
+ */
+const evenClock = 'aresample=async=200:flags=res:first_pts=0'
+/** By how much the filters that clean delay the sound. */
+const CLEANING_SEC = 0.03
+const fromStart = 'asetpts=PTS-STARTPTS'
 
 export function microphoneFilters(profile: unknown): string {
   return [
@@ -54,12 +63,42 @@ async function playingTimeMs(source: string): Promise<number> {
   return seconds * 1000
 }
 
+const seconds = (ms: number) => (ms / 1000).toFixed(3)
+
+/**
+ * When the recorder's own time stood at 0 of its file, in ms. A microphone that has just been opened gives its first sound
+ * up to two seconds late, or at first more than time has passed; later on all is steady. Pieces come late, never early.
+ */
+async function fileStartMs(source: string, events: MicrophoneChunkEvent[] = []): Promise<number> {
+  const file = await open(source)
+  try {
+    const reached = await readProgress(file, events.map(({ size }) => size))
+    const starts = events.map(({ elapsedMs, recordedElapsedMs = elapsedMs }, index) => recordedElapsedMs - reached[index])
+    const steady = starts.slice(starts.length >> 1).filter(Number.isFinite)
+    return steady.length > 0 ? steady.reduce((one, other) => Math.min(one, other)) : 0
+  } finally {
+    await file.close()
+  }
+}
+
+/** Leaves of the track what belongs to the video. */
+function placingFilters({ leadMs = 0, stretches }: MicrophoneSidecarMeta, missingMs: number): string[] {
+  if (!stretches?.length) return leadMs > 0 ? [`atrim=start=${seconds(leadMs)}`, fromStart] : []
+  const parts = stretches.map(({ startMs, endMs }) => `gte(t,${seconds(startMs)})${endMs === undefined ? '' : `*lt(t,${seconds(endMs)})`}`)
+  return [
+    ...(missingMs > 0 ? [`adelay=${Math.round(missingMs)}:all=1`] : missingMs < 0 ? [`atrim=start=${seconds(-missingMs)}`, fromStart] : []),
+    // Cut to the millisecond.
+    'asetnsamples=48:p=0', `aselect='${parts.join('+')}'`, 'asetpts=N/SR/TB', 'asetnsamples=1024:p=0',
+  ]
+}
+
 /** The cleaned track, else the plain one, else none. */
-async function convertMicrophone(source: string, wav: string, { browserMicrophoneProfile, leadMs = 0 }: MicrophoneSidecarMeta): Promise<string | null> {
+async function convertMicrophone(source: string, wav: string, meta: MicrophoneSidecarMeta): Promise<string | null> {
   const limitMs = Math.max(SHORTEST_LIMIT_MS, await playingTimeMs(source).catch(() => 0))
   // First of all: the filters that clean would close the gaps that a microphone leaves while it is exchanged.
-  const placed = [steadyClock, ...(leadMs > 0 ? [`atrim=start=${(leadMs / 1000).toFixed(3)}`, 'asetpts=PTS-STARTPTS'] : [])].join(',')
-  for (const filters of [`${placed},${microphoneFilters(browserMicrophoneProfile)}`, placed]) {
+  const placed = [evenClock, ...placingFilters(meta, await fileStartMs(source, meta.chunkEvents).catch(() => 0))].join(',')
+  const cleaned = [placed, `apad=pad_dur=${CLEANING_SEC}`, microphoneFilters(meta.browserMicrophoneProfile), `atrim=start=${CLEANING_SEC}`, fromStart].join(',')
+  for (const filters of [cleaned, placed]) {
     try {
       await convert(source, wav, filters, limitMs)
       return wav

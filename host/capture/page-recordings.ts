@@ -4,7 +4,8 @@
 import { randomUUID } from 'node:crypto'
 import { open, readdir, rm, writeFile, type FileHandle } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import type { Bytes, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import type { Bytes, FinishedPageRecording, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import type { RecordedStretch } from '../../bridge/recorded-time'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { takeState } from '../../native/x11-capture/take-file'
@@ -124,11 +125,24 @@ async function endWithWholeFragment(path: string): Promise<void> {
   }
 }
 
+/** Pictures between the stretches are shown for no time; without them the following ones could not be decoded. */
+function timesWithout(gaps: { startMs: number; endMs: number }[]): string[] {
+  if (gaps.length === 0) return []
+  const passed = gaps.map(({ startMs, endMs }) => `clip(TS*TB-${startMs / 1000},0,${(endMs - startMs) / 1000})`).join('-')
+  return ['-bsf:v', `setts=ts='if(N,max(PREV_OUTDTS+1,(TS*TB-${passed})/TB),TS)'`]
+}
+
+const gapsBetween = (stretches: RecordedStretch[]) => stretches.slice(1)
+  .map(({ startMs }, index) => ({ startMs: stretches[index].endMs ?? startMs, endMs: startMs }))
+  .filter(({ startMs, endMs }) => endMs > startMs)
+
 /** A fragmented MP4 gets one index over all its fragments; its pictures are copied as they are. */
-async function indexMp4(path: string): Promise<void> {
+async function indexMp4(path: string, stretches: RecordedStretch[] = []): Promise<void> {
   await endWithWholeFragment(path)
   await writeWhole(path, async (indexed) => {
-    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', indexed], 600_000)
+    const run = await runFfmpeg([
+      '-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', ...timesWithout(gapsBetween(stretches)), indexed,
+    ], 600_000)
     if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not index the recording')
   })
 }
@@ -141,13 +155,13 @@ async function removeIfEmpty(path: string): Promise<boolean> {
 }
 
 /** Ends the writing. What cannot be added to a file for want of space is left out: the pictures are there. */
-async function closeRecording(recordingId: string, durationMs?: number): Promise<string | null> {
+async function closeRecording(recordingId: string, { durationMs, stretches }: FinishedPageRecording): Promise<string | null> {
   const recording = await endPieces(recordingId)
   if (!recording) return null
   const { path, file, webm } = recording
   try {
     await webm?.finish(durationMs).finally(() => file.close())
-    if (!webm) await file.close().then(() => indexMp4(path))
+    if (!webm) await file.close().then(() => indexMp4(path, stretches))
     filesInWork.delete(path)
   } catch (error) {
     console.warn('A recording has no seek index yet:', path, error)
@@ -158,10 +172,10 @@ async function closeRecording(recordingId: string, durationMs?: number): Promise
   return path
 }
 
-export async function finishPageRecording(recordingId: string, options?: { durationMs?: number }): Promise<StoredRecordingResult> {
+export async function finishPageRecording(recordingId: string, options: FinishedPageRecording = {}): Promise<StoredRecordingResult> {
   try {
-    const durationMs = Number.isFinite(options?.durationMs) ? options?.durationMs : undefined
-    const path = await closeRecording(recordingId, durationMs)
+    const durationMs = Number.isFinite(options.durationMs) ? options.durationMs : undefined
+    const path = await closeRecording(recordingId, { ...options, durationMs })
     if (!path) return { success: false, message: 'Failed to store video', error: 'Unknown recording' }
     if (await removeIfEmpty(path)) return { success: false, message: 'Failed to store video', error: 'Nothing was recorded' }
     return await finaliseRecording(path)

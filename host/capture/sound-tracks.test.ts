@@ -80,6 +80,43 @@ test('a microphone recording becomes a clean side track with its timing beside i
   for (const profile of ['raw', 'processed', undefined]) expect(microphoneFilters(profile)).not.toContain('speechnorm')
 })
 
+/** A recorder's file with a beep at each of these times. `pace`: how much slower than ours the microphone's clock runs. */
+function recordBeeps(atMs: number[], lengthMs: number, pace = 1): Buffer {
+  const loud = atMs.map((start) => `between(t,${start / 1000},${start / 1000 + 0.2})`).join('+')
+  return execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `aevalsrc='0.4*sin(2*PI*500*t)*(${loud})':s=48000:d=${lengthMs / 1000}`,
+    '-c:a', 'libopus', '-bsf:a', `setts=ts=TS*${pace}`, '-f', 'webm', '-live', '1', '-'], { maxBuffer: 1 << 26 })
+}
+
+function beepsIn(path: string): number[] {
+  const sound = execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-ac', '1', '-ar', '8000', '-f', 's16le', '-'], { maxBuffer: 1 << 26 })
+  const found: number[] = []
+  for (let sample = 0; sample < sound.length / 2; sample++) {
+    if (Math.abs(sound.readInt16LE(sample * 2)) > 3000 && sample / 8 - (found.at(-1) ?? -Infinity) > 500) found.push(sample / 8)
+  }
+  return found
+}
+
+/** All of it came in one piece, so long after the recorder's start. */
+const cameAfter = (recordedElapsedMs: number, recorded: Buffer) => ({
+  chunkEvents: [{ index: 0, size: recorded.length, elapsedMs: recordedElapsedMs, recordedElapsedMs, deltaMs: null }],
+})
+const twoBeeps = [700, 1700].map((first) => recordBeeps([first, first + 1000], 4000))
+
+const seconds = Array.from({ length: 80 }, (_, second) => (second + 1) * 1000)
+
+test.each([
+  ['what the recorder added before the film and at its pauses is gone', recordBeeps([2000, 4000, 7000], 8000),
+    { stretches: [{ startMs: 1000, endMs: 3000 }, { startMs: 3500, endMs: 5000 }, { startMs: 5500 }] }, [1000, 2500, 5000]],
+  ['the first sound came 1.3 s after the start', twoBeeps[0], { stretches: [{ startMs: 0 }], ...cameAfter(5280, twoBeeps[0]) }, [2000, 3000]],
+  ['at first more sound came than time had passed', twoBeeps[1], { stretches: [{ startMs: 300 }], ...cameAfter(3480, twoBeeps[1]) }, [900, 1900]],
+  ["the microphone's clock is 0.2 % off", recordBeeps(seconds, 81_000, 1.002), { stretches: [{ startMs: 0 }] }, seconds.map((ms) => ms * 1.002)],
+])('each word stands where it was said: %s', async (_what, recorded, meta, expected) => {
+  const { path } = await storeMicrophoneSidecar(recorded, video, meta)
+  const heard = beepsIn(path!)
+  expect(heard).toHaveLength(expected.length)
+  expect(Math.max(...heard.map((ms, index) => Math.abs(ms - expected[index])))).toBeLessThan(25)
+})
+
 /** An FFmpeg that lacks something, in front of the real one. */
 async function useLimitedFfmpeg(refusedArgument: string): Promise<void> {
   const programs = join(userDataDir, 'programs')

@@ -278,6 +278,26 @@ export class WebmRecording {
   }
 }
 
+/** How far a recorder's stream reached, in ms, after each of the pieces in which it came. */
+export async function readProgress(file: FileHandle, pieceSizes: number[]): Promise<number[]> {
+  const read = async (from: number, length: number) => {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from)
+    return buffer.subarray(0, bytesRead)
+  }
+  const head = splitHead(await read(0, READ_SIZE))
+  if (!head) return []
+  const clusters = new ClusterReader(head.end, 1)
+  const reached: number[] = []
+  let position = 0
+  for (const size of pieceSizes) {
+    const from = Math.max(position, head.end)
+    position += size
+    if (position > from) clusters.read(await read(from, position - from))
+    reached.push(clusters.lastTime)
+  }
+  return reached
+}
+
 /** Closes a recording that broke off. False for a file that was written by something else. */
 export async function completeWebmFile(file: FileHandle): Promise<boolean> {
   const buffer = Buffer.alloc(READ_SIZE)

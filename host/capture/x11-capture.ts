@@ -61,8 +61,14 @@ export const x11Capture: DirectSystem = {
     if (!DEV_SERVER_MODE && windowId !== null && getDesktop().windows().some(({ systemId }) => systemId === windowId)) {
       return { success: false, message: 'Cannot record Tavrix windows. Please select another app window.' }
     }
-    const film = target.kind === 'window' ? { windowId } : { area: target.physicalBounds, hiddenWindow: getHudWindow()?.systemId ?? undefined }
-    return { ...await orderFilm(options, film), displayId: target.kind === 'display' ? target.displayId : null, windowHandle: windowId }
+    const hiddenWindow = getHudWindow()?.systemId ?? undefined
+    const film = target.kind === 'window' ? { windowId } : { area: target.physicalBounds, hiddenWindow }
+    return {
+      ...await orderFilm(options, film),
+      displayId: target.kind === 'display' ? target.displayId : null,
+      windowHandle: windowId,
+      hidesBar: target.kind === 'display' && hiddenWindow !== undefined,
+    }
   },
 
   readStart(program, { outputPath, windowHandle }) {

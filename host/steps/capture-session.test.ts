@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { WebSocket } from 'ws'
-import { RecordedTime } from '../../native/x11-capture/recorded-time'
+import { RecordedTime } from '../../bridge/recorded-time'
 import type { Desktop } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
 import {

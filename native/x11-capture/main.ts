@@ -1,9 +1,11 @@
-// The capture program for X11. The host starts it with one JSON argument, sends "start", "pause", "resume" and "stop" on
-// standard input and reads the markers below from standard output. When the host goes away, the take ends as if stopped.
+// The capture program for X11. The host starts it with one JSON argument, sends "start", "pause", "resume", "stop" and
+// "cover", with the next place of the hidden window, on standard input and reads the markers below from standard output.
+// When the host goes away, the take ends as if stopped.
 
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
 import { steadyNow, toClockTime } from '../../bridge/steady-time'
+import type { Rectangle } from '../../desktop/desktop'
 import { XDisplay } from '../../desktop/x11/x-display'
 import { Grabber, type GrabbedArea } from './grabber'
 import { PaintedGround } from './painted-ground'
@@ -69,15 +71,20 @@ async function main(): Promise<void> {
     },
   })
   const area = shared ? { display: display.name, x: 0, y: 0, ...evenSize(shared.last) } : await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
-  const hide = async (onMoved: () => void) => order.hiddenWindow && !order.windowId
-    ? await coverWindow(display, order.hiddenWindow, area, onMoved) : area
+  const hide = async (place?: Rectangle) => order.hiddenWindow && !order.windowId
+    ? await coverWindow(display, order.hiddenWindow, area, place, () => void followHidden()) : area
   say(`Picture size: ${area.width}x${area.height}`)
-  const followHidden = async () => take.changeArea(await hide(followHidden))
+  const followHidden = async (place?: Rectangle) => {
+    const before = behind
+    before?.retire()
+    await take.changeArea(await hide(place))
+    before?.close()
+  }
   const take: ScreenTake = new ScreenTake({
     ...order,
     openGrabber: (grabbed, fps, events) => shared
       ? new SharedGrabber(order.ffmpegPath, shared, grabbed, fps, events) : new Grabber(order.ffmpegPath, grabbed, fps, events),
-    area: await hide(() => followHidden()),
+    area: await hide(),
     onStart(firstPictureAtMs) {
       say(`First picture at: ${toClockTime(firstPictureAtMs).toFixed(3)}`)
       say('Recording started')
@@ -104,6 +111,10 @@ async function main(): Promise<void> {
       take.pause(now)
       say(`Paused at: ${toClockTime(now).toFixed(3)}`)
     } else if (line === 'resume') take.resume()
+    else if (line.startsWith('cover ')) {
+      const [x, y, width, height] = line.split(' ').slice(1).map(Number)
+      void followHidden({ x, y, width, height }).then(() => say('Covered'))
+    }
     else if (line === 'stop') end()
   })
   // The host has gone, or has nothing more to say.
@@ -153,11 +164,12 @@ async function chooseArea(order: Order, display: XDisplay, onWindowGone: () => v
 let behind: ViewBehind | null = null
 let ground: Promise<PaintedGround | null> | null = null
 
-/** Lays what is behind the window over it. A film with the window in it is better than none. */
-async function coverWindow(display: XDisplay, window: number, area: GrabbedArea, onMoved: () => void): Promise<GrabbedArea> {
-  behind?.close()
+/** Lays what is behind the window over it, or over its next place. A film with the window in it is better than none. */
+async function coverWindow(
+  display: XDisplay, window: number, area: GrabbedArea, place: Rectangle | undefined, onMoved: () => void,
+): Promise<GrabbedArea> {
   ground ??= PaintedGround.open(display, window)
-  behind = await ground.then((painted) => ViewBehind.open(display, window, area, painted, onMoved)).catch((error: Error) => {
+  behind = await ground.then((painted) => ViewBehind.open(display, window, { screen: area, place, ground: painted, onMoved })).catch((error: Error) => {
     say(`The window stays in the film: ${error.message}`)
     return null
   })

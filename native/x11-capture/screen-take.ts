@@ -3,7 +3,7 @@
 
 import { LATE_SHARE, type FilmGrabber, type GrabbedArea, type GrabbedPicture, type GrabberEvents } from './grabber'
 import { GrabbingRate } from './grabbing-rate'
-import { RecordedTime } from './recorded-time'
+import { RecordedTime } from '../../bridge/recorded-time'
 import { TakeFile } from './take-file'
 
 const TICKS_PER_FRAME = 1000
@@ -47,6 +47,7 @@ export class ScreenTake {
   /** The first frame of the grid that has no picture yet. */
   private freeFrame = 0
   private ending = false
+  private readonly areaAwaited: (() => void)[] = []
   /** Each stretch stands on the machine's clock as it went when it began. */
   private readonly clockLook = setInterval(() => this.followClock(), CLOCK_LOOK_MS)
 
@@ -71,6 +72,7 @@ export class ScreenTake {
     this.time.pause(at)
     this.end(this.running, at)
     this.running = null
+    for (const settle of this.areaAwaited.splice(0)) settle()
     this.prepareNext(false)
   }
 
@@ -80,10 +82,11 @@ export class ScreenTake {
     else if (this.next && !this.ending) this.open(this.next)
   }
 
-  /** The same size, filmed otherwise from now on. */
-  changeArea(area: GrabbedArea): void {
+  /** The same size, filmed otherwise from the moment on in which this settles. */
+  async changeArea(area: GrabbedArea): Promise<void> {
     this.area = area
     this.renewGrabber()
+    if (this.next?.isStarted) await new Promise<void>((resolve) => this.areaAwaited.push(resolve))
   }
 
   /** Ends the take and gives its length in ms; null when no picture was taken. */
@@ -140,6 +143,7 @@ export class ScreenTake {
     this.running = stretch
     this.next = null
     this.filmed.push(stretch)
+    for (const settle of this.areaAwaited.splice(0)) settle()
     if (isFirst) this.startFile(at, description)
     else if (!before) this.options.onResume(at)
   }

@@ -6,10 +6,17 @@ const INPUT_ONLY = 2
 /** Some compositors keep minimised windows shown, out of sight below a window of this name. */
 const GUARD = /guard window$/
 
+/** After these the windows of the screen may be others, or stand elsewhere. */
+export const structureEvents = new Set([
+  'ConfigureNotify', 'MapNotify', 'UnmapNotify', 'DestroyNotify', 'CirculateNotify', 'ReparentNotify', 'CreateNotify', 'ShapeNotify',
+])
+
 /** Its place is the part that is seen: window managers may put an unseen border around it, for the pointer to catch. */
 export interface ShownWindow extends Rectangle {
   id: number
   visual: number
+  /** The window manager leaves it alone, as menus, lists and tips want it. */
+  isPopup: boolean
   /** Of what is seen, in the window's own picture. */
   offset: { x: number; y: number }
 }
@@ -22,16 +29,29 @@ export async function shownWindows(display: XDisplay): Promise<ShownWindow[]> {
   return found.slice(firstShown).filter((each) => each !== null && each !== 'guard')
 }
 
+/** The server numbers all windows of a program alike. */
+export const programOf = (display: XDisplay, window: number) => (window & ~display.client.display.resource_mask) >>> 0
+
+/** The menus, lists and tips that a window shows above itself, from the lowest to the highest; `top` is where it lies below the root. */
+export async function popupsOf(display: XDisplay, window: number, top: number): Promise<ShownWindow[]> {
+  const [shown, managed] = await Promise.all([shownWindows(display), display.numbers(display.root, '_NET_CLIENT_LIST')])
+  const above = shown.slice(shown.findIndex(({ id }) => id === top) + 1)
+    .filter(({ id, isPopup }) => isPopup && programOf(display, id) === programOf(display, window))
+  const owners = await Promise.all(above.map(async ({ id }) => (await display.numbers(id, 'WM_TRANSIENT_FOR').catch(() => []))[0]))
+  // A program may have several windows, with menus of their own.
+  return above.filter((_, index) => owners[index] === window || !managed.includes(owners[index]))
+}
+
 async function describe(display: XDisplay, id: number): Promise<ShownWindow | 'guard' | null> {
-  const [{ mapState, klass, visual }, { xPos, yPos, width, height, borderWidth }] = await Promise.all([
-    display.ask<{ mapState: number; klass: number; visual: number }>('GetWindowAttributes', id), display.geometry(id),
+  const [{ mapState, klass, visual, overrideRedirect }, { xPos, yPos, width, height, borderWidth }] = await Promise.all([
+    display.ask<{ mapState: number; klass: number; visual: number; overrideRedirect: number }>('GetWindowAttributes', id), display.geometry(id),
   ])
   // Single pixels are the outer parts of our own unseen windows.
   if (mapState !== VIEWABLE || (width === 1 && height === 1)) return null
   if (klass === INPUT_ONLY) return GUARD.test(String(await display.property(id, 'WM_NAME'))) ? 'guard' : null
   const whole = { x: 0, y: 0, width: width + 2 * borderWidth, height: height + 2 * borderWidth }
   const seen = common(await seenPart(display, id) ?? whole, whole)
-  return { ...seen, id, visual, x: xPos + seen.x, y: yPos + seen.y, offset: { x: seen.x, y: seen.y } }
+  return { ...seen, id, visual, isPopup: overrideRedirect !== 0, x: xPos + seen.x, y: yPos + seen.y, offset: { x: seen.x, y: seen.y } }
 }
 
 /** Of a window manager's frame: the window in it with what the manager draws around that. Null for other windows. */
@@ -47,15 +67,17 @@ async function seenPart(display: XDisplay, frame: number): Promise<Rectangle | n
   return null
 }
 
-/** Where on the screen a window's outline is, and the window right below the root in which it lies. */
-export async function placeOnScreen(display: XDisplay, window: number): Promise<{ shown: Rectangle; top: number } | null> {
+/** Where on the screen a window and its outline are, and the window right below the root in which it lies. */
+export async function placeOnScreen(display: XDisplay, window: number): Promise<{ whole: Rectangle; shown: Rectangle; top: number } | null> {
   try {
     const { destX, destY } = await display.ask<{ destX: number; destY: number }>('TranslateCoordinates', window, display.root, 0, 0)
     const { bounding } = await display.askExtension<{ bounding: Rectangle }>(await display.extension('shape'), 'QueryExtents', window)
     const shown = { ...bounding, x: destX + bounding.x, y: destY + bounding.y }
+    const { width, height } = await display.geometry(window)
+    const whole = { x: destX, y: destY, width, height }
     for (let top = window; ;) {
       const { parent } = await display.ask<{ parent: number }>('QueryTree', top)
-      if (parent === display.root) return { shown, top }
+      if (parent === display.root) return { whole, shown, top }
       top = parent
     }
   } catch {

@@ -4,9 +4,10 @@
 
 import x11 from 'x11'
 import type { Rectangle } from '../../desktop/desktop'
-import type { Extension, XDisplay } from '../../desktop/x11/x-display'
+import type { XDisplay } from '../../desktop/x11/x-display'
+import { KeptWindows, type PictureExtensions } from './kept-windows'
 import type { PaintedGround } from './painted-ground'
-import { common, holds, overlap, placeOnScreen, shownWindows, type ShownWindow } from './shown-windows'
+import { common, holds, overlap, placeOnScreen, shownWindows, structureEvents } from './shown-windows'
 import { openUnseenWindow } from './unseen-window'
 
 const { StructureNotify, SubstructureNotify } = x11.eventMask
@@ -18,25 +19,29 @@ const FADED_MS = 400
 /** They also draw a shadow around each. */
 const SHADOW_PX = 24
 
-interface KeptWindow extends ShownWindow { picture: number; pixmap: number; damage: number }
-
-const structureEvents = new Set([
-  'ConfigureNotify', 'MapNotify', 'UnmapNotify', 'DestroyNotify', 'CirculateNotify', 'ReparentNotify', 'CreateNotify', 'ShapeNotify',
-])
+export interface ViewOptions {
+  screen: Rectangle
+  /** Where the window will stand next; without it, where it is. */
+  place?: Rectangle
+  ground: PaintedGround | null
+  /** The view is of the wrong place now. */
+  onMoved: () => void
+}
 
 export class ViewBehind {
-  /** All others here, from the lowest to the highest. */
-  private others: KeptWindow[] = []
+  /** All others here. */
+  private readonly others: KeptWindows
   private groundTimer: NodeJS.Timeout | null = null
   private drawTimer: NodeJS.Timeout | null = null
   private moveTimer: NodeJS.Timeout | null = null
   private looking: Promise<void> = Promise.resolve()
   private lookAgain = false
+  private isRetired = false
   private readonly release: () => void
 
   private constructor(
     private readonly display: XDisplay,
-    private readonly extensions: { composite: Extension; damage: Extension; render: Extension },
+    extensions: PictureExtensions,
     private readonly window: number,
     private readonly screen: Rectangle,
     /** On the screen, with even sides and place, as video wants them. */
@@ -47,18 +52,19 @@ export class ViewBehind {
     private readonly ground: PaintedGround | null,
     private readonly onMoved: () => void,
   ) {
+    this.others = new KeptWindows(display, extensions)
     this.release = display.onEvent((event) => {
-      if (event.name === 'DamageNotify' && this.others.some(({ damage }) => damage === event.damage)) this.drawSoon()
+      if (event.name === 'DamageNotify' && this.others.hold(event.damage as number)) this.drawSoon()
       else if (structureEvents.has(event.name)) this.look()
     })
   }
 
-  /** Null when the window is gone. `onMoved`: the view is of the wrong place now. */
-  static async open(
-    display: XDisplay, window: number, screen: Rectangle, ground: PaintedGround | null, onMoved: () => void,
-  ): Promise<ViewBehind | null> {
-    const area = await shownArea(display, window, screen, ground ? SHADOW_PX : 0)
-    if (!area) return null
+  /** Null when the window is gone. */
+  static async open(display: XDisplay, window: number, { screen, place, ground, onMoved }: ViewOptions): Promise<ViewBehind | null> {
+    // All of it, however little it shows: what the bar opens later must not come into the film before it is covered.
+    const whole = place ?? (await placeOnScreen(display, window))?.whole
+    if (!whole) return null
+    const area = partOf(screen, whole, ground ? SHADOW_PX : 0)
     const { client, root } = display
     const [composite, damage, render] = await Promise.all(
       (['composite', 'damage', 'render'] as const).map((name) => display.extension(name)))
@@ -82,12 +88,18 @@ export class ViewBehind {
     return view
   }
 
+  /** Another view takes over, and tells of moves from now on. */
+  retire(): void {
+    this.isRetired = true
+    if (this.moveTimer) clearTimeout(this.moveTimer)
+  }
+
   close(): void {
     this.release()
     if (this.drawTimer) clearTimeout(this.drawTimer)
     if (this.moveTimer) clearTimeout(this.moveTimer)
     if (this.groundTimer) clearTimeout(this.groundTimer)
-    this.letGo()
+    this.others.letGo()
   }
 
   /** Windows moved, opened or closed. */
@@ -104,13 +116,11 @@ export class ViewBehind {
     const { display, area } = this
     const place = await placeOnScreen(display, this.window)
     if (!place) return
-    // One that has only become smaller, as the bar does when the recording begins, needs no other view.
+    // One that shows more or less of itself needs no other view.
     const shown = common(place.shown, this.screen)
     if (shown.width > 0 && shown.height > 0 && !holds(area, shown)) this.tellMoved()
     const windows = (await shownWindows(display)).filter(({ id }) => id !== place.top)
-    const known = this.others
-    this.others = windows.filter((each) => overlap(each, area)).map((each) => this.keep(each))
-    this.letGo(known)
+    this.others.replace(windows.filter((each) => overlap(each, area)))
     this.draw()
     if (this.ground?.isOutdated(area, windows)) this.renewGround(this.ground)
   }
@@ -124,28 +134,9 @@ export class ViewBehind {
   }
 
   private tellMoved(): void {
+    if (this.isRetired) return
     if (this.moveTimer) clearTimeout(this.moveTimer)
     this.moveTimer = setTimeout(this.onMoved, SETTLED_MS)
-  }
-
-  private keep(shown: ShownWindow): KeptWindow {
-    const { client } = this.display
-    const { composite, damage, render } = this.extensions
-    const kept = { picture: client.AllocID(), pixmap: client.AllocID(), damage: client.AllocID(), ...shown }
-    composite.RedirectWindow(shown.id, composite.Redirect.Automatic)
-    composite.NameWindowPixmap(shown.id, kept.pixmap)
-    render.CreatePicture(kept.picture, kept.pixmap, render.findVisualFormat(shown.visual))
-    damage.Create(kept.damage, shown.id, damage.ReportLevel.NonEmpty)
-    return kept
-  }
-
-  private letGo(windows = this.others): void {
-    if (!this.display.isOpen) return
-    for (const { picture, pixmap, damage } of windows) {
-      this.extensions.damage.Destroy(damage)
-      this.extensions.render.FreePicture(picture)
-      this.display.client.FreePixmap(pixmap)
-    }
   }
 
   private drawSoon(): void {
@@ -156,23 +147,17 @@ export class ViewBehind {
     if (this.drawTimer) clearTimeout(this.drawTimer)
     this.drawTimer = null
     if (!this.display.isOpen) return
-    const { display: { client }, area, sheet, extensions: { damage, render } } = this
+    const { display: { client }, area, sheet } = this
     if (this.ground) client.CopyArea(this.ground.pixmap, sheet.window, sheet.context, area.x, area.y, 0, 0, area.width, area.height)
     else client.ClearArea(sheet.window, 0, 0, 0, 0, 0)
-    for (const other of this.others) {
-      damage.Subtract(other.damage, 0, 0)
-      render.Composite(render.PictOp.Over, other.picture, 0, sheet.picture, other.offset.x, other.offset.y, 0, 0,
-        other.x - area.x, other.y - area.y, other.width, other.height)
-    }
+    this.others.draw(sheet.picture, area)
     client.CopyArea(sheet.window, this.drawable, sheet.context, 0, 0, 0, 0, area.width, area.height)
   }
 }
 
-/** The window's place within the film, `margin` included. Null when the window is gone. */
-async function shownArea(display: XDisplay, window: number, screen: Rectangle, margin: number): Promise<Rectangle | null> {
-  const place = await placeOnScreen(display, window)
-  if (!place) return null
-  const shown = { x: place.shown.x - margin, y: place.shown.y - margin, width: place.shown.width + 2 * margin, height: place.shown.height + 2 * margin }
+/** A window's place within the film, `margin` included. */
+function partOf(screen: Rectangle, { x, y, width: fullWidth, height: fullHeight }: Rectangle, margin: number): Rectangle {
+  const shown = { x: x - margin, y: y - margin, width: fullWidth + 2 * margin, height: fullHeight + 2 * margin }
   // From the film's own corner on, an even place is one that the video can name.
   const start = (from: number, to: number) => Math.max(0, Math.floor((from - to) / 2) * 2)
   const end = (from: number, to: number, most: number) => Math.min(Math.floor(most / 2) * 2, Math.ceil((from - to) / 2) * 2)

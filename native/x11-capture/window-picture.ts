@@ -3,12 +3,14 @@
 // this picture in place of the window. The picture is a window itself, kept from ever being shown.
 
 import x11 from 'x11'
-import type { Rectangle } from '../../desktop/desktop'
-import type { Extension, XDisplay } from '../../desktop/x11/x-display'
+import type { Point, Rectangle } from '../../desktop/desktop'
+import type { XDisplay } from '../../desktop/x11/x-display'
+import { KeptWindows, type PictureExtensions } from './kept-windows'
+import { placeOnScreen, popupsOf, structureEvents } from './shown-windows'
 import { openUnseenWindow } from './unseen-window'
 import { evenSize, placeWindow, type PictureSize } from './window-fit'
 
-const { StructureNotify } = x11.eventMask
+const { StructureNotify, SubstructureNotify } = x11.eventMask
 /** At most this often is the window copied into the picture; a window may draw far more often. */
 const SHORTEST_COPY_INTERVAL_MS = 6
 /** The colour of GXcopy black in every usual visual. */
@@ -17,7 +19,14 @@ const BLACK = 0
 export class WindowPicture {
   /** `area`: the part of the pixmap to show. `outer`: the window's whole size. */
   private content: { pixmap: number; area: Rectangle; outer: PictureSize } | null = null
-  private renderPictures: { source: number; target: number } | null = null
+  /** Of a window that is larger than the picture. */
+  private scaledSource: number | null = null
+  /** Menus, lists and tips above the window. */
+  private readonly popups: KeptWindows
+  /** On the screen. */
+  private corner: Point = { x: 0, y: 0 }
+  private looking = Promise.resolve()
+  private looksAgain = false
   private copyTimer: NodeJS.Timeout | null = null
   private lastCopyAt = 0
   private changes = Promise.resolve()
@@ -26,15 +35,19 @@ export class WindowPicture {
   private constructor(
     private readonly display: XDisplay,
     private readonly window: number,
-    private readonly extensions: { composite: Extension; damage: Extension; render: Extension },
+    private readonly extensions: PictureExtensions,
     private readonly visual: number,
     readonly size: PictureSize,
     /** The window to film. */
     readonly drawable: number,
     private readonly context: number,
     private readonly damage: number,
+    /** To draw into the window to film. */
+    private readonly target: number,
     private readonly onGone: () => void,
-  ) {}
+  ) {
+    this.popups = new KeptWindows(display, extensions)
+  }
 
   /** Rejects when the window is gone or the server cannot keep windows off the screen. */
   static async open(display: XDisplay, window: number, onGone: () => void): Promise<WindowPicture> {
@@ -52,15 +65,18 @@ export class WindowPicture {
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
     composite.RedirectWindow(window, composite.Redirect.Automatic)
     const drawable = await openUnseenWindow(display, { x: 0, y: 0, ...size, depth, visual })
-    const [context, watch] = [client.AllocID(), client.AllocID()]
+    client.ChangeWindowAttributes(display.root, { eventMask: SubstructureNotify })
+    const [context, watch, target] = [client.AllocID(), client.AllocID(), client.AllocID()]
+    render.CreatePicture(target, drawable, render.findVisualFormat(visual))
     client.CreateGC(context, drawable, { foreground: BLACK, graphicsExposures: 0 })
     client.PolyFillRectangle(drawable, context, [0, 0, size.width, size.height])
     damage.Create(watch, window, damage.ReportLevel.NonEmpty)
 
     const picture = new WindowPicture(
-      display, window, { composite, damage, render }, visual, size, drawable, context, watch, onGone)
+      display, window, { composite, damage, render }, visual, size, drawable, context, watch, target, onGone)
     picture.follow()
     await picture.takeContent()
+    await picture.readPopups()
     return picture
   }
 
@@ -72,7 +88,8 @@ export class WindowPicture {
 
   private follow(): void {
     this.releases.push(this.display.onEvent((event) => {
-      if (event.name === 'DamageNotify' && event.damage === this.damage) return this.copySoon()
+      if (event.name === 'DamageNotify' && (event.damage === this.damage || this.popups.hold(event.damage as number))) return this.copySoon()
+      if (structureEvents.has(event.name)) this.lookForPopups()
       if (event.wid !== this.window && event.wid1 !== this.window) return
       if (event.name === 'DestroyNotify') this.onGone()
       // Each size and each showing of the window has its content in a pixmap of its own.
@@ -82,6 +99,25 @@ export class WindowPicture {
         if (outer && (event.width !== outer.width || event.height !== outer.height)) this.renewContent()
       }
     }))
+  }
+
+  private lookForPopups(): void {
+    if (this.looksAgain) return
+    this.looksAgain = true
+    this.looking = this.looking.then(() => {
+      this.looksAgain = false
+      return this.readPopups()
+    }).catch(() => {})
+  }
+
+  private async readPopups(): Promise<void> {
+    const [place, visible] = await Promise.all([placeOnScreen(this.display, this.window), this.display.visibleArea(this.window)])
+    if (!place) return
+    const popups = await popupsOf(this.display, this.window, place.top)
+    this.corner = { x: place.whole.x + visible.x, y: place.whole.y + visible.y }
+    if (popups.length === 0 && this.popups.count === 0) return
+    this.popups.replace(popups)
+    this.copy()
   }
 
   private renewContent(): void {
@@ -107,10 +143,9 @@ export class WindowPicture {
   }
 
   private letGoOfContent(): void {
-    if (this.renderPictures) {
-      this.extensions.render.FreePicture(this.renderPictures.source)
-      this.extensions.render.FreePicture(this.renderPictures.target)
-      this.renderPictures = null
+    if (this.scaledSource !== null) {
+      this.extensions.render.FreePicture(this.scaledSource)
+      this.scaledSource = null
     }
     if (this.content) this.display.client.FreePixmap(this.content.pixmap)
     this.content = null
@@ -119,14 +154,12 @@ export class WindowPicture {
   private prepareScaling(pixmap: number, from: Rectangle, to: PictureSize): void {
     const { render } = this.extensions
     const { client } = this.display
-    const [source, target] = [client.AllocID(), client.AllocID()]
-    const format = render.findVisualFormat(this.visual)
-    render.CreatePicture(source, pixmap, format)
-    render.CreatePicture(target, this.drawable, format)
+    const source = client.AllocID()
+    render.CreatePicture(source, pixmap, render.findVisualFormat(this.visual))
     render.SetPictureTransform(source, [
       from.width / to.width, 0, from.x, 0, from.height / to.height, from.y, 0, 0, 1])
     render.SetPictureFilter(source, 'good', [])
-    this.renderPictures = { source, target }
+    this.scaledSource = source
   }
 
   private copySoon(): void {
@@ -144,13 +177,13 @@ export class WindowPicture {
     const place = placeWindow(area, this.size)
     // First ask for the next change, then copy: nothing drawn in between is missed.
     this.extensions.damage.Subtract(this.damage, 0, 0)
-    if (this.renderPictures) {
+    if (this.scaledSource !== null) {
       const { render } = this.extensions
-      const { source, target } = this.renderPictures
-      render.Composite(render.PictOp.Src, source, 0, target, 0, 0, 0, 0, place.x, place.y, place.width, place.height)
+      render.Composite(render.PictOp.Src, this.scaledSource, 0, this.target, 0, 0, 0, 0, place.x, place.y, place.width, place.height)
     } else {
       this.display.client.CopyArea(
         pixmap, this.drawable, this.context, area.x, area.y, place.x, place.y, place.width, place.height)
     }
+    this.popups.draw(this.target, { ...area, ...this.corner }, place, place.width / area.width)
   }
 }

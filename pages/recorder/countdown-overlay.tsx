@@ -1,9 +1,11 @@
 // The seconds until a recording starts. The host counts; a click or Escape calls it off.
 
 import { useEffect, useState } from 'react'
+import { useScopedTranslator } from '../shell/i18n'
 import { pageObjects } from '../shell/page-objects'
 
 export function CountdownOverlay() {
+  const t = useScopedTranslator('launch')
   const [seconds, setSeconds] = useState<number | null>(null)
 
   useEffect(() => {
@@ -24,7 +26,7 @@ export function CountdownOverlay() {
   if (seconds === null) return null
   return (
     <button type="button" aria-label="Cancel the countdown" onClick={cancel} className="grid h-full w-full cursor-pointer place-items-center outline-none">
-      <span data-window-outline className="grid size-[180px] place-items-center rounded-[40px] bg-black/85 backdrop-blur-[20px]">
+      <span data-window-outline className="flex size-[180px] flex-col items-center justify-center gap-2 rounded-[40px] bg-black/85 backdrop-blur-[20px]">
         <span
           key={seconds}
           role="timer"
@@ -32,6 +34,7 @@ export function CountdownOverlay() {
         >
           {seconds}
         </span>
+        <span className="px-4 text-center text-[13px] leading-tight text-white/75">{t('recording.cancelsCountdown')}</span>
       </span>
     </button>
   )

@@ -1,6 +1,7 @@
 import type { CursorShape } from '../../../pages/model/cursor'
 import type { XDisplay } from '../../../desktop/x11/x-display'
 import type { Rectangle } from '../../../desktop/desktop'
+import { placeOnScreen, popupsOf, programOf } from '../../../native/x11-capture/shown-windows'
 import type { MouseButton, PointerListeners, PointerPlace, PointerWatch } from '../pointer'
 import { getDesktop } from '../../running-desktop'
 import { hostDisplay } from './host-display'
@@ -25,12 +26,14 @@ const shapeOfCursorName = (name: string): CursorShape => shapeNames.find(([names
 export async function watchX11Pointer(window: number | null, listeners: PointerListeners): Promise<PointerWatch> {
   const display = await hostDisplay()
   const locate = () => locatePointer(display, window).catch(() => null)
-  // Who presses a button of the recording bar does nothing in the film.
+  // Who presses a button of the recording bar does nothing in the film, nor does a press on what covers a filmed window.
   const locatePress = async () => {
-    const [place, isOurs] = await Promise.all([locate(), isOverOwnWindow(display).catch(() => false)])
-    return isOurs ? null : place
+    const [place, isElsewhere] = await Promise.all([
+      locate(), isOverOwnWindow(display).then((isOurs) => isOurs || (window !== null && isBeside(display, window))).catch(() => false),
+    ])
+    return isElsewhere ? null : place
   }
-  const stopButtons = await watchButtons(display, listeners, locatePress)
+  const stopButtons = await watchButtons(display, listeners, { locate, locatePress })
   const stopShapes = listeners.onShape ? await watchShapes(display, listeners.onShape) : () => {}
   return {
     locate,
@@ -50,13 +53,21 @@ async function locatePointer(display: XDisplay, window: number | null): Promise<
   return area ? { x, y, window: area } : { x, y }
 }
 
-/** Whatever the page engine shows counts, menus too: the server numbers all windows of a program alike. */
+/** Whether the pointer is neither over the window nor over one of its menus. */
+async function isBeside(display: XDisplay, window: number): Promise<boolean> {
+  const [{ child }, place] = await Promise.all([
+    display.ask<{ child: number }>('QueryPointer', display.root), placeOnScreen(display, window),
+  ])
+  if (!place || child === place.top) return false
+  return !(await popupsOf(display, window, place.top)).some(({ id }) => id === child)
+}
+
+/** Whatever the page engine shows counts, menus too. */
 async function isOverOwnWindow(display: XDisplay): Promise<boolean> {
-  const programOf = (window: number) => (window & ~display.client.display.resource_mask) >>> 0
-  const own = new Set(getDesktop().windows().flatMap(({ systemId }) => (systemId === null ? [] : [programOf(systemId)])))
-  own.add(programOf(display.client.display.resource_base))
+  const own = new Set(getDesktop().windows().flatMap(({ systemId }) => (systemId === null ? [] : [programOf(display, systemId)])))
+  own.add(programOf(display, display.client.display.resource_base))
   for (let window = display.root; window !== 0;) {
-    if (own.has(programOf(window))) return true
+    if (own.has(programOf(display, window))) return true
     const { child } = await display.ask<{ child: number }>('QueryPointer', window)
     window = child
   }
@@ -73,7 +84,7 @@ export async function windowArea(display: XDisplay, window: number): Promise<Rec
 }
 
 async function watchButtons(
-  display: XDisplay, listeners: PointerListeners, locate: () => Promise<PointerPlace | null>,
+  display: XDisplay, listeners: PointerListeners, { locate, locatePress }: Record<'locate' | 'locatePress', () => Promise<PointerPlace | null>>,
 ): Promise<() => void> {
   const input = await display.extension('xinput')
   if (!input?.xi2) {
@@ -87,7 +98,7 @@ async function watchButtons(
     // Higher numbers are the wheel.
     const button = buttons[event.detail as number]
     if (!button) return
-    if (event.name === 'XIRawButtonPress') listeners.onPress(button, locate())
+    if (event.name === 'XIRawButtonPress') listeners.onPress(button, locatePress())
     else if (event.name === 'XIRawButtonRelease') listeners.onRelease(locate())
   })
   return () => {

@@ -41,10 +41,6 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
     if (environment.platform === 'linux') void choiceIsTheSystems(pageObjects.appApi!).then(setSystemPicks)
   }, [environment.platform])
 
-  const record = () => {
-    if (sourceName || systemPicks) recorder?.toggle()
-    else coordinator.requestOpen('sources')
-  }
   const leave = async (go: (host: AppApi) => unknown) => {
     await recorder?.callOff()
     if (pageObjects.appApi) go(pageObjects.appApi)
@@ -80,7 +76,7 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
           </BarButton>
         }
       />
-      <Button onClick={record} disabled={busy} className="mx-1.5 h-9 rounded-[10px] px-3.5 font-semibold">
+      <Button onClick={() => recorder?.toggle()} disabled={busy} className="mx-1.5 h-9 rounded-[10px] px-3.5 font-semibold">
         <RecordIcon size={18} weight="fill" />
         {t('recording.record')}
       </Button>

@@ -2,7 +2,7 @@ import { MicrophoneIcon, MicrophoneSlashIcon, MinusIcon, PauseIcon, PlayIcon, St
 import { memo } from 'react'
 import { useScopedTranslator } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
-import { BarButton } from './bar-button'
+import { BarButton, type BarButtonProps } from './bar-button'
 import { BarSeparator } from './bar-separator'
 
 export interface RecordingControlsProps {
@@ -20,6 +20,9 @@ export interface RecordingControlsProps {
 export const formatTime = (seconds: number) =>
   [Math.floor(seconds / 60), seconds % 60].map((part) => String(part).padStart(2, '0')).join(':')
 
+/** Without the system's tip: it is a window of its own, and would stand in the film. */
+const TakeButton = (props: BarButtonProps) => <BarButton {...props} title={undefined} />
+
 /** Stands in place of the controls, so that nothing else is pressed by mistake. */
 export function DeleteQuestion({ elapsed, onAnswer }: { elapsed: number; onAnswer: (deletes: boolean) => void }) {
   const t = useScopedTranslator('launch')
@@ -27,12 +30,12 @@ export function DeleteQuestion({ elapsed, onAnswer }: { elapsed: number; onAnswe
     <div role="alertdialog" aria-label={t('recording.deleteQuestion')} className="flex items-center gap-1.5 pl-2">
       <span className="font-semibold whitespace-nowrap">{t('recording.deleteQuestion')}</span>
       <time className="min-w-12 pr-1 text-[15px] font-semibold text-warning tabular">{formatTime(elapsed)}</time>
-      <BarButton label={t('recording.delete')} onClick={() => onAnswer(true)} className="bg-destructive px-3 text-white hover:bg-destructive-hover hover:text-white">
+      <TakeButton label={t('recording.delete')} onClick={() => onAnswer(true)} className="bg-destructive px-3 text-white hover:bg-destructive-hover hover:text-white">
         {t('recording.delete')}
-      </BarButton>
-      <BarButton autoFocus label={t('recording.keep')} onClick={() => onAnswer(false)} className="bg-muted px-3 whitespace-nowrap text-foreground">
+      </TakeButton>
+      <TakeButton autoFocus label={t('recording.keep')} onClick={() => onAnswer(false)} className="bg-muted px-3 whitespace-nowrap text-foreground">
         {t('recording.keep')}
-      </BarButton>
+      </TakeButton>
     </div>
   )
 }
@@ -50,29 +53,29 @@ export const RecordingControls = memo(function RecordingControls(props: Recordin
       </div>
       <time className={classes('min-w-12 text-[15px] font-semibold tabular', paused && 'text-warning')}>{formatTime(props.elapsed)}</time>
       <BarSeparator />
-      <BarButton label={t('recording.micToggleDisabledTip')} disabled active={microphoneEnabled} className="disabled:opacity-100">
+      <TakeButton label={t('recording.micToggleDisabledTip')} disabled active={microphoneEnabled} className="disabled:opacity-100">
         {microphoneEnabled ? <MicrophoneIcon size={18} weight="fill" /> : <MicrophoneSlashIcon size={18} className="opacity-50" />}
-      </BarButton>
+      </TakeButton>
       <BarSeparator />
       {paused ? (
-        <BarButton label={t('recording.resume')} onClick={props.onPauseResume} className="bg-emerald-600 px-3 text-white hover:bg-emerald-500 hover:text-white">
+        <TakeButton label={t('recording.resume')} onClick={props.onPauseResume} className="bg-emerald-600 px-3 text-white hover:bg-emerald-500 hover:text-white">
           <PlayIcon size={18} weight="fill" />
-        </BarButton>
+        </TakeButton>
       ) : (
-        <BarButton label={t('recording.pause')} onClick={props.onPauseResume}>
+        <TakeButton label={t('recording.pause')} onClick={props.onPauseResume}>
           <PauseIcon size={18} weight="fill" />
-        </BarButton>
+        </TakeButton>
       )}
-      <BarButton label={t('recording.stop')} onClick={props.onStopRecording} className="bg-destructive px-3 text-white hover:bg-destructive-hover hover:text-white">
+      <TakeButton label={t('recording.stop')} onClick={props.onStopRecording} className="bg-destructive px-3 text-white hover:bg-destructive-hover hover:text-white">
         <StopIcon size={18} weight="fill" />
-      </BarButton>
+      </TakeButton>
       <BarSeparator />
-      <BarButton label={t('recording.hideHud')} onClick={props.onHideHud}>
+      <TakeButton label={t('recording.hideHud')} onClick={props.onHideHud}>
         <MinusIcon size={18} />
-      </BarButton>
-      <BarButton label={t('recording.cancel')} onClick={props.onCancelRecording}>
+      </TakeButton>
+      <TakeButton label={t('recording.cancel')} onClick={props.onCancelRecording}>
         <XIcon size={18} />
-      </BarButton>
+      </TakeButton>
     </>
   )
 })

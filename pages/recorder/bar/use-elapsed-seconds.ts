@@ -1,15 +1,16 @@
 import { useEffect, useState } from 'react'
-import type { ActiveClock } from '../take/active-clock'
+import type { RecordedTime } from '../../../bridge/recorded-time'
+import { steadyNow } from '../../../bridge/steady-time'
 
 /** Whole seconds of the take, without its pauses. */
-export function useElapsedSeconds(clock: ActiveClock | null): number {
+export function useElapsedSeconds(clock: RecordedTime | null): number {
   const [elapsed, setElapsed] = useState(0)
 
   useEffect(() => {
     if (!clock) return
     let timer = 0
     const tick = () => {
-      const activeMs = clock.activeMs(Date.now())
+      const activeMs = Math.max(0, clock.at(steadyNow()))
       setElapsed(Math.floor(activeMs / 1000))
       // Woken just after the next full second, so that none is skipped.
       timer = window.setTimeout(tick, 1010 - (activeMs % 1000))

@@ -59,7 +59,7 @@ export function WebcamPopover(props: WebcamPopoverProps) {
           <HudDivider />
         </>
       )}
-      {!webcamEnabled && <HudHint>{t('recording.selectWebcamToEnable')}</HudHint>}
+      {!webcamEnabled && !!videoDevices?.length && <HudHint>{t('recording.selectWebcamToEnable')}</HudHint>}
       {videoDevices?.map((device) => {
         const selected = webcamEnabled && device.deviceId === props.selectedVideoDeviceId
         const Icon = selected ? VideoCameraIcon : VideoCameraSlashIcon

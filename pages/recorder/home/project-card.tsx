@@ -15,7 +15,8 @@ export function ProjectCard({ project, onOpen, onDelete }: ProjectCardProps) {
       label={`Open project ${project.name}`}
       deleteLabel={`Delete project ${project.name}`}
       onOpen={onOpen}
-      onDelete={onDelete}
+      // Files elsewhere are the user's own affair; the host deletes none of them.
+      onDelete={project.isInProjectsDirectory ? onDelete : undefined}
       below={<p className="mt-2 truncate px-0.5 font-medium" title={project.name}>{project.name}</p>}
     >
       {preview

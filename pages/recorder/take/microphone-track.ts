@@ -3,6 +3,8 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { JsonRecord, MicrophoneChunkEvent, MicrophoneSidecarMeta } from '../../../bridge/records'
+import { RecordedTime } from '../../../bridge/recorded-time'
+import { steadyNow } from '../../../bridge/steady-time'
 import { describeError } from './describe-error'
 import { buildMicrophoneConstraints, microphoneBitRate, recorderSliceMs, type MicrophoneProfile } from './media-choices'
 
@@ -16,7 +18,8 @@ export interface MicrophoneChoice {
   onTrouble: (message: string) => void
 }
 
-interface OpenPauseInterval { startElapsedMs: number; endElapsedMs?: number; durationMs?: number }
+/** From a word to its piece of the recording: 125 and 146 ms in the takes that were measured. */
+const SOUND_ON_ITS_WAY_MS = 135
 
 export class MicrophoneTrack {
   /** The host's file; null when it could not be opened, and the sound waits here for the end. */
@@ -27,9 +30,7 @@ export class MicrophoneTrack {
   /** Nothing more is written. */
   private isCut = false
   private readonly events: MicrophoneChunkEvent[] = []
-  private readonly pauses: OpenPauseInterval[] = []
-  private startMark = 0
-  private startedAtMs = 0
+  private time = new RecordedTime(0)
   private meta: MicrophoneSidecarMeta
   private readonly recorder: MediaRecorder
   private isAskedToEnd = false
@@ -87,17 +88,16 @@ export class MicrophoneTrack {
       release(this.stream)
       return false
     }
-    this.startMark = performance.now()
-    this.startedAtMs = Date.now()
+    this.time = new RecordedTime(steadyNow())
     return true
   }
 
-  /** `videoStartedAtMs`: wall clock of the video's first picture. What was heard before it is left out in the end. */
+  /** `videoStartedAtMs`: the moment of the video's first picture. What was heard before it is left out in the end. */
   placeBeside(videoStartedAtMs: number): void {
     this.meta = {
       ...this.meta,
-      startDelayMs: Math.max(0, this.startedAtMs - videoStartedAtMs),
-      leadMs: Math.max(0, videoStartedAtMs - this.startedAtMs),
+      startDelayMs: Math.max(0, this.time.startedAt - videoStartedAtMs),
+      leadMs: Math.max(0, videoStartedAtMs - this.time.startedAt),
       mediaRecorder: { mimeType: this.recorder.mimeType, audioBitsPerSecond: microphoneBitRate, timesliceMs: recorderSliceMs },
     }
     this.openFile(this.host.openMicrophoneRecording(this.meta).then((answer) => answer.recordingId ?? null, () => null))
@@ -107,22 +107,19 @@ export class MicrophoneTrack {
     if (this.recorder.state !== 'recording') return
     this.recorder.requestData()
     this.recorder.pause()
-    this.pauses.push({ startElapsedMs: this.elapsedMs() })
+    this.time.pause(steadyNow())
   }
 
   resume(): void {
     if (this.recorder.state !== 'paused') return
-    this.closePause()
     this.recorder.resume()
+    this.time.resume(steadyNow())
   }
 
   /** Ends the track and waits until all of it is written. */
   async stop(): Promise<void> {
     this.isAskedToEnd = true
-    if (this.recorder.state !== 'inactive') {
-      this.closePause()
-      this.recorder.stop()
-    }
+    if (this.recorder.state !== 'inactive') this.recorder.stop()
     await this.ended
     release(this.stream)
     await this.writing
@@ -141,13 +138,14 @@ export class MicrophoneTrack {
   }
 
   /** Stores the ended track beside the video, or beside what is left of a take whose video could not be stored. */
-  async store(videoPath: string | null): Promise<void> {
+  async store(videoPath: string | null, take: RecordedTime): Promise<void> {
     await this.stop()
     if (!this.events.length) return this.discard()
     const meta = {
       ...this.meta,
+      stretches: take.stretchesIn(this.time, SOUND_ON_ITS_WAY_MS),
       chunkEvents: this.events,
-      ...(this.pauses.length && { pauseIntervals: this.pauses }),
+      ...(this.time.pauses.length && { pauseIntervals: this.time.pauses.map((pause) => this.intervalOf(pause)) }),
     }
     const recordingId = await this.file
     if (!recordingId && !videoPath) return
@@ -165,24 +163,16 @@ export class MicrophoneTrack {
     if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'The narration could not be written.')
   }
 
-  private elapsedMs(): number {
-    return Math.max(0, Math.round(performance.now() - this.startMark))
-  }
-
-  private pausedMs(elapsedMs: number): number {
-    return this.pauses.reduce((total, pause) => total + (pause.durationMs ?? elapsedMs - pause.startElapsedMs), 0)
-  }
-
-  private closePause(): void {
-    const open = this.pauses.at(-1)
-    if (!open || open.endElapsedMs !== undefined) return
-    open.endElapsedMs = Math.max(open.startElapsedMs, this.elapsedMs())
-    open.durationMs = open.endElapsedMs - open.startElapsedMs
+  private intervalOf({ from, until }: { from: number; until: number }) {
+    const startElapsedMs = Math.round(from - this.time.startedAt)
+    const durationMs = Math.round(Math.min(until, steadyNow()) - from)
+    return { startElapsedMs, endElapsedMs: startElapsedMs + durationMs, durationMs }
   }
 
   private note(piece: Blob): void {
-    const elapsedMs = this.elapsedMs()
-    const recordedElapsedMs = Math.max(0, elapsedMs - this.pausedMs(elapsedMs))
+    const now = steadyNow()
+    const elapsedMs = Math.max(0, Math.round(now - this.time.startedAt))
+    const recordedElapsedMs = Math.max(0, Math.round(this.time.at(now)))
     const previous = this.events.at(-1)
     this.events.push({
       index: this.events.length,

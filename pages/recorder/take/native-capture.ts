@@ -2,6 +2,7 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource, NativeRecordingOptions, SuccessResult } from '../../../bridge/records'
+import { fromClockTime, steadyNow } from '../../../bridge/steady-time'
 import { SourceGone, StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
 
 async function microphoneLabel(deviceId: string | undefined): Promise<string | undefined> {
@@ -35,7 +36,7 @@ export async function startNativeCapture(
 
   return {
     videoPath: typeof answer.path === 'string' ? answer.path : null,
-    startedAtMs: typeof answer.startedAtMs === 'number' ? answer.startedAtMs : Date.now(),
+    startedAtMs: typeof answer.startedAtMs === 'number' ? fromClockTime(answer.startedAtMs) : steadyNow(),
     // Almost all programs leave the cursor out of the picture; the editor draws it from its recorded way.
     cursor: { hideOverlayCursorByDefault: answer.holdsPointer === true, nativeCaptureUnavailable: answer.holdsPointer === true },
     native: true,
@@ -79,7 +80,7 @@ const answerOf = (request: Promise<SuccessResult>): Promise<SuccessResult> =>
 
 async function momentOf(request: Promise<SuccessResult>): Promise<number | null> {
   const { success, atMs } = await answerOf(request)
-  return success ? (typeof atMs === 'number' ? atMs : Date.now()) : null
+  return success ? (typeof atMs === 'number' ? fromClockTime(atMs) : steadyNow()) : null
 }
 
 async function recovered(host: AppApi): Promise<string | null> {

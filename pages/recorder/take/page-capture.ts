@@ -2,6 +2,7 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource } from '../../../bridge/records'
+import { steadyNow } from '../../../bridge/steady-time'
 import {
   buildMicrophoneConstraints, microphoneBitRate, pickRecorderMimeType, screenMimeTypes, screenVideoBitRate, systemAudioBitRate,
   type MicrophoneProfile,
@@ -94,8 +95,8 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
       cursor: cursorInPicture(picture, systemPicks),
       native: false,
       needsMicrophoneTrack: false,
-      pause: async () => (recorder.pause(), Date.now()),
-      resume: async () => (recorder.resume(), Date.now()),
+      pause: async () => (recorder.pause(), steadyNow()),
+      resume: async () => (recorder.resume(), steadyNow()),
       store,
       complete: async () => {},
       recover: store,

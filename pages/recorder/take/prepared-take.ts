@@ -5,7 +5,7 @@ import type { CaptureSource, NativeRecordingOptions } from '../../../bridge/reco
 import { MicrophoneTrack, type MicrophoneChoice } from './microphone-track'
 import { nativeOptions } from './native-capture'
 import type { CaptureSettings } from './screen-capture'
-import { WebcamRecording } from './webcam-recording'
+import { WebcamRecording, type WebcamChoice } from './webcam-recording'
 
 /** What the user has chosen for a take. */
 export interface TakeChoice extends CaptureSettings {
@@ -26,7 +26,9 @@ export interface PreparedTake {
   microphone: MicrophoneTrack | null
 }
 
-export async function prepareTake(host: AppApi, choice: TakeChoice, microphoneChoice: MicrophoneChoice): Promise<PreparedTake> {
+export async function prepareTake(
+  host: AppApi, choice: TakeChoice, microphoneChoice: MicrophoneChoice, webcamChoice: WebcamChoice,
+): Promise<PreparedTake> {
   const name = (await host.nameTake()).takeName ?? `recording-${Date.now()}`
   const options = await nativeOptions(choice, name)
   const opened = host.prepareNativeScreenRecording(choice.source, options).catch(() => null)
@@ -35,7 +37,7 @@ export async function prepareTake(host: AppApi, choice: TakeChoice, microphoneCh
     return answer?.success && answer.microphoneFallbackRequired ? MicrophoneTrack.open(host, microphoneChoice) : null
   }
   const [webcam, microphone] = await Promise.all([
-    choice.webcamEnabled ? WebcamRecording.prepare(host, name, choice.webcamDeviceId).catch(() => null) : null,
+    choice.webcamEnabled ? WebcamRecording.prepare(host, name, webcamChoice).catch(() => null) : null,
     openMicrophone().catch(() => null),
   ])
   const answer = await opened

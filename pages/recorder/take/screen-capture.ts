@@ -8,14 +8,14 @@ export type CursorInPicture = Required<Pick<RecordingSession, 'hideOverlayCursor
 export interface ScreenCapture {
   /** Where the take is written; null where that is known only at its end. */
   readonly videoPath: string | null
-  /** Wall clock of the take's first picture. */
+  /** The moment of the take's first picture. */
   readonly startedAtMs: number
   readonly cursor: CursorInPicture
   /** A program of the host records; its takes always get a session. */
   readonly native: boolean
   /** The microphone is wanted, but whoever records the screen cannot record it. */
   readonly needsMicrophoneTrack: boolean
-  /** Answers the moment (wall clock) from which on the picture stands still; null when it goes on. */
+  /** Answers the moment from which on the picture stands still; null when it goes on. */
   pause(): Promise<number | null>
   /** The same for the moment from which on it goes on. */
   resume(): Promise<number | null>

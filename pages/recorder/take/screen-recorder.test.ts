@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AppApi } from '../../../bridge/operations'
-import type { RecordingInterruption, RecordingSession } from '../../../bridge/records'
+import type { MicrophoneSidecarMeta, RecordingInterruption, RecordingSession } from '../../../bridge/records'
 import { ScreenRecorder, type ScreenRecorderState } from './screen-recorder'
 
 type Answers = Partial<Record<keyof AppApi, unknown>>
@@ -10,6 +10,7 @@ const closedWindow: RecordingInterruption = { reason: 'window-unavailable', mess
 /** A host that notes what it is asked, and keeps an answer back as long as a test wants. */
 function createHost(answers: Answers) {
   const asked: string[] = []
+  const given = new Map<string, unknown[]>()
   /** What the editor is given to say. */
   const notices: string[] = []
   const held = new Map<string, { promise: Promise<void>; resolve: () => void }>()
@@ -36,6 +37,7 @@ function createHost(answers: Answers) {
         return () => {}
       }
       asked.push(name)
+      given.set(name, args)
       const { notice } = { ...(args[0] as RecordingSession), ...(args[1] as RecordingSession) }
       if (notice && !notices.includes(notice)) notices.push(notice)
       const answer = { [name]: { success: true }, ...usual, ...answers }[name]
@@ -44,6 +46,8 @@ function createHost(answers: Answers) {
   })
   return {
     host, answers, asked, notices, listeners,
+    /** With the last request of this name. */
+    given: (name: string) => given.get(name)!,
     hold(name: string) {
       let resolve = () => {}
       held.set(name, { promise: new Promise((settled) => (resolve = settled)), resolve: () => resolve() })
@@ -290,10 +294,33 @@ const orders: Order[] = [
     answers: { ...desktopAsks, prepareNativeScreenRecording: { success: false, canceled: true } },
     asked: ['cancelCountdown', 'openSourceSelector'], ends: 'idle',
   },
+  {
+    name: 'a camera that is lost in the middle of a take: the take goes on, and the user learns of it',
+    steps: [({ recorder }) => {
+      camera = workingCamera
+      recorder.setWebcam({ webcamEnabled: true })
+    }, record, settle, () => workingCamera.dispatchEvent(new Event('ended'))],
+    asked: ['startCountdown', 'openPageRecording', 'start'], ends: 'recording',
+    told: 'The connection to the camera was lost. The camera is no longer recorded.',
+  },
+  {
+    name: 'nothing chosen: the main screen is recorded',
+    steps: [record, settle, ({ given }) => expect(given('startNativeScreenRecording')[0]).toMatchObject({ id: 'screen:2' })],
+    answers: { getSelectedSource: null, getSources: [{ id: 'screen:1' }, { id: 'screen:2', isPrimary: true }] }, asked: begun, ends: 'recording',
+  },
+  {
+    name: 'a take of the page that got no picture',
+    steps: [() => { TestMediaRecorder.gives = '' }, record, settle, stop],
+    answers: { startNativeScreenRecording: { success: false } },
+    asked: [...begun, 'openPageRecording', 'discardPageRecording'], ends: 'idle',
+    told: [fallback, 'No picture came from the screen, so there is nothing to keep. Please record it again.'],
+  },
   { name: 'no source', steps: [record, settle], answers: { getSelectedSource: null }, asked: ['startCountdown'], ends: 'idle', told: 'Please select a source to record' },
 ]
 
 const unpluggedCamera = Object.assign(new EventTarget(), { readyState: 'ended', stop: () => {} }) as typeof sharedPicture
+const workingCamera = Object.assign(new EventTarget(), { stop: () => {} }) as typeof sharedPicture
+let camera: typeof sharedPicture
 
 const microphone = Object.assign(new EventTarget(), { stop: () => {} })
 
@@ -311,12 +338,13 @@ class TestStream {
 class TestMediaRecorder extends EventTarget {
   static isTypeSupported = () => true
   static last: TestMediaRecorder
+  static gives = 'picture'
   state = 'inactive'
   mimeType = 'video/webm'
   ondataavailable: ((event: { data: Blob }) => void) | null = null
   onstop: (() => void) | null = null
   private timer?: ReturnType<typeof setInterval>
-  private give = () => this.ondataavailable?.({ data: new Blob(['picture']) })
+  private give = () => this.ondataavailable?.({ data: new Blob([TestMediaRecorder.gives]) })
 
   constructor(private readonly stream: TestStream) {
     super()
@@ -344,11 +372,13 @@ class TestMediaRecorder extends EventTarget {
 describe('the recorder', () => {
   beforeEach(() => {
     vi.useFakeTimers()
+    camera = unpluggedCamera
+    TestMediaRecorder.gives = 'picture'
     sharedPicture = Object.assign(new EventTarget(), { stop: () => {}, applyConstraints: async () => {}, getSettings: () => ({}) })
     vi.stubGlobal('navigator', {
       mediaDevices: {
         getDisplayMedia: async () => new TestStream(),
-        getUserMedia: async ({ video }: MediaStreamConstraints) => new TestStream([video ? unpluggedCamera : microphone]),
+        getUserMedia: async ({ video }: MediaStreamConstraints) => new TestStream([video ? camera : microphone]),
       },
     })
     vi.stubGlobal('MediaRecorder', TestMediaRecorder)
@@ -380,25 +410,34 @@ describe('the recorder', () => {
     if (told) expect([...messages, ...bench.notices]).toEqual([told].flat())
   })
 
-  it('pauses the microphone with the request, as the screen does, and not with its answer', async () => {
-    const bench = createHost({ startNativeScreenRecording: { success: true, microphoneFallbackRequired: true } })
+  it('records the microphone from the request to go on until a moment after a pause, and says what of it belongs to the film', async () => {
+    const bench = createHost({ startNativeScreenRecording: { success: true, microphoneFallbackRequired: true, startedAtMs: Date.now() } })
     const recorder = new ScreenRecorder(bench.host, { alert: () => Promise.resolve(), toast: () => {} })
     recorder.setSound({ microphoneEnabled: true })
     recorder.toggle()
     await settle()
     const states: string[] = []
-    for (const event of ['pause', 'resume'] as const) {
+    const ask = async (event: 'pause' | 'resume', success: boolean, answerAfterMs: number) => {
       const request = `${event}NativeScreenRecording` as const
-      for (const success of [false, true]) {
-        bench.answers[request] = { success }
-        bench.hold(request)
-        recorder.send(event)
-        states.push(TestMediaRecorder.last.state)
-        bench.answer(request)
-        await settle()
-        states.push(TestMediaRecorder.last.state)
-      }
+      bench.answers[request] = { success, atMs: Date.now() + answerAfterMs }
+      bench.hold(request)
+      recorder.send(event)
+      states.push(TestMediaRecorder.last.state)
+      await vi.advanceTimersByTimeAsync(answerAfterMs)
+      bench.answer(request)
+      await vi.advanceTimersByTimeAsync(1000)
+      states.push(TestMediaRecorder.last.state)
     }
-    expect(states).toEqual(['paused', 'recording', 'paused', 'paused', 'recording', 'paused', 'recording', 'recording'])
+    await ask('pause', false, 10)
+    await ask('pause', true, 10)
+    await ask('resume', false, 200)
+    await ask('resume', true, 200)
+    expect(states).toEqual(['recording', 'recording', 'recording', 'paused', 'recording', 'paused', 'recording', 'recording'])
+    recorder.toggle()
+    await settle()
+    // 300 ms after the pause, 200 ms for the request that failed and 200 ms before the film went on.
+    const { stretches } = bench.given('finishMicrophoneRecording')[2] as Required<MicrophoneSidecarMeta>
+    expect(stretches).toHaveLength(2)
+    expect(stretches[1].startMs - stretches[0].endMs!).toBe(700)
   })
 })

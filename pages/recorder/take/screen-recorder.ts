@@ -4,9 +4,10 @@
 import { createStore } from 'zustand/vanilla'
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource, RecorderPhase, RecordingInterruption, RecordingSession } from '../../../bridge/records'
+import { RecordedTime } from '../../../bridge/recorded-time'
+import { steadyNow, toClockTime } from '../../../bridge/steady-time'
 import { deepEqual } from '../../model/deep-equal'
 import { choiceIsTheSystems } from '../../shell/system-picker'
-import { ActiveClock } from './active-clock'
 import { describeError } from './describe-error'
 import { normalizeMicrophoneProfile, type MicrophoneProfile } from './media-choices'
 import { MicrophoneTrack, type MicrophoneChoice } from './microphone-track'
@@ -16,7 +17,7 @@ import { linuxPortalSource, startPageCapture } from './page-capture'
 import { preparePermissions } from './permissions'
 import { isRunning, nextPhase, type TakeEvent, type TakePhase } from './recorder-phase'
 import { SourceGone, StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
-import type { WebcamRecording } from './webcam-recording'
+import type { WebcamChoice, WebcamRecording } from './webcam-recording'
 
 export interface RecorderSettings extends CaptureSettings {
   webcamEnabled: boolean
@@ -27,7 +28,7 @@ export interface RecorderSettings extends CaptureSettings {
 export interface ScreenRecorderState extends RecorderSettings {
   phase: TakePhase
   /** Runs with the take. */
-  clock: ActiveClock | null
+  clock: RecordedTime | null
 }
 
 /** How the recorder speaks to the user. */
@@ -39,12 +40,14 @@ export interface RecorderMessages {
 
 interface Take {
   capture: ScreenCapture
-  clock: ActiveClock
+  clock: RecordedTime
   webcam: WebcamRecording | null
   microphone: MicrophoneTrack | null
-  /** How much longer than the screen microphone and camera have recorded, over all pauses. */
-  devicesAheadMs: number
+  devicesPause?: ReturnType<typeof setTimeout>
 }
+
+/** What was said and seen before a pause is still on its way to the recorders; what they record too much is cut out. */
+const DEVICES_GO_ON_MS = 300
 
 const longToast = { duration: 10_000 }
 
@@ -204,7 +207,7 @@ export class ScreenRecorder {
 
   private async prepare(): Promise<PreparedTake | null> {
     const source = await this.chosenSource()
-    return source && prepareTake(this.host, this.choiceOf(source), this.microphoneChoice())
+    return source && prepareTake(this.host, this.choiceOf(source), this.microphoneChoice(), this.webcamChoice())
   }
 
   private async letGoOfPrepared(): Promise<void> {
@@ -220,7 +223,7 @@ export class ScreenRecorder {
     const loaded = await this.prepared
     if (!loaded || !deepEqual(loaded.choice, choice)) {
       await this.letGoOfPrepared()
-      return prepareTake(this.host, choice, this.microphoneChoice())
+      return prepareTake(this.host, choice, this.microphoneChoice(), this.webcamChoice())
     }
     this.prepared = Promise.resolve(null)
     return loaded
@@ -261,8 +264,8 @@ export class ScreenRecorder {
       if (prepared.choice.webcamEnabled && !webcam) {
         this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
       }
-      const clock = new ActiveClock(capture.startedAtMs)
-      const take: Take = { capture, clock, webcam, microphone: null, devicesAheadMs: 0 }
+      const clock = new RecordedTime(capture.startedAtMs)
+      const take: Take = { capture, clock, webcam, microphone: null }
       this.take = take
       this.state.setState({ clock })
       if (capture.videoPath) void this.host.noteRunningTake(sessionOf(take, capture.videoPath)).catch(() => {})
@@ -282,9 +285,15 @@ export class ScreenRecorder {
   private async chosenSource(): Promise<CaptureSource | null> {
     const selected = await this.host.getSelectedSource()
     if (selected) return selected
-    if (!(await choiceIsTheSystems(this.host))) return null
-    await this.host.selectSource(linuxPortalSource).catch(() => {})
-    return linuxPortalSource
+    const source = (await choiceIsTheSystems(this.host)) ? linuxPortalSource : await this.mainScreen()
+    if (source) await this.host.selectSource(source).catch(() => {})
+    return source
+  }
+
+  /** Recorded when nothing else was chosen. */
+  private async mainScreen(): Promise<CaptureSource | null> {
+    const screens = await this.host.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 }, fetchWindowIcons: false }).catch(() => [])
+    return screens.find(({ isPrimary }) => isPrimary) ?? screens[0] ?? null
   }
 
   private async startCapture(platform: string, { choice, name, options, program: loaded }: PreparedTake): Promise<ScreenCapture> {
@@ -311,7 +320,8 @@ export class ScreenRecorder {
       return await startPageCapture(this.host, source, {
         ...choice,
         takeName: name,
-        microphoneProfile: this.microphoneProfile,
+        // Mixed into the video as it comes: nobody else would lift a quiet voice.
+        microphoneProfile: this.requestedProfile ? this.microphoneProfile : 'processed',
         calledOff: this.startCalledOff.signal,
         drawCursor: programFailed && platform === 'win32',
         onMissing,
@@ -353,6 +363,13 @@ export class ScreenRecorder {
     }
   }
 
+  private webcamChoice(): WebcamChoice {
+    return {
+      deviceId: this.state.getState().webcamDeviceId,
+      onTrouble: (message) => this.messages.toast('error', `${message} The camera is no longer recorded.`, longToast),
+    }
+  }
+
   private async startMicrophoneTrack(opened: MicrophoneTrack | null, capture: ScreenCapture): Promise<MicrophoneTrack | null> {
     if (!capture.needsMicrophoneTrack) {
       await opened?.discard()
@@ -377,42 +394,30 @@ export class ScreenRecorder {
     }
   }
 
-  /**
-   * Microphone and camera pause and go on with the request, as the screen does: its answer comes a few tenths of a second
-   * later. What they are ahead of the picture after one pause is made up for at the end of the next.
-   */
   private async pause(): Promise<TakeEvent> {
     const take = this.take!
-    const answer = take.capture.pause()
-    const askedAt = Date.now()
-    pauseDevices(take)
-    const at = await answer
-    if (at === null) {
-      resumeDevices(take)
-      return 'failed'
-    }
-    take.devicesAheadMs -= at - askedAt
-    if (this.state.getState().phase !== 'pausing') return 'failed'
+    const at = await take.capture.pause()
+    if (at === null) return 'failed'
     take.clock.pause(at)
-    void this.host.pauseCursorCapture(at).catch(() => {})
+    if (this.state.getState().phase !== 'pausing') return 'failed'
+    take.devicesPause = setTimeout(() => pauseDevices(take), DEVICES_GO_ON_MS)
+    void this.host.pauseCursorCapture(toClockTime(at)).catch(() => {})
     return 'done'
   }
 
   private async resume(): Promise<TakeEvent> {
     const take = this.take!
-    const answer = take.capture.resume()
-    if (take.devicesAheadMs > 0) await new Promise((resolve) => setTimeout(resolve, take.devicesAheadMs))
-    const resumedAt = Date.now()
+    // At once: the screen's first picture may come before its answer.
+    clearTimeout(take.devicesPause)
     resumeDevices(take)
-    const at = await answer
+    const at = await take.capture.resume()
     if (at === null) {
       pauseDevices(take)
       return 'failed'
     }
-    take.devicesAheadMs += at - resumedAt
-    if (this.state.getState().phase !== 'resuming') return 'failed'
     take.clock.resume(at)
-    void this.host.resumeCursorCapture(at).catch(() => {})
+    if (this.state.getState().phase !== 'resuming') return 'failed'
+    void this.host.resumeCursorCapture(toClockTime(at)).catch(() => {})
     return 'done'
   }
 
@@ -420,8 +425,8 @@ export class ScreenRecorder {
   private async store(end: (capture: ScreenCapture) => Promise<string | null>): Promise<TakeEvent> {
     const take = this.take!
     this.take = null
-    const activeMs = take.clock.activeMs(Date.now())
-    const webcamStored = take.webcam?.store() ?? Promise.resolve(null)
+    const activeMs = take.clock.at(steadyNow())
+    const webcamStored = take.webcam?.store(take.clock) ?? Promise.resolve(null)
     void take.microphone?.stop()
     let videoPath: string | null = null
     try {
@@ -437,11 +442,13 @@ export class ScreenRecorder {
         this.messages.toast('error', this.trouble, longToast)
       } else if (this.interruption) {
         void this.explain(this.interruption)
+      } else {
+        this.messages.toast('error', 'No picture came from the screen, so there is nothing to keep. Please record it again.', longToast)
       }
     } catch (error) {
       this.messages.toast('error', describeError(error), longToast)
     }
-    if (!videoPath) await take.microphone?.store(null).catch(() => {})
+    if (!videoPath) await take.microphone?.store(null, take.clock).catch(() => {})
     return 'done'
   }
 
@@ -469,7 +476,7 @@ export class ScreenRecorder {
       // The editor is open by now, and may have saved a project.
       await this.host.setCurrentRecordingSession({ ...session, webcamPath: null, timeOffsetMs: 0 }, { preserveProjectPath: true })
     }).catch(() => {})
-    await take.microphone?.store(session.videoPath).catch((error: unknown) => {
+    await take.microphone?.store(session.videoPath, take.clock).catch((error: unknown) => {
       this.messages.toast('error', `${describeError(error).replace(/\.$/, '')}. Recording was saved without the fallback microphone track.`, {
         ...longToast, id: 'recording-microphone-sidecar-error',
       })
@@ -506,8 +513,8 @@ export class ScreenRecorder {
     this.take = null
     if (!take) return
     void take.microphone?.stop()
-    void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath)).catch(() => {})
-    void take.webcam?.store()
+    void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath, take.clock)).catch(() => {})
+    void take.webcam?.store(take.clock)
   }
 }
 

@@ -2,7 +2,8 @@
 // not in a page.
 
 import type { AppApi } from '../../../bridge/operations'
-import { ActiveClock } from './active-clock'
+import { RecordedTime } from '../../../bridge/recorded-time'
+import { steadyNow } from '../../../bridge/steady-time'
 import { describeError } from './describe-error'
 import { recorderSliceMs, recordingFileExtension } from './media-choices'
 
@@ -22,7 +23,7 @@ export class StreamedRecorder {
   private waiting: Blob[] = []
   private writing: Promise<void> | null = null
   private bytes = 0
-  private clock: ActiveClock | null = null
+  private time: RecordedTime | null = null
   private endedAtMs: number | null = null
   /** After its last piece. */
   private readonly ended: Promise<void>
@@ -50,7 +51,7 @@ export class StreamedRecorder {
     this.ended = new Promise((resolve) => {
       // Also when the device was pulled out: the file is then only as long as the device was there.
       recorder.onstop = () => {
-        this.endedAtMs ??= Date.now()
+        this.endedAtMs ??= steadyNow()
         resolve()
       }
     })
@@ -66,45 +67,46 @@ export class StreamedRecorder {
     return new StreamedRecorder(host, recorder, answer.recordingId, answer.path ?? null, onTrouble)
   }
 
-  /** Answers the wall-clock time that the recording counts from. */
+  /** Answers the moment that the recording counts from. */
   start(): number {
-    const startedAtMs = Date.now()
+    const startedAtMs = steadyNow()
     this.recorder.start(recorderSliceMs)
-    this.clock = new ActiveClock(startedAtMs)
+    this.time = new RecordedTime(startedAtMs)
     return startedAtMs
   }
 
   pause(): void {
     if (this.recorder.state !== 'recording') return
     this.recorder.pause()
-    this.clock?.pause(Date.now())
+    this.time?.pause(steadyNow())
   }
 
   resume(): void {
     if (this.recorder.state !== 'paused') return
     this.recorder.resume()
-    this.clock?.resume(Date.now())
+    this.time?.resume(steadyNow())
   }
 
   /** Ends the recorder, unless it has ended with its device, and waits until everything that it gave is written. */
   async stop(): Promise<void> {
     if (this.recorder.state !== 'inactive') {
-      this.endedAtMs = Date.now()
+      this.endedAtMs = steadyNow()
       this.recorder.stop()
     }
-    if (this.clock) await this.ended
+    if (this.time) await this.ended
     await this.writing
   }
 
-  /** The stored file; null when nothing was recorded. */
-  async store(): Promise<string | null> {
+  /** The stored file; null when nothing was recorded. What the recorder has recorded outside of `take` is left out. */
+  async store(take?: RecordedTime): Promise<string | null> {
     await this.stop()
     if (!this.bytes) {
       await this.discard()
       return null
     }
-    const durationMs = this.clock?.activeMs(this.endedAtMs ?? Date.now())
-    const answer = await this.host.finishPageRecording(this.recordingId, { durationMs })
+    const durationMs = this.time?.at(this.endedAtMs ?? steadyNow())
+    const stretches = this.time && take?.pauses.length ? take.stretchesIn(this.time, 0) : undefined
+    const answer = await this.host.finishPageRecording(this.recordingId, { durationMs, stretches })
     if (!answer.success) throw new Error(answer.message ?? 'Failed to store the recording.')
     if (!answer.path) throw new Error('Failed to save the recording.')
     return answer.path

@@ -1,16 +1,26 @@
 // The camera, recorded into a file of its own beside the screen.
 
 import type { AppApi } from '../../../bridge/operations'
+import type { RecordedTime } from '../../../bridge/recorded-time'
 import { pickRecorderMimeType, webcamMimeTypes } from './media-choices'
 import { StreamedRecorder } from './streamed-recorder'
+
+export interface WebcamChoice {
+  deviceId?: string
+  /** Nothing more is recorded; what was until then is kept. */
+  onTrouble: (message: string) => void
+}
 
 export class WebcamRecording {
   private startedAtMs: number | null = null
 
-  private constructor(private readonly stream: MediaStream, private readonly recorder: StreamedRecorder) {}
+  private constructor(private readonly stream: MediaStream, private readonly recorder: StreamedRecorder, onLost: () => void) {
+    // Not told when the track is stopped here.
+    stream.getVideoTracks()[0]?.addEventListener('ended', () => { if (this.startedAtMs !== null) onLost() })
+  }
 
   /** Opens the camera and the file; `start` then begins at once. */
-  static async prepare(host: AppApi, takeName: string, deviceId: string | undefined): Promise<WebcamRecording> {
+  static async prepare(host: AppApi, takeName: string, { deviceId, onTrouble }: WebcamChoice): Promise<WebcamRecording> {
     const stream = await navigator.mediaDevices.getUserMedia({
       video: {
         ...(deviceId && { deviceId: { exact: deviceId } }),
@@ -23,8 +33,9 @@ export class WebcamRecording {
         baseName: `${takeName}-webcam`,
         mimeType: pickRecorderMimeType(webcamMimeTypes),
         videoBitsPerSecond: 8_000_000,
+        onTrouble,
       })
-      return new WebcamRecording(stream, recorder)
+      return new WebcamRecording(stream, recorder, () => onTrouble('The connection to the camera was lost.'))
     } catch (error) {
       release(stream)
       throw error
@@ -60,9 +71,9 @@ export class WebcamRecording {
   }
 
   /** The stored file, or null: a take without its camera is still a take. */
-  async store(): Promise<string | null> {
+  async store(take: RecordedTime): Promise<string | null> {
     try {
-      return await this.recorder.store()
+      return await this.recorder.store(take)
     } catch {
       return null
     } finally {

@@ -1,0 +1,65 @@
+import type { Point, Rectangle } from '../../desktop/desktop'
+import type { Extension, XDisplay } from '../../desktop/x11/x-display'
+import { common, type ShownWindow } from './shown-windows'
+
+interface KeptWindow extends ShownWindow { picture: number; pixmap: number; damage: number }
+
+export interface PictureExtensions { composite: Extension; damage: Extension; render: Extension }
+
+/** Windows of others whose content the server keeps, so that it can be drawn into a film. */
+export class KeptWindows {
+  /** From the lowest to the highest. */
+  private windows: KeptWindow[] = []
+
+  constructor(private readonly display: XDisplay, private readonly extensions: PictureExtensions) {}
+
+  get count(): number {
+    return this.windows.length
+  }
+
+  /** Whether this report of a change is about one of them. */
+  hold(damage: number): boolean {
+    return this.windows.some((each) => each.damage === damage)
+  }
+
+  replace(next: ShownWindow[]): void {
+    const known = this.windows
+    this.windows = next.map((each) => this.keep(each))
+    this.letGo(known)
+  }
+
+  /** Draws what lies in this area of the screen; its top left comes to `at` in the target. */
+  draw(target: number, area: Rectangle, at: Point = { x: 0, y: 0 }, scale = 1): void {
+    const { damage, render } = this.extensions
+    for (const each of this.windows) {
+      damage.Subtract(each.damage, 0, 0)
+      const seen = common(each, area)
+      if (seen.width <= 0 || seen.height <= 0) continue
+      if (scale !== 1) render.SetPictureTransform(each.picture, [1 / scale, 0, 0, 0, 1 / scale, 0, 0, 0, 1])
+      const [fromX, fromY, toX, toY, width, height] = [
+        each.offset.x + seen.x - each.x, each.offset.y + seen.y - each.y, seen.x - area.x, seen.y - area.y, seen.width, seen.height,
+      ].map((length) => Math.round(length * scale))
+      render.Composite(render.PictOp.Over, each.picture, 0, target, fromX, fromY, 0, 0, at.x + toX, at.y + toY, width, height)
+    }
+  }
+
+  letGo(windows = this.windows): void {
+    if (!this.display.isOpen) return
+    for (const { picture, pixmap, damage } of windows) {
+      this.extensions.damage.Destroy(damage)
+      this.extensions.render.FreePicture(picture)
+      this.display.client.FreePixmap(pixmap)
+    }
+  }
+
+  private keep(shown: ShownWindow): KeptWindow {
+    const { client } = this.display
+    const { composite, damage, render } = this.extensions
+    const kept = { picture: client.AllocID(), pixmap: client.AllocID(), damage: client.AllocID(), ...shown }
+    composite.RedirectWindow(shown.id, composite.Redirect.Automatic)
+    composite.NameWindowPixmap(shown.id, kept.pixmap)
+    render.CreatePicture(kept.picture, kept.pixmap, render.findVisualFormat(shown.visual))
+    damage.Create(kept.damage, shown.id, damage.ReportLevel.NonEmpty)
+    return kept
+  }
+}
