@@ -41,6 +41,8 @@ export interface Surroundings {
 const KEEP_SIZE = 'addEventListener("wheel", (event) => { if (event.ctrlKey) event.preventDefault() }, { passive: false });'
 
 /** A page that hangs is not waited for any longer. */
+/** The engine learns of the focus a little later than this side. */
+const FOCUS_ON_ITS_WAY_MS = 50
 const LAST_WORDS_MS = 3000
 
 let lastId = 0
@@ -115,7 +117,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
       resized: () => this.listening && this.emit('resized'),
       focusChanged: (focused) => {
         if (!this.listening) return
-        if (focused) this.giveBackKeys()
+        if (focused) this.giveBackKeys().catch(() => {})
         this.emit(focused ? 'focus' : 'blur')
       },
       stateChanged: () => this.listening && this.reportStates(),
@@ -643,11 +645,18 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.lostKeys ||= minimized
   }
 
-  /** The engine forgets that a page had the keyboard when its window is minimised, and hears no key until somebody clicks. */
-  private giveBackKeys(): void {
-    if (!this.lostKeys) return
+  /**
+   * The engine forgets that a page had the keyboard when its window is minimised; some versions now and then also when a box
+   * over it closes. It hears no key then until somebody clicks.
+   */
+  private async giveBackKeys(): Promise<void> {
+    if (!this.lostKeys) {
+      await new Promise((resolve) => setTimeout(resolve, FOCUS_ON_ITS_WAY_MS))
+      const { result } = await this.call<Evaluation>('Runtime.evaluate', { expression: 'document.hasFocus()' })
+      if (result.value || !this.isFocused()) return
+    }
     this.lostKeys = false
-    void this.call('Page.bringToFront').catch(() => {})
+    await this.call('Page.bringToFront')
   }
 
   private toPhysical(area: Rectangle): Rectangle {
