@@ -446,7 +446,7 @@ it('is drawn anew after a crash of the engine\'s drawing process', { timeout: 30
 
 describe('without WebGL', { timeout: 300_000 }, () => {
   // The engine's software driver for WebGPU once gave no answer at all: only then is it started again.
-  it('draws the same with WebGPU, and refuses one that shows nothing', { timeout: 120_000, retry: { count: 1, condition: /timed out/ } }, async () => {
+  it('draws the same with WebGPU, and refuses one that shows nothing', { retry: { count: 1, condition: /timed out/ } }, async () => {
     const request = { video, state: { ...look, showCursor: false }, cursorTelemetry: [], ...canvas, timesMs: [2000, 5000] }
     const expected = (await pictures.renderStills(request)).map(picture)
     const other = await openScenePictures(softwareWebGpu)

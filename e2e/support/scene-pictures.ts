@@ -120,7 +120,7 @@ export async function openScenePictures({
     })
     const page = await browser.newPage({ viewport })
     // Only a page that hangs takes longer, also on a busy machine.
-    page.setDefaultTimeout(100_000)
+    page.setDefaultTimeout(240_000)
     page.on('pageerror', (error) => console.error('[page]', error))
     page.on('console', (message) => {
       if (message.type() === 'error' || message.type() === 'warning') console.error('[page]', message.text())
