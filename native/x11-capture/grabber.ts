@@ -105,6 +105,15 @@ function grabberArguments(area: GrabbedArea, fps: number): string[] {
   ]
 }
 
+/** A picture that is taken late is lost, other work only waits a little. Not every user may ask for this. */
+export function takePrecedence(pid: number | undefined): void {
+  try {
+    setPriority(pid!, Math.min(getPriority(), constants.priority.PRIORITY_HIGH))
+  } catch {
+    // Then as everybody else.
+  }
+}
+
 export class Grabber implements FilmGrabber {
   readonly isSteady = true
   private readonly ffmpeg: ChildProcessByStdio<Writable, Readable, Readable>
@@ -121,12 +130,7 @@ export class Grabber implements FilmGrabber {
   constructor(program: string, area: GrabbedArea, fps: number, events: GrabberEvents) {
     this.filmStart = new RegExp(`Input #${area.cover ? 2 : 1}, x11grab.*?start: (\\d+\\.\\d+)`, 's')
     this.ffmpeg = spawn(program, grabberArguments(area, fps), { stdio: ['pipe', 'pipe', 'pipe'] })
-    try {
-      // A picture that is taken late is lost, other work only waits a little. Not every user may ask for this.
-      setPriority(this.ffmpeg.pid!, Math.min(getPriority(), constants.priority.PRIORITY_HIGH))
-    } catch {
-      // Then as everybody else.
-    }
+    takePrecedence(this.ffmpeg.pid)
     this.ended = new Promise((resolve) => {
       this.ffmpeg.on('error', (error) => resolve({ output: error.message }))
       this.ffmpeg.on('close', () => resolve({ output: this.output.trim() }))

@@ -2,7 +2,7 @@ import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { steadyNow } from '../../bridge/steady-time'
 import { ENCODED_STREAM_OUTPUT, EncodedStream } from './encoded-stream'
-import { filmEncoding, holdsKeyPicture, TO_VIDEO, type FilmGrabber, type GrabberEvents } from './grabber'
+import { filmEncoding, holdsKeyPicture, takePrecedence, TO_VIDEO, type FilmGrabber, type GrabberEvents } from './grabber'
 import type { SharedPicture, SharedScreen } from './shared-screen'
 import { placeWindow, type PictureSize } from './window-fit'
 
@@ -35,6 +35,8 @@ export class SharedGrabber implements FilmGrabber {
       '-tune', 'zerolatency',
       '-vsync', 'passthrough', ...ENCODED_STREAM_OUTPUT,
     ], { stdio: ['pipe', 'pipe', 'pipe'] })
+    // The pictures go through this program too.
+    for (const pid of [this.ffmpeg.pid, process.pid]) takePrecedence(pid)
     this.ended = new Promise((resolve) => {
       this.ffmpeg.on('error', (error) => resolve({ output: error.message }))
       this.ffmpeg.on('close', () => resolve({ output: this.output.trim() }))
