@@ -1,6 +1,6 @@
 import type { Point, Rectangle } from '../../desktop/desktop'
 import type { Extension, XDisplay } from '../../desktop/x11/x-display'
-import { common, type ShownWindow } from './shown-windows'
+import { common, overlap, type ShownWindow } from './shown-windows'
 
 interface KeptWindow extends ShownWindow { picture: number; pixmap: number; damage: number }
 
@@ -20,6 +20,16 @@ export class KeptWindows {
   /** Whether this report of a change is about one of them. */
   hold(damage: number): boolean {
     return this.windows.some((each) => each.damage === damage)
+  }
+
+  /** Whether a change of one of them is to be seen in this area of the screen. Others are let pass, as drawing is dear. */
+  isChangedIn(area: Rectangle, change: { damage: number; area: { x: number; y: number; w: number; h: number } }): boolean {
+    const changed = this.windows.find(({ damage }) => damage === change.damage)
+    if (!changed) return false
+    const { x, y, w, h } = change.area
+    if (overlap(area, { x: changed.x - changed.offset.x + x, y: changed.y - changed.offset.y + y, width: w, height: h })) return true
+    this.extensions.damage.Subtract(change.damage, 0, 0)
+    return false
   }
 
   replace(next: ShownWindow[]): void {
@@ -59,7 +69,7 @@ export class KeptWindows {
     composite.RedirectWindow(shown.id, composite.Redirect.Automatic)
     composite.NameWindowPixmap(shown.id, kept.pixmap)
     render.CreatePicture(kept.picture, kept.pixmap, render.findVisualFormat(shown.visual))
-    damage.Create(kept.damage, shown.id, damage.ReportLevel.NonEmpty)
+    damage.Create(kept.damage, shown.id, damage.ReportLevel.BoundingBox)
     return kept
   }
 }

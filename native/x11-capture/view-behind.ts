@@ -54,8 +54,9 @@ export class ViewBehind {
   ) {
     this.others = new KeptWindows(display, extensions)
     this.release = display.onEvent((event) => {
-      if (event.name === 'DamageNotify' && this.others.hold(event.damage as number)) this.drawSoon()
-      else if (structureEvents.has(event.name)) this.look()
+      if (event.name === 'DamageNotify') {
+        if (this.others.isChangedIn(area, event as never)) this.drawSoon()
+      } else if (structureEvents.has(event.name)) this.look()
     })
   }
 
