@@ -157,5 +157,7 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
   await editor.evaluate((path) => window.appApi!.setCurrentVideoPath(path), recording)
   await application.click(editor, '[data-testid=wl-editor-next-part]')
   const next = await application.shownBar()
+  await application.click(next, 'button:text-is("Record")')
+  await next.waitForSelector(button('Pause'))
   expect(await next.evaluate(() => window.wrenlow!.getParts())).toMatchObject({ parts: [{ title: 'Orders' }], continuing: true })
 })
