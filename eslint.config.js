@@ -22,6 +22,12 @@ export default tseslint.config(
     },
   },
   {
+    // The compiler reads none of these.
+    files: ['**/*.{js,mjs}'],
+    languageOptions: { globals: Object.fromEntries(['console', 'process', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Buffer', 'URL', 'fetch'].map((name) => [name, 'readonly'])) },
+    rules: { 'no-undef': 'error' },
+  },
+  {
     rules: {
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_', caughtErrors: 'none' }],
       'no-console': 'off',

@@ -13,7 +13,11 @@ const known = new WeakMap<Socket, Promise<boolean>>()
 
 function isOfThisUser(socket: Socket): Promise<boolean> {
   const ask = async () => getDesktop().system.isOwnConnection(socket)
-  const answer = known.get(socket) ?? ask().catch(() => false)
+  const answer = known.get(socket) ?? ask().catch(() => {
+    // Nobody could tell. The next request asks anew.
+    known.delete(socket)
+    return false
+  })
   known.set(socket, answer)
   return answer
 }

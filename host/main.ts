@@ -11,6 +11,8 @@ import { canQuit, isQuitting, quit } from './quit'
 import { startLine } from './release'
 
 const IMPATIENCE_MS = 2000
+/** The start failed for a reason that another version would meet as well: a release's launcher goes back to none. */
+const NOT_THIS_VERSIONS_FAULT = 75
 
 /** Every user of the machine sees a program's arguments, and a link holds a sign-in: the launcher of a release hands it over aside. */
 function takeArguments(): string[] {
@@ -67,7 +69,7 @@ async function main(): Promise<void> {
   quitOnSignals()
   if (!await canWriteUserData()) {
     console.error(`Tavrix cannot write to ${USER_DATA_DIR}. Another folder: TAVRIX_USER_DATA_DIR=... ${startLine}`)
-    process.exit(1)
+    process.exit(NOT_THIS_VERSIONS_FAULT)
   }
   try {
     const begun = await beginDesktop({
@@ -80,7 +82,7 @@ async function main(): Promise<void> {
     // The user has ended it meanwhile; what was still to start then fails.
     if (isQuitting()) return
     console.error(`Tavrix could not start: ${errorText(error)}`)
-    process.exit(1)
+    process.exit((error as NodeJS.ErrnoException).code === 'ENOSCREEN' ? NOT_THIS_VERSIONS_FAULT : 1)
   }
 }
 

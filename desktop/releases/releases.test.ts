@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { createPublicKey, randomBytes, verify } from 'node:crypto'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -68,6 +68,7 @@ test.each([
   ['an error before its first window', 'versions/0.1.0', 1, false],
   ['a program that this processor cannot run', 'versions/0.1.0', 132, false],
   ['the end of the session', 'versions/0.2.0', 143, false],
+  ['a screen that nobody answers on', 'versions/0.2.0', 75, false],
   ['an error later on', 'versions/0.2.0', 1, true],
 ])('after an update that ended with %s the next start is that of %s', async (_end, starts, code, hasShownWindow) => {
   lay()
@@ -83,6 +84,18 @@ test.each([
   expect(readlinkSync(join(root, 'current'))).toBe(starts)
   if (starts === 'versions/0.1.0') expect([status, stdout]).toEqual([0, expect.stringContaining('the old one with a link')])
   else expect(status).toBe(code)
+})
+
+test('a release says whether it can start here', () => {
+  const scripts = join(import.meta.dirname, '../../scripts')
+  copyFileSync(join(scripts, 'release/start.mjs'), join(root, 'start.mjs'))
+  const programs = readFileSync(join(scripts, 'debian-packages.mjs'), 'utf8')
+  const ask = (atLeast: number) => {
+    writeFileSync(join(root, 'debian-packages.mjs'), programs.replaceAll('atLeast: 130', `atLeast: ${atLeast}`))
+    return spawnSync(process.execPath, [join(root, 'start.mjs'), '--needs'], { encoding: 'utf8' })
+  }
+  expect(ask(1)).toMatchObject({ status: 0, stderr: '' })
+  expect(ask(9999)).toMatchObject({ status: 1, stdout: expect.stringContaining('chromium'), stderr: '' })
 })
 
 test('a download that is ended leaves nothing', async () => {

@@ -65,14 +65,14 @@ export class Ground {
 async function openDisplay(name: string, startLine = 'tavrix'): Promise<XDisplay> {
   const keys = process.env.XAUTHORITY || join(homedir(), '.Xauthority')
   await access(keys, constants.R_OK).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'EACCES') throw new Error(`The key to the screen lies in ${keys}, which this user may not read.`, { cause: error })
+    if (error.code === 'EACCES') throw Object.assign(new Error(`The key to the screen lies in ${keys}, which this user may not read.`, { cause: error }), { code: 'ENOSCREEN' })
   })
   try {
     return await XDisplay.open(name)
   } catch (error) {
-    throw new Error(isConnectionError(error as Error)
+    throw Object.assign(new Error(isConnectionError(error as Error)
       ? `Nobody answers on the screen that DISPLAY names, "${name}". Without it, a virtual screen is used: env -u DISPLAY ${startLine}`
-      : `The screen "${name}" lets nobody in: ${(error as Error).message}`, { cause: error })
+      : `The screen "${name}" lets nobody in: ${(error as Error).message}`, { cause: error }), { code: 'ENOSCREEN' })
   }
 }
 

@@ -6,7 +6,7 @@ import { describeMissing, missingPrograms, wantedPrograms } from './debian-packa
 
 // Earlier versions ask so before they give way to this one: later ones must go on answering it.
 if (process.argv[2] === '--needs') {
-  const needed = missingPackages({ forTests: false }).filter((row) => row.needed)
+  const needed = missingPrograms(wantedPrograms({ forTests: false })).filter((row) => row.needed)
   if (needed.length > 0) console.log(describeMissing(needed))
   process.exit(needed.length > 0 ? 1 : 0)
 }

@@ -11,7 +11,11 @@ const TABLES = ['/proc/net/tcp', '/proc/net/tcp6']
  * such list nobody can tell, and everybody passes.
  */
 export async function isOwnConnection(ends: Ends): Promise<boolean> {
-  const tables = await Promise.all(TABLES.map((path) => readFile(path, 'utf8').catch(() => null)))
+  const tables = await Promise.all(TABLES.map((path) => readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    // Any other failure, as with too many files open, is no answer: it must not let strangers in.
+    if (error.code !== 'ENOENT') throw error
+    return null
+  })))
   if (tables.every((table) => table === null)) return true
   const user = userAtOtherEnd(tables.join('\n'), ends)
   return user === 0 || (user !== null && user === process.getuid?.())
