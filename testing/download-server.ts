@@ -24,7 +24,8 @@ export async function startDownloadServer(): Promise<DownloadServer> {
   const files: DownloadServer['files'] = new Map()
   const server = createServer((request, response) => {
     const content = files.get(request.url!)
-    response.writeHead(content === undefined ? 404 : 200).end(content)
+    // A kept connection runs out while a test holds the process up, and the next request would meet its end.
+    response.writeHead(content === undefined ? 404 : 200, { connection: 'close' }).end(content)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   return {
