@@ -146,9 +146,9 @@ export type RecordingProjectResult = ProjectOpenResult & {
   isWebcamRemoved?: boolean
 }
 
-/** A project's file as the editor knows it; the revision is null when it has seen none. */
+/** A project's file as the editor knows it: without a path that beside the recording, without a revision one it has never seen. */
 export interface KnownProjectFile {
-  path: string
+  path: string | null
   revision?: string | null
 }
 

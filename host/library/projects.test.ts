@@ -6,7 +6,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
 import { mountDiskIgnoringCapitals, mountSmallDisk } from '../../testing/small-disk'
 import { useDesktop } from '../running-desktop'
-import { isReadableMediaPath, isServableMediaPath } from '../media/approved-media'
+import { approveMediaPath, isReadableMediaPath, isServableMediaPath } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import {
@@ -45,6 +45,7 @@ beforeEach(async () => {
   await rm(`${video}.project.json`, { recursive: true, force: true })
   await mkdir(projects, { recursive: true })
   await writeFile(video, 'video')
+  approveMediaPath(video)
 })
 
 test('a typed name becomes a file name', () => {
@@ -151,6 +152,27 @@ test('what others have written to the open project, or beside the recording, is 
     const { keptVersion } = await save(revision)
     expect([await readJson(path), await readJson(keptVersion!)]).toEqual([mine, theirs])
     expect(await openProjectFileAtPath(keptVersion)).toMatchObject({ success: true })
+  }
+})
+
+test('a first name leaves what others have done to the recording meanwhile beside it, and takes its own edits along', async () => {
+  const beside = `${video}.project.json`
+  const [mine, theirs] = [film({ editor: { showCursor: true } }), film({ editor: { showCursor: false } })]
+  dialogAnswer = at('Mine.tavrix')
+  const cases = [
+    (revision: string) => saveProjectFileNamed(mine, 'Mine', undefined, { path: null, revision }),
+    (revision: string) => saveProjectFile(page, mine, 'Mine', undefined, undefined, { revision }),
+  ]
+  for (const nameIt of cases) {
+    for (const isChanged of [true, false]) {
+      await writeFile(beside, JSON.stringify(mine))
+      const { revision } = await loadRecordingProject(video)
+      if (isChanged) await writeFile(beside, JSON.stringify(theirs))
+      expect(await nameIt(revision!)).toMatchObject({ success: true, path: at('Mine.tavrix') })
+      expect((await loadRecordingProject(video)).path).toBe(isChanged ? undefined : at('Mine.tavrix'))
+      expect(await readJson(beside)).toMatchObject(isChanged ? theirs : mine)
+      await rm(at('Mine.tavrix'))
+    }
   }
 })
 

@@ -9,7 +9,7 @@ import { basename, dirname, extname, join } from 'node:path'
 import type { KnownProjectFile, ProjectSaveResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { withExtension } from '../chosen-path'
-import { isJsonObject, isMissingFile, parseJsonText, readJson, replaceFile } from '../json-file'
+import { isJsonObject, isMissingFile, parseJsonText, replaceFile } from '../json-file'
 import { automaticProjectPath, basePath, PROJECT_EXTENSIONS } from '../media/recording-files'
 import { resolvePath, toLocalPath } from '../paths'
 import { saysClosedFolder, whyNotWritten } from '../plain-failure'
@@ -150,6 +150,8 @@ async function writeBesideOther<Result>(path: string, stem: string, write: () =>
   }
 }
 
+type NamedFile = KnownProjectFile & { path: string }
+
 interface Written {
   path: string
   revision: string
@@ -166,7 +168,7 @@ async function writeProject(path: string, document: unknown, preview: string | n
 
 /** Writes over the project's own file. Null when another project lies there by now. */
 async function writeOwnProject(
-  { path, revision }: KnownProjectFile, document: unknown, preview: string | null | undefined,
+  { path, revision }: NamedFile, document: unknown, preview: string | null | undefined,
 ): Promise<Written | null> {
   const found = await judgeFile(path, projectIdOf(document), revision)
   if (found === 'another') return null
@@ -181,23 +183,35 @@ function followMove(document: unknown, from: string | null, to: string): void {
   if (isShown && (projectPath === null ? null : resolvePath(projectPath)) === from) currentRecording.projectPath = to
 }
 
+/** Whether the text beside a recording holds edits that the editor has neither read nor written. */
+function isOthersWork(path: string, text: string, revision: string | null | undefined): boolean {
+  if ([revision, lastWritten.get(path)].includes(revisionOf(text))) return false
+  // One in which nobody has changed anything holds nothing to keep.
+  const other = parsedOrNull(text)
+  return isJsonObject(other) && other.edited !== false
+}
+
 /** The project beside the recording says where its edits have gone: who opens the recording goes on with them there. */
-async function noteMove(document: unknown, from: string | null, to: string): Promise<void> {
+async function noteMove(document: unknown, from: string | null, to: string, revision: string | null | undefined): Promise<void> {
   const videoPath = isJsonObject(document) ? toLocalPath(document.videoPath) : null
   if (!videoPath) return
   await requireNamedVideo(videoPath)
   const beside = automaticProjectPath(videoPath)
-  if (from) {
-    const stored = await readJson(beside)
-    if (typeof stored !== 'object' || !isJsonObject(stored.value) || stored.value.movedTo !== from) return
-  }
+  const text = await readText(beside)
+  const stored = text === null ? null : parsedOrNull(text)
+  const movedTo = isJsonObject(stored) ? stored.movedTo : undefined
+  if (from && movedTo !== from) return
+  // What somebody else has done to the recording meanwhile is nowhere else: the recording goes on opening that.
+  if (text !== null && !movedTo && isOthersWork(beside, text, revision)) return
   await replaceFile(beside, JSON.stringify({ ...(document as object), movedTo: to }))
 }
 
-async function moved(document: unknown, projectId: string, from: string | null, written: Written): Promise<ProjectSaveResult> {
+async function moved(
+  document: unknown, projectId: string, from: string | null, written: Written, revision?: string | null,
+): Promise<ProjectSaveResult> {
   if (from === written.path) return saved(projectId, written)
   followMove(document, from, written.path)
-  await noteMove(document, from, written.path).catch((error) => console.warn('The new name could not be noted beside the recording:', error))
+  await noteMove(document, from, written.path, revision).catch((error) => console.warn('The new name could not be noted beside the recording:', error))
   return saved(projectId, written)
 }
 
@@ -209,7 +223,7 @@ const failed = (error: unknown): ProjectSaveResult => {
   return { success: false, message: 'Failed to save project file', error: whyNotWritten(error) }
 }
 
-const knownFile = (path: unknown, revision?: string | null): KnownProjectFile | null =>
+const knownFile = (path: unknown, revision?: string | null): NamedFile | null =>
   typeof path === 'string' && path ? { path: resolvePath(path), revision } : null
 
 /** Another place may cure it. */
@@ -241,7 +255,7 @@ export async function saveProjectFile(
     })
     if (!chosen) return { success: false, canceled: true, message: 'Save project canceled' }
     const path = await withExtension(chosen, [...PROJECT_EXTENSIONS, 'json'])
-    return await inTurn(async () => moved(document, projectId, current?.path ?? null, await writeProject(path, document, preview)))
+    return await inTurn(async () => moved(document, projectId, current?.path ?? null, await writeProject(path, document, preview), revision))
   } catch (error) {
     return failed(error)
   }
@@ -258,7 +272,7 @@ async function isTaken(target: string, own: string | null): Promise<boolean> {
 
 /** Moves the project's own file to the new name, with all that has been done to it. Null where its folder is closed. */
 async function renameProject(
-  current: KnownProjectFile, name: string, document: unknown, preview: string | null | undefined,
+  current: NamedFile, name: string, document: unknown, preview: string | null | undefined,
 ): Promise<Written | 'taken' | null> {
   const target = join(dirname(current.path), `${name}.tavrix`)
   if (target !== current.path && (await isTaken(target, current.path))) return 'taken'
@@ -297,7 +311,7 @@ export async function saveProjectFileNamed(
 
       const target = join(await getProjectsDir(), `${name}.tavrix`)
       if (await isTaken(target, null)) return { success: false, message: NAME_TAKEN }
-      return moved(document, projectId, current?.path ?? null, await writeProject(target, document, preview))
+      return moved(document, projectId, current?.path ?? null, await writeProject(target, document, preview), currentFile?.revision)
     })
   } catch (error) {
     return failed(error)
@@ -318,10 +332,7 @@ export async function saveRecordingProject(video: unknown, project: unknown, rev
   try {
     return await besideInTurn(async () => {
       const found = revision === undefined ? null : await readText(path)
-      const isOthers = found !== null && ![revision, lastWritten.get(path)].includes(revisionOf(found))
-      // One in which nobody has changed anything holds nothing to keep.
-      const other = isOthers ? parsedOrNull(found) : null
-      if (!isJsonObject(other) || other.edited === false) return write()
+      if (found === null || !isOthersWork(path, found, revision)) return write()
       return writeBesideOther(path, join(await getProjectsDir(), basename(basePath(videoPath))), write)
     })
   } catch (error) {

@@ -140,8 +140,8 @@ export class ProjectSaver {
     return this.asAsked(async () => {
       const picture = await this.takePicture().catch(() => undefined)
       const project = buildProjectFile(work.sourcePath, editor, work.projectId)
-      const file = work.projectPath ? { path: work.projectPath, revision: work.revision } : null
-      return this.take(work, editor, await pageObjects.appApi!.saveProjectFileNamed(project, trimmed, picture, file))
+      const { projectPath: path, revision } = work
+      return this.take(work, editor, await pageObjects.appApi!.saveProjectFileNamed(project, trimmed, picture, { path, revision }))
     })
   }
 

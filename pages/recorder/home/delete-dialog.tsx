@@ -71,7 +71,7 @@ export function DeleteDialog({ pending, onDismiss, onDeleted, onFailed }: Delete
               <strong className="font-semibold break-words text-foreground">{pending.name}</strong>
               {pending.kind === 'project'
                 ? ' and its edits will be permanently deleted. The recording it was made from is kept.'
-                : `${pending.size ? ` (${pending.size})` : ''} and its audio tracks will be permanently deleted from this computer. This can't be undone.`}
+                : `${pending.size ? ` (${pending.size})` : ''} and its audio tracks, edits and narration text will be permanently deleted from this computer. This can't be undone.`}
               {uses?.length ? <strong className="mt-2 block font-medium break-words text-foreground">{usesLabel(uses)}</strong> : null}
             </DialogDescription>
           </DialogHeader>
