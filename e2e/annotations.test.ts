@@ -19,6 +19,7 @@ let project: string
 
 const span = { startMs: 0, endMs: 2000 }
 const annotations = [
+  { id: 'annotation-0', startMs: 2500, endMs: 3000, type: 'blur', blurColor: '#00FFFF', zIndex: 0, position: { x: 60, y: 60 }, size: { width: 20, height: 20 } },
   { id: 'annotation-1', ...span, type: 'blur', blurColor: '#FF00FF', zIndex: 1, position: { x: 20, y: 20 }, size: { width: 30, height: 20 }, style: { borderRadius: 0 } },
   { id: 'annotation-2', ...span, type: 'text', content: 'Note', textContent: 'Note', zIndex: 2, position: { x: 25, y: 25 }, size: { width: 20, height: 10 } },
 ]
@@ -225,4 +226,14 @@ test('a font of the web is declared by its address alone, and used from then on'
   await waitFor('the font in the project', () => stored(2).style.fontFamily === 'Source Sans 3')
   expect(await page.evaluate(() => getComputedStyle(document.body).display)).not.toBe('none')
   expect(asked.map((url) => new URL(url).searchParams.get('family'))).toEqual(['No Such Font', 'Source Sans 3'])
+})
+
+test('the selected one shows what it holds while the preview rests at another time', async () => {
+  expect(await page.locator(boxOf(0)).count()).toBe(0)
+  await application.click(page, '[data-region=annotation-0]')
+  await waitFor('its colour', async () => {
+    const { x, y } = await application.placeOnScreen(page, boxOf(0))
+    const [colour] = await screen.coloursAlong({ x: Math.round(x), y: Math.round(y) + 5, width: 1 })
+    return /^#[0-3].[d-f].[d-f].$/i.test(colour!)
+  })
 })

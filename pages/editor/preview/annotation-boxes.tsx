@@ -38,17 +38,12 @@ function holds({ position, size }: Annotation, { clientX, clientY }: MouseEvent,
   return isWithin((100 * (clientX - x)) / width, position.x, size.width) && isWithin((100 * (clientY - y)) / height, position.y, size.height)
 }
 
-/**
- * Over the picture, a box for each annotation that it shows, to select, move and resize it with. The selected one has its
- * box also when the picture doesn't show it.
- */
+/** Over the picture, a box for each annotation that it shows, to select, move and resize it with. */
 export function AnnotationBoxes({ annotations }: { annotations: readonly Annotation[] }) {
   const { session } = useEditor()
   const frame = useRef<HTMLDivElement>(null)
   const chosenId = useSession(({ document }) => selectedId(document, 'annotation'))
-  const shown = useTransport(useShallow(({ sourceMs }) => annotationsAt(annotations, sourceMs)))
-  const chosen = annotations.find(({ id }) => id === chosenId)
-  const boxes = chosen && !shown.includes(chosen) ? [...shown, chosen] : shown
+  const boxes = useTransport(useShallow(({ sourceMs, isPlaying }) => annotationsAt(annotations, sourceMs, sourceMs, isPlaying ? null : chosenId)))
 
   const pressedId = useRef('')
 
@@ -69,8 +64,8 @@ export function AnnotationBoxes({ annotations }: { annotations: readonly Annotat
           key={annotation.id}
           annotation={annotation}
           frame={frame}
-          isSelected={annotation === chosen}
-          level={annotation === chosen ? boxes.length : place}
+          isSelected={annotation.id === chosenId}
+          level={annotation.id === chosenId ? boxes.length : place}
           onPress={(event) => press(annotation, event)}
           onWrite={() => session.write(pressedId.current || annotation.id)}
           onMove={({ x, y, width, height }) =>

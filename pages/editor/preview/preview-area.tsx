@@ -75,6 +75,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
         webcamVideoPath={webcamUrl}
         avatar={avatar.enabled ? { videoPath: avatarUrl, previewUrl: avatar.previewUrl } : null}
         selectedZoomId={selectedId(document, 'zoom')}
+        selectedAnnotationId={selectedId(document, 'annotation')}
         onSelectZoom={(id) => session.select((current) => selectZoom(current, id))}
         onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
         onDurationChange={(seconds) => session.setDuration(seconds)}

@@ -31,8 +31,6 @@ const watchMs = 50
 const seldomMs = 40
 /** The media's frames and the edit's times do not fall together exactly. */
 const hairSec = 0.001
-/** A seek may land on the frame before the one asked for. */
-const longestFrameSec = 0.1
 
 export function clampPlaybackRate(speed: number): number {
   return Number.isFinite(speed) && speed > 0 ? Math.min(speed, highestRate) : 1
@@ -53,7 +51,7 @@ export class PreviewPlaybackController {
   private momentRequest: number | null = null
   /** The last moment between two pictures. The next picture may have been taken before it. */
   private lastMomentSec = -1
-  /** Where the last jump led. The picture that follows may belong to the frame before. */
+  /** Where the last jump led. The picture that is there was taken before, on a still screen long before. */
   private landedAtSec = -1
   private readonly listeners = new AbortController()
 
@@ -66,6 +64,7 @@ export class PreviewPlaybackController {
     on('ended', () => this.handlePause())
     on('seeking', () => {
       this.lastMomentSec = -1
+      this.landedAtSec = video.currentTime
       this.report(video.currentTime)
     })
     on('seeked', () => this.handleSeeked())
@@ -153,11 +152,17 @@ export class PreviewPlaybackController {
       const now = performance.now()
       this.frameGapMs = now - this.lastFrameAt
       this.lastFrameAt = now
-      const justLanded = mediaTime < this.landedAtSec && mediaTime > this.landedAtSec - longestFrameSec
-      const time = justLanded ? this.landedAtSec : mediaTime
+      const time = this.momentOf(mediaTime)
       if (this.isPlaying && !video.seeking && !this.step(time)) return
       this.handOver(time)
     })
+  }
+
+  /** The moment that a picture stands for, by when it was taken. */
+  private momentOf(takenSec: number): number {
+    const { video } = this.options
+    if (video.paused && !video.ended) return video.currentTime
+    return video.seeking ? takenSec : Math.max(takenSec, this.landedAtSec, this.lastMomentSec)
   }
 
   /** False while the element has no picture to give, as right after a seek. */
@@ -169,9 +174,9 @@ export class PreviewPlaybackController {
       return false
     }
     // The element may have moved on since it presented the picture that it tells of.
-    const takenSec = Math.max(timeSec, picture.timestamp / 1e6, this.isPlaying ? this.lastMomentSec : 0)
-    if (this.trimAt(takenSec) || takenSec >= this.endSec()) picture.close()
-    else this.options.onPicture(picture, takenSec * 1000)
+    const shownSec = Math.max(timeSec, this.momentOf(picture.timestamp / 1e6))
+    if (this.trimAt(shownSec) || shownSec >= this.endSec()) picture.close()
+    else this.options.onPicture(picture, shownSec * 1000)
     return true
   }
 
@@ -252,7 +257,6 @@ export class PreviewPlaybackController {
   }
 
   private jumpTo(seconds: number): void {
-    this.landedAtSec = seconds
     this.options.video.currentTime = seconds
   }
 

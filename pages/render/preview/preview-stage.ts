@@ -18,6 +18,8 @@ export interface PreviewMode {
   playing: boolean
   /** While a zoom is edited, the whole frame shows. */
   holdCamera: boolean
+  /** While an annotation is edited, it shows at every moment at which the preview rests. */
+  heldAnnotationId?: string | null
   /** Nothing is drawn until this ends. */
   suspended: boolean
 }
@@ -257,7 +259,8 @@ export class PreviewStage {
     const project = this.mode.holdCamera && !this.mode.playing ? this.heldProject : this.project
     if (!project || !this.scene.layout || !this.picture || this.destroyed || this.mode.suspended) return null
     const playedMs = sourceToPlayedMs(this.timeMs as SourceMs, project.played)
-    const moment = { timeMs: this.timeMs, playedMs, takenMs: this.picture.timestamp / 1000, snap: !this.mode.playing }
+    const { playing, heldAnnotationId } = this.mode
+    const moment = { timeMs: this.timeMs, playedMs, takenMs: this.picture.timestamp / 1000, snap: !playing, heldAnnotationId: playing ? null : heldAnnotationId }
     const films = this.filmSizes()
     const frame = this.scene.compose(project, films, moment)
     return { frame, fine: this.fineScene.layout ? this.fineScene.compose(project, films, moment) : frame }

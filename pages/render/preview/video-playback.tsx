@@ -44,6 +44,7 @@ export interface VideoPlaybackProps {
   /** Addresses of the avatar's clip and of the picture that stands in for it until there is one. */
   avatar?: { videoPath: string | null; previewUrl: string | null } | null
   selectedZoomId?: string | null
+  selectedAnnotationId?: string | null
   onSelectZoom?: (id: string) => void
   onZoomFocusChange?: (id: string, focus: ZoomFocus) => void
   onDurationChange?: (seconds: number) => void
@@ -91,7 +92,7 @@ function useLatest<T>(value: T) {
 
 /** Plays the recording live with every look of the edit applied. */
 export function VideoPlayback(props: VideoPlaybackProps) {
-  const { ref, videoPath, project, aspectRatio, selectedZoomId = null, volume = 1, suspendRendering = false } = props
+  const { ref, videoPath, project, aspectRatio, selectedZoomId = null, selectedAnnotationId = null, volume = 1, suspendRendering = false } = props
   const latest = useLatest(props)
   const boxRef = useRef<HTMLDivElement>(null)
   const placeRef = useRef<HTMLDivElement>(null)
@@ -167,8 +168,8 @@ export function VideoPlayback(props: VideoPlaybackProps) {
   useEffect(() => stage?.resize(size), [stage, size])
   useEffect(() => stage?.setProject(project), [stage, project])
   useEffect(
-    () => stage?.setMode({ playing, holdCamera: selectedZoomId !== null, suspended: suspendRendering }),
-    [stage, playing, selectedZoomId, suspendRendering],
+    () => stage?.setMode({ playing, holdCamera: selectedZoomId !== null, heldAnnotationId: selectedAnnotationId, suspended: suspendRendering }),
+    [stage, playing, selectedZoomId, selectedAnnotationId, suspendRendering],
   )
 
   // What was sought meanwhile is shown when drawing goes on.

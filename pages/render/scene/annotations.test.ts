@@ -17,6 +17,8 @@ test('annotations show from their first moment to their last, stacked by level a
   expect([shown(499), shown(500), shown(900), shown(1000), shown(1001)]).toEqual([
     ['early', 'top'], ['late', 'early', 'top'], ['late', 'early', 'top'], ['late', 'early'], [],
   ])
+  // Whoever changes one sees it at any moment, and in its place.
+  expect(annotationsAt(annotations, 499, 499, 'late').map(({ id }) => id)).toEqual(['late', 'early', 'top'])
 })
 
 test('a blurred area also covers the picture taken within its span that stands in for a moment beside it', () => {

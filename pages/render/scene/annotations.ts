@@ -13,8 +13,9 @@ const longestFrameMs = 100
 /**
  * The annotations of a moment, both ends included, from back to front: equal ones lie as in the list. What a picture shows
  * stays blurred also where that very picture stands in for a moment just outside the span.
+ * @param heldId one that is worked on, and shown also outside its time
  */
-export function annotationsAt(annotations: readonly Annotation[], timeMs: number, takenMs = timeMs): Annotation[] {
+export function annotationsAt(annotations: readonly Annotation[], timeMs: number, takenMs = timeMs, heldId: string | null = null): Annotation[] {
   if (annotations.length === 0) return []
   const shown: Annotation[] = []
   const index = spanIndex(annotations)
@@ -23,6 +24,8 @@ export function annotationsAt(annotations: readonly Annotation[], timeMs: number
   index.around(Math.min(atMs, pictureMs), Math.max(atMs, pictureMs), (annotation) => {
     if (annotation.type === 'blur' || (annotation.startMs <= atMs && atMs <= annotation.endMs)) shown.push(annotation)
   })
+  const held = heldId !== null && annotations.find(({ id }) => id === heldId)
+  if (held && !shown.includes(held)) shown.push(held)
   return shown.sort((a, b) => a.zIndex - b.zIndex || index.placeInList(a) - index.placeInList(b))
 }
 

@@ -66,6 +66,8 @@ export interface SceneMoment {
   takenMs?: number
   /** Paused or just sought: everything stands where it is meant to be. */
   snap?: boolean
+  /** The annotation that is worked on shows also outside its time. */
+  heldAnnotationId?: string | null
 }
 
 /** One frame as plain data: lengths in canvas pixels, times in source time. */
@@ -108,7 +110,7 @@ export function composeScene(
   state: SceneState,
   moment: SceneMoment,
 ): SceneFrame {
-  const { timeMs, playedMs, takenMs, snap } = moment
+  const { timeMs, playedMs, takenMs, snap, heldAnnotationId } = moment
   const { stageSize: canvas, maskRect, outline } = layout
   const factor = lengthFactor(canvas)
   const look = project.clipLooks.atSourceMs(timeMs)
@@ -137,7 +139,7 @@ export function composeScene(
     cursor && { kind: 'cursor', ...cursor },
     webcamLayer(project.webcam, sizes.films?.webcam, canvas, factor, camera.scale, timeMs),
     avatarLayer(project, sizes.films?.avatar, canvas, factor, playedMs),
-    ...annotationsAt(project.annotationRegions, timeMs, takenMs).flatMap((annotation) =>
+    ...annotationsAt(project.annotationRegions, timeMs, takenMs, heldAnnotationId).flatMap((annotation) =>
       annotationLayers(annotation, canvas, factor, camera.scale * transition.scale),
     ),
     captionLayer(project, canvas, factor, timeMs),

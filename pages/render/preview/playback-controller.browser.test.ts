@@ -1,0 +1,55 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { PreviewPlaybackController, type PlaybackPlan } from './playback-controller'
+
+let end = () => {}
+afterEach(() => end())
+
+/** A screen that stands still: its recording has a picture every two seconds. */
+async function openStill(plan: Partial<PlaybackPlan> = {}) {
+  const video = Object.assign(document.createElement('video'), { src: '/.cache/media/still-8s.mp4', muted: true })
+  document.body.append(video)
+  const shown: number[] = []
+  const controller = new PreviewPlaybackController({
+    video,
+    plan: () => ({ trimRegions: [], speedRegions: [], playbackEndSourceMs: null, ...plan }),
+    onPlayStateChange: () => {},
+    onTimeUpdate: () => {},
+    onPicture: (picture, timeMs) => {
+      picture.close()
+      shown.push(timeMs)
+    },
+    onMoment: (timeMs) => void shown.push(timeMs),
+  })
+  end = () => {
+    controller.dispose()
+    video.remove()
+  }
+  await vi.waitFor(() => expect(shown.length).toBeGreaterThan(0), { timeout: 20_000 })
+  return { controller, video, shown }
+}
+
+test('a jump shows the moment that was sought, however old the picture there is', async () => {
+  const { controller, video, shown } = await openStill()
+  const jumps = [3.5, 1.2, 5.9, 3.1, 7, 2.5]
+  const rested: (number | undefined)[] = []
+  for (const to of jumps) {
+    const sought = new Promise((resolve) => video.addEventListener('seeked', resolve, { once: true }))
+    controller.seek(to)
+    await sought
+    // The picture may be reported again some frames later.
+    for (let frame = 0; frame < 12; frame++) await new Promise(requestAnimationFrame)
+    rested.push(shown.at(-1))
+  }
+  expect(rested).toEqual(jumps.map((to) => to * 1000))
+})
+
+test('playing goes on behind a cut that ends while the screen stands still', async () => {
+  const { controller, video, shown } = await openStill({ trimRegions: [{ id: 'cut', startMs: 500, endMs: 3000 }] as unknown as PlaybackPlan['trimRegions'] })
+  const seeks = vi.fn()
+  video.addEventListener('seeking', seeks)
+  await controller.play()
+  await vi.waitFor(() => expect(video.currentTime).toBeGreaterThan(4.5), { timeout: 20_000 })
+  expect(seeks).toHaveBeenCalledTimes(1)
+  expect(shown.filter((timeMs) => timeMs > 600 && timeMs < 3000)).toEqual([])
+  expect(shown.toSorted((a, b) => a - b)).toEqual(shown)
+})
