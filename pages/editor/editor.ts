@@ -135,10 +135,14 @@ export class Editor {
       if (state.openings !== before.openings) {
         this.timeline.reset()
         forgetFailedWaveforms()
-      } else if (state.durationSec !== before.durationSec) this.timeline.show(wholeRange(lengthsOf(state).totalMs))
-      else if (state.document.introOutro !== before.document.introOutro || state.cardClipLengthsMs !== before.cardClipLengthsMs) {
-        this.timeline.show(rangeBesideCards(this.timeline.state.range, lengthsOf(before), lengthsOf(state)))
       }
+      if (state.durationSec !== before.durationSec) {
+        const { totalMs } = lengthsOf(state)
+        this.timeline.setLength(totalMs, wholeRange(totalMs))
+      } else if (state.document.introOutro !== before.document.introOutro || state.cardClipLengthsMs !== before.cardClipLengthsMs) {
+        const lengths = lengthsOf(state)
+        this.timeline.setLength(lengths.totalMs, rangeBesideCards(this.timeline.state.range, lengthsOf(before), lengths))
+      } else if (state.document.clipRegions !== before.document.clipRegions) this.timeline.setLength(lengthsOf(state).totalMs)
     })
   }
 

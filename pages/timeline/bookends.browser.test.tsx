@@ -33,7 +33,7 @@ async function showTimeline() {
   const dragged: TimelineMs[] = []
   const playhead = { timelineMs: timelineMs(0), endMs: timelineMs(10_000), seek() {}, drag: (time: TimelineMs) => void dragged.push(time), drop() {}, onMove: () => () => {} }
   const view = new TimelineView()
-  view.show(wholeRange(13_000))
+  view.setLength(13_000, wholeRange(13_000))
   const bookends = { leadInMs: 2000, tailMs: 1000, intro: side('Intro 2.0s'), outro: side('Outro 1.0s'), onAddIntro() {}, onAddOutro() {} }
   const Shown = () => {
     const current = useSyncExternalStore((listener) => ((changed = listener), () => {}), () => document)

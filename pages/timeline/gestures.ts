@@ -14,6 +14,7 @@
 // Escape takes back what a drag has done so far.
 
 import { carveClips } from '../model/clip-edits'
+import { timelineEndMs } from '../model/clip-map'
 import { roomForZoom } from '../model/placement'
 import type { RegionKind } from '../model/region'
 import { clearSelection, selectRegion, selectZoom, type SelectModifiers } from '../model/selection-edits'
@@ -88,7 +89,7 @@ function pressBlock(timeline: Timeline, surface: TrackSurface, press: Press, { i
   return isFixed || (kind === 'zoom' && (press.shift || press.meta)) ? {} : dragBlock(timeline, surface, press, id, grip)
 }
 
-function dragBlock({ view, session, playhead }: Timeline, surface: TrackSurface, press: Press, id: string, grip: Grip): Gesture {
+function dragBlock({ view, session, playhead, leadInMs, tailMs }: Timeline, surface: TrackSurface, press: Press, id: string, grip: Grip): Gesture {
   const { document } = session.state
   const item = timelineItems(document, false).find((candidate) => candidate.id === id)
   if (!item) return {}
@@ -105,6 +106,7 @@ function dragBlock({ view, session, playhead }: Timeline, surface: TrackSurface,
     surface.preview(document, document)
     surface.readOut(null)
     surface.holdAs(null)
+    view.hold(0)
     view.store.setState({ isDragging: false })
   }
   return {
@@ -114,6 +116,7 @@ function dragBlock({ view, session, playhead }: Timeline, surface: TrackSurface,
       surface.holdAs(grip === 'body' ? 'move' : 'resize')
       const moved = moveBlock(document, playhead.endMs, moveTo(at))
       surface.preview(document, moved?.document ?? document)
+      if (moved && item.variant === 'clip') view.hold(leadInMs + timelineEndMs(moved.document.clipRegions, 0) + tailMs)
       surface.readOut(moved && (timelineItems(moved.document, false).find((candidate) => candidate.id === id)?.span ?? null), at.x)
     },
     end(at, hasMoved) {

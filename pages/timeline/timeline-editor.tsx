@@ -1,5 +1,5 @@
 import { FilmSlateIcon } from '@phosphor-icons/react'
-import { useEffect, useMemo, useRef, type ReactNode } from 'react'
+import { useMemo, useRef, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { EditorDocument } from '../model/editor-document'
 import { TimelineBookends, type Bookends } from './bookends'
@@ -11,7 +11,6 @@ import type { TimelineView } from './timeline-view'
 import { TimelineTrackRail, type TrackRailActions } from './track-rail'
 import { trackRows, type SourceAudioTrack } from './track-rows'
 import { useStableItems } from './use-stable-items'
-import { shownRange } from './visible-range'
 import { useWheel } from './use-wheel'
 
 export interface TimelineEditorProps {
@@ -37,14 +36,11 @@ export function TimelineEditor(props: TimelineEditorProps) {
   const { leadInMs = 0, tailMs = 0 } = bookends ?? {}
   const timeline = useMemo(() => ({ view, session, playhead, leadInMs, tailMs }), [view, session, playhead, leadInMs, tailMs])
   const totalMs = totalMsOf(timeline)
-  const chosen = useStore(view.store, (state) => state.range)
-  const range = shownRange(chosen, totalMs)
+  const range = useStore(view.store, (state) => state.range)
   const items = useStableItems(document, narrationSilenced)
   const rows = useMemo(() => trackRows(items, sourceAudioTracks), [items, sourceAudioTracks])
   const scrollRef = useRef<HTMLDivElement>(null)
   useWheel(scrollRef, timeline)
-  // The gestures read it there.
-  useEffect(() => view.show(range), [view, range])
   const show = (next: typeof range) => view.show(next)
 
   return (

@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { timelineMs, type TimelineMs } from '../model/time'
 import { clampRange } from '../model/values'
-import { wholeRange, type VisibleRange } from './visible-range'
+import { shownRange, wholeRange, type VisibleRange } from './visible-range'
 
 /** A place on the timeline to which the playhead can skip. */
 export interface TimelineKeyframe {
@@ -27,6 +27,10 @@ const fresh: TimelineViewState = {
 
 /** How the timeline of the opened recording is looked at. Nothing of it is saved. */
 export class TimelineView {
+  /** What was asked for. The timeline may be too short for it now, and as long again after a step back. */
+  private chosen = fresh.range
+  private totalMs = 0
+  private heldEndMs = 0
   readonly store: StoreApi<TimelineViewState> = createStore<TimelineViewState>(() => fresh)
 
   get state(): TimelineViewState {
@@ -35,11 +39,37 @@ export class TimelineView {
 
   /** Another recording or project is open. */
   reset(): void {
+    this.totalMs = 0
+    this.heldEndMs = 0
+    this.chosen = fresh.range
     this.store.setState(fresh)
   }
 
+  /** The timeline's end, which a held clip takes along. */
+  get endMs(): number {
+    return Math.max(this.totalMs, this.heldEndMs)
+  }
+
   show(range: VisibleRange): void {
+    this.chosen = range
+    this.follow()
+  }
+
+  /** The timeline has become longer or shorter, intro and outro included. */
+  setLength(totalMs: number, range = this.chosen): void {
+    this.totalMs = totalMs
+    this.show(range)
+  }
+
+  /** The timeline would reach so far if the held clip were let go; 0 when none is held. */
+  hold(endMs: number): void {
+    this.heldEndMs = endMs
+    this.follow()
+  }
+
+  private follow(): void {
     const { startMs, endMs } = this.state.range
+    const range = shownRange(this.chosen, this.endMs)
     if (range.startMs !== startMs || range.endMs !== endMs) this.store.setState({ range })
   }
 

@@ -6,6 +6,7 @@ import { timelineItems } from '../model/timeline-items'
 import { combinedMs } from '../model/time'
 import { moveBlock } from './moved-block'
 import { formatRulerLabel, formatTimelineTime, pickRulerInterval, rulerTicks } from './ruler-ticks'
+import { TimelineView } from './timeline-view'
 import { trackRows } from './track-rows'
 import { panRange, rangeAtLevel, visibleLengthLabel, wheelMove, zoomLevelOf, zoomRangeAround } from './visible-range'
 
@@ -27,6 +28,20 @@ describe('the visible range', () => {
     const closer = zoomRangeAround(range(2000, 6000), 0.25, -2000, 10_000)
     expect(closer).toEqual(range(2500, 4500))
     expect(zoomRangeAround(range(2000, 6000), 0.5, 99_000, 10_000)).toEqual(range(0, 10_000))
+  })
+
+  test('moves back when what it shows goes, is there again when that comes back, and follows a clip that is made longer', () => {
+    const view = new TimelineView()
+    view.setLength(40_000, range(24_500, 34_500))
+    view.setLength(25_000)
+    expect(view.state.range).toEqual(range(15_000, 25_000))
+    view.setLength(40_000)
+    expect(view.state.range).toEqual(range(24_500, 34_500))
+    view.hold(90_000)
+    view.show(range(80_500, 90_500))
+    expect(view.state.range).toEqual(range(80_500, 90_500))
+    view.hold(0)
+    expect(view.state.range).toEqual(range(30_000, 40_000))
   })
 
   const wheel = { deltaX: 0, deltaY: 0, deltaMode: 0, shiftKey: false, ctrlKey: false, metaKey: false }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type PointerEvent } from 'react'
 import { clampRange } from '../model/values'
 import { beginGesture, clickPx, type Gesture, type Point } from './gestures'
-import { totalMsOf, useTimeline } from './timeline-context'
+import { useTimeline } from './timeline-context'
 import { TrackSurface } from './track-surface'
 import { lengthOf, panRange } from './visible-range'
 
@@ -31,12 +31,12 @@ export function useGestures() {
     current.frame = 0
     const { gesture, surface, at, from } = current
     if (gesture.pans) {
-      const { range } = timeline.view.state
+      const { range } = view.state
       const length = lengthOf(range)
       const share = surface.shareAt(at.x)
       const depth = at.x > from.x ? Math.max(0, share - 1 + edgeShare) : Math.min(0, share - edgeShare)
-      const panned = panRange(range, (clampRange(depth / edgeShare, -1, 1) * length) / panFrames, totalMsOf(timeline) + (gesture.pans === 'behind-end' ? length : 0))
-      timeline.view.show(panned)
+      const panned = panRange(range, (clampRange(depth / edgeShare, -1, 1) * length) / panFrames, view.endMs + (gesture.pans === 'behind-end' ? edgeShare * length : 0))
+      view.show(panned)
       if (surface.scrollAt(at.y) || panned.startMs !== range.startMs) current.frame = requestAnimationFrame(step)
     }
     gesture.move?.(at)

@@ -53,9 +53,11 @@ export function zoomRangeAround(range: VisibleRange, share: number, byMs: number
   return clampVisibleRange(rangeFrom(clampRange(start, 0, Math.max(0, totalMs - length)), length), totalMs, minVisibleRangeMs)
 }
 
-/** What is shown of a range that was chosen before the timeline became shorter. */
-export const shownRange = (range: VisibleRange, totalMs: number): VisibleRange =>
-  totalMs > 0 && range.startMs >= totalMs ? clampVisibleRange(range, totalMs, minVisibleRangeMs) : range
+/** What is shown of a range that was chosen before the timeline became shorter: where most of it would be empty, it moves back. */
+export function shownRange(range: VisibleRange, totalMs: number): VisibleRange {
+  const length = lengthOf(range)
+  return totalMs > 0 && totalMs - range.startMs < length / 2 ? rangeFrom(Math.max(0, totalMs - length), length) : range
+}
 
 /** The part of a span that its block shows: what lies farther out of view than a fiftieth of its length is cut off. */
 export function cutToView<Time extends number>(span: Span<Time>, view: Span<Time>): Span<Time> {
