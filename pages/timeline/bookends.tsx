@@ -1,4 +1,6 @@
 import { PencilSimpleIcon, PlayIcon, PlusIcon, TrashIcon } from '@phosphor-icons/react'
+import { sortByStart, type Span } from '../model/region'
+import { timelineMs } from '../model/time'
 import { placeStyle } from './track-surface'
 import { placedOnLane } from './block'
 
@@ -35,29 +37,38 @@ function BookendBlock({ kind, side, startMs, endMs }: { kind: 'intro' | 'outro';
   )
 }
 
-/** Stands clear of the clip's end, which can be dragged. */
-function AddBookendButton({ label, atMs, isAtEnd = false, onClick }: { label: string; atMs: number; isAtEnd?: boolean; onClick: () => void }) {
+/**
+ * Stands on the clip that the card would come beside, clear of its ends and of the times written there. One that is not much
+ * wider is pressed for itself, and the cards are reached by the export.
+ */
+function AddBookendButton({ label, clip, isAtEnd = false, onClick }: { label: string; clip: Span; isAtEnd?: boolean; onClick: () => void }) {
   return (
-    <button
-      type="button"
-      aria-label={`Add ${label.toLowerCase()}`}
+    <div
       data-at-end={isAtEnd}
-      style={{ '--at': atMs } as React.CSSProperties}
-      className="pointer-events-auto absolute top-8 left-[calc((var(--at)-var(--from))*var(--ms))] ml-4 flex h-5 items-center gap-1 rounded border border-dashed border-border-strong bg-surface/90 px-1.5 text-[10px] text-muted-foreground hover:text-foreground data-[at-end=true]:-ml-4 data-[at-end=true]:-translate-x-full"
-      onClick={onClick}
+      style={placeStyle(clip)}
+      className="@container pointer-events-none absolute top-8 right-[max(-2%,calc((var(--to)-var(--end))*var(--ms)))] left-[calc((var(--at)-var(--from))*var(--ms))] flex h-5 pl-4 data-[at-end=true]:right-[calc((var(--to)-var(--end))*var(--ms))] data-[at-end=true]:left-[max(-2%,calc((var(--at)-var(--from))*var(--ms)))] data-[at-end=true]:justify-end data-[at-end=true]:pr-32"
     >
-      <PlusIcon size={10} weight="bold" />
-      {label}
-    </button>
+      <button
+        type="button"
+        aria-label={`Add ${label.toLowerCase()}`}
+        className="pointer-events-auto hidden shrink-0 items-center gap-1 rounded border border-dashed border-border-strong bg-surface/90 px-1.5 text-[10px] text-muted-foreground hover:text-foreground @min-[24rem]:flex"
+        onClick={onClick}
+      >
+        <PlusIcon size={10} weight="bold" />
+        {label}
+      </button>
+    </div>
   )
 }
 
 /** The cards before and after the recording. */
-export function TimelineBookends({ leadInMs, tailMs, endMs, intro, outro, onAddIntro, onAddOutro }: Bookends & { endMs: number }) {
+export function TimelineBookends({ leadInMs, tailMs, endMs, clips, intro, outro, onAddIntro, onAddOutro }: Bookends & { endMs: number; clips: readonly Span[] }) {
+  const whole: Span = { startMs: timelineMs(0), endMs: timelineMs(endMs) }
+  const inOrder = sortByStart(clips)
   return (
     <>
-      {leadInMs > 0 ? <BookendBlock kind="intro" side={intro} startMs={-leadInMs} endMs={0} /> : <AddBookendButton label="Intro" atMs={0} onClick={onAddIntro} />}
-      {tailMs > 0 ? <BookendBlock kind="outro" side={outro} startMs={endMs} endMs={endMs + tailMs} /> : <AddBookendButton label="Outro" atMs={endMs} isAtEnd onClick={onAddOutro} />}
+      {leadInMs > 0 ? <BookendBlock kind="intro" side={intro} startMs={-leadInMs} endMs={0} /> : <AddBookendButton label="Intro" clip={inOrder.at(0) ?? whole} onClick={onAddIntro} />}
+      {tailMs > 0 ? <BookendBlock kind="outro" side={outro} startMs={endMs} endMs={endMs + tailMs} /> : <AddBookendButton label="Outro" clip={inOrder.at(-1) ?? whole} isAtEnd onClick={onAddOutro} />}
     </>
   )
 }

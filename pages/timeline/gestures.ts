@@ -3,15 +3,15 @@
 // pressed            let go within 3 px     dragged                     with Shift             with Ctrl or Cmd
 // header, button     its own                -                           its own                its own
 // keyframe           selected               moves                       marker                 as without
-// playhead           -                      moves, holds at keyframes   marker                 as without
+// playhead           as what lies there     moves, holds at keyframes   marker                 as without
 // zoom               selected               moves                       selected up to there   selected too
 // other block        selected               moves, also between rows    marker                 as without
-// end of a clip      -                      resizes                     marker                 as without
+// end of a clip      selected               resizes                     marker                 as without
 // end of another     selected               resizes                     as its block           as its block
 // free zoom row      new zoom               -                           marker                 as without
 // anywhere else      playhead, deselects    playhead goes along         marker                 as without
 //
-// Escape takes back what a drag has done so far.
+// An end of a block right under the playhead's line goes before the line. Escape takes back what a drag has done so far.
 
 import { carveClips } from '../model/clip-edits'
 import { timelineEndMs } from '../model/clip-map'
@@ -62,12 +62,8 @@ export function beginGesture(timeline: Timeline, surface: TrackSurface, press: P
 
   const keyframe = find('[data-keyframe]')
   if (keyframe) return moveKeyframe(timeline, surface, keyframe.dataset.keyframe!)
-  if (find('[data-playhead]')) return movePlayhead(timeline, surface)
-  if (block && kind) {
-    return pressBlock(timeline, surface, press, {
-      id: block.dataset.region!, kind, grip: gripAt(block, press.x), isFixed: block.dataset.fixed === 'true',
-    })
-  }
+  if (find('[data-playhead]')) return pressPlayhead(timeline, surface, press)
+  if (block) return pressBlock(timeline, surface, press, pressedBlock(block, press))
   return find('[data-zoom-lane]') ? placeZoom(timeline, surface) : scrub(timeline, surface, press)
 }
 
@@ -77,6 +73,27 @@ interface PressedBlock {
   readonly grip: Grip
   /** It goes where its clip goes. */
   readonly isFixed: boolean
+}
+
+const pressedBlock = (block: HTMLElement, { x }: Point): PressedBlock => ({
+  id: block.dataset.region!, kind: block.dataset.kind as RegionKind, grip: gripAt(block, x), isFixed: block.dataset.fixed === 'true',
+})
+
+function pressPlayhead(timeline: Timeline, surface: TrackSurface, press: Press): Gesture {
+  const beneath = document.elementsFromPoint(press.x, press.y).find((element) => !element.closest('[data-playhead]'))
+  const block = beneath?.closest<HTMLElement>('[data-region]')
+  if (!block) return movePlayhead(timeline, surface)
+  const { left, right } = block.getBoundingClientRect()
+  const pressed = pressedBlock(block, press)
+  if (!pressed.isFixed && Math.min(press.x - left, right - press.x) <= clickPx) return pressBlock(timeline, surface, press, pressed)
+  const gesture = movePlayhead(timeline, surface)
+  return {
+    ...gesture,
+    end(at, hasMoved) {
+      gesture.end?.(at, hasMoved)
+      if (!hasMoved) pressBlock(timeline, surface, press, { ...pressed, grip: 'body' })
+    },
+  }
 }
 
 function pressBlock(timeline: Timeline, surface: TrackSurface, press: Press, { id, kind, grip, isFixed }: PressedBlock): Gesture {
@@ -122,6 +139,7 @@ function dragBlock({ view, session, playhead, leadInMs, tailMs }: Timeline, surf
     end(at, hasMoved) {
       const move = hasMoved ? moveTo(at) : null
       letGo()
+      if (!hasMoved && item.variant === 'clip') session.select((current) => selectRegion(current, 'clip', id))
       if (move) session.commit((current) => moveBlock(current, playhead.endMs, move) ?? current)
     },
     cancel: letGo,

@@ -76,7 +76,7 @@ function TimelineRow({ row, rail, children }: { row: TrackRow; rail: TrackRailAc
         onToggleCollapse={(id) => view.toggleCollapsed(id)}
       />
       <div
-        data-zoom-lane={row.kind === 'zoom' ? '' : undefined}
+        data-zoom-lane={row.kind === 'zoom' && !isCollapsed ? '' : undefined}
         data-muted={isMuted}
         className="relative flex-1 overflow-x-clip rounded-md bg-muted/55 data-[muted=true]:opacity-45"
       >

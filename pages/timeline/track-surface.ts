@@ -72,8 +72,9 @@ export class TrackSurface {
     return timelineMs(clampRange(this.timeAt(clientX), -leadInMs, totalMsOf(this.timeline) - leadInMs))
   }
 
+  /** Those that show their blocks: a folded one takes none. */
   private get rows(): (RowPlace & { id: string })[] {
-    return [...this.root.querySelectorAll<HTMLElement>('[data-row]')].map((row) => {
+    return [...this.root.querySelectorAll<HTMLElement>('[data-row]:not([data-collapsed=true])')].map((row) => {
       const { top, bottom } = row.getBoundingClientRect()
       return { id: row.dataset.row!, top, bottom }
     })

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type PointerEvent, type RefObject } from 'react'
+import { useCallback, useEffect, useRef, useState, type Dispatch, type PointerEvent, type RefObject, type SetStateAction } from 'react'
 import { clampRange } from '../../model/values'
 import { readPageSetting, writePageSetting } from '../../shell/app-setting'
 import { useSession } from '../editor'
@@ -17,20 +17,28 @@ function storedHeight(): number | null {
   return Number.isFinite(height) ? clampTimelineHeight(height, innerHeight) : null
 }
 
-/** How tall the timeline is: as the user wants it, else a part of the window that grows with its rows. */
+/** How tall the timeline is: as the user wants it, else a part of the window; and more while its rows need that. */
 export function usePanelHeight() {
   const panelRef = useRef<HTMLElement>(null)
-  const [height, setHeight] = useState(storedHeight)
+  const [own, setOwn] = useState(storedHeight)
+  const [grown, setGrown] = useState(0)
   const openings = useSession((state) => state.openings)
 
+  const setHeight = useCallback((height: number | null) => {
+    setOwn(height)
+    setGrown(0)
+  }, [])
   // What had grown for the rows of one project would leave the next one's picture small above empty room.
-  useEffect(() => setHeight(storedHeight()), [openings])
+  useEffect(() => setHeight(storedHeight()), [openings, setHeight])
   useEffect(() => {
-    const clamp = () => setHeight((held) => held && clampTimelineHeight(held, innerHeight))
+    const clamp = () => {
+      setOwn((held) => held && clampTimelineHeight(held, innerHeight))
+      setGrown((held) => Math.min(held, grownShare * innerHeight))
+    }
     window.addEventListener('resize', clamp)
     return () => window.removeEventListener('resize', clamp)
   }, [])
-  useGrowth(panelRef, height, setHeight)
+  useGrowth(panelRef, own, setGrown)
   useEffect(() => {
     const { style } = document.documentElement
     // Toasts show above it.
@@ -39,14 +47,27 @@ export function usePanelHeight() {
     return () => observer.disconnect()
   }, [])
 
-  return { panelRef, setHeight, style: { height: height ?? '15vh', minHeight: minTimelineHeight } }
+  return { panelRef, setHeight, style: { height: Math.max(own ?? 0, grown) || usualHeight, minHeight: minTimelineHeight } }
 }
 
+const usualHeight = '15vh'
+/** With the toolbars above, about half of the window is left to the picture. Only the user's hand takes more. */
+const grownShare = 0.35
 /** Room above the rows that come newly, so that the last one doesn't touch the edge. */
 const spareHeight = 16
 
-/** Shows the rows that come newly, or that the music covers, as far as there is room. Only the user's own height is kept for the next time. */
-function useGrowth(panelRef: RefObject<HTMLElement | null>, height: number | null, setHeight: (height: number) => void): void {
+/** How tall the panel would have to be to show all its rows, 0 where they fit into its own height. */
+function neededHeight(panel: HTMLElement, rows: Element, own: number | null): number {
+  const { height } = panel.style
+  panel.style.height = own === null ? usualHeight : `${own}px`
+  const hidden = rows.scrollHeight - rows.clientHeight
+  const needed = hidden > 0 ? Math.ceil(panel.offsetHeight + hidden + spareHeight) : 0
+  panel.style.height = height
+  return needed
+}
+
+/** Makes room for rows that come newly, or that the music covers, and gives it back when they go. */
+function useGrowth(panelRef: RefObject<HTMLElement | null>, own: number | null, setGrown: Dispatch<SetStateAction<number>>): void {
   const durationSec = useSession((state) => state.durationSec)
   const added = useSession(({ document, sourceAudioTracks }) => {
     const ownTracks = document.clipRegions.some(({ showSourceAudio }) => showSourceAudio) ? sourceAudioTracks.length : 0
@@ -54,32 +75,28 @@ function useGrowth(panelRef: RefObject<HTMLElement | null>, height: number | nul
     return document.audioRegions.length + document.annotationRegions.length + ownTracks + strip
   })
   const openings = useSession((state) => state.openings)
-  const before = useRef({ added: 0, openings: -1 })
+  const fitted = useRef({ added: 0, openings: -1 })
 
   useEffect(() => {
-    if (!(durationSec > 0)) return
-    const isOpen = openings === before.current.openings
-    const hasGrown = added > (isOpen ? before.current.added : 0)
+    const isOpen = openings === fitted.current.openings
     // What opens begins with its first row.
-    const isNew = hasGrown && isOpen
-    before.current = { added, openings }
-    if (!hasGrown && height !== null) return
+    const before = isOpen ? fitted.current.added : 0
+    if (!(durationSec > 0) || (isOpen && added === before)) return
     // The rows are drawn one frame later.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => {
         const panel = panelRef.current
         const rows = panel?.querySelector('[data-timeline-scroll]')
         if (!panel || !rows) return
-        const hidden = rows.scrollHeight - rows.clientHeight
-        const current = panel.offsetHeight
-        const wanted = Math.min(Math.ceil(current + hidden + spareHeight), Math.max(current, maxTimelineHeight(innerHeight)))
-        if (hidden > 0 && wanted > current) setHeight(wanted)
+        fitted.current = { added, openings }
+        const wanted = Math.min(neededHeight(panel, rows, own), grownShare * innerHeight)
+        setGrown((held) => (added < before ? Math.min(held, wanted) : wanted))
         // What has been added is selected. It may still be out of sight where the window has no room for more.
-        if (isNew) setTimeout(() => rows.querySelector('[data-region][data-selected=true]')?.scrollIntoView({ block: 'nearest' }), 60)
+        if (isOpen && added > before) setTimeout(() => rows.querySelector('[data-region][data-selected=true]')?.scrollIntoView({ block: 'nearest' }), 60)
       })
     })
     return () => cancelAnimationFrame(frame)
-  }, [panelRef, durationSec, added, openings, height, setHeight])
+  }, [panelRef, durationSec, added, openings, own, setGrown])
 }
 
 export interface TimelineResizerProps {
