@@ -105,6 +105,23 @@ test('Escape takes a drag back; free places move the playhead', async () => {
   expect(spans(saved().annotationRegions)).toBe(notes)
 })
 
+test('under the playhead lies what was just cut, and a folded row takes nothing', async () => {
+  await screen.press('c')
+  await waitFor('the cut', () => spans(saved().clipRegions).startsWith('0-9 9-12'))
+  await click('row-clip', 9)
+  await waitFor('a clip', async () => (await selected())[0]?.startsWith('clip'))
+  expect(await shownTime()).toBe('0:09')
+  await screen.press('ctrl+z')
+  await waitFor('no cut', () => spans(saved().clipRegions).startsWith('0-12 '))
+
+  const zooms = spans(saved().zoomRegions)
+  await application.click(page, '[data-row=row-zoom] [aria-label="Collapse this track"]')
+  await click('row-zoom', 12)
+  await waitFor('the playhead', async () => (await shownTime()) === '0:12')
+  await application.click(page, '[data-row=row-zoom] [aria-label="Expand this track"]')
+  expect(spans(saved().zoomRegions)).toBe(zooms)
+})
+
 test('the wheel zooms with Control and pans with Shift; only what is in view is in the page', async () => {
   const { x, y } = await place('row-clip', 2)
   const turn = (key: string, button: string) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'keydown', key, 'click', '--repeat', '12', '--delay', '30', button, 'keyup', key)
@@ -142,8 +159,15 @@ test('keys work beside the panels; in them only Delete does', async () => {
 
 test('the rows of one project leave the next one its picture', async () => {
   const height = () => page.getByTestId('timeline').evaluate((panel) => panel.clientHeight)
-  await screen.press('a')
-  await waitFor('a row more', async () => (await height()) > 160)
+  const usual = await height()
+  const add = async () => {
+    await screen.press('a')
+    await waitFor('a row more', async () => (await height()) > 160)
+  }
+  await add()
+  await screen.press('Delete')
+  await waitFor('the room to come back', async () => (await height()) === usual)
+  await add()
   const before = await height()
   const { videoPath } = JSON.parse(readFileSync(project, 'utf8')) as { videoPath: string }
   writeFileSync(join(project, '..', 'Plain.tavrix'), JSON.stringify({ version: 1, videoPath, editor: {} }))

@@ -4,11 +4,12 @@ import type { Rectangle } from '../../../desktop/desktop'
 import { placeOnScreen, popupsOf, programOf } from '../../../native/x11-capture/shown-windows'
 import type { MouseButton, PointerListeners, PointerPlace, PointerWatch } from '../pointer'
 import { getDesktop } from '../../running-desktop'
+import { looksLikeTextCursor, type CursorPicture } from './cursor-picture'
 import { hostDisplay } from './host-display'
 
 const buttons: Record<number, MouseButton> = { 1: 'left', 2: 'middle', 3: 'right' }
 
-/** Names under which toolkits load their cursors; a cursor without a known name counts as an arrow. */
+/** Names under which toolkits load their cursors; one with an unknown name counts as an arrow. */
 const shapeNames: [RegExp, CursorShape][] = [
   [/^(xterm|text|ibeam|vertical-text)$/, 'text'],
   [/^(hand[12]?|pointer|pointing_hand|openhand-link)$/, 'pointer'],
@@ -20,7 +21,9 @@ const shapeNames: [RegExp, CursorShape][] = [
   [/^(not-allowed|no-drop|crossed_circle|forbidden|circle)$/, 'not-allowed'],
 ]
 
-const shapeOfCursorName = (name: string): CursorShape => shapeNames.find(([names]) => names.test(name))?.[1] ?? 'arrow'
+/** Browsers, and what is built on their engine, draw cursors of their own and name none. */
+const shapeOfCursor = ({ cursorName: name, ...picture }: CursorPicture & { cursorName: string }): CursorShape =>
+  name === '' && looksLikeTextCursor(picture) ? 'text' : (shapeNames.find(([names]) => names.test(name))?.[1] ?? 'arrow')
 
 /** Watches the pointer and, when one is given, the window in relation to which it is wanted. */
 export async function watchX11Pointer(window: number | null, listeners: PointerListeners): Promise<PointerWatch> {
@@ -111,8 +114,7 @@ async function watchShapes(display: XDisplay, onShape: (shape: CursorShape) => v
   const fixes = await display.extension('fixes')
   if (!fixes) return () => {}
   const read = async () => {
-    const { cursorName } = await display.askExtension<{ cursorName: string }>(fixes, 'GetCursorImageAndName')
-    onShape(shapeOfCursorName(cursorName))
+    onShape(shapeOfCursor(await display.askExtension<CursorPicture & { cursorName: string }>(fixes, 'GetCursorImageAndName')))
   }
   fixes.SelectCursorInput(display.root, fixes.CursorNotifyMask.DisplayCursor)
   const release = display.onEvent((event) => {
