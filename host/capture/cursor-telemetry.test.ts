@@ -150,6 +150,23 @@ test('of a rest the first and the last sample are kept, however long it is', asy
   expect(samples[moved]!.timeMs - samples[moved - 1]!.timeMs).toBeLessThan(40)
 })
 
+test.each([['the bar, which ends the take', null, 0.25], ['a button in the picture', { x: 500, y: 480 }, 0.5]])('the way to %s', async (_, pressed, endsAt) => {
+  await startCursorTelemetry()
+  await pass(1000)
+  for (let step = 1; step <= 20; step++) {
+    mouse.place = { x: 250 + 12.5 * step, y: 125 + 17.75 * step }
+    await pass(33)
+  }
+  await pass(300)
+  mouse.listeners!.onPress('left', Promise.resolve(pressed))
+  await pass(200)
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  const samples = await storedSamples()
+  expect([samples.at(-1)!.cx, new Set(samples.map(({ cx }) => cx)).size > 1]).toEqual([endsAt, pressed !== null])
+  expect(samples.at(-1)!.timeMs).toBeGreaterThan(2100)
+})
+
 test('the samples belong to the screen recording, whichever file is stored first', async () => {
   await startCursorTelemetry()
   mouse.trembles = true

@@ -23,6 +23,7 @@ import { cursorFilePath, isWebcamFile } from '../media/recording-files'
 import { runningCapture } from './running-capture'
 import { watchSystemMouse } from './system-mouse'
 import { startWindowTracking, stopWindowTracking, trackedWindowBounds } from './window-bounds'
+import { withoutWayToStop } from './way-to-stop'
 import { watchX11Pointer } from './x11/x11-pointer'
 
 export const CURSOR_SAMPLE_INTERVAL_MS = 33
@@ -47,6 +48,8 @@ interface RunningTelemetry {
   lastLeftPress: CursorTelemetrySample | null
   /** Whether the last press was in the film; its release belongs to it, wherever that is. */
   pressCounts: Promise<boolean>
+  /** When one of our own windows was last pressed, in the film's time. */
+  ownPressMs: number
   pointer: PointerWatch | null
   journal: CursorJournal | null
   journalled: number
@@ -74,6 +77,7 @@ export async function startCursorTelemetry(): Promise<void> {
     shape: 'arrow',
     lastLeftPress: null,
     pressCounts: Promise.resolve(false),
+    ownPressMs: -Infinity,
     pointer: null,
     journal: capture && new CursorJournal(cursorFilePath(capture.videoPath)),
     journalled: 0,
@@ -110,7 +114,7 @@ export function stopCursorTelemetry(): void {
   const telemetry = running
   endRunning()
   stopWindowTracking()
-  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, telemetry.samples)
+  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, withoutWayToStop(telemetry.samples, telemetry.ownPressMs))
 }
 
 /** The picture has ended; what the cursor does from now on belongs to no recording. */
@@ -173,7 +177,9 @@ async function sampleNow(telemetry: RunningTelemetry): Promise<void> {
 
 /** False for a press that is not in the film. */
 async function press(telemetry: RunningTelemetry, button: MouseButton, at: number, place: Promise<PointerPlace | null>): Promise<boolean> {
+  const pressedMs = telemetry.time.at(at)
   const found = await place
+  if (!found) telemetry.ownPressMs = pressedMs
   if (!found || !isFilmed(telemetry.source, found)) return false
   if (button !== 'left') return addSample(telemetry, `${button}-click`, found, at) !== null
   const sample = addSample(telemetry, 'click', found, at)
@@ -269,7 +275,7 @@ export async function persistPendingCursorTelemetry(videoPath: string): Promise<
   // Its next write would take the place of the whole list.
   await telemetry?.journal?.close()
   if (telemetry) telemetry.journal = null
-  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, telemetry.samples)
+  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, withoutWayToStop(telemetry.samples, telemetry.ownPressMs))
   if (pendingSamples.length === 0) return
   await writeJsonFile(cursorFilePath(videoPath), { version: CURSOR_TELEMETRY_VERSION, samples: pendingSamples })
   if (telemetry) telemetry.isStored = true
