@@ -193,6 +193,7 @@ export interface CursorTelemetrySample {
   cy: number
   interactionType?: string
   cursorType?: string
+  isOutside?: boolean
 }
 
 export const recordingPreferences = z.object({

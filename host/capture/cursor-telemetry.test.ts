@@ -167,6 +167,21 @@ test.each([['the bar, which ends the take', null, 0.25], ['a button in the pictu
   expect(samples.at(-1)!.timeMs).toBeGreaterThan(2100)
 })
 
+test('beside a filmed window the pointer is held at its edge, and known to be elsewhere', async () => {
+  keepSelectedSource({ id: 'window:42:0', display_id: '', name: 'Window', sourceType: 'window' } as CaptureSource)
+  const window = { x: 100, y: 100, width: 200, height: 100 }
+  mouse.place = { x: 100, y: 150, window }
+  await startCursorTelemetry()
+  await pass(200)
+  mouse.place = { x: 90, y: 150, window }
+  await pass(200)
+  stopCursorTelemetry()
+  await persistPendingCursorTelemetry(video)
+  const [first, ...more] = await storedSamples()
+  expect([first, more.at(-1)]).toMatchObject([{ cx: 0, cy: 0.5 }, { cx: 0, cy: 0.5, isOutside: true }])
+  expect(first).not.toHaveProperty('isOutside')
+})
+
 test('the samples belong to the screen recording, whichever file is stored first', async () => {
   await startCursorTelemetry()
   mouse.trembles = true

@@ -210,10 +210,14 @@ function addSample(
 }
 
 const rests = (one: CursorTelemetrySample, next: CursorTelemetrySample) =>
-  one.cx === next.cx && one.cy === next.cy && one.cursorType === next.cursorType && one.interactionType === 'move' && next.interactionType === 'move'
+  one.cx === next.cx && one.cy === next.cy && one.isOutside === next.isOutside && one.cursorType === next.cursorType && one.interactionType === 'move' && next.interactionType === 'move'
 
-function placeOfPointer(source: CaptureSource | null, place: PointerPlace): { cx: number; cy: number } {
-  return placeInPicture(place, filmedArea(source, place), windowOf(source, place) && runningCapture()?.windowPicture)
+function placeOfPointer(source: CaptureSource | null, place: PointerPlace): Pick<CursorTelemetrySample, 'cx' | 'cy' | 'isOutside'> {
+  const window = windowOf(source, place)
+  return {
+    ...placeInPicture(place, filmedArea(source, place), window && runningCapture()?.windowPicture),
+    ...(window && !isFilmed(source, place) && { isOutside: true }),
+  }
 }
 
 function isFilmed(source: CaptureSource | null, place: PointerPlace): boolean {
@@ -295,6 +299,7 @@ export function normalizeCursorTelemetrySamples(input: unknown): CursorTelemetry
       cy: place(entry.cy),
       ...(interactionType && { interactionType }),
       ...(cursorType && { cursorType }),
+      ...(entry.isOutside === true && { isOutside: true }),
     }
   }).sort((one, other) => one.timeMs - other.timeMs)
 }

@@ -27,6 +27,8 @@ export interface CursorTelemetrySample {
   readonly cy: number
   readonly interactionType?: CursorInteraction
   readonly cursorType?: CursorShape
+  /** Beside the captured window, at whose edge its place is held. */
+  readonly isOutside?: boolean
 }
 
 /** "burst" is how earlier versions named "echo". */

@@ -1,6 +1,6 @@
 import type { CursorShape, CursorTelemetrySample } from '../../model/cursor'
 import type { CursorPoint } from '../../model/cursor-path'
-import { projectCursorIntoCrop } from '../../model/cursor-path'
+import { projectCursorIntoCrop, sampleIndexAt } from '../../model/cursor-path'
 import type { CursorSettings } from '../../model/editor-state'
 import type { TrimRegion } from '../../model/region'
 import type { ClickCircle } from './click-rings'
@@ -249,7 +249,9 @@ function hideCursor(state: CursorMotionState): null {
 
 function recordedPoint(samples: readonly CursorTelemetrySample[], timeMs: number, mask: MaskRect) {
   const point = sampleCursorAt(samples, timeMs)
-  return point && projectCursorIntoCrop(point, mask.sourceCrop)
+  if (!point) return null
+  const projected = projectCursorIntoCrop(point, mask.sourceCrop)
+  return samples[Math.max(0, sampleIndexAt(samples, timeMs))]!.isOutside ? { ...projected, visible: false } : projected
 }
 
 const inReferencePixels = (rect: Rect, unit: number): Rect => ({

@@ -177,3 +177,9 @@ it('a click ring grows from the point and fades', () => {
   expect(late!.radius).toBeGreaterThan(early!.radius)
   expect(late!.alpha).toBeLessThan(early!.alpha)
 })
+
+it('is not drawn while the hand is beside the filmed window', () => {
+  const samples = [sample(0, 0, 0.5, { isOutside: true }), sample(100, 0.1), sample(200, 1, 0.5), sample(300, 1, 0.5, { isOutside: true })]
+  const state = createCursorMotionState()
+  expect([0, 50, 100, 250, 300, 900].map((timeMs) => stepCursor(state, project(samples), frame(timeMs)) !== null)).toEqual([false, false, true, true, false, false])
+})
