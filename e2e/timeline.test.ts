@@ -111,7 +111,8 @@ test('under the playhead lies what was just cut, and a folded row takes nothing'
   await click('row-clip', 9)
   await waitFor('a clip', async () => (await selected())[0]?.startsWith('clip'))
   expect(await shownTime()).toBe('0:09')
-  await screen.press('ctrl+z')
+  // The press was a step, too.
+  await screen.press('ctrl+z', 'ctrl+z')
   await waitFor('no cut', () => spans(saved().clipRegions).startsWith('0-12 '))
 
   const zooms = spans(saved().zoomRegions)
@@ -165,8 +166,11 @@ test('the rows of one project leave the next one its picture', async () => {
     await waitFor('a row more', async () => (await height()) > 160)
   }
   await add()
+  // Out of the new text's field.
+  await application.click(page, '[data-testid=rail-section-cursor]')
   await screen.press('Delete')
   await waitFor('the room to come back', async () => (await height()) === usual)
+  await click('row-annotation-1', 10)
   await add()
   const before = await height()
   const { videoPath } = JSON.parse(readFileSync(project, 'utf8')) as { videoPath: string }
