@@ -17,9 +17,9 @@ export interface SoundPlace {
 }
 
 export interface SoundEvents {
-  /** The file cannot be found or read. */
-  onMissing(error: unknown): void
-  onRefused?(error: unknown): void
+  /** The file cannot be found, or its element cannot read it, which then says why. */
+  onMissing(error: unknown, element?: HTMLMediaElement): void
+  onRefused?(error: unknown, element: HTMLMediaElement): void
   onPlaying?(element: HTMLMediaElement): void
 }
 
@@ -54,7 +54,7 @@ export class FollowingSound {
     element.crossOrigin = 'anonymous'
     element.preload = 'auto'
     keepPitchOnRateChange(element)
-    element.onerror = () => element.getAttribute('src') && events.onMissing(new Error(element.error?.message || `code ${element.error?.code}`))
+    element.onerror = () => element.getAttribute('src') && events.onMissing(new Error(element.error?.message || `code ${element.error?.code}`), element)
     element.onplaying = () => events.onPlaying?.(element)
     void this.load()
   }
@@ -101,7 +101,7 @@ export class FollowingSound {
     else if (element.paused) {
       element.play().catch((error: unknown) => {
         // Paused again before it began: nothing went wrong.
-        if (!(error instanceof DOMException && error.name === 'AbortError')) this.events.onRefused?.(error)
+        if (!(error instanceof DOMException && error.name === 'AbortError')) this.events.onRefused?.(error, element)
       })
     }
   }

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { addAudio } from '../../model/audio-edits'
+import { addAudio, addNarrationRegion } from '../../model/audio-edits'
 import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sourceMs, timelineMs } from '../../model/time'
+import { EditorActionLog } from '../../shell/action-log'
 import type { VideoPlaybackHandle } from '../../render/preview/video-playback'
 import { EditorSession } from '../session/editor-session'
 import { Transport } from '../transport/transport'
@@ -98,4 +99,16 @@ test("a card's sound goes with the card: on, frozen, and from wherever it is hel
   stand(0.75, true)
   transport.store.setState({ card: null })
   expect(heard()).toEqual([false, 3, 0.5])
+})
+
+test('what becomes of added sounds is noted for reports', async () => {
+  const { session, moveTo } = await openWithSound()
+  session.commit((current) => addNarrationRegion(current, '/narration.mp3', 1, 2))
+  session.commit((current) => addAudio(current, { startMs: timelineMs(0), endMs: timelineMs(500) }, new URL('/no-such-sound.mp3', location.href).href, 1))
+  moveTo(0.5, true)
+  const noted = (action: string) => EditorActionLog.findLast((entry) => entry.action === action)?.details
+  expect(noted('play-narration-state')).toEqual({
+    regions: [{ startMs: 1000, endMs: 3000, volume: 1, file: 'narration.mp3' }], narrationMuted: false, silencedByAvatarVoice: false, previewVolume: expect.any(Number),
+  })
+  await vi.waitFor(() => expect(noted('audio-track-load-failed')).toMatchObject({ file: 'no-such-sound.mp3', code: 4, message: expect.any(String) }), { timeout: 20_000 })
 })

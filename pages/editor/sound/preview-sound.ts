@@ -2,7 +2,7 @@ import { toast } from 'sonner'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { errorText } from '../../../bridge/error-text'
 import { clipSpeed } from '../../model/clip'
-import { heardSounds } from '../../model/heard-sounds'
+import { heardSounds, isNarrationSilenced } from '../../model/heard-sounds'
 import { playedClipAt, sourceToPlayedMs } from '../../model/played-timeline'
 import { selectedId } from '../../model/selection'
 import { sourceMs, type PlayedMs } from '../../model/time'
@@ -58,7 +58,10 @@ export class PreviewSound {
   /** Answers how to end it. */
   start(): () => void {
     const follow = () => this.follow()
-    const stops = [this.session.store.subscribe(follow), this.transport.store.subscribe(follow)]
+    const noteStart = this.transport.store.subscribe(({ isPlaying }, before) => {
+      if (isPlaying && !before.isPlaying) this.noteNarration()
+    })
+    const stops = [this.session.store.subscribe(follow), this.transport.store.subscribe(follow), noteStart]
     follow()
     return () => {
       for (const stop of stops) stop()
@@ -66,6 +69,21 @@ export class PreviewSound {
       this.sounds.clear()
       this.sidesOf = ''
     }
+  }
+
+  /** For reports about a narration that was not heard. */
+  private noteNarration(): void {
+    const { document, voices } = this.session.state
+    const regions = document.audioRegions
+      .filter(({ isNarration }) => isNarration)
+      .map(({ startMs, endMs, volume, audioPath }) => ({ startMs, endMs, volume, file: pathBaseName(audioPath) }))
+    if (regions.length === 0) return
+    recordEditorAction('play-narration-state', {
+      regions,
+      narrationMuted: voices.isNarrationMuted,
+      silencedByAvatarVoice: isNarrationSilenced({ ...voices, isNarrationMuted: false }),
+      previewVolume: this.transport.store.getState().volume,
+    })
   }
 
   private async findSideFiles(recordingPath: string | null): Promise<void> {
@@ -181,8 +199,11 @@ export class PreviewSound {
       recordEditorAction(action, { id, file: pathBaseName(audioPath) || 'audio', ...details })
     }
     return new FollowingSound(audioPath, {
-      onMissing: (error) => tell('audio-track-load-failed', { error: shortError(error) }),
-      onRefused: (error) => tell('audio-track-play-rejected', { error: shortError(error) }),
+      onMissing: (error, element) => {
+        if (element) tell('audio-track-load-failed', { code: element.error?.code ?? null, message: element.error?.message ?? null })
+        else tell('audio-track-resolve-failed', { error: shortError(error) })
+      },
+      onRefused: (error, element) => tell('audio-track-play-rejected', { hasSrc: element.hasAttribute('src'), readyState: element.readyState, error: String(error) }),
       onPlaying: (element) => tell('audio-track-playing', { volume: Number(element.volume.toFixed(2)), muted: element.muted, at: Number(element.currentTime.toFixed(2)) }),
     })
   }

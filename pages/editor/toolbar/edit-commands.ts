@@ -33,6 +33,10 @@ const suggestionNotices: Readonly<Record<Exclude<SuggestionOutcome, 'ok'>, [titl
 async function suggestZooms({ session, tracking }: Editor): Promise<void> {
   const before = session.state.document.zoomRegions.length
   const outcome = await tracking.suggestZooms()
+  if (outcome === 'no-telemetry' && session.state.cursorTelemetry.length < 2) {
+    toast.info('No cursor telemetry available', { description: 'Record a screencast first to generate cursor-based suggestions.' })
+    return
+  }
   if (outcome === 'ok') {
     const added = session.state.document.zoomRegions.length - before
     toast.success(`Added ${added} interaction-based zoom suggestion${added === 1 ? '' : 's'}`)

@@ -28,7 +28,7 @@ export function blurArea(channel: Channel, outline: RoundedRect, blurPx: number)
   const down = span(outline.y, outline.height, height)
   if (across.length <= 0 || down.length <= 0 || !(blurPx > 0)) return
 
-  const side = 2 ** Math.max(0, Math.floor(Math.log2(blurPx / 2)))
+  const side = blurPx < 2 ? 1 : 2 ** Math.max(1, Math.floor(Math.log2(blurPx / 2)))
   // The squares and the slopes between them blur a little by themselves.
   const ownVariance = side === 1 ? 0 : (side * side - 1) / 12 + (side * side) / 6
   const kernel = gaussian(Math.sqrt(blurPx * blurPx - ownVariance) / side)
