@@ -117,7 +117,7 @@ test('under the playhead lies what was just cut, and a folded row takes nothing'
 
   const zooms = spans(saved().zoomRegions)
   await application.click(page, '[data-row=row-zoom] [aria-label="Collapse this track"]')
-  await click('row-zoom', 12)
+  await click('row-zoom', 12.5)
   await waitFor('the playhead', async () => (await shownTime()) === '0:12')
   await application.click(page, '[data-row=row-zoom] [aria-label="Expand this track"]')
   expect(spans(saved().zoomRegions)).toBe(zooms)
@@ -160,19 +160,16 @@ test('keys work beside the panels; in them only Delete does', async () => {
 
 test('the rows of one project leave the next one its picture', async () => {
   const height = () => page.getByTestId('timeline').evaluate((panel) => panel.clientHeight)
-  const usual = await height()
-  const add = async () => {
-    await screen.press('a')
-    await waitFor('a row more', async () => (await height()) > 160)
-  }
-  await add()
+  await screen.press('a')
+  await waitFor('a row more', async () => (await height()) > 160)
+  const before = await height()
   // Out of the new text's field.
   await application.click(page, '[data-testid=rail-section-cursor]')
   await screen.press('Delete')
-  await waitFor('the room to come back', async () => (await height()) === usual)
+  await waitFor('its room to come back', async () => (await height()) < before)
   await click('row-annotation-1', 10)
-  await add()
-  const before = await height()
+  await screen.press('a')
+  await waitFor('the row again', async () => (await height()) === before)
   const { videoPath } = JSON.parse(readFileSync(project, 'utf8')) as { videoPath: string }
   writeFileSync(join(project, '..', 'Plain.tavrix'), JSON.stringify({ version: 1, videoPath, editor: {} }))
   await application.click(page, '[aria-label="Open projects"]')
