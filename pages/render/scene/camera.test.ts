@@ -293,6 +293,19 @@ describe('the path of the camera', () => {
     expect(apart(played, sought)).toBeLessThan(1)
   })
 
+  it('looks after a jump where a short move long ago has led it, however many zooms lie before that one', () => {
+    const zooms = Array.from({ length: 50 }, (_, index) => zoom(index * 24_000, index * 24_000 + 20_000, { mode: 'auto' }))
+    const beginMs = zooms.at(-1)!.startMs
+    const visits = [[0, 0.5], [beginMs + 3000, 0.5], [beginMs + 3100, 0.95], [beginMs + 3200, 0.6]].map(([timeMs, cx]) => ({ timeMs: sourceMs(timeMs!), cx: cx!, cy: 0.5 }))
+    const scene = project(zooms, { cursorTelemetry: visits })
+    const state = createCameraState()
+    for (let timeMs = beginMs - 2000; timeMs <= beginMs + 16_000; timeMs += 20) stepCamera(state, scene, { stageSize, mask, timeMs })
+    const sought = createCameraState()
+    stepCamera(sought, scene, { stageSize, mask, timeMs: beginMs + 16_000, snap: true })
+    expect(sought.zoom.focusX).toBeCloseTo(state.zoom.focusX, 2)
+    expect(sought.zoom.focusX).toBeGreaterThan(0.55)
+  })
+
   it('stands where it is meant to be while paused, without blur', () => {
     const state = createCameraState()
     for (const timeMs of [1200, 1233, 1266]) stepCamera(state, busy, { stageSize, mask, timeMs })

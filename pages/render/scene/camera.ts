@@ -165,9 +165,9 @@ export function stepCamera(state: CameraState, project: CameraProject, frame: Ca
 
 /** Up to here before a jump's end the cursor's way is followed as closely as in playing, further back in wider steps. */
 const closelyFollowedMs = 10_000
-const widerSteps = 1200
-/** Zooms further apart than this have nothing to do with each other, however slowly they are set to end. */
-const unconnectedMs = 5000
+const widerSteps = 7200
+/** Moments without a zoom are looked for so far apart. */
+const restlessMs = 50
 
 /** After a jump the camera looks where it would look had the video been played up to there. */
 function followUpTo(state: CameraState, project: CameraProject, frame: CameraFrame): void {
@@ -175,7 +175,7 @@ function followUpTo(state: CameraState, project: CameraProject, frame: CameraFra
   const { timeMs } = frame
   if (project.zoomClassicMode || project.cursorTelemetry.length === 0 || !resolveActiveZoom(project.zoomRegions, timeMs, project).region) return
   const closelyFromMs = timeMs - closelyFollowedMs
-  const beginMs = Math.min(closelyFromMs, chainStartMs(project.zoomRegions, timeMs))
+  const beginMs = Math.min(closelyFromMs, chainStartMs(project, timeMs))
   const widerMs = stepMs * Math.ceil((closelyFromMs - beginMs) / widerSteps / stepMs)
   for (const { startMs, endMs } of keptSpans(project.trimRegions, Math.max(0, beginMs), timeMs)) {
     let atMs = Math.ceil(startMs / stepMs) * stepMs
@@ -186,14 +186,13 @@ function followUpTo(state: CameraState, project: CameraProject, frame: CameraFra
   }
 }
 
-/** Where the zooms began that lead into each other up to a time: that long the camera has not looked away. */
-function chainStartMs(zooms: readonly SourceZoom[], timeMs: number): number {
+/** Since when the camera has not looked away: it forgets what it followed whenever no zoom is on. */
+function chainStartMs(project: CameraProject, timeMs: number): number {
   let startMs = timeMs
-  let endMs = -Infinity
-  for (const zoom of spanIndex(zooms).items) {
-    if (zoom.startMs > timeMs) break
-    if (zoom.startMs - endMs > unconnectedMs) startMs = zoom.startMs
-    endMs = Math.max(endMs, zoom.endMs)
+  for (const zoom of spanIndex(project.zoomRegions).items.toReversed()) {
+    if (zoom.startMs >= startMs) continue
+    for (; startMs > zoom.endMs; startMs -= restlessMs) if (!resolveActiveZoom(project.zoomRegions, startMs, project).region) return startMs
+    startMs = Math.min(startMs, zoom.startMs)
   }
   return startMs
 }
