@@ -22,6 +22,13 @@ interface OutlineTarget {
 const stepsPerCorner = 10
 /** Exponent of the corner's superellipse: flatter than a circle, so that the sides run on into the corner. */
 export const cornerExponent = 4.5
+/** A square that is round all over is a circle. Up to it corners get rounder from this share of half the side on. */
+export const roundingShare = 0.75
+
+function exponentOf(radius: number, width: number, height: number): number {
+  const share = radius / (Math.max(width, height) / 2)
+  return cornerExponent - ((cornerExponent - 2) * Math.max(0, share - roundingShare)) / (1 - roundingShare)
+}
 
 /** The radius that a rectangle can take: opposite corners never overlap. */
 function roundedRectRadius(width: number, height: number, radius: number): number {
@@ -42,10 +49,11 @@ export function roundedRectPoints({ x, y, width, height, radius }: RoundedRect):
       { x, y: bottom },
     ]
   }
+  const exponent = exponentOf(r, width, height)
   const points: Point[] = [{ x: x + r, y }]
   const corner = (centreX: number, centreY: number, start: number) => {
     for (let k = 1; k <= stepsPerCorner; k++) {
-      points.push(squirclePoint(centreX, centreY, r, start + ((Math.PI / 2) * k) / stepsPerCorner))
+      points.push(squirclePoint(centreX, centreY, r, start + ((Math.PI / 2) * k) / stepsPerCorner, exponent))
     }
   }
   corner(right - r, y + r, -Math.PI / 2)
@@ -55,12 +63,12 @@ export function roundedRectPoints({ x, y, width, height, radius }: RoundedRect):
   return points
 }
 
-function squirclePoint(centreX: number, centreY: number, radius: number, angle: number): Point {
+function squirclePoint(centreX: number, centreY: number, radius: number, angle: number, exponent: number): Point {
   const cos = Math.cos(angle)
   const sin = Math.sin(angle)
   return {
-    x: centreX + Math.sign(cos) * radius * Math.abs(cos) ** (2 / cornerExponent),
-    y: centreY + Math.sign(sin) * radius * Math.abs(sin) ** (2 / cornerExponent),
+    x: centreX + Math.sign(cos) * radius * Math.abs(cos) ** (2 / exponent),
+    y: centreY + Math.sign(sin) * radius * Math.abs(sin) ** (2 / exponent),
   }
 }
 

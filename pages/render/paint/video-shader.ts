@@ -1,5 +1,5 @@
 import { GlProgram, GpuProgram } from 'pixi.js'
-import { cornerExponent } from '../../model/rounded-rect'
+import { cornerExponent, roundingShare } from '../../model/rounded-rect'
 
 /*
  * Draws the recording's picture inside its rounded outline: it samples, converts and grades the colours and softens the
@@ -7,6 +7,7 @@ import { cornerExponent } from '../../model/rounded-rect'
  *
  * All lengths are canvas pixels before the camera. `uDetail` is the number of screen pixels for one of them. A corner's
  * edge is where x^4.5 + y^4.5 = 1; the distance to it is estimated from the slope there, with roots, as powers are slow.
+ * Only bubbles that are nearly circles have smaller exponents.
  */
 
 const glVertex = /* glsl */ `#version 300 es
@@ -52,7 +53,13 @@ float coverage() {
   if (corner.x > 0.0 && corner.y > 0.0 && uRadius > 0.0) {
     vec2 share = corner / uRadius;
     vec2 slope = share * share * share * sqrt(share);
-    outside = uRadius * (dot(slope, share) - 1.0) / (${cornerExponent} * length(slope));
+    float exponent = float(${cornerExponent});
+    float roundness = uRadius / max(reach.x, reach.y) - ${roundingShare};
+    if (roundness > 0.0) {
+      exponent -= roundness * ${(cornerExponent - 2) / (1 - roundingShare)}.0;
+      slope = pow(share, vec2(exponent - 1.0));
+    }
+    outside = uRadius * (dot(slope, share) - 1.0) / (exponent * length(slope));
   }
   return clamp(0.5 - outside * uDetail, 0.0, 1.0);
 }
@@ -139,8 +146,14 @@ fn coverage(point: vec2<f32>) -> f32 {
   var outside = max(corner.x, corner.y) - video.uRadius;
   if (corner.x > 0.0 && corner.y > 0.0 && video.uRadius > 0.0) {
     let share = corner / video.uRadius;
-    let slope = share * share * share * sqrt(share);
-    outside = video.uRadius * (dot(slope, share) - 1.0) / (${cornerExponent} * length(slope));
+    var slope = share * share * share * sqrt(share);
+    var exponent = ${cornerExponent};
+    let roundness = video.uRadius / max(reach.x, reach.y) - ${roundingShare};
+    if (roundness > 0.0) {
+      exponent -= roundness * ${(cornerExponent - 2) / (1 - roundingShare)}.0;
+      slope = pow(share, vec2<f32>(exponent - 1.0));
+    }
+    outside = video.uRadius * (dot(slope, share) - 1.0) / (exponent * length(slope));
   }
   return clamp(0.5 - outside * video.uDetail, 0.0, 1.0);
 }

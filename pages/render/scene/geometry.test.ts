@@ -82,6 +82,11 @@ describe('rounded outlines', () => {
   })
 })
 
+it('a square that is round all over is a circle', () => {
+  const distances = roundedRectPoints({ x: 0, y: 0, width: 100, height: 100, radius: 50 }).map(({ x, y }) => Math.hypot(x - 50, y - 50))
+  expect([Math.min(...distances), Math.max(...distances)].map((distance) => distance.toFixed(3))).toEqual(['50.000', '50.000'])
+})
+
 describe('cursor points', () => {
   it('count as visible up to the very edge of the crop', () => {
     const crop = { x: 0.5, y: 0, width: 0.5, height: 1 }

@@ -12,9 +12,17 @@ function coverage(x: f32, y: f32, halfWidth: f32, halfHeight: f32, radius: f32):
     // x^4.5 + y^4.5 = 1: the distance is estimated from the slope there, with roots, as powers are slow.
     const shareX = cornerX / radius
     const shareY = cornerY / radius
-    const slopeX = shareX * shareX * shareX * sqrt(shareX)
-    const slopeY = shareY * shareY * shareY * sqrt(shareY)
-    outside = (radius * (slopeX * shareX + slopeY * shareY - 1)) / (4.5 * sqrt(slopeX * slopeX + slopeY * slopeY))
+    let slopeX = shareX * shareX * shareX * sqrt(shareX)
+    let slopeY = shareY * shareY * shareY * sqrt(shareY)
+    let exponent: f32 = 4.5
+    // Only bubbles that are nearly circles have smaller exponents.
+    const roundness = radius / max(halfWidth, halfHeight) - 0.75
+    if (roundness > 0) {
+      exponent -= roundness * 10
+      slopeX = Mathf.pow(shareX, exponent - 1)
+      slopeY = Mathf.pow(shareY, exponent - 1)
+    }
+    outside = (radius * (slopeX * shareX + slopeY * shareY - 1)) / (exponent * sqrt(slopeX * slopeX + slopeY * slopeY))
   }
   return min(max(<f32>0.5 - outside, 0), 1)
 }
