@@ -13,7 +13,7 @@ import type { NarrationOptions, NarrationResult } from './narration-records'
 import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
   CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, FinishedPageRecording, HudShape,
-  KnownProjectFile, McpServerStatus, MicrophoneSidecarMeta, NativeRecordingOptions, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
+  KnownProjectFile, McpServerStatus, MicrophoneSidecarMeta, NativeRecordingOptions, NotesSaveResult, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
   RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingList, RecordingPreferences, RecordingProjectResult, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
 } from './records'
@@ -136,9 +136,9 @@ export const appApiOperations = {
   loadCurrentProjectFile: request<[], ProjectOpenResult>('load-current-project-file'),
   saveRecordingProject: request<[videoPath: string, project: unknown, revision?: string | null], ProjectSaveResult>('save-recording-project'),
   loadRecordingProject: request<[videoPath: string], RecordingProjectResult>('load-recording-project'),
-  /** What belongs to a recording beside its edits. A note that is null is taken away. */
+  /** What belongs to a recording beside its edits. A note that is null is taken away; known are those last read or written. */
   loadRecordingNotes: request<[videoPath: string], SuccessResult<{ notes?: Record<string, unknown> }>>('load-recording-notes'),
-  saveRecordingNotes: request<[videoPath: string, notes: Record<string, unknown>], SuccessResult>('save-recording-notes'),
+  saveRecordingNotes: request<[videoPath: string, notes: Record<string, unknown>, known?: Record<string, unknown>], NotesSaveResult>('save-recording-notes'),
   getProjectsDirectory: request<[], SuccessResult<{ path?: string }>>('get-projects-directory'),
   listProjectFiles: request<[], SuccessResult<{ projectsDir: string | null; entries: ProjectListEntry[] }>>('list-project-files'),
   listRecordings: request<[], SuccessResult<RecordingList>>('list-recordings'),

@@ -139,6 +139,7 @@ export interface ProjectListEntry {
 export type ProjectOpenResult = SuccessResult<{ path?: string; project?: unknown; revision?: string }>
 /** `keptVersion`: where the version of somebody else now lies who had written the file meanwhile. */
 export type ProjectSaveResult = SuccessResult<{ path?: string; projectId?: string; revision?: string; keptVersion?: string }>
+export type NotesSaveResult = SuccessResult<{ keptVersion?: string }>
 /** With a path when the recording's edits have gone on in a named project; `keptBroken` is what could not be understood. */
 export type RecordingProjectResult = ProjectOpenResult & {
   keptBroken?: string

@@ -387,11 +387,48 @@ test("a recording's narration lies beside it, is never taken for an empty one, a
   expect(await loadRecordingNotes(take)).toEqual({ success: true, notes: { script: 'Hello', avatar: 1 } })
   expect(await saveRecordingNotes('/elsewhere/film.mp4', { script: 'Hello' })).toMatchObject({ success: false })
 
+  // Out of reach for a while, it is not written over; what is typed meanwhile waits elsewhere.
+  const stored = await readFile(path)
   await rm(path)
   await mkdir(path)
-  expect([await loadRecordingNotes(take), await saveRecordingNotes(take, { script: '' })]).toMatchObject([{ success: false }, { success: false }])
+  expect([await loadRecordingNotes(take), await saveRecordingNotes(take, { script: 'Hi' }, { script: 'Hello' })]).toEqual([{ success: false, error: expect.any(String) }, { success: true }])
   await rm(path, { recursive: true })
-  await saveRecordingNotes(take, { script: 'Hello' })
+  await writeFile(path, stored)
+  expect(await loadRecordingNotes(take)).toEqual({ success: true, notes: { script: 'Hi', avatar: 1 } })
   expect(await deleteRecording(take)).toEqual({ success: true })
   expect((await readdir(join(userDataDir, 'recordings'))).filter((name) => name.includes('narration'))).toEqual([])
+  expect(await readdir(join(userDataDir, 'narration'))).toEqual([])
+})
+
+test('a narration that others have changed as well is kept beside the projects, and told', async () => {
+  const path = `${video}.narration.json`
+  const [known, theirs, mine] = ['Hello', 'Hello, all\nof you', 'Hello!'].map((script) => ({ script: { script }, avatar: null }))
+  for (const [found, isKept] of [[theirs, true], [known, false], [mine, false], [{ ...known, avatar: 'theirs' }, false]] as const) {
+    await writeFile(path, JSON.stringify(found))
+    const { keptVersion, ...answer } = await saveRecordingNotes(video, { script: mine!.script }, known)
+    expect([answer, await readJson(path)]).toEqual([{ success: true }, { ...found, script: mine!.script }])
+    expect(keptVersion ? await readFile(keptVersion, 'utf8') : '').toEqual(isKept ? expect.stringContaining(theirs!.script.script) : '')
+  }
+})
+
+test('the narration of a recording on a read-only disk waits until that can be written, and loses to nobody', async ({ skip }) => {
+  const stick = join(userDataDir, 'locked')
+  if (!mountSmallDisk(stick, '1m')) skip()
+  const take = join(stick, 'take.mp4')
+  const path = `${take}.narration.json`
+  const lock = (mode: 'ro' | 'rw') => execFileSync('mount', ['-o', `remount,${mode}`, stick])
+  approveMediaPath(take)
+  await writeFile(take, 'video')
+  await writeFile(path, '{"script":"first"}')
+  lock('ro')
+  expect(await saveRecordingNotes(take, { script: 'second' }, { script: 'first' })).toEqual({ success: true })
+  expect(await saveRecordingNotes(take, { script: 'third' }, { script: 'second' })).toEqual({ success: true })
+  expect([await loadRecordingNotes(take), await readJson(path)]).toEqual([{ success: true, notes: { script: 'third' } }, { script: 'first' }])
+
+  lock('rw')
+  await writeFile(path, '{"script":"written on another computer"}')
+  const { keptVersion } = await saveRecordingNotes(take, { avatar: 1 }, { script: 'third' })
+  expect([await readJson(path), await readFile(keptVersion!, 'utf8')]).toEqual([{ script: 'third', avatar: 1 }, '"written on another computer"'])
+  await writeFile(path, '{"script":"last"}')
+  expect(await loadRecordingNotes(take)).toEqual({ success: true, notes: { script: 'last' } })
 })

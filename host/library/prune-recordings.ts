@@ -11,6 +11,7 @@ import {
   ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isRecorderFileName, isWebcamFile, narrationNotesPath, PROJECT_EXTENSIONS, realPathOrNull,
   TAKE_USES_SUFFIX, unfinishedMarkPath, webcamFilesOf,
 } from '../media/recording-files'
+import { waitingNotesPath } from './recording-notes'
 import { getRecordingsDir } from './recordings-folder'
 import { noteUsesOfFile, readTakeUses } from './take-uses'
 
@@ -78,6 +79,7 @@ async function isNeeded({ videoPath, webcamPaths }: Take): Promise<boolean> {
   for (const path of paths) if ((await readTakeUses(path)) !== null) return true
   const signs = [
     narrationNotesPath(videoPath),
+    waitingNotesPath(videoPath),
     ...PROJECT_EXTENSIONS.map((extension) => `${basePath(videoPath)}.${extension}`),
     // Somebody records it, or it broke off and could not be closed yet.
     ...paths.map(unfinishedMarkPath),

@@ -16,6 +16,7 @@ import {
 import { validateRecording } from '../media/recording-validation'
 import { isInWork } from './files-in-work'
 import { projectsUsing } from './known-projects'
+import { forgetWaitingNotes } from './recording-notes'
 import { allRecordingsDirs, chosenRecordingsDir, getRecordingsDir } from './recordings-folder'
 import { clearCurrentVideo } from './recording-session'
 
@@ -131,6 +132,7 @@ async function deleteRecordedTake(videoPath: string): Promise<void> {
   const current = currentRecording.videoPath && (await realPathOrNull(currentRecording.videoPath))
   const isCurrent = current !== null && current === (await realPathOrNull(videoPath))
   await deleteTake(videoPath)
+  await forgetWaitingNotes(videoPath).catch(() => {})
   if (isCurrent) clearCurrentVideo()
 }
 

@@ -27,7 +27,7 @@ const NAME_TOO_LONG = 'This name is too long. Choose a shorter one.'
 
 export const getProjectPreviewPath = (projectPath: string) => `${projectPath}.preview.png`
 
-function makeQueue() {
+export function makeQueue() {
   let last: Promise<unknown> = Promise.resolve()
   return <Value>(work: () => Promise<Value>): Promise<Value> => {
     const turn = last.catch(() => {}).then(work)
@@ -136,10 +136,15 @@ async function judgeFile(path: string, projectId: string | null, revision: strin
   return revisionOf(text) === lastWritten.get(path) ? 'own' : 'changed'
 }
 
+/** For what somebody else has written meanwhile: a name under which it can be found again. */
+export function nameOfOtherVersion(stem: string, extension: string): string {
+  const when = new Date().toLocaleString('sv-SE').replaceAll(':', '.')
+  return `${join(dirname(stem), [...basename(stem)].slice(0, 50).join(''))} (changed elsewhere ${when}).${extension}`
+}
+
 /** Writes over what somebody else has written, once that has a name of its own under which it can be opened. */
 async function writeBesideOther<Result>(path: string, stem: string, write: () => Promise<Result>): Promise<Result & { keptVersion: string }> {
-  const when = new Date().toLocaleString('sv-SE').replaceAll(':', '.')
-  const keptVersion = `${join(dirname(stem), [...basename(stem)].slice(0, 50).join(''))} (changed elsewhere ${when}).tavrix`
+  const keptVersion = nameOfOtherVersion(stem, 'tavrix')
   await copyFile(path, keptVersion, constants.COPYFILE_EXCL)
   try {
     return { ...(await write()), keptVersion }

@@ -18,8 +18,10 @@ beforeEach(() => {
   vi.stubGlobal('window', { appApi: {
     setHasUnsavedChanges() {},
     loadRecordingNotes: async (path: string) => ({ success: true, notes: structuredClone(files[path] ?? {}) }),
-    saveRecordingNotes: async (path: string, notes: object) => {
+    saveRecordingNotes: async (path: string, notes: object, known: object) => {
       if (isDiskFull) return { success: false, error: 'The disk is full.' }
+      // Whatever differs would be taken for somebody else's.
+      expect(known).toEqual(files[path] ?? {})
       files[path] = { ...files[path], ...structuredClone(notes) }
       return { success: true }
     },

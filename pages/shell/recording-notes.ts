@@ -1,7 +1,9 @@
 // What belongs to a recording beside its edits: the words of its narration, its avatar. The host keeps it beside the
 // recording. The page engine's own storage is written once a minute at most, and lost with the page's address.
 
+import { toast } from 'sonner'
 import { errorText, failureText } from '../../bridge/error-text'
+import type { NotesSaveResult } from '../../bridge/records'
 import { readPageSetting, removePageSetting, writePageSetting } from './app-setting'
 import { pageObjects } from './page-objects'
 import { StoreSoon } from './store-soon'
@@ -22,6 +24,8 @@ const QUIET_MS = 800
 
 /** Those of the recordings that this window has opened. */
 const known = new Map<string, Notes>()
+/** The same as the host has last given or taken them: whatever else it finds then is somebody else's. */
+const stored = new Map<string, Notes>()
 let unsent = new Map<string, Notes>()
 let lastStore: Promise<boolean> = Promise.resolve(true)
 const waiting = new StoreSoon(() => void storeRecordingNotes())
@@ -43,6 +47,7 @@ export async function fetchRecordingNotes(recordingPath: string): Promise<void> 
   const { success, notes = {}, ...failure } = await host.loadRecordingNotes(recordingPath)
   if (!success) throw new Error(failureText(failure, 'The narration of this recording cannot be read just now.'))
   known.set(recordingPath, { ...notes, ...unsent.get(recordingPath) })
+  if (!unsent.has(recordingPath)) stored.set(recordingPath, notes)
   for (const note of Object.keys(pageKeys) as RecordingNote[]) {
     const kept = readPageNote(recordingPath, note)
     if (kept !== null && !(note in notes)) writeRecordingNote(recordingPath, note, kept)
@@ -70,6 +75,11 @@ export function writeRecordingNote(recordingPath: string, note: RecordingNote, v
   waiting.changed(QUIET_MS)
 }
 
+function tellKeptVersion(path: string): void {
+  const text = `The narration of this recording has been changed elsewhere as well. That version is kept in ${path}.`
+  toast.warning(text, { duration: Infinity, action: { label: 'OK', onClick: () => {} } })
+}
+
 /** Stores what is not stored yet. False when that could not be done: it is tried again. */
 export function storeRecordingNotes(): Promise<boolean> {
   waiting.end()
@@ -78,8 +88,13 @@ export function storeRecordingNotes(): Promise<boolean> {
     unsent = new Map()
     let failure: string | null = null
     for (const [recordingPath, notes] of sending) {
-      const answer = await pageObjects.appApi!.saveRecordingNotes(recordingPath, notes).catch((error) => ({ success: false, error: errorText(error) }))
-      if (answer.success) continue
+      const answer = await pageObjects.appApi!.saveRecordingNotes(recordingPath, notes, stored.get(recordingPath))
+        .catch((error): NotesSaveResult => ({ success: false, error: errorText(error) }))
+      if (answer.keptVersion) tellKeptVersion(answer.keptVersion)
+      if (answer.success) {
+        stored.set(recordingPath, { ...stored.get(recordingPath), ...notes })
+        continue
+      }
       failure = failureText(answer, 'The narration could not be stored.')
       unsent.set(recordingPath, { ...notes, ...unsent.get(recordingPath) })
     }
