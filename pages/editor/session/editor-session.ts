@@ -120,6 +120,8 @@ export class EditorSession {
   private readonly keepsPreferences: boolean
   /** What the user is doing now, with the history as it has left it. */
   private action: { history: EditHistory | null } | null = null
+  /** The states that are being written, each with what the application has completed in it since. */
+  private readonly beingWritten = new Map<StoredEditorState, StoredEditorState>()
 
   constructor(options: { keepsPreferences?: boolean } = {}) {
     this.keepsPreferences = options.keepsPreferences ?? true
@@ -233,11 +235,10 @@ export class EditorSession {
     const { document, history, saved } = this.state
     const completed = rewriteHistory(history, document, change)
     if (this.action?.history === history) this.action.history = completed
-    return {
-      document: changed,
-      history: completed,
-      saved: saved && storedStateOf(this.hasUnsavedChanges() ? change({ ...document, ...saved }) : changed),
-    }
+    const shown = storedStateOf(document)
+    const complete = (state: StoredEditorState) => storedStateOf(isSameState(state, shown) ? changed : change({ ...document, ...state }))
+    if (changed !== document) for (const [written, state] of this.beingWritten) this.beingWritten.set(written, complete(state))
+    return { document: changed, history: completed, saved: saved && complete(saved) }
   }
 
   /** Changes settings, which undo does not cover; the lasting ones become the user's preferences. */
@@ -362,9 +363,16 @@ export class EditorSession {
     })
   }
 
+  /** Runs a save of the given state. What completes the document meanwhile is not the user's doing in that state either. */
+  async whileWriting<Result>(written: StoredEditorState, save: () => Promise<Result>): Promise<Result> {
+    this.beingWritten.set(written, written)
+    return save().finally(() => this.beingWritten.delete(written))
+  }
+
   /** What a save of the given state has written counts as saved while its recording is still open. */
-  markSaved(work: OpenedWork, saved: StoredEditorState): void {
-    work.isStored = true
+  markSaved(work: OpenedWork, written: StoredEditorState): void {
+    const saved = this.beingWritten.get(written) ?? written
+    work.isStored = saved === written
     if (this.state.work === work) this.store.setState({ saved, projectPath: work.projectPath })
   }
 

@@ -93,7 +93,7 @@ export class ProjectSaver {
     }
     const editor = storedStateOf(document)
     work.isEdited ||= this.session.hasUnsavedChanges()
-    const { saved, message } = await this.inTurn(() => this.writeQuietly(work, editor))
+    const { saved, message } = await this.inTurn(editor, () => this.writeQuietly(work, editor))
       .catch((error): SaveOutcome => ({ saved: false, message: errorText(error) }))
     if (saved || this.session.state.work !== work) return saved
     if (this.keepsWork && !this.isHeld) this.waiting.tryAgain()
@@ -119,7 +119,7 @@ export class ProjectSaver {
     const { work, document } = this.session.state
     if (!work) return { saved: false, message: 'No video loaded' }
     const editor = storedStateOf(document)
-    return this.asAsked(async () => {
+    return this.asAsked(editor, async () => {
       const picture = options.withPicture === false ? undefined : await this.takePicture().catch(() => undefined)
       const project = buildProjectFile(work.sourcePath, editor, work.projectId)
       const { projectPath, revision } = work
@@ -137,7 +137,7 @@ export class ProjectSaver {
     if (!work) return { saved: false, message: 'No video loaded' }
     this.waiting.end()
     const editor = storedStateOf(document)
-    return this.asAsked(async () => {
+    return this.asAsked(editor, async () => {
       const picture = await this.takePicture().catch(() => undefined)
       const project = buildProjectFile(work.sourcePath, editor, work.projectId)
       const { projectPath: path, revision } = work
@@ -158,10 +158,10 @@ export class ProjectSaver {
   }
 
   /** A save that the user calls off, or that is refused, leaves the work to the next one by itself. */
-  private async asAsked(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
+  private async asAsked(editor: StoredEditorState, save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
     let isSaved = false
     try {
-      const outcome = await this.inTurn(save)
+      const outcome = await this.inTurn(editor, save)
       isSaved = outcome.saved
       return outcome
     } finally {
@@ -169,8 +169,8 @@ export class ProjectSaver {
     }
   }
 
-  private inTurn<Result>(save: () => Promise<Result>): Promise<Result> {
-    const turn = this.queue.then(save)
+  private inTurn<Result>(editor: StoredEditorState, save: () => Promise<Result>): Promise<Result> {
+    const turn = this.session.whileWriting(editor, () => this.queue.then(save))
     this.queue = turn.catch(() => {})
     return turn
   }

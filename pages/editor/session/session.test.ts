@@ -389,8 +389,16 @@ test('a recording opens with the footage that its edits name; its own camera fil
 
 test('the project beside a recording says whether the user has ever changed anything', async () => {
   const { session, saver, stop } = await openedWithSaver()
-  const edited = async () => ((await saver.flush()), host.files['/r/take.mp4.project.json']!.edited)
+  const stored = () => host.files['/r/take.mp4.project.json']!
+  const edited = async () => ((await saver.flush()), stored().edited)
   expect(await edited()).toBe(false)
+  // The application adds its own to what is just being written.
+  const complete = () => session.complete((document) => addZoom(document, { startMs: timelineMs(1000), endMs: timelineMs(2000) }))
+  complete()
+  const writing = saver.flush()
+  complete()
+  await writing
+  expect([await edited(), stored().editor.zoomRegions!.length, session.hasUnsavedChanges()]).toEqual([false, session.state.document.zoomRegions.length, false])
   session.commit((document) => splitClip(document, timelineMs(5000)))
   expect(await edited()).toBe(true)
   session.undo()
