@@ -39,7 +39,7 @@ afterAll(async () => {
   rmSync(root, { recursive: true, force: true })
 })
 
-const button = (name: string) => `button[title="${name}"]`
+const button = (name: string) => `button:is([title="${name}"], [aria-label="${name}"])`
 
 async function startTake(application: TestApplication): Promise<Page> {
   const home = await application.page('home')
