@@ -1,13 +1,15 @@
-// Files that a recorder still writes, closes or converts. A mark beside each says who does, as others may share the folder.
+// Files that a recorder still writes, closes or converts, and takes that are open in an editor. A mark beside each says who
+// has them, as others may share the folder.
 
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
+import { appendFile, readFile, stat } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { isJsonObject, isMissingFile, parseJsonText } from '../json-file'
-import { unfinishedMarkPath } from '../media/recording-files'
+import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
 
 /** Nobody can see from here whether a process of another machine still lives. */
 const ABANDONED_AFTER_MS = 6 * 60 * 60 * 1000
+const CLOSED_AFTER_MS = 14 * 24 * 60 * 60 * 1000
 
 function readOrNothing(path: string): string {
   try {
@@ -33,6 +35,17 @@ function isAlive(pid: number, start: unknown): boolean {
   return !found || !start || found === start
 }
 
+const ownMark = () => JSON.stringify({ machine, process: process.pid, started: startOf(process.pid) })
+
+/** Whether another process than this one has left the mark and still lives; null where that cannot be seen from here. */
+function isOfAnother(text: string): boolean | null {
+  // Empty ones lie beside what could not be closed, and beside all that earlier versions left.
+  const mark = text ? parseJsonText(text) : null
+  if (!isJsonObject(mark) || typeof mark.process !== 'number') return false
+  if (mark.machine !== machine) return null
+  return mark.process !== process.pid && isAlive(mark.process, mark.started)
+}
+
 type Listener = (path: string) => void
 
 class FilesInWork extends Set<string> {
@@ -44,10 +57,9 @@ class FilesInWork extends Set<string> {
   }
 
   override add(path: string): this {
-    const mark = JSON.stringify({ machine, process: process.pid, started: startOf(process.pid) })
     try {
       // At once: whoever starts now must not take this for a leftover.
-      writeFileSync(unfinishedMarkPath(path), mark)
+      writeFileSync(unfinishedMarkPath(path), ownMark())
     } catch (error) {
       console.warn('A recording could not be marked as being written:', path, error)
     }
@@ -74,13 +86,30 @@ export const filesInWork = new FilesInWork()
 export async function isInWork(path: string): Promise<boolean> {
   if (filesInWork.has(path)) return true
   try {
-    const text = await readFile(unfinishedMarkPath(path), 'utf8')
-    // Empty ones lie beside what could not be closed, and beside all that earlier versions left.
-    const mark = text ? parseJsonText(text) : null
-    if (!isJsonObject(mark) || typeof mark.process !== 'number') return false
-    if (mark.machine === machine) return mark.process !== process.pid && isAlive(mark.process, mark.started)
-    return Math.abs(Date.now() - (await stat(path)).mtimeMs) < ABANDONED_AFTER_MS
+    return isOfAnother(await readFile(unfinishedMarkPath(path), 'utf8')) ?? Math.abs(Date.now() - (await stat(path)).mtimeMs) < ABANDONED_AFTER_MS
   } catch (error) {
     return !isMissingFile(error) && !(error instanceof SyntaxError)
+  }
+}
+
+/** Tells the others that an editor has the take open. Only takes are ever cleaned up; never rejects. */
+export async function markOpened(videoPath: string): Promise<void> {
+  if (!takeOf(videoPath)) return
+  const path = openedMarkPath(videoPath)
+  const line = `${ownMark()}\n`
+  // Added to what is there: several may have the same take open.
+  if (!readOrNothing(path).includes(line)) {
+    await appendFile(path, line).catch((error) => console.warn('A recording could not be marked as open:', videoPath, error))
+  }
+}
+
+/** Whether another Tavrix may have the take open: one that still runs has opened it, or one on another machine lately. */
+export async function isOpenElsewhere(videoPath: string): Promise<boolean> {
+  const path = openedMarkPath(videoPath)
+  try {
+    const marks = (await readFile(path, 'utf8')).trim().split('\n').map(isOfAnother)
+    return marks.includes(true) || (marks.includes(null) && Date.now() - (await stat(path)).mtimeMs < CLOSED_AFTER_MS)
+  } catch (error) {
+    return !isMissingFile(error)
   }
 }

@@ -11,6 +11,7 @@ import { resolvePath, toLocalPath } from '../paths'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, replaceApprovedMediaPaths } from '../media/approved-media'
 import { currentRecording } from './current-recording'
+import { markOpened } from './files-in-work'
 import { followMovedFiles, mediaFilesOfProject } from './project-media'
 import { addRecentProject, hasProjectExtension, readRecentProjects } from './recent-projects'
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
@@ -197,6 +198,7 @@ export const loadRecordingProject = (video: unknown): Promise<RecordingProjectRe
   const videoPath = toLocalPath(video)
   if (!videoPath) return { success: false }
   const path = automaticProjectPath(videoPath)
+  await markOpened(videoPath)
   try {
     const text = await readText(path)
     if (text === null) return { success: false }

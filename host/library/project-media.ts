@@ -1,8 +1,8 @@
 // Which media files a project document names. Opening approves them for the pages; the clean-up keeps their takes.
 
 import { basename, dirname, isAbsolute, join } from 'node:path'
-import { isJsonObject, type JsonObject } from '../json-file'
-import { isFile, takeOf } from '../media/recording-files'
+import { isJsonObject, readJson, type JsonObject } from '../json-file'
+import { automaticProjectPath, isFile, takeOf } from '../media/recording-files'
 import { toLocalPath } from '../paths'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
@@ -27,16 +27,31 @@ function mediaPlaces(document: unknown): [holder: JsonObject, key: string][] {
 export const mediaFilesOfProject = (document: unknown): string[] =>
   mediaPlaces(document).map(([holder, key]) => toLocalPath(holder[key])).filter((path) => path !== null)
 
-/** Files of the same name where the project's recordings lie now: the folder may have moved, or its disk got another name. */
-export async function filesOfSameName(path: string, projectPath: string): Promise<string[]> {
+/** The folder with whose recordings a project lies. */
+const recordingsOf = (projectPath: string) => {
   const folder = dirname(projectPath)
-  // Only a recorder's names are sure to mean the same file in any folder.
-  const folders = new Set([basename(folder) === PROJECTS_DIR_NAME ? dirname(folder) : folder, ...(takeOf(path) ? await allRecordingsDirs() : [])])
+  return basename(folder) === PROJECTS_DIR_NAME ? dirname(folder) : folder
+}
+
+/**
+ * Where a take lies now: the recordings folder may have moved, or its disk got another name. Only a recorder's names are sure
+ * to mean the same file in any folder.
+ */
+export async function filesOfSameName(path: string, projectPath: string): Promise<string[]> {
+  if (!takeOf(path)) return []
   const found: string[] = []
-  for (const candidate of [...folders].map((each) => join(each, basename(path)))) {
+  for (const folder of new Set([recordingsOf(projectPath), ...(await allRecordingsDirs())])) {
+    const candidate = join(folder, basename(path))
     if (candidate !== path && (await isFile(candidate))) found.push(candidate)
   }
   return found
+}
+
+/** A film of the user's is known by the edits beside it, when they have gone on in this project. */
+async function isFilmOf(document: JsonObject, path: string): Promise<boolean> {
+  const beside = await readJson(automaticProjectPath(path)).catch(() => null)
+  const edits = beside && typeof beside === 'object' ? record(beside.value) : {}
+  return typeof document.projectId === 'string' && edits.projectId === document.projectId && (await isFile(path))
 }
 
 /** Lets a document that was just read name its files where they lie now, when the noted paths lead nowhere. */
@@ -44,7 +59,8 @@ export async function followMovedFiles(document: unknown, projectPath: string): 
   for (const [holder, key] of mediaPlaces(document)) {
     const path = toLocalPath(holder[key])
     if (!path || !isAbsolute(path) || (await isFile(path))) continue
-    const [moved] = await filesOfSameName(path, projectPath)
+    const film = join(recordingsOf(projectPath), basename(path))
+    const [moved] = key === 'videoPath' && holder === document && (await isFilmOf(holder, film)) ? [film] : await filesOfSameName(path, projectPath)
     if (moved) holder[key] = moved
   }
 }

@@ -187,6 +187,29 @@ test('a project whose disk has been pulled out is not written into a new folder 
   expect(await saveProjectFile(page, document, '', path, undefined, { revision: 'r' })).toMatchObject({ success: true, path: dialogAnswer })
 })
 
+test('a project whose film is out of reach takes no other film of that name, but finds its own where both have moved', async () => {
+  const [usb, moved] = ['usb', 'moved disk'].map((name) => join(userDataDir, name))
+  await mkdir(join(moved, 'Projects'), { recursive: true })
+  const offer = JSON.stringify(film({ videoPath: join(usb, 'demo.mp4'), projectId: 'offer' }))
+  const path = join(moved, 'Projects', 'Offer.tavrix')
+  await writeFile(path, offer)
+  const here = join(moved, 'demo.mp4')
+  await writeFile(here, 'another film')
+  for (const [beside, opens] of [[null, false], [{ projectId: 'other' }, false], [{}, false], [{ projectId: 'offer' }, true]] as const) {
+    if (beside) await writeFile(`${here}.project.json`, JSON.stringify(beside))
+    expect(await openProjectFileAtPath(path)).toMatchObject(opens
+      ? { success: true, project: { videoPath: here } }
+      : { success: false, message: `Project video file not found: ${join(usb, 'demo.mp4')}` })
+  }
+  expect(await readFile(path, 'utf8')).toBe(offer)
+})
+
+test('edits of a recording that somebody has deleted are not said to be saved', async () => {
+  const take = join(userDataDir, 'deleted.mp4')
+  expect(await saveRecordingProject(take, film({ videoPath: take }), null)).toMatchObject({ success: false, error: expect.stringContaining('no longer there') })
+  expect(await readdir(userDataDir)).not.toContain('deleted.mp4.project.json')
+})
+
 test('where the own place cannot be written, a new name and a save that may ask find another one', async ({ skip }) => {
   const stick = join(userDataDir, 'stick')
   if (!mountSmallDisk(stick, '1m')) skip()

@@ -1,8 +1,9 @@
 import { userDataDir } from '../../testing/own-user-data'
-import { mkdir, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { currentRecording } from './current-recording'
+import { loadRecordingProject } from './project-library'
 import { pruneRecordings } from './prune-recordings'
 import { addRecentProject } from './recent-projects'
 import { deleteRecording } from './recording-library'
@@ -64,7 +65,8 @@ const saveAfar = async (name: string, text: string) => addRecentProject(await pu
 
 /** Each leaves a reason to keep the old take `film(1)`, but for the first. */
 const needs: Record<string, () => Promise<unknown>> = {
-  'nobody needs it': async () => {},
+  // Opened here earlier, and another one is open now.
+  'nobody needs it': () => loadRecordingProject(at(film(1))),
   'somebody has cut it': () => put(at(`${film(1)}.project.json`), 0, JSON.stringify({ videoPath: at(film(1)), edited: true })),
   'an earlier version does not say whether somebody has': () => put(at(`${film(1)}.project.json`), 0, project(at(film(1)))),
   'somebody has written its narration': () => put(at(`${film(1)}.narration.json`), 0, '{}'),
@@ -72,6 +74,12 @@ const needs: Record<string, () => Promise<unknown>> = {
   'its note cannot be read': () => put(at(`${take(1)}.used-by.json`), 0, '{'),
   'a project lies beside it': () => put(at(`${take(1)}.tavrix`), 0, '{}'),
   'it is being recorded, or broke off': () => put(at(`${film(1)}.unfinished`)),
+  'another Tavrix has it open': async () => {
+    await loadRecordingProject(at(film(1)))
+    const mark = JSON.parse(await readFile(at(`${film(1)}.opened-by`), 'utf8'))
+    // The process that has started this one runs as long.
+    await writeFile(at(`${film(1)}.opened-by`), [mark, { ...mark, process: process.ppid, started: '' }].map((each) => `${JSON.stringify(each)}\n`).join(''))
+  },
   'it is open in the editor': async () => void (currentRecording.videoPath = at(film(1))),
   'a project of the library names it': () => put(at('Projects/one.kestova'), 0, `\ufeff${project(`file://${at(film(1))}`)}`),
   'a project without an own ending names it': () => put(at('Projects/one.json'), 0, project(at(film(1)))),

@@ -2,16 +2,18 @@
 // needed: a note that cannot be read, a project on a disk that is missing.
 
 import { readdir, readFile, stat } from 'node:fs/promises'
-import { basename, join } from 'node:path'
-import { isJsonObject, isMissingFile, parseJsonText } from '../json-file'
+import { basename, dirname, join, relative } from 'node:path'
+import { isJsonObject, isMissingFile, parseJsonText, readJson } from '../json-file'
 import { resolvePath } from '../paths'
 import { currentRecording } from './current-recording'
 import { knownProjects } from './known-projects'
 import {
-  ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isRecorderFileName, isWebcamFile, narrationNotesPath, PROJECT_EXTENSIONS, realPathOrNull,
+  ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isPathInside, isRecorderFileName, isWebcamFile, narrationNotesPath, PROJECT_EXTENSIONS, realPathOrNull,
   TAKE_USES_SUFFIX, unfinishedMarkPath, webcamFilesOf,
 } from '../media/recording-files'
 import { waitingNotesPath } from './recording-notes'
+import { isOpenElsewhere } from './files-in-work'
+import { filesOfSameName, mediaFilesOfProject } from './project-media'
 import { getRecordingsDir } from './recordings-folder'
 import { noteUsesOfFile, readTakeUses } from './take-uses'
 
@@ -27,10 +29,42 @@ interface Take {
 /** However wrong the clock is, nobody loses what was recorded since the start. */
 const takesOfThisRun = new Set<string>()
 
+interface Move {
+  from: string
+  to: string
+}
+
+/** Folders that are gone and whose takes, as projects name them, lie in another folder now. */
+async function movesOfFolders(projects: readonly string[]): Promise<Move[]> {
+  const moves = new Map<string, Move>()
+  for (const project of projects) {
+    const document = await readJson(project).catch(() => null)
+    for (const file of document && typeof document === 'object' ? mediaFilesOfProject(document.value) : []) {
+      const from = dirname(file)
+      if (await realPathOrNull(from)) continue
+      for (const to of (await filesOfSameName(file, project)).map(dirname)) moves.set(`${from}\n${to}`, { from, to })
+    }
+  }
+  return [...moves.values()]
+}
+
+/** A project that has moved together with its recordings is asked where it lies now. */
+async function answersAtNewPlace(project: string, moves: readonly Move[]): Promise<boolean> {
+  for (const { from, to } of moves) {
+    const moved = join(to, relative(from, project))
+    if (isPathInside(project, from) && (await isFile(moved)) && (await noteUsesOfFile(moved))) return true
+  }
+  return false
+}
+
 /** Earlier versions have left no notes, so the known projects are asked. One that does not answer may need any recording. */
 async function allProjectsHaveNotes(folder: string): Promise<boolean> {
-  for (const project of await knownProjects()) {
+  const projects = await knownProjects()
+  let moves: Move[] | null = null
+  for (const project of projects) {
     if ((await noteUsesOfFile(project)) || (await isInNotes(folder, project))) continue
+    moves ??= await movesOfFolders(projects)
+    if (await answersAtNewPlace(project, moves)) continue
     console.warn('[prune] No recording is deleted, because a saved project cannot be read:', project)
     return false
   }
@@ -75,7 +109,7 @@ async function isOpen(paths: readonly string[]): Promise<boolean> {
 
 async function isNeeded({ videoPath, webcamPaths }: Take): Promise<boolean> {
   const paths = [videoPath, ...webcamPaths]
-  if (takesOfThisRun.has(videoPath) || (await isOpen(paths)) || (await hasEdits(videoPath))) return true
+  if (takesOfThisRun.has(videoPath) || (await isOpen(paths)) || (await isOpenElsewhere(videoPath)) || (await hasEdits(videoPath))) return true
   for (const path of paths) if ((await readTakeUses(path)) !== null) return true
   const signs = [
     narrationNotesPath(videoPath),

@@ -64,6 +64,7 @@ test('a recordings folder that has moved takes everything along: projects, camer
   for (const name of [video, webcam, sound, other, `${take(2)}.mp4`, `${take(4)}.mp4`]) await put(join(before, name))
   // As an earlier version has left it: without notes.
   await put(join(before, 'Projects', 'Film.tavrix'), JSON.stringify(document(before)))
+  await addRecentProject(join(before, 'Projects', 'Film.tavrix'))
   await saveRecordingProject(join(before, other), document(before, join(before, other)))
   await rename(dirname(before), dirname(after))
   await setRecordingsDir(after)

@@ -10,7 +10,7 @@ import type { KnownProjectFile, ProjectSaveResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { withExtension } from '../chosen-path'
 import { isJsonObject, isMissingFile, parseJsonText, replaceFile } from '../json-file'
-import { automaticProjectPath, basePath, PROJECT_EXTENSIONS } from '../media/recording-files'
+import { automaticProjectPath, basePath, isFile, PROJECT_EXTENSIONS } from '../media/recording-files'
 import { resolvePath, toLocalPath } from '../paths'
 import { saysClosedFolder, whyNotWritten } from '../plain-failure'
 import { getDesktop } from '../running-desktop'
@@ -337,6 +337,8 @@ export async function saveRecordingProject(video: unknown, project: unknown, rev
   try {
     return await besideInTurn(async () => {
       const found = revision === undefined ? null : await readText(path)
+      // Edits beside a film that is gone would look safe, and nobody could open them.
+      if (!(await isFile(videoPath))) return { success: false, error: `The recording ${videoPath} is no longer there. Put it back, or save the project under a name.` }
       if (found === null || !isOthersWork(path, found, revision)) return write()
       return writeBesideOther(path, join(await getProjectsDir(), basename(basePath(videoPath))), write)
     })

@@ -39,6 +39,8 @@ export const sessionSidecarPath = (videoPath: string) => basePath(videoPath) + S
 export const trackTimingPath = (trackPath: string) => `${trackPath}.json`
 /** Lies beside a file of a take until it has been closed properly. */
 export const unfinishedMarkPath = (videoPath: string) => `${videoPath}.unfinished`
+/** Who has had the take open in an editor, a line each. */
+export const openedMarkPath = (videoPath: string) => `${videoPath}.opened-by`
 
 /** The name that all files of a take begin with; null for files that no recorder has named. */
 export const takeOf = (path: string) => /^recording-\d{13}(?!\d)/.exec(basename(path))?.[0] ?? null
@@ -113,7 +115,7 @@ export async function webcamFilesOf(videoPath: string): Promise<string[]> {
 }
 
 function filesBeside(videoPath: string, sharesBase: boolean): string[] {
-  const ofThisVideo = [cursorFilePath(videoPath), automaticProjectPath(videoPath), narrationNotesPath(videoPath), unfinishedMarkPath(videoPath)]
+  const ofThisVideo = [cursorFilePath(videoPath), automaticProjectPath(videoPath), narrationNotesPath(videoPath), unfinishedMarkPath(videoPath), openedMarkPath(videoPath)]
   if (sharesBase) return ofThisVideo
   const uses = takeUsesPath(videoPath)
   const base = basePath(videoPath)
