@@ -49,6 +49,7 @@ export function useEditorKeys(): void {
       return name !== undefined
     }
 
+    let isWalking = false
     const listener = (event: KeyboardEvent) => {
       // A hand that holds a block does nothing else: an undo would change what it holds.
       if (editor.timeline.state.isDragging) return event.preventDefault()
@@ -62,22 +63,28 @@ export function useEditorKeys(): void {
       if (target.closest(reporterLayer) || target.closest(overlays)) return
       const panel = target.closest('[data-editor-region=walked]')
       // Once F6 has led to the timeline, Tab goes on from there; its letters stay commands.
-      const walked = panel ?? (target.matches(':focus-visible') ? target.closest('[data-editor-region=timeline]') : null)
+      const walked = panel ?? (isWalking ? target.closest('[data-editor-region=timeline]') : null)
       const block = target.closest<HTMLElement>('[data-timeline-item]')
       if (event.key === 'Tab' && walked) {
         if (!wrapFocus(walked, event.shiftKey)) return
       } else if (event.key === 'Enter' && block) {
         const { region, kind } = block.dataset
         session.select((document) => selectRegion(document, kind as RegionKind, region!))
-      } else if (event.key === 'F6') focusNextRegion(event.shiftKey ? -1 : 1)
+      } else if (event.key === 'F6') {
+        isWalking = true
+        focusNextRegion(event.shiftKey ? -1 : 1)
+      }
       else if (isTextField(target)) return
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
       else if (event.key === 'Tab') session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
       else if (!act(event, panel !== null)) return
       event.preventDefault()
     }
-    window.addEventListener('keydown', listener, { capture: true })
-    return () => window.removeEventListener('keydown', listener, { capture: true })
+    const ends = new AbortController()
+    window.addEventListener('keydown', listener, { capture: true, signal: ends.signal })
+    // Who takes the pointer again has the keys of the whole editor.
+    window.addEventListener('pointerdown', () => { isWalking = false }, { capture: true, signal: ends.signal })
+    return () => ends.abort()
   }, [editor, shortcuts, isMac, isConfigOpen])
 }
 

@@ -58,7 +58,7 @@ async function previewed(project: ReturnType<typeof projectOf>, timesMs: number[
   const page = new OffscreenCanvas(canvas.width, canvas.height)
   const pictures: Uint8ClampedArray[] = []
   try {
-    stage.resize(canvas)
+    stage.resize(canvas, canvas.width / canvas.height)
     stage.setProject(project)
     stage.setMode({ playing: true, holdCamera: false, suspended: false })
     for (let frame = 0; pictures.length < timesMs.length; frame += 1) {

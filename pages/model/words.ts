@@ -22,6 +22,9 @@ export function wordsOf(run: string): string[] {
   return words
 }
 
+/** Whether a text is written in such a script, in part at least. */
+export const isUnspaced = (text: string) => unspacedLetter.test(text)
+
 interface Timed {
   text: string
   startMs: number

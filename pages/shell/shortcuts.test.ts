@@ -30,6 +30,8 @@ test.each([
   ['an Arabic one', 'ش', 'KeyA', 'a'],
   ['a French one, where another key writes the letter', 'w', 'KeyZ', 'w'],
   ['a German one', 'ö', 'Semicolon', 'ö'],
+  ['AltGr held on a German one', '€', 'KeyE', '€'],
+  ['AltGr and M', 'µ', 'KeyM', 'µ'],
   ['any layout, for keys without a letter', 'Delete', 'Delete', 'delete'],
 ])('with %s the key %s counts as the letter that its user means', (_, key, code, expected) => {
   expect(pressedKey({ key, code })).toBe(expected)

@@ -64,15 +64,18 @@ type KeyPress = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' |
 /** The key in lower case. One that writes another script counts as the Latin letter of its place: its user has no other "z". */
 export function pressedKey({ key, code = '' }: Pick<KeyPress, 'key' | 'code'>): string {
   const place = /^Key([A-Z])$/.exec(code)?.[1]
-  const isForeign = [...key].length === 1 && /[^\x00-\x7f]/.test(key) && !/\p{Script=Latin}/u.test(key)
+  // Signs such as "€" and "µ" belong to no script.
+  const isForeign = /^[\p{L}\p{M}]$/u.test(key) && !/[\p{Script=Latin}\p{Script=Common}]/u.test(key)
   return (place && isForeign ? place : key).toLowerCase()
 }
 
 export const bindingsEqual = (a: ShortcutBinding, b: ShortcutBinding) =>
   a.key.toLowerCase() === b.key.toLowerCase() && !a.ctrl === !b.ctrl && !a.shift === !b.shift && !a.alt === !b.alt
 
+/** Bindings that were recorded in another script are still there. */
 export const matchesShortcut = (event: KeyPress, binding: ShortcutBinding, isMac: boolean) =>
-  bindingsEqual({ key: pressedKey(event), ctrl: isMac ? event.metaKey : event.ctrlKey, shift: event.shiftKey, alt: event.altKey }, binding)
+  [pressedKey(event), event.key].some((key) =>
+    bindingsEqual({ key, ctrl: isMac ? event.metaKey : event.ctrlKey, shift: event.shiftKey, alt: event.altKey }, binding))
 
 /** The binding that a key press asks for; none for a modifier alone. */
 export function bindingOf(event: KeyPress): ShortcutBinding | null {

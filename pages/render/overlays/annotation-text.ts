@@ -29,14 +29,24 @@ async function prepare({ text, style }: TextContent): Promise<void> {
   }
 }
 
-export function drawAnnotationText(context: StillContext, { size, content: { text, style } }: StillLayer<TextContent>): void {
-  const { width, height } = size
-  const { fontSize, color, backgroundColor, textAlign } = style
+/** Larger letters must not push words out of a box that has held them. */
+function fittedLines(context: StillContext, { size: { width, height }, content: { text, style, largerBy = 1 } }: StillLayer<TextContent>) {
+  for (let larger = largerBy; ; larger = Math.max(1, larger * 0.94)) {
+    const fontSize = style.fontSize * larger
+    context.font = fontOf({ ...style, fontSize })
+    const lines = wrapText(text, width - 2 * inset, (piece) => context.measureText(piece).width)
+    if (larger <= 1 || lines.length * linePitch * fontSize <= height) return { fontSize, lines }
+  }
+}
+
+export function drawAnnotationText(context: StillContext, layer: StillLayer<TextContent>): void {
+  const { size: { width, height }, content: { text, style } } = layer
+  const { color, backgroundColor, textAlign } = style
   context.save()
   context.beginPath()
   context.rect(0, 0, width, height)
   context.clip()
-  context.font = fontOf(style)
+  const { fontSize, lines } = fittedLines(context, layer)
   context.textBaseline = 'middle'
   context.direction = writingDirection(text) ?? 'ltr'
   context.textAlign = textAlign === 'center' || textAlign === 'right' ? textAlign : 'left'
@@ -44,7 +54,6 @@ export function drawAnnotationText(context: StillContext, { size, content: { tex
   const shareBeforeAnchor = { left: 0, center: 0.5, right: 1 }[context.textAlign as 'left' | 'center' | 'right']
 
   const pitch = linePitch * fontSize
-  const lines = wrapText(text, width - 2 * inset, (piece) => context.measureText(piece).width)
   lines.forEach((line, index) => {
     const y = height / 2 + (index - (lines.length - 1) / 2) * pitch
     const length = context.measureText(line).width

@@ -77,6 +77,7 @@ export class PreviewStage {
   private project: SceneProject | null = null
   private heldProject: SceneProject | null = null
   private canvasSize: Size = { width: 0, height: 0 }
+  private shape = 1
   private videoSize: Size = { width: 0, height: 0 }
   private deviceFrame: DeviceFrame | null = null
   private readonly scene = new SteppedScene()
@@ -155,9 +156,11 @@ export class PreviewStage {
     this.arrange()
   }
 
-  resize(size: Size): void {
-    if (size.width === this.canvasSize.width && size.height === this.canvasSize.height) return
+  /** @param shape the film's width by its height */
+  resize(size: Size, shape: number): void {
+    if (size.width === this.canvasSize.width && size.height === this.canvasSize.height && shape === this.shape) return
     this.canvasSize = size
+    this.shape = shape
     if (size.width > 0 && size.height > 0) this.canvas?.resize(size)
     this.arrange()
   }
@@ -243,7 +246,7 @@ export class PreviewStage {
 
   private arrange(): void {
     const { width, height } = this.canvasSize
-    const sizes = { video: this.videoSize, frameInsets: this.deviceFrame?.insets }
+    const sizes = { video: this.videoSize, frameInsets: this.deviceFrame?.insets, shape: this.shape }
     this.scene.arrange(this.project, { ...sizes, canvas: this.canvasSize })
     const ratio = this.track?.pixelRatio ?? 1
     if (ratio !== 1) this.fineScene.arrange(this.project, { ...sizes, canvas: { width: Math.round(width * ratio), height: Math.round(height * ratio) } })

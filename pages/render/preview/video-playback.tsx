@@ -1,7 +1,7 @@
 import type { ReactNode, Ref } from 'react'
 import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { AspectRatio } from '../../model/framing'
-import { aspectRatioCssValue } from '../../model/framing'
+import { aspectRatioCssValue, aspectRatioToNumber } from '../../model/framing'
 import type { ZoomFocus } from '../../model/zoom'
 import { isVideoPath } from '../assets/asset-sources'
 import { loadExtensionCursorStyles } from '../assets/cursor-assets'
@@ -165,7 +165,10 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     return () => observer.disconnect()
   }, [])
 
-  useEffect(() => stage?.resize(size), [stage, size])
+  const cropped = project.cropRegion
+  const nativeRatio = videoSize.height > 0 ? (videoSize.width * cropped.width) / (videoSize.height * cropped.height) : undefined
+  const shape = aspectRatioToNumber(aspectRatio, nativeRatio)
+  useEffect(() => stage?.resize(size, shape), [stage, size, shape])
   useEffect(() => stage?.setProject(project), [stage, project])
   useEffect(
     () => stage?.setMode({ playing, holdCamera: selectedZoomId !== null, heldAnnotationId: selectedAnnotationId, suspended: suspendRendering }),
@@ -320,8 +323,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     () => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null,
     [project.zoomRegions, selectedZoomId],
   )
-  const cropped = project.cropRegion
-  const nativeRatio = videoSize.height > 0 ? (videoSize.width * cropped.width) / (videoSize.height * cropped.height) : undefined
 
   return (
     <div

@@ -33,6 +33,8 @@ export interface ActiveZoomState {
   /** The scale in between two connected zooms. */
   blendedScale: number | null
   transition: ZoomTransition | null
+  /** The camera has come straight from the zoom before. */
+  isConnected: boolean
 }
 
 /** The camera runs this much behind the timeline, so that a zoom seems to answer what happens. */
@@ -150,7 +152,7 @@ export function resolveActiveZoom(
       strength = its
     }
   })
-  return { region: region && withinVideo(region), strength, blendedScale: null, transition: null }
+  return { region: region && withinVideo(region), strength, blendedScale: null, transition: null, isConnected: region !== null && plan.linkInto.has(region) }
 }
 
 // A region shorter than its own zoom-in turns back only half-way between the two, which may lie behind its end.
@@ -173,6 +175,7 @@ function inTransition(link: ZoomLink, timeMs: number): ActiveZoomState {
     strength: 1,
     blendedScale: startScale + (endScale - startScale) * progress,
     transition: { progress, from: link.from, to: link.to, startFocus, endFocus, startScale, endScale },
+    isConnected: true,
   }
 }
 

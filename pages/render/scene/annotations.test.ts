@@ -4,7 +4,7 @@ import type { AnnotationRegion } from '../../model/annotation'
 import type { SourceMs } from '../../model/time'
 import { annotationLayers, annotationsAt } from './annotations'
 import type { StillLayer, TextContent } from './layers'
-import { lengthFactor } from './layout'
+import { lengthFactor, textScale } from './layout'
 
 test('annotations show from their first moment to their last, stacked by level and then as in the list', () => {
   const list = [
@@ -45,7 +45,7 @@ test.each([
   const [annotation] = normalizeAnnotationRegions([{ id: 'a', startMs: 0, endMs: 9, content: 'Note', style: { fontSize: 32 } }]) as unknown as AnnotationRegion<SourceMs>[]
   const canvas = { width, height }
   const factor = lengthFactor(canvas)
-  const [layer] = annotationLayers(annotation!, canvas, factor)
-  const { content } = layer as StillLayer<TextContent>
-  expect(Math.round(content.style.fontSize * factor)).toBe(px)
+  const [layer] = annotationLayers(annotation!, canvas, factor, textScale(width / height))
+  const { style, largerBy } = (layer as StillLayer<TextContent>).content
+  expect(Math.round(style.fontSize * largerBy! * factor)).toBe(px)
 })

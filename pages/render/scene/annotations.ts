@@ -2,7 +2,7 @@ import type { AnnotationRegion } from '../../model/annotation'
 import { defaultFigureData } from '../../model/annotation'
 import type { SourceMs } from '../../model/time'
 import type { BlurLayer, OverlayLayer, StillContent, StillLayer } from './layers'
-import { textFactor, type Rect, type Size } from './layout'
+import type { Rect, Size } from './layout'
 import { spanIndex } from './span-index'
 
 type Annotation = AnnotationRegion<SourceMs>
@@ -30,13 +30,16 @@ export function annotationsAt(annotations: readonly Annotation[], timeMs: number
 }
 
 /** Annotations are never written to, and every frame shows the same ones. */
-const known = new WeakMap<Annotation, { canvas: Size; layers: readonly OverlayLayer[] }>()
+const known = new WeakMap<Annotation, { canvas: Size; lettersScale: number; layers: readonly OverlayLayer[] }>()
 
-/** @param zoomScale how much larger than usual the picture beneath is shown */
-export function annotationLayers(annotation: Annotation, canvas: Size, factor: number, zoomScale = 1): readonly OverlayLayer[] {
+/**
+ * @param lettersScale how much larger than other lengths letters are
+ * @param zoomScale how much larger than usual the picture beneath is shown
+ */
+export function annotationLayers(annotation: Annotation, canvas: Size, factor: number, lettersScale = 1, zoomScale = 1): readonly OverlayLayer[] {
   let shown = known.get(annotation)
-  if (shown?.canvas.width !== canvas.width || shown.canvas.height !== canvas.height) {
-    shown = { canvas: { ...canvas }, layers: factor > 0 ? finish(annotation, canvas, factor) : [] }
+  if (shown?.canvas.width !== canvas.width || shown.canvas.height !== canvas.height || shown.lettersScale !== lettersScale) {
+    shown = { canvas: { ...canvas }, lettersScale, layers: factor > 0 ? finish(annotation, canvas, factor, lettersScale) : [] }
     known.set(annotation, shown)
   }
   if (annotation.type !== 'blur' || !(zoomScale > 1)) return shown.layers
@@ -44,7 +47,7 @@ export function annotationLayers(annotation: Annotation, canvas: Size, factor: n
   return shown.layers.map((layer) => (layer.kind === 'blur' ? { ...layer, blurPx: layer.blurPx * zoomScale } : layer))
 }
 
-function finish(annotation: Annotation, canvas: Size, factor: number): OverlayLayer[] {
+function finish(annotation: Annotation, canvas: Size, factor: number, lettersScale: number): OverlayLayer[] {
   const { id, type, content, style, position, size, figureData } = annotation
   if (type === 'blur') return blurred(annotation, canvas, factor)
   const place = {
@@ -57,7 +60,7 @@ function finish(annotation: Annotation, canvas: Size, factor: number): OverlayLa
   const layer = (shown: StillContent) => [still(id, place, factor, shown)]
   if (type === 'figure') return figureData ? layer({ type: 'arrow', figure: { ...defaultFigureData, ...figureData } }) : []
   if (type === 'image') return content.startsWith('data:image') ? layer({ type, source: content }) : []
-  return content === '' ? [] : layer({ type, text: content, style: { ...style, fontSize: (style.fontSize * textFactor(canvas)) / factor } })
+  return content === '' ? [] : layer({ type, text: content, style, largerBy: lettersScale })
 }
 
 function blurred({ id, position, size, style, blurIntensity, blurColor }: Annotation, canvas: Size, factor: number): OverlayLayer[] {

@@ -181,6 +181,21 @@ describe('an automatic zoom', () => {
     }
   })
 
+  it('does not leave the hand for the next zoom that it is connected to', () => {
+    const goesRight: CursorTelemetrySample[] = Array.from({ length: 300 }, (_, index) => {
+      const way = Math.min(1, Math.max(0, (index * 33 - 5400) / 500))
+      return { timeMs: sourceMs(index * 33), cx: 0.15 + 0.7 * way, cy: 0.5 }
+    })
+    const auto = { mode: 'auto', depth: 3 } as const
+    const scene = project([zoom(1000, 4200, auto), zoom(5500, 8000, auto)], { cursorTelemetry: goesRight, connectZooms: true })
+    const outside = run(scene, 60, 8000).filter(({ timeMs, x, scale }) => {
+      const pointer = x + (mask.x + sampleCursorAt(goesRight, timeMs)!.cx * mask.width) * scale
+      return pointer < 0 || pointer > 1920
+    })
+    // The hand itself is quicker than any calm camera.
+    expect(outside.length).toBeLessThan(20)
+  })
+
   it('holds the pointer in the middle of a cropped recording too', () => {
     const crop = { x: 0, y: 0, width: 0.5, height: 0.5 }
     const still = [{ timeMs: sourceMs(0), cx: 0.4, cy: 0.4 }]

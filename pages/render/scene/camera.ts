@@ -229,10 +229,10 @@ const lookAheadMs = 100
 
 /**
  * The cursor's place, within the shown part of the video, that the camera is to hold. At first it goes straight to where
- * something will happen, whatever way the pointer takes there.
+ * something will happen, whatever way the pointer takes there. Between connected zooms it stays with the hand.
  */
-function followedCursor({ cursorTelemetry, trimRegions }: CameraProject, { mask }: CameraFrame, zoom: SourceZoom, timeMs: number) {
-  const wantedMs = Math.max(zoom.startMs + clickAfterMs, timeMs + lookAheadMs)
+function followedCursor({ cursorTelemetry, trimRegions }: CameraProject, { mask }: CameraFrame, zoom: SourceZoom | null, timeMs: number) {
+  const wantedMs = Math.max(zoom ? zoom.startMs + clickAfterMs : 0, timeMs + lookAheadMs)
   const cursor = sampleCursorAt(cursorTelemetry, upToCut(trimRegions, timeMs, wantedMs))
   return cursor && projectCursorIntoCrop(cursor, mask.sourceCrop)
 }
@@ -244,12 +244,12 @@ function zoomTargetAt(
   timeMs: number,
 ): ZoomTarget {
   const active = resolveActiveZoom(project.zoomRegions, timeMs, project)
-  const { region, strength, transition } = active
+  const { region, strength, transition, isConnected } = active
   const scale = active.blendedScale ?? (region ? zoomScale(region.depth) : 1)
   // Also while no zoom is active: this is how the camera learns that the last one has ended.
   const followed = computeCursorFollowFocus(
     follow,
-    region && followedCursor(project, frame, region, timeMs),
+    region && followedCursor(project, frame, isConnected ? null : region, timeMs),
     timeMs,
     scale,
     strength,

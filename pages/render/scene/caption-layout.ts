@@ -1,9 +1,9 @@
 // Which words of the captions stand where, and how the box that holds them comes and goes.
 
-import type { AutoCaptionSettings, CaptionCue } from '../../model/captions'
+import type { AutoCaptionSettings, CaptionCue, CaptionWord } from '../../model/captions'
 import { defaultAutoCaptionSettings } from '../../model/captions'
 import { clampRange, clampUnit } from '../../model/values'
-import { timedWordsOf, wordsOf } from '../../model/words'
+import { isUnspaced, timedWordsOf, wordsOf } from '../../model/words'
 import { spanIndex } from './span-index'
 
 export type MeasureText = (text: string) => number
@@ -89,9 +89,15 @@ export function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'tex
   if (words?.length) {
     return words
       .filter((word) => word?.text?.trim())
-      // Where no blanks are written, a recogniser may take a whole sentence for one word.
-      .flatMap(({ text, leadingSpace, startMs, endMs }) =>
-        timedWordsOf([{ text: text.trim(), startMs, endMs }]).map((word, index) => ({ ...word, leadingSpace: index === 0 && leadingSpace === true, forcedBreakBefore: false })))
+      // Where no blanks are written, a recogniser may take a whole sentence for one word, or each letter.
+      .reduce<CaptionWord[][]>((runs, word) => {
+        const last = runs.at(-1)
+        if (last && !word.leadingSpace && [last.at(-1)!, word].every(({ text }) => isUnspaced(text))) last.push(word)
+        else runs.push([word])
+        return runs
+      }, [])
+      .flatMap((run) => timedWordsOf(run.map(({ text, startMs, endMs }) => ({ text: text.trim(), startMs, endMs })))
+        .map((word, index) => ({ ...word, leadingSpace: index === 0 && run[0].leadingSpace === true, forcedBreakBefore: false })))
       .map((word, cueWordIndex) => ({ ...word, cueWordIndex }))
   }
   const lines = text.split(/\r?\n/).map((line) => line.trim()).filter(Boolean)

@@ -38,6 +38,7 @@ test.each([
   ['a word that no line holds has one of its own', [cue('a', 0, 900, 'a mountaineer b')], 40, 4, ['a', 'mountaineer', 'b']],
   ['where no blanks are written, a line ends between two words', [cue('a', 0, 900, '今天我们录制屏幕')], 40, 4, ['今天我们', '录制屏幕']],
   ['a whole sentence that was timed as one word is broken like any other', [cue('a', 0, 900, '', [['今天我们打开文件。', 0, 900]])], 50, 4, ['今天我们', '打开文件。']],
+  ['letters that were timed one by one are words again', [{ ...cue('a', 0, 900, ''), words: [...'เราเปิดไฟล์'].map((text, index) => ({ text, startMs: index * 50, endMs: index * 50 + 50 })) } as never], 75, 4, ['เราเปิด', 'ไฟล์']],
   ['lines spread evenly over the pages', [cue('a', 0, 900, 'a\nb\nc\nd')], 100, 3, ['a', 'b']],
 ])('%s', (_, cues, maxWidthPx, maxRows, expected) => {
   expect(lines(layout(cues, 0, { maxWidthPx, maxRows }))).toEqual(expected)

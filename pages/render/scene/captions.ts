@@ -5,19 +5,11 @@ import {
   captionWordLook, layoutCaptionBlock, type CaptionBlockLayout,
 } from './caption-layout'
 import type { CaptionContent, StillLayer } from './layers'
-import { textFactor, type Size } from './layout'
+import type { Size } from './layout'
 import { wordsFromLeft } from './writing-direction'
 
-/** The frame for which sizes are given. */
+/** Lines are broken for a wide frame of this width, so that they break alike on every canvas. */
 const REFERENCE_WIDTH = 1920
-/** A preview of a film misses its shape by a part of a pixel: wide steps keep its lines from breaking elsewhere. */
-const WIDTH_STEP = 48
-
-/** As wide as the frame is in pixels of the reference: lines are broken for that, so that they break alike on every canvas. */
-function layoutWidthOf(canvas: Size): number {
-  const isWide = canvas.width / canvas.height >= 16 / 9
-  return isWide ? REFERENCE_WIDTH : Math.min(REFERENCE_WIDTH, Math.round(canvas.width / textFactor(canvas) / WIDTH_STEP) * WIDTH_STEP)
-}
 
 export interface CaptionProject {
   autoCaptions: readonly CaptionCue[]
@@ -29,11 +21,11 @@ type Box = Pick<StillLayer<CaptionContent>, 'size' | 'content' | 'key'>
 /** The box that was made last: between two words the frames show the same one. */
 const lastBoxes = new WeakMap<readonly CaptionCue[], { for: readonly unknown[]; box: Box }>()
 
-export function captionLayer({ autoCaptions: cues, autoCaptionSettings: settings }: CaptionProject, canvas: Size, factor: number, timeMs: number): StillLayer | null {
+export function captionLayer({ autoCaptions: cues, autoCaptionSettings: settings }: CaptionProject, canvas: Size, factor: number, lettersScale: number, timeMs: number): StillLayer | null {
   if (!settings.enabled || cues.length === 0 || factor <= 0) return null
   const { fontFamily, maxWidth } = settings
   const fontPx = captionFontSizePx(settings.fontSize, REFERENCE_WIDTH, maxWidth)
-  const layoutWidth = layoutWidthOf(canvas)
+  const layoutWidth = REFERENCE_WIDTH / lettersScale
   const block = layoutCaptionBlock({
     cues, timeMs, settings, maxWidthPx: captionMaxLineWidthPx(layoutWidth, maxWidth, fontPx), measureText: captionTextMeasure(fontFamily, fontPx),
   })

@@ -93,6 +93,8 @@ export interface TextContent {
   type: 'text'
   text: string
   style: AnnotationStyle
+  /** The letters grow by as much as the box has room for all of them. */
+  largerBy?: number
 }
 
 export interface ImageContent {

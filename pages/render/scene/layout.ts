@@ -118,10 +118,14 @@ export function lengthFactor({ width, height }: Size): number {
   return Math.min(width / referenceCanvas.width, height / referenceCanvas.height)
 }
 
-/** The same for letters. In upright and square films the shorter side alone would leave them too small to read. */
-export function textFactor({ width, height }: Size): number {
-  const [across, down] = [width / referenceCanvas.width, height / referenceCanvas.height]
-  return down > across ? (across + down) / 2 : lengthFactor({ width, height })
+/**
+ * How much larger than other lengths letters are. In upright and square films the shorter side alone would leave them too
+ * small to read. `shape` is the film's width by its height: a preview's own canvas has rounded sides, and lines would break
+ * elsewhere.
+ */
+export function textScale(shape: number): number {
+  const wide = referenceCanvas.width / referenceCanvas.height
+  return shape < wide ? (1 + wide / shape) / 2 : 1
 }
 
 export function scaleRadiusToCanvas(canvasWidth: number, canvasHeight: number, radius = 0): number {

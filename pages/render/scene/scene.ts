@@ -17,7 +17,7 @@ import type { CursorMotionState, CursorProject } from './cursor-motion'
 import { createCursorMotionState, resetCursorMotion, stepCursor } from './cursor-motion'
 import type { SceneLayer } from './layers'
 import type { FrameInsets, RenderLayout, Size } from './layout'
-import { computeRenderLayout, lengthFactor } from './layout'
+import { computeRenderLayout, lengthFactor, textScale } from './layout'
 import { videoShadowLayers } from '../../model/shadow'
 
 /**
@@ -41,6 +41,8 @@ export interface SceneSizes {
   /** The device frame's insets, `null` for a frame that covers just the video, absent without a frame. */
   frameInsets?: FrameInsets | null
   films?: FilmSizes
+  /** The film's width by its height, where the canvas misses it by a pixel. */
+  shape?: number
 }
 
 /** What the moving parts of a scene carry from frame to frame. One for each run through the video. */
@@ -113,6 +115,7 @@ export function composeScene(
   const { timeMs, playedMs, takenMs, snap, heldAnnotationId } = moment
   const { stageSize: canvas, maskRect, outline } = layout
   const factor = lengthFactor(canvas)
+  const lettersScale = textScale(sizes.shape ?? canvas.width / canvas.height)
   const look = project.clipLooks.atSourceMs(timeMs)
   const transition = clipTransitionLook(look.transition)
 
@@ -140,9 +143,9 @@ export function composeScene(
     webcamLayer(project.webcam, sizes.films?.webcam, canvas, factor, camera.scale, timeMs),
     avatarLayer(project, sizes.films?.avatar, canvas, factor, playedMs),
     ...annotationsAt(project.annotationRegions, timeMs, takenMs, heldAnnotationId).flatMap((annotation) =>
-      annotationLayers(annotation, canvas, factor, camera.scale * transition.scale),
+      annotationLayers(annotation, canvas, factor, lettersScale, camera.scale * transition.scale),
     ),
-    captionLayer(project, canvas, factor, timeMs),
+    captionLayer(project, canvas, factor, lettersScale, timeMs),
   ]
   return {
     timeMs,
