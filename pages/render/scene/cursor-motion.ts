@@ -50,6 +50,8 @@ const defaultCursorHeight = 28
 const cursorAlpha = 0.95
 const smallestMaskShare = 0.55
 const shadowOffset = 2
+/** This long before and after a click the cursor comes to the recorded place, and leaves it. */
+const clickReachMs = 300
 /** A longer blur has its copies further apart; at such speeds nobody can tell. */
 export const mostBlurCopies = 127
 /** The cursor tilts fully from this speed on, in pixels a second at the reference canvas. */
@@ -180,7 +182,9 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
 
   // From here on in pixels of the reference canvas, so that speeds and sizes mean the same on every canvas.
   const area = inReferencePixels(mask, unit)
-  const point = { x: area.x + smoothed.x * area.width, y: area.y + smoothed.y * area.height }
+  const exact = nearnessOfClick(samples, timeMs)
+  const place = { cx: smoothed.x + (target.cx - smoothed.x) * exact, cy: smoothed.y + (target.cy - smoothed.y) * exact }
+  const point = { x: area.x + place.cx * area.width, y: area.y + place.cy * area.height }
   const size = restingCursorHeight(project, mask, unit) / unit
 
   const clicked = lastClickAt(samples, timeMs)
@@ -200,7 +204,7 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
     shadowOffset: shadowOffset * unit,
     blur: cursorBlur(state, project.cursorMotionBlur, point, timeMs, snapped, unit),
     click: null,
-    snapshot: { cx: smoothed.x, cy: smoothed.y, trail: smoothed.trail.map(({ x, y }) => ({ cx: x, cy: y })) },
+    snapshot: { ...place, trail: smoothed.trail.map(({ x, y }) => ({ cx: x, cy: y })) },
   }
 
   // The ring starts when the bounce is deepest.
@@ -245,6 +249,16 @@ function hideCursor(state: CursorMotionState): null {
   state.layer = null
   resetSpringState(state.sway, 0)
   return null
+}
+
+/** From 0 to 1 at the very moment of a click: however smooth the motion, the cursor is then on what it clicks. */
+function nearnessOfClick(samples: readonly CursorTelemetrySample[], timeMs: number): number {
+  let nearest = Infinity
+  for (let click = lastClickAt(samples, timeMs + clickReachMs); click && click.timeMs > timeMs - clickReachMs; click = lastClickAt(samples, click.timeMs - 1)) {
+    nearest = Math.min(nearest, Math.abs(click.timeMs - timeMs))
+  }
+  const share = Math.max(0, 1 - nearest / clickReachMs)
+  return share * share * (3 - 2 * share)
 }
 
 function recordedPoint(samples: readonly CursorTelemetrySample[], timeMs: number, mask: MaskRect) {

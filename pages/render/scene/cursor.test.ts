@@ -88,12 +88,12 @@ describe('the drawn cursor', () => {
     ['a smooth motion', motionPresets.smooth, 120],
   ])('stays on what it drags and clicks with %s', (_, look, mostInDrags) => {
     const eased = (share: number) => share * share * (3 - 2 * share)
-    // A card is taken hold of at 1 s, drawn across half of the picture in 0.8 s, let go; then a checkbox is clicked at 2.7 s.
+    // A card is taken hold of at 1 s, drawn across half of the picture in 0.8 s, let go; then a checkbox is clicked as soon as the hand is there.
     const hand = Array.from({ length: 400 }, (_, index) => {
       const timeMs = index * 10
       const dragged = eased(Math.min(1, Math.max(0, (timeMs - 1000) / 800)))
       const onward = eased(Math.min(1, Math.max(0, (timeMs - 2000) / 500)))
-      return sample(timeMs, 0.2 + 0.5 * dragged - 0.15 * onward, 0.5 + 0.1 * onward)
+      return sample(timeMs, 0.2 + 0.5 * dragged - 0.3 * onward, 0.5 + 0.2 * onward, timeMs === 2580 ? { interactionType: 'click' } : {})
     })
     const state = createCursorMotionState()
     const off = Array.from({ length: 240 }, (_, index) => {
@@ -104,7 +104,7 @@ describe('the drawn cursor', () => {
     })
     const most = (fromMs: number, toMs: number) => Math.max(...off.filter(({ timeMs }) => timeMs >= fromMs && timeMs <= toMs).map(({ px }) => px))
     expect(most(1000, 1800)).toBeLessThan(mostInDrags)
-    expect(most(2700, 2720)).toBeLessThan(20)
+    expect(most(2570, 2590)).toBeLessThan(5)
   })
 
   it('sets out for nothing that lies behind a cut', () => {
