@@ -58,7 +58,7 @@ async function startTake(application: TestApplication): Promise<Page> {
 
 const takes = () => readdirSync(folder).filter((name) => /^recording-\d{13}\.mp4$/.test(name))
 
-test('a paused take outlives the start of another Tavrix; the clean-up after it leaves edited takes and the user’s films', async () => {
+test('a paused take outlives the start of another Tavrix; the clean-up after it leaves takes that are edited or open, and the user’s films', async () => {
   const film = join(root, 'film.mp4')
   await makeNumberedVideo(film, { seconds: 2 })
   const old = Array.from({ length: 23 }, (_each, number) => `recording-${1_700_000_000_000 + number}.mp4`)
@@ -68,7 +68,7 @@ test('a paused take outlives the start of another Tavrix; the clean-up after it 
     const changed = new Date(Date.now() - (30 + age) * 86_400_000)
     utimesSync(join(folder, name), changed, changed)
   }
-  const [edited] = old
+  const [edited, opened] = old
   writeFileSync(join(folder, `${edited}.project.json`), JSON.stringify({ version: 1, videoPath: join(folder, edited), editor: {}, edited: true }))
 
   const first = await startOnFolder()
@@ -83,6 +83,11 @@ test('a paused take outlives the start of another Tavrix; the clean-up after it 
   const home = await second.page('home')
   const listed = () => home.evaluate(async () => (await window.appApi!.listRecordings()).entries.map((entry) => entry.name))
   expect((await listed()).sort()).toEqual([...old].sort())
+  await home.evaluate(async (path) => {
+    await window.appApi!.setCurrentVideoPath(path)
+    void window.appApi!.switchToEditor()
+  }, join(folder, opened))
+  await waitFor('the edits beside the opened take', () => readdirSync(folder).includes(`${opened}.project.json`))
   // Longer than it would wait before it mends a take that broke off.
   await pause(7000)
 
@@ -95,8 +100,8 @@ test('a paused take outlives the start of another Tavrix; the clean-up after it 
   const lengthSec = Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(folder, take)], { encoding: 'utf8' }))
   expect(lengthSec).toBeGreaterThan(5)
   expect(execFileSync('ffmpeg', ['-v', 'error', '-xerror', '-i', join(folder, take), '-f', 'null', '-'], { encoding: 'utf8' })).toBe('')
-  await waitFor('the clean-up', () => takes().length === 2)
-  expect(takes()).toEqual([edited, take].sort())
+  await waitFor('the clean-up', () => takes().length === 3)
+  expect(takes()).toEqual([edited, opened, take].sort())
   for (const name of own) expect(readdirSync(folder)).toContain(name)
 })
 
