@@ -300,15 +300,17 @@ export class PageWindow implements DesktopWindow, PageWishes {
     const next = { ...now, ...bounds }
     if (!this.preparePlace || !this.window.shown) return this.place(next, bounds)
     if (next.x === now.x && next.y === now.y && next.width === now.width && next.height === now.height) return
-    this.window.setUnseen(true)
     // Where a dragged one is to stand is known at its end.
-    if (!this.dragFrom) void this.placePrepared(next, this.preparePlace)
+    if (this.dragFrom) this.window.setUnseen(true)
+    else void this.placePrepared(next, this.preparePlace)
   }
 
   private async placePrepared(next: Rectangle, prepare: (place: Rectangle) => Promise<unknown>): Promise<void> {
     const move = ++this.moves
     await prepare(this.toPhysical(next)).catch((error) => console.warn('[desktop] A window moves unprepared:', error))
     if (move !== this.moves || this.gone) return
+    // Only now: a click on what stands there must not go through it while its next place is prepared.
+    this.window?.setUnseen(true)
     this.place(next)
     await this.window?.whenPlaced()
     if (move !== this.moves) return

@@ -16,6 +16,9 @@ export const HudPlaceContext = createContext<HudPlace>({ cut: false, opens: 'up'
 export const useHudPlace = () => use(HudPlaceContext)
 
 const pieceSelector = '[data-hud-piece], [data-sonner-toast]'
+/** During a recording the bar comes to its new place only once that is covered in the film. */
+const LONGEST_DROP_MS = 6000
+const LOOK_EVERY_MS = 300
 /** The tallest popover with its distance from the bar. */
 const popoverRoom = 420
 
@@ -41,16 +44,31 @@ export function useHudWindow(stage: RefObject<HTMLElement | null>, bar: RefObjec
 
   useEffect(() => {
     if (!cut) return
-    // After a drag the pointer comes back over the bar: time to see where it stands now.
     const look = () => {
-      const { top, bottom } = bar.current!.getBoundingClientRect()
+      if (!bar.current) return
+      const { top, bottom } = bar.current.getBoundingClientRect()
       const { availTop = 0, availHeight } = screen as Screen & { availTop?: number }
       const above = window.screenY + top - availTop
       const below = availTop + availHeight - (window.screenY + bottom)
       setOpens(above >= popoverRoom || above >= below ? 'up' : 'down')
     }
+    // Best right after a drag: the window moves when its menus change sides, and that is no moment for a press.
+    let timer = 0
+    const lookSoon = (looks: number) => {
+      clearTimeout(timer)
+      timer = window.setTimeout(() => {
+        look()
+        if (looks > 1) lookSoon(looks - 1)
+      }, LOOK_EVERY_MS)
+    }
+    const dropped = () => lookSoon(LONGEST_DROP_MS / LOOK_EVERY_MS)
+    document.addEventListener('pointerup', dropped, true)
     document.addEventListener('pointerenter', look, true)
-    return () => document.removeEventListener('pointerenter', look, true)
+    return () => {
+      clearTimeout(timer)
+      document.removeEventListener('pointerup', dropped, true)
+      document.removeEventListener('pointerenter', look, true)
+    }
   }, [cut, bar])
 
   return cut === null ? null : { cut, opens }
