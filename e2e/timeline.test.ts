@@ -123,6 +123,18 @@ test('under the playhead lies what was just cut, and a folded row takes nothing'
   expect(spans(saved().zoomRegions)).toBe(zooms)
 })
 
+test('the playhead can be drawn away from the beginning, where everything else begins too', async () => {
+  const clips = spans(saved().clipRegions)
+  await screen.press('F6')
+  await application.focusByKey(page, 'F6', 'Add background music')
+  await application.focusByKey(page, 'Tab', 'Playhead')
+  await screen.press('Home')
+  await waitFor('the beginning', async () => (await shownTime()) === '0:00')
+  await drag('row-clip', 0, 3)
+  await waitFor('the playhead', async () => (await shownTime()) === '0:03')
+  expect(spans(saved().clipRegions)).toBe(clips)
+})
+
 test('the wheel zooms with Control and pans with Shift; only what is in view is in the page', async () => {
   const { x, y } = await place('row-clip', 2)
   const turn = (key: string, button: string) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'keydown', key, 'click', '--repeat', '12', '--delay', '30', button, 'keyup', key)

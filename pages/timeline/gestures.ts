@@ -85,7 +85,10 @@ function pressPlayhead(timeline: Timeline, surface: TrackSurface, press: Press):
   if (!block) return movePlayhead(timeline, surface)
   const { left, right } = block.getBoundingClientRect()
   const pressed = pressedBlock(block, press)
-  if (!pressed.isFixed && Math.min(press.x - left, right - press.x) <= clickPx) return pressBlock(timeline, surface, press, pressed)
+  const end = press.x - left <= clickPx ? 'start' : right - press.x <= clickPx ? 'end' : null
+  // A fresh cut or speed point lies just there and wants to be taken. Elsewhere the line itself is held: it stands where
+  // blocks begin, and dragging their ends along would cut away footage.
+  if (end && !pressed.isFixed && isJoint(timeline, pressed.id, end)) return pressBlock(timeline, surface, press, pressed)
   const gesture = movePlayhead(timeline, surface)
   return {
     ...gesture,
@@ -94,6 +97,13 @@ function pressPlayhead(timeline: Timeline, surface: TrackSurface, press: Press):
       if (!hasMoved) pressBlock(timeline, surface, press, { ...pressed, grip: 'body' })
     },
   }
+}
+
+/** Whether another clip meets this end of a clip. */
+function isJoint({ session }: Timeline, clipId: string, end: 'start' | 'end'): boolean {
+  const { clipRegions } = session.state.document
+  const clip = clipRegions.find(({ id }) => id === clipId)
+  return clip !== undefined && clipRegions.some((other) => Math.abs(end === 'start' ? other.endMs - clip.startMs : other.startMs - clip.endMs) < 1)
 }
 
 function pressBlock(timeline: Timeline, surface: TrackSurface, press: Press, { id, kind, grip, isFixed }: PressedBlock): Gesture {

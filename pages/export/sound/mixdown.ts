@@ -140,7 +140,8 @@ function sourceVoice(reader: SoundReader, track: SourceTrack, pieces: readonly P
         ? await part.stretcher.next(length)
         : await reader.read(part.sourceFrame + start - part.from, length)
       for (const channel of [0, 1] as const) block[channel].set(heard[channel], start - from)
-      ramp(block, part.from - from, 0, 1)
+      // The film's own beginning is no cut.
+      if (part.from > 0) ramp(block, part.from - from, 0, 1)
       ramp(block, part.to - from - FADE, 1, 0)
     }
     levels.forEach(({ start, end, gain }, index) => {
