@@ -16,10 +16,10 @@ afterAll(async () => {
   rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
-/** Whether any process was started with this argument. */
-const isRunningWith = (argument: string) => readdirSync('/proc').some((pid) => {
+/** The application's arguments are seen by nobody, but its own user may read what it was started in. */
+const isRunning = () => readdirSync('/proc').some((pid) => {
   try {
-    return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').includes(argument)
+    return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`TAVRIX_USER_DATA_DIR=${userDataDir}`)
   } catch {
     return false
   }
@@ -55,6 +55,7 @@ test('quitting in the middle of a recording stores the take first; who starts it
   // It runs in a process of its own and ends with its last window.
   const homeAgain = await application.page('home')
   await waitFor('the link', () => application.debugLog().includes(`Link received: ${link}`))
+  expect(isRunning()).toBe(true)
   await homeAgain.close()
-  await waitFor('its end', () => !isRunningWith(link), { timeoutMs: 30_000 })
+  await waitFor('its end', () => !isRunning(), { timeoutMs: 30_000 })
 })
