@@ -159,6 +159,8 @@ test('an export without a place is asked about, and an agent that wants to recor
   await wishes.home(editor)
   await application.answerQuestion('End Export & Close')
   await waitFor('Home', () => isOpen('home'))
+  // The next test would take the one that is still closing for its own.
+  await waitFor('the editor to close', async () => !(await isOpen('editor')))
 })
 
 describe('two wishes meet', () => {
