@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { projectDir } from './project.mjs'
 
 const sources = [
@@ -98,9 +97,4 @@ function runVite(name, config, outDir, args = []) {
     child.on('error', reject)
     child.on('close', (code) => code === 0 ? resolve() : reject(new Error(`The build of the ${name} failed.`)))
   })
-}
-
-// Not awaited, as the set-up imports this file in its turn. Building needs none of the programs that the application runs with.
-if (import.meta.url === pathToFileURL(process.argv[1]).href) {
-  void import('./set-up.mjs').then(({ setUp, stopWith }) => setUp({ runs: false, anew: true }).catch(stopWith))
 }

@@ -56,4 +56,7 @@ export function stopWith(error) {
   process.exit(1)
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) await setUp({ builds: false }).catch(stopWith)
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  // Building needs none of the programs that the application runs with.
+  await setUp(process.argv.includes('--build') ? { runs: false, anew: true } : { builds: false }).catch(stopWith)
+}
