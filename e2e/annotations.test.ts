@@ -18,10 +18,11 @@ let page: Page
 let project: string
 
 const span = { startMs: 0, endMs: 2000 }
+// The second lies over an edge of the first: a blur of one plain colour would change nothing.
 const annotations = [
   { id: 'annotation-0', startMs: 2500, endMs: 3000, type: 'blur', blurColor: '#00FFFF', zIndex: 0, position: { x: 60, y: 60 }, size: { width: 20, height: 20 } },
   { id: 'annotation-1', ...span, type: 'blur', blurColor: '#FF00FF', zIndex: 1, position: { x: 20, y: 20 }, size: { width: 30, height: 20 }, style: { borderRadius: 0 } },
-  { id: 'annotation-2', ...span, type: 'text', content: 'Note', textContent: 'Note', zIndex: 2, position: { x: 25, y: 25 }, size: { width: 20, height: 10 } },
+  { id: 'annotation-2', ...span, type: 'text', content: 'Note', textContent: 'Note', zIndex: 2, position: { x: 15, y: 25 }, size: { width: 20, height: 10 } },
 ]
 
 beforeAll(async () => {
