@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import type { RegionKind } from '../model/region'
+import { selectedId } from '../model/selection'
 import { selectAllZooms, selectNextAnnotation, selectRegion } from '../model/selection-edits'
 import { matchesShortcut, pressedKey } from '../shell/shortcuts'
 import { useShortcuts } from '../shell/shortcuts-provider'
@@ -55,7 +56,8 @@ export function useEditorKeys(): void {
       if (editor.timeline.state.isDragging) return event.preventDefault()
       // What is typed before a new text's field is there belongs to it, and is no command.
       const text = session.state.textToWrite
-      if (text && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
+      const isFieldComing = session.state.activeSection === 'annotation' && selectedId(session.state.document, 'annotation') === text?.id
+      if (text && isFieldComing && event.key.length === 1 && !event.ctrlKey && !event.metaKey) {
         session.store.setState({ textToWrite: { ...text, typed: text.typed + event.key } })
         return event.preventDefault()
       }
