@@ -14,7 +14,7 @@ const document = openDocument(
     clipTransitions: [{ id: 't', atClipId: 'clip-2', kind: 'blur' }],
     zoomRegions: [region('zoom-1', 1000, 2000), region('zoom-2', 5000, 6000), region('zoom-3', 6000, 7000)],
     annotationRegions: [region('annotation-1', 0, 500, { content: ' A text of 25 characters! ' }), region('annotation-2', 0, 500, { trackIndex: 2 })],
-    audioRegions: [region('audio-1', 0, 90_000, { audioPath: '/m/Theme.final.mp3' }), region('audio-2', 0, 500, { audioPath: 'n', isNarration: true, trackIndex: 1 })],
+    audioRegions: [region('audio-1', 0, 90_000, { audioPath: '/m/Theme.final.mp3' }), region('audio-2', 0, 500, { audioPath: 'n', isNarration: true, trackIndex: 1 }), region('audio-3', 20_000, 90_000, { trackIndex: 2 })],
   }),
 )
 const span = (startMs: number, endMs: number): Span => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) })
@@ -25,7 +25,7 @@ test('every region has its block', () => {
     { id: 'clip-1', hasLook: false, sourceSpan: { startMs: 0, endMs: 10_000 } },
     { id: 'clip-2', hasLook: true, speedValue: 1.5, transitionIn: 'blur', sourceSpan: { startMs: 10_000, endMs: 25_000 } },
     { label: 'A text of 25 characters!', rowId: 'row-annotation-0' }, { label: 'Empty text', rowId: 'row-annotation-2' },
-    { label: 'Theme.final', muted: false }, { label: 'Narration', muted: true, rowId: 'row-audio-1' },
+    { label: 'Theme.final', muted: false }, { label: 'Narration', muted: true, rowId: 'row-audio-1' }, {},
   ])
 })
 
@@ -37,6 +37,9 @@ describe('a resized block', () => {
     ['stops at the end of the timeline', 'zoom-3', [6000, 87_000], [6000, totalMs]],
     ['stops at its start', 'zoom-1', [-500, 2000], [0, 2000]],
     ['as a clip takes the timeline along', 'clip-2', [10_000, 67_000], [10_000, 67_000]],
+    ['as a sound that reaches behind the end can end with the timeline', 'audio-3', [20_000, 60_000], [20_000, totalMs]],
+    ['keeps that end when its start is drawn', 'audio-3', [25_000, 90_000], [25_000, 90_000]],
+    ['and reaches no further', 'audio-3', [20_000, 95_000], [20_000, 90_000]],
   ] as const)('%s', (_, id, [start, end], [from, to]) => {
     expect(resizeItem(document, totalMs, id, span(start, end))).toEqual(span(from, to))
   })
@@ -52,6 +55,7 @@ describe('a dropped block', () => {
     ['goes as near as its own gap allows', 'zoom-1', [5500, 6500], 'row-zoom', [4000, 5000], 'row-zoom'],
     ['slides back behind the one before it', 'zoom-3', [500, 1500], 'row-zoom', [6000, 7000], 'row-zoom'],
     ['as a clip may go past the end', 'clip-2', [67_000, 77_000], 'row-clip', [67_000, 77_000], 'row-clip'],
+    ['as a sound that reaches behind the end moves as far as the hand', 'audio-3', [15_000, 85_000], 'row-audio-2', [15_000, 85_000], 'row-audio-2'],
   ] as const)('%s', (_, id, [start, end], row, [from, to], lands) => {
     expect(dropItem(document, totalMs, id, span(start, end), row)).toEqual({ span: span(from, to), rowId: lands })
   })
@@ -60,11 +64,10 @@ describe('a dropped block', () => {
     expect(dropItem(document, totalMs, 'audio-2', span(200, 700), 'row-audio-0')).toBeNull()
   })
 
-  test('reaches its region with its track, and a sound keeps what runs on behind the end', () => {
-    const moved = changeItemSpan(document, totalMs, 'annotation-1', span(1000, 2000), 'row-annotation-4').document
+  test('reaches its region with its track', () => {
+    const moved = changeItemSpan(document, 'annotation-1', span(1000, 2000), 'row-annotation-4').document
     expect(moved.annotationRegions[0]).toMatchObject({ startMs: 1000, endMs: 2000, trackIndex: 4 })
-    expect(changeItemSpan(document, totalMs, 'audio-1', span(0, totalMs)).document).toBe(document)
-    expect(changeItemSpan(document, totalMs, 'zoom-9', span(0, 1)).document).toBe(document)
+    expect(changeItemSpan(document, 'zoom-9', span(0, 1)).document).toBe(document)
   })
 })
 

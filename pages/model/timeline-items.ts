@@ -13,7 +13,7 @@ import type { Edit, EditorDocument } from './editor-document'
 import type { Span } from './region'
 import { spansOverlap } from './region'
 import { minItemDurationMs, resolveDropSpan, resolveResizeSpan, type RowSpan, type SpanRules } from './span-rules'
-import type { SourceMs, TimelineMs } from './time'
+import type { SourceMs } from './time'
 import {
   annotationRowId,
   annotationRowIndex,
@@ -193,8 +193,12 @@ export function getResolvedDropRowId(items: readonly TimelineItemData[], id: str
   return item.rowId
 }
 
-const rulesFor = (document: EditorDocument, items: readonly TimelineItemData[], totalMs: number): SpanRules => ({
-  totalMs,
+/** A sound may reach behind the end, as after a change of speed: there it goes no further, but isn't pushed back. */
+const limitOf = ({ audioRegions }: EditorDocument, totalMs: number, id: string) =>
+  Math.max(totalMs, audioRegions.find((audio) => audio.id === id)?.endMs ?? 0)
+
+const rulesFor = (document: EditorDocument, items: readonly TimelineItemData[], totalMs: number, id: string): SpanRules => ({
+  totalMs: limitOf(document, totalMs, id),
   minItemDurationMs,
   allRegionSpans: regionSpans(items),
   hasOverlap: (span, id, rowId) => hasOverlap(document, span, id, rowId),
@@ -202,22 +206,16 @@ const rulesFor = (document: EditorDocument, items: readonly TimelineItemData[], 
 
 /** The span that a block takes whose edge is dragged, or null when it stays as it was. */
 export const resizeItem = (document: EditorDocument, totalMs: number, id: string, proposed: Span) =>
-  resolveResizeSpan(id, proposed, rulesFor(document, timelineItems(document, false), totalMs))
+  resolveResizeSpan(id, proposed, rulesFor(document, timelineItems(document, false), totalMs, id))
 
 /** Where a dragged block lands, or null when it goes back. */
 export function dropItem(document: EditorDocument, totalMs: number, id: string, proposed: Span, overRowId: string) {
   const items = timelineItems(document, false)
-  return resolveDropSpan(id, proposed, overRowId, rulesFor(document, items, totalMs), (dragged, over) => getResolvedDropRowId(items, dragged, over))
+  return resolveDropSpan(id, proposed, overRowId, rulesFor(document, items, totalMs, id), (dragged, over) => getResolvedDropRowId(items, dragged, over))
 }
 
-/** A sound that runs on behind the end keeps its length when it is dropped against the end. */
-function keepAudioTail(audio: AudioRegion, span: Span, totalMs: number): Span {
-  const runsOn = totalMs > 0 && audio.endMs > totalMs && span.endMs >= totalMs - 1
-  return runsOn ? { startMs: span.startMs, endMs: (span.startMs + audio.endMs - audio.startMs) as TimelineMs } : span
-}
-
-/** A block was moved or resized on the timeline, which is `totalMs` long without intro and outro. */
-export function changeItemSpan(document: EditorDocument, totalMs: number, id: string, span: Span, rowId?: string): Edit {
+/** A block was moved or resized on the timeline. */
+export function changeItemSpan(document: EditorDocument, id: string, span: Span, rowId?: string): Edit {
   switch (regionKindOf(document, id)) {
     case 'zoom':
       return setZoomSpan(document, id, span)
@@ -227,10 +225,8 @@ export function changeItemSpan(document: EditorDocument, totalMs: number, id: st
       return retimeSpeedRegion(document, id, span)
     case 'annotation':
       return setAnnotationSpan(document, id, span, resolveTrackIndex(document, id, rowId))
-    case 'audio': {
-      const audio = document.audioRegions.find((candidate) => candidate.id === id)
-      return setAudioSpan(document, id, audio ? keepAudioTail(audio, span, totalMs) : span, resolveTrackIndex(document, id, rowId))
-    }
+    case 'audio':
+      return setAudioSpan(document, id, span, resolveTrackIndex(document, id, rowId))
     default:
       return { document }
   }

@@ -18,8 +18,8 @@ export function moveBlock(document: EditorDocument, totalMs: number, { item: { i
   const proposed = { startMs: span.startMs + (grip === 'end' ? 0 : byMs), endMs: span.endMs + (grip === 'start' ? 0 : byMs) } as Span
   if (grip === 'body') {
     const place = overRowId === null ? null : dropItem(document, totalMs, id, proposed, overRowId)
-    return place && changeItemSpan(document, totalMs, id, place.span, place.rowId)
+    return place && changeItemSpan(document, id, place.span, place.rowId)
   }
   const resized = resizeItem(document, totalMs, id, proposed)
-  return resized && changeItemSpan(document, totalMs, id, resized)
+  return resized && changeItemSpan(document, id, resized)
 }
