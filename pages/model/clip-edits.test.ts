@@ -358,14 +358,20 @@ test.each([
 })
 
 test.each([
-  ['reaches into it', [900, 1100], [[900, 1000]]],
-  ['reaches out of it', [1900, 2100], [[1000, 1100]]],
-  ['lies over all of it', [900, 2100], [[900, 1100]]],
-  ['lies on it', [1200, 1800], []],
-] as const)('deleting a clip uncovers nothing: a blurred box that %s', (_, [from, to], expected) => {
-  const { document } = deleteClip(documentWith({ clipRegions: threeClips, ...over(from, to) }), 'clip-2')
-  expect(spans(document.annotationRegions)).toEqual(expected)
-  expect(document.zoomRegions).toEqual([])
+  ['reach into it', [900, 1100], [[900, 1000]], []],
+  ['reach out of it', [1900, 2100], [[1000, 1100]], []],
+  ['begin with it and end after it', [1000, 2100], [[1000, 1100]], []],
+  ['lie over all of it', [900, 2100], [[900, 1100]], [[900, 1100]]],
+  ['lie on it', [1200, 1800], [], []],
+] as const)('deleting a clip, from zooms and notes that %s, takes what was cut, and uncovers nothing blurred', (_, [startMs, endMs], blurs, others) => {
+  const place = { startMs, endMs }
+  const { document } = deleteClip(documentWith({
+    clipRegions: threeClips,
+    zoomRegions: [{ id: 'zoom-1', ...place }],
+    annotationRegions: [{ id: 'annotation-1', type: 'blur', ...place }, { id: 'annotation-2', type: 'text', ...place }],
+  }), 'clip-2')
+  expect(spans(document.zoomRegions)).toEqual(others)
+  expect(spans(document.annotationRegions)).toEqual([...blurs, ...others])
 })
 
 test('the last footage stays: without any clip the whole recording would play again', () => {

@@ -60,17 +60,13 @@ export const moveEdges = <R extends Span<number>>(regions: readonly R[], moveEdg
     .map((region) => patched<Span<number>>(region, { startMs: Math.round(moveEdge(region.startMs)), endMs: Math.round(moveEdge(region.endMs)) }) as R)
     .filter(({ startMs, endMs }) => endMs > startMs)
 
-/** Closes the gap that a removed span leaves. What lies on it goes too. */
-const rippleRegions = <R extends Span<number>>(regions: readonly R[], removed: Span<number>): R[] =>
-  regions
-    .filter((region) => !spansOverlap(region, removed))
-    .map((region) => (region.startMs < removed.endMs ? region : moveRegion(region, removed.startMs - removed.endMs)))
+/** Closes the gap that a removed span leaves. */
+const closeGap = <R extends Span<number>>(regions: readonly R[], removed: Span<number>): R[] =>
+  moveEdges(regions, (timeMs) => timeMs - clampRange(timeMs - removed.startMs, 0, removed.endMs - removed.startMs))
 
-/** The same for annotations, of which a blurred box goes on hiding what is left of its footage. */
-function rippleAnnotations(annotations: readonly AnnotationRegion[], removed: Span): AnnotationRegion[] {
-  const closeGap = (timeMs: number) => timeMs - clampRange(timeMs - removed.startMs, 0, removed.endMs - removed.startMs)
-  return annotations.flatMap((annotation) => (annotation.type === 'blur' ? moveEdges([annotation], closeGap) : rippleRegions([annotation], removed)))
-}
+/** What lies on a removed span goes with it; what begins before and ends after it loses only that piece. */
+const staysWithout = (removed: Span<number>) => (region: Span<number>) =>
+  !spansOverlap(region, removed) || (region.startMs < removed.startMs && region.endMs > removed.endMs)
 
 export interface RippledLists {
   readonly clipRegions: Clips
@@ -84,13 +80,15 @@ export interface RippledLists {
 export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & { readonly clips: readonly [ClipRegion, ...ClipRegion[]] }): RippledLists {
   const removed: Span = { startMs: deleted[0].startMs, endMs: deleted.at(-1)!.endMs }
   const ids = deleted.map(({ id }) => id)
+  const stays = staysWithout(removed)
   return {
     clipRegions: pinSourceStarts(lists.clipRegions, ids[0])
       .filter(({ id }) => !ids.includes(id))
       .map((clip) => (clip.startMs >= removed.endMs ? moveRegion(clip, removed.startMs - removed.endMs) : clip)),
-    zoomRegions: rippleRegions(lists.zoomRegions, removed),
-    annotationRegions: rippleAnnotations(lists.annotationRegions, removed),
-    speedRegions: rippleRegions(lists.speedRegions, removed),
+    zoomRegions: closeGap(lists.zoomRegions.filter(stays), removed),
+    // A blurred box goes on hiding whatever is left of its footage.
+    annotationRegions: closeGap(lists.annotationRegions.filter((annotation) => annotation.type === 'blur' || stays(annotation)), removed),
+    speedRegions: closeGap(lists.speedRegions.filter(stays), removed),
     audioRegions: placeSoundsAfterCut(lists.audioRegions, removed),
   }
 }
