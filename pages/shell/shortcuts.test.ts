@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bindingOf, defaultShortcuts, formatShortcut, formatShortcutTokens, matchesShortcut, pressedKey } from './shortcuts'
+import { bindingOf, defaultShortcuts, findConflict, formatShortcut, formatShortcutTokens, matchesShortcut, pressedKey } from './shortcuts'
 
 const press = (key: string, held: Partial<Record<'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey', true>> = {}) => ({
   key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false, ...held,
@@ -13,6 +13,17 @@ test.each([
   ['with Shift held', press('d', { ctrlKey: true, shiftKey: true }), false, false],
 ])('delete selected answers to %s: %j', (_, event, isMac, expected) => {
   expect(matchesShortcut(event, defaultShortcuts.deleteSelected, isMac)).toBe(expected)
+})
+
+test.each([
+  ['Undo', press('z', { ctrlKey: true })],
+  ['Redo', press('Z', { ctrlKey: true, shiftKey: true })],
+  ['Redo (alt)', press('y', { ctrlKey: true })],
+  ['Select All Zooms', press('a', { ctrlKey: true })],
+  ['Next Part of the Window', press('F6')],
+  ['Delete Selected (alt)', press('Delete')],
+])('the keys of "%s" go to nothing else', (label, event) => {
+  expect(findConflict(defaultShortcuts, 'splitClip', bindingOf(event)!)).toEqual({ type: 'fixed', label })
 })
 
 test('shortcuts are written as the platform does', () => {

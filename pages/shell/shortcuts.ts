@@ -46,6 +46,12 @@ export interface FixedShortcut {
 }
 
 export const fixedShortcuts: readonly FixedShortcut[] = frozen([
+  { label: 'Undo', display: 'Ctrl + Z', bindings: [{ key: 'z', ctrl: true }] },
+  { label: 'Redo', display: 'Ctrl + Shift + Z', bindings: [{ key: 'z', ctrl: true, shift: true }] },
+  { label: 'Redo (alt)', display: 'Ctrl + Y', bindings: [{ key: 'y', ctrl: true }] },
+  { label: 'Select All Zooms', display: 'Ctrl + A', bindings: [{ key: 'a', ctrl: true }] },
+  { label: 'Next Part of the Window', display: 'F6', bindings: [{ key: 'f6' }] },
+  { label: 'Previous Part of the Window', display: 'Shift + F6', bindings: [{ key: 'f6', shift: true }] },
   { label: 'Cycle Annotations Forward', display: 'Tab', bindings: [{ key: 'tab' }] },
   { label: 'Cycle Annotations Backward', display: 'Shift + Tab', bindings: [{ key: 'tab', shift: true }] },
   { label: 'Delete Selected (alt)', display: 'Del / ⌫', bindings: [{ key: 'delete' }, { key: 'backspace' }] },
