@@ -26,7 +26,7 @@ export function EmptyLibrary({ onRecord }: { onRecord: () => void }) {
       <p className="mt-2 max-w-sm text-sm leading-relaxed text-balance text-muted-foreground">
         Capture your screen, trim it in the editor, and add a voiceover. Your recordings will show up here.
       </p>
-      <Button size="lg" className="mt-7" onClick={onRecord}>
+      <Button autoFocus size="lg" className="mt-7" onClick={onRecord}>
         <RecordIcon size={18} weight="fill" />
         New Recording
       </Button>

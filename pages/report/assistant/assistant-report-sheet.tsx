@@ -1,3 +1,4 @@
+import { XIcon } from '@phosphor-icons/react'
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { Button } from '../../shell/ui/button'
@@ -51,9 +52,9 @@ function Header({ sheet, conversation, projectSlot }: Parts & { projectSlot: Rea
   const severity = useReport(sheet, (state) => state.severity)
   const about = [feedbackKindLabel(kind), kind === 'BUG' && severity && severityLabels[severity]].filter(Boolean).join(' · ')
   return (
-    <header className="flex items-start justify-between gap-3 border-b px-4 py-3">
-      <div className="grid min-w-0 gap-1">
-        <h2 className="flex items-center gap-2 text-base font-semibold">
+    <header className="flex items-start gap-2 border-b px-4 pt-4 pb-3">
+      <div className="grid min-w-0 flex-1 gap-1">
+        <h2 className="flex min-h-8 items-center gap-2 text-base font-semibold">
           <SparkleIcon size={16} />
           Describe it with AI
           <span className="rounded-full bg-accent-soft px-1.5 py-px text-[11px] font-medium text-accent-text">Beta</span>
@@ -61,8 +62,11 @@ function Header({ sheet, conversation, projectSlot }: Parts & { projectSlot: Rea
         {phase !== 'type' && <p className="text-xs text-muted-foreground">{about}</p>}
         {projectSlot}
       </div>
-      <Button variant="outline" size="sm" aria-label="Write it myself instead" onClick={() => conversation.close('write_myself', `header, ${phase}`)}>
+      <Button variant="outline" size="sm" className="mt-0.5" aria-label="Write it myself instead" onClick={() => conversation.close('write_myself', `header, ${phase}`)}>
         Write it myself
+      </Button>
+      <Button variant="ghost" size="icon" aria-label="Close" className="-mr-1" onClick={() => conversation.close('closed')}>
+        <XIcon size={17} />
       </Button>
     </header>
   )
