@@ -97,6 +97,7 @@ export const uncatalogued = {
     clipLook: {
       notInThisExport: "Clip looks and transitions aren't included in GIF or legacy exports yet.",
       appliedToCuts: 'Transition added to {{count}} cuts',
+      appliedToCut: 'Transition added to the cut',
     },
     theme: {
       appearance: 'Appearance',
@@ -176,7 +177,9 @@ export const uncatalogued = {
       transitionNone: 'None',
       duration: 'Duration',
       applyToCuts: 'Use on all {{count}} cuts',
+      applyToCut: 'Use on the cut',
       boundaryWholeVideo: 'Opens the video and every one of its {{count}} cuts',
+      boundaryWholeVideoCut: 'Opens the video and its only cut',
       boundaryWholeVideoStart: 'Plays as the video starts',
       boundaryStart: 'Plays as the video starts',
       boundaryCut: 'From the previous clip · a cut',

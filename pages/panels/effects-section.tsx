@@ -58,7 +58,7 @@ export function EffectsSection({ document, onEdit }: { document: EditorDocument;
     )
   const useOnAllCuts = (choice: TransitionChoice) => {
     onEdit((current) => setTransitionAtAllCuts(current, choice, newTransitionId))
-    toast.success(translate('editor.clipLook.appliedToCuts', undefined, { count: model.cutCount }))
+    toast.success(translate(model.cutCount === 1 ? 'editor.clipLook.appliedToCut' : 'editor.clipLook.appliedToCuts', undefined, { count: model.cutCount }))
   }
 
   return (
@@ -136,7 +136,7 @@ function TransitionSettings({ model, onChange, onUseOnAllCuts }: TransitionSetti
       )}
       {kind && scope === 'clip' && cutCount > 0 && (
         <Button variant="outline" size="sm" className="h-8 shadow-none" onClick={() => onUseOnAllCuts({ kind, durationMs })}>
-          {t('clipLook.applyToCuts', undefined, { count: cutCount })}
+          {t(cutCount === 1 ? 'clipLook.applyToCut' : 'clipLook.applyToCuts', undefined, { count: cutCount })}
         </Button>
       )}
     </SectionBlock>
@@ -144,6 +144,7 @@ function TransitionSettings({ model, onChange, onUseOnAllCuts }: TransitionSetti
 }
 
 function boundaryHint({ scope, cutCount, isFirstClip, boundaryIsCut }: ClipLookModel, t: Translator<TextKeyOf<'settings'>>): string {
+  if (scope === 'video' && cutCount === 1) return t('clipLook.boundaryWholeVideoCut')
   if (scope === 'video' && cutCount > 0) return t('clipLook.boundaryWholeVideo', undefined, { count: cutCount })
   if (scope === 'video') return t('clipLook.boundaryWholeVideoStart')
   if (isFirstClip) return t('clipLook.boundaryStart')
