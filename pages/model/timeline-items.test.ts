@@ -39,7 +39,6 @@ describe('a resized block', () => {
     ['as a clip takes the timeline along', 'clip-2', [10_000, 67_000], [10_000, 67_000]],
     ['as a sound that reaches behind the end can end with the timeline', 'audio-3', [20_000, 60_000], [20_000, totalMs]],
     ['keeps that end when its start is drawn', 'audio-3', [25_000, 90_000], [25_000, 90_000]],
-    ['and reaches no further', 'audio-3', [20_000, 95_000], [20_000, 90_000]],
   ] as const)('%s', (_, id, [start, end], [from, to]) => {
     expect(resizeItem(document, totalMs, id, span(start, end))).toEqual(span(from, to))
   })
@@ -56,6 +55,8 @@ describe('a dropped block', () => {
     ['slides back behind the one before it', 'zoom-3', [500, 1500], 'row-zoom', [6000, 7000], 'row-zoom'],
     ['as a clip may go past the end', 'clip-2', [67_000, 77_000], 'row-clip', [67_000, 77_000], 'row-clip'],
     ['as a sound that reaches behind the end moves as far as the hand', 'audio-3', [15_000, 85_000], 'row-audio-2', [15_000, 85_000], 'row-audio-2'],
+    ['and back again', 'audio-3', [25_000, 95_000], 'row-audio-2', [25_000, 95_000], 'row-audio-2'],
+    ['but begins on the timeline', 'audio-3', [70_000, 140_000], 'row-audio-2', [59_900, 129_900], 'row-audio-2'],
   ] as const)('%s', (_, id, [start, end], row, [from, to], lands) => {
     expect(dropItem(document, totalMs, id, span(start, end), row)).toEqual({ span: span(from, to), rowId: lands })
   })

@@ -193,9 +193,12 @@ export function getResolvedDropRowId(items: readonly TimelineItemData[], id: str
   return item.rowId
 }
 
-/** A sound may reach behind the end, as after a change of speed: there it goes no further, but isn't pushed back. */
-const limitOf = ({ audioRegions }: EditorDocument, totalMs: number, id: string) =>
-  Math.max(totalMs, audioRegions.find((audio) => audio.id === id)?.endMs ?? 0)
+/** A sound that reaches behind the end, as after a change of speed, goes wherever its beginning is still on the timeline. */
+function limitOf({ audioRegions }: EditorDocument, totalMs: number, id: string): number {
+  const sound = audioRegions.find((audio) => audio.id === id)
+  if (!sound || sound.endMs <= totalMs) return totalMs
+  return Math.max(sound.endMs, totalMs - minItemDurationMs + sound.endMs - sound.startMs)
+}
 
 const rulesFor = (document: EditorDocument, items: readonly TimelineItemData[], totalMs: number, id: string): SpanRules => ({
   totalMs: limitOf(document, totalMs, id),

@@ -9,14 +9,14 @@ import { placeStyle } from './track-surface'
 const tints = {
   zoom: '[--tint:var(--color-violet-600)]',
   clip: '[--tint:var(--color-cyan-700)]',
-  fastClip: '[--tint:var(--color-amber-600)]',
+  fastClip: '[--tint:var(--color-amber-700)]',
   annotation: '[--tint:var(--color-yellow-400)] data-[selected=true]:text-black',
   audio: '[--tint:var(--color-emerald-700)]',
 }
 
 /** A lane as wide as the visible range places what carries `placeStyle`. What reaches out of view is cut off as in `cutToView`. */
 export const placedOnLane =
-  'absolute left-[max(-2%,calc((var(--at)-var(--from))*var(--ms)))] right-[max(-2%,calc((var(--to)-var(--end))*var(--ms)))] min-w-1.5'
+  'absolute left-[max(-2%,calc((var(--at)-var(--from))*var(--ms)))] right-[max(-2%,calc((var(--to)-var(--until,var(--end)))*var(--ms)))] min-w-1.5'
 
 /** What has no room beside what comes before it, if only the line's beginning, wraps out of sight. */
 const line = 'h-4 flex-wrap items-center gap-x-1 overflow-hidden whitespace-nowrap before:-mr-1 before:h-4 before:w-px before:content-[""] *:flex *:h-4 *:items-center'
@@ -26,7 +26,7 @@ const edgeCap =
   'absolute inset-y-0 hidden w-3.5 max-w-1/4 cursor-ew-resize group-hover/block:block before:absolute before:top-1/2 before:h-3 before:w-0.5 before:-translate-y-1/2 before:rounded-full before:bg-current before:opacity-50'
 
 /** Clear of the end, and of what is cut off there. */
-const endInView = 'right-[calc(14px+clamp(0px,(var(--end)-var(--to))*99px,40px))]'
+const endInView = 'right-[calc(14px+clamp(0px,(var(--until,var(--end))-var(--to))*99px,40px))]'
 
 export interface BlockFrameProps {
   /** The region that the block stands for, and moves with. */
@@ -62,6 +62,8 @@ export const BlockFrame = ({ id, span, variant, isSelected, name, isFixed = fals
       'data-[selected=true]:z-10 data-[selected=true]:bg-(--tint) data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground dark:data-[selected=true]:bg-(--tint)',
       placedOnLane,
       tints[isFast ? 'fastClip' : variant],
+      // A sound that goes on behind the timeline's end can be taken hold of there.
+      variant === 'audio' && !isFixed && '[--until:min(var(--end),var(--all))]',
       variant === 'clip' ? 'inset-y-0 rounded-[3px]' : 'inset-y-[7.5%] rounded-md',
     )}
   >
@@ -94,7 +96,7 @@ export const Block = ({ picture, children, ...frame }: BlockProps) => (
   <BlockFrame {...frame}>
     {picture}
     <div className={`relative flex w-full justify-center px-1.5 ${line}`}>{children}</div>
-    <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} hidden justify-end text-[10px] tabular opacity-70 group-hover/block:flex group-data-[selected=true]/block:flex group-data-hand/canvas:hidden! ${line}`}>
+    <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} hidden justify-end text-[10px] tabular opacity-70 group-hover/block:flex group-data-[selected=true]/block:flex group-data-[selected=true]/block:opacity-100 group-data-hand/canvas:hidden! ${line}`}>
       <span>{formatTimelineSpan(frame.span)}</span>
     </div>
     {!frame.isFixed && (

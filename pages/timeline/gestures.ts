@@ -120,6 +120,9 @@ function dragBlock({ view, session, playhead, leadInMs, tailMs }: Timeline, surf
   const { document } = session.state
   const item = timelineItems(document, false).find((candidate) => candidate.id === id)
   if (!item) return {}
+  // A sound's end that lies behind the timeline's is held where the block is seen to end.
+  const endMs = item.variant === 'audio' && grip === 'end' ? timelineMs(Math.min(item.span.endMs, playhead.endMs + tailMs)) : item.span.endMs
+  const held = { id, span: { ...item.span, endMs } }
   const pressedAt = surface.timeAt(press.x)
   const row = surface.rowPlace(item.rowId)
   const { range } = view.state
@@ -127,7 +130,7 @@ function dragBlock({ view, session, playhead, leadInMs, tailMs }: Timeline, surf
   const moveTo = ({ x, y }: Point): BlockMove => {
     // Taken to another row, a block keeps its time unless it is moved along, too.
     const isAlong = Math.abs(x - press.x) > clickPx || view.state.range !== range
-    return { item, grip, byMs: isAlong ? surface.timeAt(x) - pressedAt : 0, overRowId: surface.rowUnder(row, y - press.y) }
+    return { item: held, grip, byMs: isAlong ? surface.timeAt(x) - pressedAt : 0, overRowId: surface.rowUnder(row, y - press.y) }
   }
   const letGo = () => {
     surface.preview(document, document)

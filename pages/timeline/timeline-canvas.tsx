@@ -17,12 +17,12 @@ export interface TimelineCanvasProps {
   overlay?: ReactNode
 }
 
-/** The surface with ruler, rows and playhead. Everything on it is placed by three figures that the style sheet reads. */
+/** The surface with ruler, rows and playhead. Everything on it is placed by a few figures that the style sheet reads. */
 export function TimelineCanvas({ range, totalMs, isLoading = false, children, overlay }: TimelineCanvasProps) {
   const { leadInMs } = useTimeline()
   const gestures = useGestures()
   const marker = useTimelineView((state) => state.pendingMarkerMs)
-  const scale = { '--from': range.startMs - leadInMs, '--to': range.endMs - leadInMs, '--ms': `${100 / lengthOf(range)}%` } as React.CSSProperties
+  const scale = { '--from': range.startMs - leadInMs, '--to': range.endMs - leadInMs, '--all': totalMs - leadInMs, '--ms': `${100 / lengthOf(range)}%` } as React.CSSProperties
   return (
     <div
       data-canvas

@@ -35,8 +35,9 @@ export function TimelineEditor(props: TimelineEditorProps) {
   const { view, session, playhead, document, narrationSilenced, isLoading, rail, sourceAudioTracks = noTracks, bookends, headerStart } = props
   const { leadInMs = 0, tailMs = 0 } = bookends ?? {}
   const timeline = useMemo(() => ({ view, session, playhead, leadInMs, tailMs }), [view, session, playhead, leadInMs, tailMs])
-  const totalMs = totalMsOf(timeline)
   const range = useStore(view.store, (state) => state.range)
+  // A clip that is being made longer takes the end along.
+  const totalMs = Math.max(totalMsOf(timeline), view.endMs)
   const items = useStableItems(document, narrationSilenced)
   const rows = useMemo(() => trackRows(items, sourceAudioTracks), [items, sourceAudioTracks])
   const scrollRef = useRef<HTMLDivElement>(null)

@@ -16,7 +16,7 @@ const ClipBlock = ({ item, isSelected }: TimelineItemProps<ClipItem>) => {
     <Block id={item.id} span={item.span} variant="clip" name={itemName(item)} isSelected={isSelected} isFast={speed !== undefined}>
       <FilmStripIcon size={13} />
       <span>Clip</span>
-      {speed && <span className="rounded bg-current/15 px-1 tabular">{speed}</span>}
+      {speed && <span className="rounded bg-current/15 px-1 tabular group-data-[selected=true]/block:bg-black/20">{speed}</span>}
       {item.muted && <SpeakerSlashIcon size={13} aria-label="Muted" />}
       {item.retimeGroupId && <GaugeIcon size={13} aria-label="Speed point" />}
       {item.hasLook && <SparkleIcon size={13} aria-label="Has a look" />}
