@@ -115,6 +115,12 @@ test('under the playhead lies what was just cut, and a folded row takes nothing'
   await screen.press('ctrl+z', 'ctrl+z')
   await waitFor('no cut', () => spans(saved().clipRegions).startsWith('0-12 '))
 
+  await application.click(page, '[aria-label^="Add speed point"]')
+  await drag('row-clip', 9, 10)
+  await waitFor('the time to go with its picture', async () => (await shownTime()) === '0:10')
+  await screen.press('ctrl+z', 'ctrl+z')
+  await waitFor('no speed point', () => spans(saved().clipRegions).startsWith('0-12 '))
+
   const zooms = spans(saved().zoomRegions)
   await application.click(page, '[data-row=row-zoom] [aria-label="Collapse this track"]')
   await click('row-zoom', 12.5)
@@ -130,6 +136,8 @@ test('the playhead can be drawn away from the beginning, where everything else b
   await application.focusByKey(page, 'Tab', 'Playhead')
   await screen.press('Home')
   await waitFor('the beginning', async () => (await shownTime()) === '0:00')
+  await screen.press('c')
+  await page.getByText('Nothing to split here').waitFor()
   await drag('row-clip', 0, 3)
   await waitFor('the playhead', async () => (await shownTime()) === '0:03')
   expect(spans(saved().clipRegions)).toBe(clips)

@@ -11,6 +11,7 @@ import { useRecognition } from '../captions/use-recognition'
 import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
 import { useNarrationInputs } from '../narration/use-narration-inputs'
 import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
+import { editCommands } from '../toolbar/edit-commands'
 
 /** What the rail has chosen. */
 export function SidePanel() {
@@ -29,7 +30,8 @@ function NarrationSide({ section }: { section: NarrationSection }) {
 
 /** The chosen settings; they scroll without moving sideways. */
 function SettingsSide({ section }: { section: SettingsSection }) {
-  const { session } = useEditor()
+  const editor = useEditor()
+  const { session } = editor
   const { t } = useI18n()
   const document = useDocumentBesideCards()
   const openings = useSession((state) => state.openings)
@@ -77,7 +79,7 @@ function SettingsSide({ section }: { section: SettingsSection }) {
           narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}
         />
       </div>
-      <SelectionFooter section={section} document={document} onEdit={onEdit} />
+      <SelectionFooter section={section} document={document} onDelete={() => editCommands.deleteRegion(editor)} />
     </>
   )
 }

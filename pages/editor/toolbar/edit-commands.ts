@@ -3,6 +3,7 @@
 import { toast } from 'sonner'
 import { addAnnotation } from '../../model/annotation-edits'
 import { addSpeedPoint, restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
+import type { Operation } from '../../model/editor-document'
 import { roomForAnnotation, roomForZoom } from '../../model/placement'
 import { newTrackIndex } from '../../model/region'
 import { selectedId } from '../../model/selection'
@@ -56,8 +57,21 @@ function addAnnotationAtPlayhead({ session, transport }: Editor, track?: number)
   session.write(selectedId(session.state.document, 'annotation')!)
 }
 
-function deleteChosen({ session, timeline }: Editor): void {
-  if (!timeline.deleteSelectedKeyframe()) session.commit(deleteSelected)
+/** Where an operation can do nothing, the user hears why. */
+function commitOrSay({ session }: Editor, operation: Operation, title: string, description: string): void {
+  const { document, isSwitching } = session.state
+  session.commit(operation)
+  // A key that is pressed again and again needs one answer.
+  if (session.state.document === document && !isSwitching) toast.info(title, { id: 'nothing-to-do', description })
+}
+
+function deleteRegion(editor: Editor): void {
+  if (editor.session.state.document.selection === null) return
+  commitOrSay(editor, deleteSelected, 'The last footage stays', 'A video needs something to show. To cut out a part, split the clip first.')
+}
+
+function deleteChosen(editor: Editor): void {
+  if (!editor.timeline.deleteSelectedKeyframe()) deleteRegion(editor)
 }
 
 function toggleClipMute({ session }: Editor): void {
@@ -74,11 +88,17 @@ export const editCommands = {
   addSoundLayer: (editor: Editor) => void addSound(editor),
   addKeyframe: ({ timeline, transport }: Editor) => timeline.addKeyframe(transport.timelineMs, transport.endMs),
   suggestZooms: (editor: Editor) => void suggestZooms(editor),
-  splitClip: ({ session, transport }: Editor) => session.commit((document) => splitClip(document, transport.timelineMs)),
-  trimToEnd: ({ session, transport }: Editor) => session.commit((document) => trimToEnd(document, transport.timelineMs)),
-  addSpeedPoint: ({ session, transport }: Editor) => session.commit((document) => addSpeedPoint(document, transport.timelineMs)),
+  splitClip: (editor: Editor) => commitOrSay(
+    editor, (document) => splitClip(document, editor.transport.timelineMs), 'Nothing to split here', 'Move the playhead to the middle of a clip.',
+  ),
+  trimToEnd: (editor: Editor) => commitOrSay(
+    editor, (document) => trimToEnd(document, editor.transport.timelineMs), 'Nothing to trim here', 'Move the playhead to where the video should end.',
+  ),
+  addSpeedPoint: (editor: Editor) => commitOrSay(
+    editor, (document) => addSpeedPoint(document, editor.transport.timelineMs), 'No speed point can be added here', 'Move the playhead to the middle of a clip that has none.',
+  ),
   restoreTail: ({ session }: Editor) => session.commit((document) => restoreTrimmedTail(document, session.state.durationSec * 1000)),
-  deleteClip: ({ session }: Editor) => session.commit(deleteSelected),
+  deleteRegion,
   deleteSelected: deleteChosen,
   muteClip: toggleClipMute,
 }

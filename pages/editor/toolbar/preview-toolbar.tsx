@@ -3,6 +3,7 @@ import {
   SkipForwardIcon, TrashIcon,
 } from '@phosphor-icons/react'
 import { Toolbar } from 'radix-ui'
+import { useCallback, useSyncExternalStore } from 'react'
 import { trimmedTailMs } from '../../model/clip-list'
 import { CutPartHint } from '../../shell/cut-hint'
 import { useI18n } from '../../shell/i18n'
@@ -102,7 +103,7 @@ function EditTools() {
         tip={t('editor.toolbar.deleteClip')}
         icon={<TrashIcon size={17} />}
         disabled={!hasClip}
-        onClick={() => editCommands.deleteClip(editor)}
+        onClick={() => editCommands.deleteRegion(editor)}
       />
     </div>
   )
@@ -136,8 +137,8 @@ function TimeDisplay() {
     const { introMs, outroMs } = cardLengthsOf(state)
     return timeLabel(introMs + playedTimelineOf(state).endMs + outroMs)
   })
-  // Only whole seconds are shown, so most presented frames leave it alone.
-  const now = useTransport(() => timeLabel(transport.filmMs))
+  // Only whole seconds are shown, so most presented frames leave it alone. An edit before the playhead moves it, too.
+  const now = useSyncExternalStore(useCallback((listener) => transport.onMove(listener), [transport]), () => timeLabel(transport.filmMs))
   return (
     <span data-testid="editor-playback-time" className="ml-2 min-w-24 text-[13px] tabular @max-[480px]/main:min-w-0">
       <span className="font-medium">{now}</span>
