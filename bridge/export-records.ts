@@ -57,9 +57,10 @@ export const finalizeExportRequest = z.object({
 })
 export type FinalizeExportRequest = z.infer<typeof finalizeExportRequest>
 
-/** A card that its film had to be saved without. */
+/** A card that its film had to be saved without, or only its sound. */
 export interface LeftOutCard {
   card: 'intro' | 'outro'
+  isOnlySound?: true
   reason: string
 }
 

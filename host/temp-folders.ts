@@ -12,8 +12,14 @@ const OWNER_FILE = 'owner'
 
 export async function makeTempFolder(name: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), `${PREFIX}${name}-`))
-  await writeFile(join(folder, OWNER_FILE), String(process.pid))
-  return folder
+  try {
+    await writeFile(join(folder, OWNER_FILE), String(process.pid))
+    return folder
+  } catch (error) {
+    // A full disk has room for a folder yet: without its owner nobody would ever remove it.
+    await removeFolder(folder)
+    throw error
+  }
 }
 
 export const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true }).catch(() => {})

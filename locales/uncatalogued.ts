@@ -42,6 +42,7 @@ export const uncatalogued = {
       withoutAvatar: 'Saved without the avatar: GIF and legacy exports leave it out.',
       withoutSoftness: 'Saved without motion blur, cursor sway and cursor shadow: NVIDIA CUDA exports leave them out. Turn NVIDIA CUDA off to have them.',
       leftOutCard: 'Saved without the {{card}}: {{reason}}',
+      silentCard: 'Saved without the sound of the {{card}}: {{reason}}',
       saving: 'Opening save dialog...',
       drawingCards: 'Drawing intro and outro {{percent}}%',
       joiningCards: 'Saving with intro and outro...',

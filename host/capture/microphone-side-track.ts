@@ -6,7 +6,7 @@ import type { Bytes, MicrophoneChunkEvent, MicrophoneSidecarMeta, PageRecordingR
 import type { DesktopWindow } from '../../desktop/desktop'
 import { isJsonObject, parseJsonText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
-import { inputOf, printedDuration, runFfmpeg } from '../media/ffmpeg'
+import { inputOf, measureLengthSec, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import { diskFailure, endPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
@@ -55,14 +55,6 @@ async function convert(source: string, wav: string, filters: string, limitMs: nu
   throw new Error(run.timedOut ? `The clean-up took longer than ${limitMs / 1000} s` : run.stderr.trim() || 'FFmpeg wrote no sound')
 }
 
-/** A page's recording states no duration; its packets have to be counted. */
-async function playingTimeMs(source: string): Promise<number> {
-  const { stderr } = await runFfmpeg(['-hide_banner', '-nostdin', ...inputOf(source), '-c', 'copy', '-f', 'null', '-'], 60_000)
-  const reached = [...stderr.matchAll(/time=(\d+):(\d+):(\d+(?:\.\d+)?)/g)].at(-1)
-  const seconds = reached ? Number(reached[1]) * 3600 + Number(reached[2]) * 60 + Number(reached[3]) : printedDuration(stderr)
-  return seconds * 1000
-}
-
 const seconds = (ms: number) => (ms / 1000).toFixed(3)
 
 /**
@@ -94,7 +86,7 @@ function placingFilters({ leadMs = 0, stretches }: MicrophoneSidecarMeta, missin
 
 /** The cleaned track, else the plain one, else none. */
 async function convertMicrophone(source: string, wav: string, meta: MicrophoneSidecarMeta): Promise<string | null> {
-  const limitMs = Math.max(SHORTEST_LIMIT_MS, await playingTimeMs(source).catch(() => 0))
+  const limitMs = Math.max(SHORTEST_LIMIT_MS, 1000 * (await measureLengthSec(source).catch(() => 0)))
   // First of all: the filters that clean would close the gaps that a microphone leaves while it is exchanged.
   const placed = [evenClock, ...placingFilters(meta, await fileStartMs(source, meta.chunkEvents).catch(() => 0))].join(',')
   const cleaned = [placed, `apad=pad_dur=${CLEANING_SEC}`, microphoneFilters(meta.browserMicrophoneProfile), `atrim=start=${CLEANING_SEC}`, fromStart].join(',')

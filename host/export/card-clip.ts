@@ -7,20 +7,26 @@ import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
 import { ensureStingFile } from './card-sting'
-import { colorScaling, nameColors } from './clip-colors'
-import { countSoundChannels, type ClipEncodeParams } from './clip-params'
-import { readNativeVideoMetadata } from './media-probe'
+import { colorScaling, completeColors, nameColors } from './clip-colors'
+import type { ClipEncodeParams } from './clip-params'
+import { colorsIn, countSoundChannels, probeVideo } from './media-probe'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
 
-/** What a clip plays: nothing where there is no file or nothing to hear in it. */
+/** What a clip plays. */
 export interface CardSound {
-  path: string | null
+  path: string
+  /** 0 where there is nothing to hear in the file, or no file. */
+  channels: number
   volume: number
+  /** Music is rarely as long as its card, and would break off. */
+  isMusic?: boolean
 }
 
 export interface CardClip {
   picturePath: string
   sound: CardSound
+  /** A sound was chosen for it, and there is nothing to hear in that. */
+  hasLostSound: boolean
 }
 
 export interface CardJob {
@@ -38,6 +44,8 @@ export interface CardJob {
 const SHORTEST_LIMIT_MS = 120_000
 /** How much longer than it plays a clip may take to encode. */
 const SLOWEST_PACE = 30
+
+const FADE_SEC = 0.25
 
 /** Runs FFmpeg for something that plays so long. */
 async function encode(args: string[], playsMs: number, signal: AbortSignal): Promise<void> {
@@ -64,16 +72,21 @@ async function encodeFrames({ side, framesDir, params, setId, signal }: CardJob,
   ], side.durationMs, signal)
 }
 
-/** The whole clip, fitted into the film's frame. */
+/** The whole clip, fitted into the film's frame as players show it. Its last picture stays while its sound goes on. */
 async function encodeOwnVideo(videoPath: string, { params, setId, signal }: CardJob, outPath: string): Promise<void> {
   const { width, height, fps, pixFmt, colors } = params
-  const { duration } = await readNativeVideoMetadata(getFfmpegPath(), videoPath)
-  const fitted = `scale=${width}:${height}:force_original_aspect_ratio=decrease:${colorScaling(colors)}`
+  const { lengthSec, video } = await probeVideo(videoPath, signal)
+  const ownColors = completeColors(colorsIn(video), video.height)
+  const even = (side: string) => `'2*round(${side}/2)'`
+  const filters = [
+    `scale=w=${even(`min(${width},${height}*dar)`)}:h=${even(`min(${height},${width}/dar)`)}:${colorScaling(ownColors, 'in')}:${colorScaling(colors)}:flags=bicubic+accurate_rnd+full_chroma_int`,
+    `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:black`, 'setsar=1', `format=${pixFmt}`, `fps=${fps}:start_time=0`,
+    'tpad=stop=-1:stop_mode=clone', nameColors(colors),
+  ]
   await encode([
-    ...inputOf(videoPath), '-map', '0:v:0',
-    '-vf', `${fitted},pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:black,setsar=1,format=${pixFmt},fps=${fps},${nameColors(colors)}`, '-an',
+    ...inputOf(videoPath), '-map', '0:V:0', '-vf', filters.join(), '-t', lengthSec.toFixed(3), '-an',
     ...pictureCodec(params, setId), outPath,
-  ], duration * 1000, signal)
+  ], lengthSec * 1000, signal)
 }
 
 /** A card whose own sound cannot be had is silent. */
@@ -89,16 +102,20 @@ export async function prepareCardAudio({ mode, trackId, dataUrl }: CardAudio, wo
 export async function renderCardClip(job: CardJob): Promise<CardClip> {
   const { side, label, workDir, signal } = job
   const picturePath = join(workDir, `${label}.mp4`)
-  const volume = Math.min(1, Math.max(0, side.audio.volume))
-  const ownSound = await prepareCardAudio(side.audio, workDir, label, signal)
+  const { mode, dataUrl, volume } = side.audio
+  const isChosen = mode === 'builtin' || (mode === 'upload' && dataUrl !== '')
+  const musicPath = await prepareCardAudio(side.audio, workDir, label, signal)
+  const soundIn = async (path: string) => ({ path, channels: await countSoundChannels(path) })
+  const music = { ...(await soundIn(musicPath ?? '')), volume: Math.min(1, Math.max(0, volume)), isMusic: true }
+  const hasLostSound = isChosen && music.channels === 0
   if (side.mode === 'card') {
     await encodeFrames(job, picturePath)
-    return { picturePath, sound: { path: ownSound, volume } }
+    return { picturePath, sound: music, hasLostSound }
   }
   const videoPath = await approveMediaFile(side.videoPath)
   if (!videoPath) throw new Error(`The video clip cannot be found: ${side.videoPath}`)
   await encodeOwnVideo(videoPath, job, picturePath)
-  return { picturePath, sound: ownSound ? { path: ownSound, volume } : { path: videoPath, volume: 1 } }
+  return { picturePath, sound: isChosen ? music : { ...(await soundIn(videoPath)), volume: 1 }, hasLostSound }
 }
 
 /** FFmpeg would change the loudness between one channel and two; players don't. */
@@ -107,17 +124,26 @@ function channelFilter(from: number, to: number): string[] {
   return from === 2 && to === 1 ? ['pan=mono|c0=0.5*c0+0.5*c1'] : []
 }
 
+export interface SoundPlace {
+  /** Silence before it. */
+  delaySec: number
+  /** How long its clip plays. */
+  playsSec: number
+  /** Of the file, with the silence before and after. */
+  lengthSec: number
+}
+
 /** Writes a clip's sound exactly as long as asked, silent before its beginning and after its end. */
 export async function encodeCardSound(
-  { path, volume }: CardSound, { delaySec, lengthSec }: { delaySec: number; lengthSec: number },
+  { path, channels, volume, isMusic }: CardSound, { delaySec, playsSec, lengthSec }: SoundPlace,
   { audioSampleRate, audioChannels }: ClipEncodeParams, outPath: string, signal: AbortSignal,
 ): Promise<void> {
-  const channels = path ? await countSoundChannels(path) : 0
   const silence = `anullsrc=channel_layout=${audioChannels >= 2 ? 'stereo' : 'mono'}:sample_rate=${audioSampleRate}`
-  const source = channels > 0 ? [...inputOf(path!), '-map', '0:a:0'] : ['-f', 'lavfi', '-i', silence]
+  const source = channels > 0 ? [...inputOf(path), '-map', '0:a:0'] : ['-f', 'lavfi', '-i', silence]
   const filters = [
-    `aresample=${audioSampleRate}:async=1:first_pts=0`, ...channelFilter(channels, audioChannels),
-    `volume=${volume.toFixed(2)}`, `adelay=${Math.round(delaySec * 1000)}:all=1`, 'apad',
+    `aresample=${audioSampleRate}:async=1:first_pts=0`, ...channelFilter(channels, audioChannels), `volume=${volume.toFixed(2)}`,
+    ...(isMusic ? [`afade=t=out:st=${Math.max(0, playsSec - FADE_SEC).toFixed(3)}:d=${FADE_SEC}`] : []),
+    `adelay=${Math.round(delaySec * 1000)}:all=1`, 'apad',
   ]
   await encode([
     ...source, '-vn', '-af', filters.join(), '-t', lengthSec.toFixed(6),

@@ -1,6 +1,5 @@
 // One card, saved as a video of its own.
 
-import { join } from 'node:path'
 import type { IntroOutroCardClipRequest } from '../../bridge/export-records'
 import { errorText } from '../../bridge/error-text'
 import type { SuccessResult } from '../../bridge/records'
@@ -14,7 +13,7 @@ import { discardIntroOutroFrames, findStagedFrames } from './card-frames'
 import { joinClips } from './card-join'
 import type { ClipEncodeParams } from './clip-params'
 import { deliverToDownloads } from './downloads'
-import { moveIntoPlace, onItsWay } from './into-place'
+import { onItsWay, writeIntoPlace } from './into-place'
 import { chooseSavePath, mp4Filter } from './save-dialog'
 
 const hd = 'bt709'
@@ -37,9 +36,7 @@ async function exportStandaloneCard(request: IntroOutroCardClipRequest, outPath:
   if (!(params.width > 0 && params.height > 0)) throw new Error('A clip needs a width and a height')
   await withTempFolder('cardexport', async (workDir) => {
     const card = await renderCardClip({ side, label: 'card', framesDir: request.framesDir, params, setId: 0, workDir, signal })
-    const finished = join(workDir, 'finished.mp4')
-    await joinClips({ intro: card, params, workDir, signal }, finished)
-    await moveIntoPlace(finished, outPath, signal)
+    await writeIntoPlace(outPath, (arriving) => joinClips({ intro: card, params, workDir, signal }, arriving))
   })
 }
 

@@ -9,7 +9,7 @@ import {
 } from 'mediabunny'
 import { writeAll } from '../write-all'
 import { encodeCardSound, type CardClip } from './card-clip'
-import { countSoundChannels, type ClipEncodeParams } from './clip-params'
+import type { ClipEncodeParams } from './clip-params'
 import { freeSetIds, mergeH264Headers } from './h264-header'
 
 export interface JoinJob {
@@ -49,8 +49,6 @@ async function* packetsOf(stretches: Stretch<InputVideoTrack | InputAudioTrack>[
   }
 }
 
-const isHeard = async (clip: CardClip | undefined) => !!clip?.sound.path && (await countSoundChannels(clip.sound.path)) > 0
-
 const openFile = (path: string) => new Input({ source: new FilePathSource(path), formats: [MP4] })
 
 async function readHeader(track: InputVideoTrack): Promise<Uint8Array> {
@@ -69,6 +67,42 @@ export async function readFreeSetIds(filmPath: string): Promise<number[]> {
   }
 }
 
+/** How long the parts of a film play; 0 for those that it does not have. */
+export interface FilmParts {
+  introSec: number
+  filmSec: number
+  outroSec: number
+}
+
+/** Where a card's sound lies in the joined film. */
+export interface CardSoundPlace {
+  /** Of its first packet. */
+  startSec: number
+  packets: number
+  /** From the beginning of its file to that of its card. */
+  delaySec: number
+}
+
+/**
+ * Places the sounds of the cards so that their packets touch the film's own: nothing later is ever pulled forward. `filmSound`
+ * is where the film's first packet begins and its last one ends, in its own time.
+ */
+export function placeCardSounds({ introSec, filmSec, outroSec }: FilmParts, filmSound: { firstSec: number; endSec: number } | null, packetSec: number): Record<'intro' | 'outro', CardSoundPlace> {
+  const introEndSec = introSec + (filmSound?.firstSec ?? 0)
+  // One packet more: what the decoder gives first is cut off, with what does not fill a packet.
+  const introPackets = Math.ceil(introEndSec / packetSec) + 1
+  const introStartSec = introEndSec - introPackets * packetSec
+  const outroStartSec = introSec + (filmSound?.endSec ?? 0)
+  return {
+    intro: { startSec: introStartSec, packets: introPackets, delaySec: -introStartSec - packetSec },
+    outro: {
+      startSec: outroStartSec,
+      packets: Math.ceil((introSec + filmSec + outroSec - outroStartSec) / packetSec),
+      delaySec: Math.max(0, introSec + filmSec - outroStartSec - packetSec),
+    },
+  }
+}
+
 export async function joinClips({ intro, filmPath, outro, params, workDir, signal }: JoinJob, outPath: string): Promise<void> {
   const inputs: Input[] = []
   const read = (path: string) => {
@@ -76,65 +110,54 @@ export async function joinClips({ intro, filmPath, outro, params, workDir, signa
     inputs.push(input)
     return input
   }
-  const soundOf = (path: string) => read(path).getPrimaryAudioTrack()
+  const soundOf = async (path: string) => (await read(path).getPrimaryAudioTrack())!
   const packetSec = PACKET_SAMPLES / params.audioSampleRate
 
   /** For sound of another kind than the cards have, or none: theirs needs silence between them. The picture stays as it is. */
   const encodeFilmSound = async (film: string, lengthSec: number) => {
     const path = join(workDir, 'film-sound.mp4')
-    await encodeCardSound({ path: film, volume: 1 }, { delaySec: 0, lengthSec }, params, path, signal)
+    const sound = { path: film, channels: params.hasAudio ? params.audioChannels : 0, volume: 1 }
+    await encodeCardSound(sound, { delaySec: 0, playsSec: lengthSec, lengthSec }, params, path, signal)
     return path
   }
 
-  /** A clip's sound, placed so that its packets touch those beside them: nothing later is ever pulled forward. */
-  const placeSound = async (clip: CardClip, label: string, place: { startSec: number; delaySec: number; packets: number }): Promise<Stretch<InputAudioTrack>> => {
+  const encodeSound = async (clip: CardClip, label: string, playsSec: number, { startSec, packets, delaySec }: CardSoundPlace): Promise<Stretch<InputAudioTrack>> => {
     const path = join(workDir, `${label}-sound.mp4`)
-    await encodeCardSound(clip.sound, { delaySec: place.delaySec, lengthSec: (place.packets + 1) * packetSec }, params, path, signal)
-    const track = (await soundOf(path))!
+    await encodeCardSound(clip.sound, { delaySec, playsSec, lengthSec: (packets + 1) * packetSec }, params, path, signal)
+    const track = await soundOf(path)
     const first = await track.getFirstTimestamp()
-    return { track, shiftSec: place.startSec - first, endSec: first + (place.packets - 0.5) * packetSec }
+    return { track, shiftSec: startSec - first, endSec: first + (packets - 0.5) * packetSec }
   }
 
   try {
     const pictures: Stretch<InputVideoTrack>[] = []
     let lengthSec = 0
-    const addPictures = async (path: string) => {
+    const addPictures = async (path: string | undefined) => {
+      if (!path) return 0
       const track = (await read(path).getPrimaryVideoTrack())!
-      const startSec = lengthSec
-      lengthSec += await track.computeDuration()
-      pictures.push({ track, shiftSec: startSec, endSec: Infinity })
-      return startSec
+      const playsSec = await track.computeDuration()
+      pictures.push({ track, shiftSec: lengthSec, endSec: Infinity })
+      lengthSec += playsSec
+      return playsSec
     }
-
-    if (intro) await addPictures(intro.picturePath)
-    const filmStartSec = lengthSec
-    if (filmPath) await addPictures(filmPath)
-    const filmEndSec = lengthSec
-    if (outro) await addPictures(outro.picturePath)
+    const introSec = await addPictures(intro?.picturePath)
+    const filmSec = await addPictures(filmPath)
+    const outroSec = await addPictures(outro?.picturePath)
 
     const sounds: Stretch<InputAudioTrack>[] = []
-    if (params.hasAudio || (await isHeard(intro)) || (await isHeard(outro))) {
-      const filmSound = filmPath ? await soundOf(params.isAacLc ? filmPath : await encodeFilmSound(filmPath, filmEndSec - filmStartSec)) : null
-      const firstSec = filmStartSec + (await filmSound?.getFirstTimestamp() ?? 0)
-      if (intro) {
-        // One packet more: what the decoder gives first is cut off, with what does not fill a packet.
-        const packets = Math.ceil(firstSec / packetSec) + 1
-        const startSec = firstSec - packets * packetSec
-        sounds.push(await placeSound(intro, 'intro', { startSec, delaySec: -startSec - packetSec, packets }))
-      }
-      let endSec = firstSec
-      if (filmSound) {
-        // Sound that goes on after the film's last picture would push that of the outro back.
-        const lastSec = filmEndSec - filmStartSec - packetSec / 2
-        sounds.push({ track: filmSound, shiftSec: filmStartSec, endSec: outro ? lastSec : Infinity })
-        const last = await new EncodedPacketSink(filmSound).getPacket(outro ? lastSec : Infinity, { metadataOnly: true })
-        if (last) endSec = filmStartSec + last.timestamp + last.duration
-      }
-      if (outro) {
-        const delaySec = Math.max(0, filmEndSec - endSec - packetSec)
-        sounds.push(await placeSound(outro, 'outro', { startSec: endSec, delaySec, packets: Math.ceil((lengthSec - endSec) / packetSec) }))
-      }
+    if (params.hasAudio || intro?.sound.channels || outro?.sound.channels) {
+      const filmSound = filmPath ? await soundOf(params.isAacLc ? filmPath : await encodeFilmSound(filmPath, filmSec)) : null
+      // Sound that goes on after the film's last picture would push that of the outro back.
+      const endSec = outro ? filmSec - packetSec / 2 : Infinity
+      const last = await (filmSound && new EncodedPacketSink(filmSound).getPacket(endSec, { metadataOnly: true }))
+      const places = placeCardSounds(
+        { introSec, filmSec, outroSec }, last && { firstSec: await filmSound!.getFirstTimestamp(), endSec: last.timestamp + last.duration }, packetSec,
+      )
+      if (intro) sounds.push(await encodeSound(intro, 'intro', introSec, places.intro))
+      if (filmSound) sounds.push({ track: filmSound, shiftSec: introSec, endSec })
+      if (outro) sounds.push(await encodeSound(outro, 'outro', outroSec, places.outro))
     }
+
     const file = await open(outPath, 'w')
     try {
       await writeFilm(pictures, sounds, { lengthSec, params, signal }, file)

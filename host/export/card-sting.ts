@@ -5,7 +5,7 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { USER_DATA_DIR } from '../folders'
 import { getFfmpegPath } from '../media/ffmpeg'
-import { countSoundChannels } from './clip-params'
+import { countSoundChannels } from './media-probe'
 import { runTrackedProcess } from './tracked-process'
 
 const RUN_LIMIT_MS = 120_000

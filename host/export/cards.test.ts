@@ -11,6 +11,7 @@ import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath } from '../media/approved-media'
 import { useDesktop } from '../running-desktop'
 import { removeLeftoverTempFolders } from '../temp-folders'
+import { placeCardSounds, type CardSoundPlace } from './card-join'
 import { registerExportIpc } from './export-ipc'
 
 const WIDTH = 96
@@ -37,7 +38,7 @@ beforeAll(() => {
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
   // The user has picked these.
-  for (const name of ['clip.webm', 'long.mp4', 'noise.mp4']) approveMediaPath(join(userDataDir, name))
+  for (const name of ['clip.webm', 'clip.mp4', 'clip.avi', 'long.mp4', 'noise.mp4']) approveMediaPath(join(userDataDir, name))
   ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(600*2*PI*t):d=5:s=48000', join(userDataDir, 'card.wav'))
 })
 beforeEach(() => {
@@ -89,7 +90,7 @@ function colorsOf(path: string): string {
   return runs.map(({ name, frames }) => `${frames} ${name}`).join(', ')
 }
 
-/** Where there is something to hear, in seconds, and the height of its wave. */
+/** Where there is something to hear, in seconds, and the height of its wave before it fades. */
 function soundsIn(path: string): { fromSec: number; toSec: number; level: number }[] {
   if (!execFileSync('ffprobe', ['-v', 'error', '-select_streams', 'a', '-show_streams', path]).length) return []
   const bytes = ffmpeg('-i', path, '-vn', '-af', 'aresample=async=1:first_pts=0,pan=mono|c0=c0', '-ar', '8000', '-f', 's16le', '-')
@@ -102,10 +103,26 @@ function soundsIn(path: string): { fromSec: number; toSec: number; level: number
     else found.push({ from: index, to: index })
   }
   return found.map(({ from, to }) => {
-    const wave = heights.slice(from, to)
+    const wave = heights.slice(from, (from + to) / 2)
     return { fromSec: from / 8000, toSec: to / 8000, level: Math.sqrt((2 * wave.reduce((sum, height) => sum + height ** 2, 0)) / wave.length) }
   })
 }
+
+test.each([
+  { name: 'a film without sound', parts: { introSec: 2, filmSec: 5, outroSec: 1 }, filmSound: null },
+  { name: 'sound that begins before its picture and ends with it', parts: { introSec: 2.5, filmSec: 5, outroSec: 1 }, filmSound: { firstSec: -0.02, endSec: 5 } },
+  { name: 'sound that ends early', parts: { introSec: 0.5, filmSec: 5, outroSec: 8 }, filmSound: { firstSec: 0, endSec: 1.234 } },
+])('the sounds of cards touch that of the film and begin with their pictures: $name', ({ parts: { introSec, filmSec, outroSec }, filmSound }) => {
+  const packetSec = 1024 / 48_000
+  const { intro, outro } = placeCardSounds({ introSec, filmSec, outroSec }, filmSound, packetSec)
+  expect(intro.startSec + intro.packets * packetSec).toBeCloseTo(introSec + (filmSound?.firstSec ?? 0))
+  expect(outro.startSec).toBeCloseTo(introSec + (filmSound?.endSec ?? 0))
+  expect(outro.startSec + outro.packets * packetSec).toBeGreaterThanOrEqual(introSec + filmSec + outroSec)
+  // A decoder gives the first packet of a file before its time.
+  const beginsAt = ({ startSec, delaySec }: CardSoundPlace) => startSec + packetSec + delaySec
+  expect(beginsAt(intro)).toBeCloseTo(0)
+  expect(Math.abs(beginsAt(outro) - introSec - filmSec)).toBeLessThan(packetSec * 1.01)
+})
 
 const films = [
   { film: 'High with pictures out of order', codecs: ['-profile:v', 'high', '-bf', '2', '-c:a', 'aac'] },
@@ -135,8 +152,10 @@ test.each(films)('cards stand before and after a film with $film', async ({ code
   }
 
   const introSec = 38 / FPS
+  // A card's music fades out; the last of that is too soft to count.
+  const softSec = 0.05
   const tones = codecs.includes('-an') ? [] : [0.25, 0.75, 1.25].filter((second) => second < (soundSec ?? 1.5)).map((second) => [introSec + second, introSec + second + 0.05])
-  const expected = [[0, introSec], ...tones, [introSec + 1.5, introSec + 2]]
+  const expected = [[0, introSec - softSec], ...tones, [introSec + 1.5, introSec + 2 - softSec]]
   const heard = soundsIn(saved)
   const isHeard = ([fromSec, toSec]: number[], index: number) => {
     // The film's own sound stays with its picture; that of a card begins with the next packet.
@@ -167,49 +186,69 @@ test('a card that cannot be made is named, and the film is saved with the other 
     success: true, colors: '45 blue', leftOutCards: [{ card: 'intro', reason: 'Its pictures are missing' }],
   })
   expect(readdirSync(foreign)).toEqual(['f00000.png'])
-  expect(await save({ intro: card(500, { text: {} }), outro: card(500, { enabled: false }) }, {})).toEqual({ success: true, colors: '45 blue', leftOutCards: undefined })
+  const notes = { mode: 'upload', dataUrl: `data:audio/mpeg;base64,${Buffer.from('notes').toString('base64')}` }
+  expect(await save({ outro: card(500, { audio: notes }) }, { outro: await stage('lime', 15) })).toEqual({
+    success: true, colors: '45 blue, 15 lime', leftOutCards: [{ card: 'outro', isOnlySound: true, reason: 'There is nothing to hear in its file. Choose another one.' }],
+  })
+  expect(await save({ intro: card(500, { text: { brandName: '  ' } }), outro: card(500, { enabled: false }) }, {})).toEqual({ success: true, colors: '45 blue', leftOutCards: undefined })
 })
 
-test('where the disk is full before a film is joined, it is saved without its cards; one card alone is not saved', async ({ skip }) => {
+test('where a disk is full, a film is saved without its cards, and one card alone is not', async ({ skip }) => {
   const clip = join(userDataDir, 'noise.mp4')
-  // Noise cannot be made smaller: the joined pictures need as much room as those that they come from.
-  ffmpeg('-f', 'lavfi', '-i', `nullsrc=size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=4,geq=random(1)*255:128:128,format=yuv420p`, '-c:v', 'libx264', '-qp', '1', clip)
-  const withHalfTheRoom = async <Result>(bytes: number, save: () => Promise<Result>): Promise<Result> => {
-    const disk = join(temporary, `disk-${bytes}`)
-    if (!mountSmallDisk(disk, String(Math.ceil(bytes * 1.5)))) return skip()
-    vi.stubEnv('TMPDIR', disk)
-    const answer = await save()
-    vi.stubEnv('TMPDIR', temporary)
-    expect(readdirSync(disk)).toEqual([])
+  // Noise cannot be made much smaller.
+  ffmpeg('-f', 'lavfi', '-i', `nullsrc=size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=2,geq=random(1)*255:128:128,format=yuv420p`, '-c:v', 'libx264', '-qp', '1', clip)
+  const film = readFileSync(clip)
+  const diskOf = (name: string, films: number) => {
+    const disk = join(userDataDir, name)
+    return mountSmallDisk(disk, String(Math.ceil(film.length * films))) ? disk : skip()
+  }
+  const reason = 'The disk is full. Free some space and try again.'
+  const noise = card(0, { mode: 'video', videoPath: clip, audio: {} })
+  const saveFilm = async (introOutro: object) => {
+    const answer = await ask(operations.finalizeExportedVideo, { tempPath: await exportTemp(clip), fileName: 'film.mp4', introOutro })
+    expect(readFileSync(dialogAnswer!).equals(film)).toBe(true)
     return answer
   }
+
+  const target = diskOf('target', 1.15)
+  dialogAnswer = join(target, 'film.mp4')
+  expect(await saveFilm({ outro: noise })).toMatchObject({ success: true, leftOutCards: [{ card: 'outro', reason }] })
+  expect(await ask(operations.exportIntroOutroCard, { width: WIDTH, height: HEIGHT, fps: 0, side: noise })).toEqual({ success: false, error: `Failed to render the clip. ${reason}` })
+  expect(readdirSync(target)).toEqual(['film.mp4'])
+
+  const temp = diskOf('temp', 1.5)
+  vi.stubEnv('TMPDIR', temp)
   onTestFinished(() => void vi.stubEnv('TMPDIR', temporary))
-
-  const outro = card(500, { audio: {} })
-  const saveFilm = async () => ask(operations.finalizeExportedVideo, {
-    tempPath: await exportTemp(clip), fileName: 'film.mp4', introOutro: { outro }, introOutroFrameDirs: { outro: await stage('lime', 15) },
-  })
-  const reason = 'The disk is full. Free some space and try again.'
-  expect(await withHalfTheRoom(statSync(clip).size, saveFilm)).toMatchObject({ success: true, leftOutCards: [{ card: 'outro', reason }] })
-  expect(readFileSync(saved).equals(readFileSync(clip))).toBe(true)
-
-  const saveCard = () => ask(operations.exportIntroOutroCard, { width: WIDTH, height: HEIGHT, fps: 0, side: card(0, { mode: 'video', videoPath: clip, audio: {} }) })
-  expect(await saveCard()).toMatchObject({ success: true })
-  const before = readFileSync(saved)
-  expect(await withHalfTheRoom(before.length, saveCard)).toEqual({ success: false, error: `Failed to render the clip. ${reason}` })
-  expect(readFileSync(saved).equals(before)).toBe(true)
+  dialogAnswer = saved
+  const tempPath = await exportTemp(clip)
+  spawnSync('dd', ['if=/dev/zero', `of=${join(temp, 'others')}`])
+  expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4', introOutro: { outro: noise } })).toMatchObject({ success: true, leftOutCards: [{ card: 'outro', reason }] })
+  expect(readFileSync(saved).equals(film)).toBe(true)
+  expect(readdirSync(temp)).toEqual(['others'])
 })
 
-test("the user's own clip plays whole, fitted into the frame", async () => {
-  const clip = join(userDataDir, 'clip.webm')
-  ffmpeg('-f', 'lavfi', '-i', 'color=red:size=64x64:rate=12:duration=1', '-c:v', 'libvpx', clip)
+const clips = [
+  { clip: 'a page has recorded, without a length', file: 'clip.webm', codecs: ['-c:v', 'libvpx', '-f', 'webm', '-live', '1'] },
+  { clip: 'is called as FFmpeg calls its tracks', codecs: ['-metadata', 'title=Tutorial Video: how to'] },
+  { clip: 'leaves its colours to the player', size: '1280x720', filter: 'scale=out_color_matrix=bt709,format=yuv420p,setparams=colorspace=unknown', isWide: true },
+  { clip: 'has pixels that are not square', size: '720x576', filter: 'setsar=64/45', isWide: true, file: 'clip.avi', codecs: ['-c:v', 'mpeg4', '-q:v', '2'] },
+  { clip: 'is heard longer than seen', codecs: ['-t', '2', '-c:a', 'aac'], sound: ['-f', 'lavfi', '-i', 'sine=d=2'], plays: 60 },
+]
+
+test.each(clips)('a clip of the user that $clip is whole in the film, fitted as players show it', async ({ file = 'clip.mp4', size = '64x64', filter = 'null', codecs = [], sound = [], isWide = false, plays = 30 }) => {
+  const clip = join(userDataDir, file)
+  ffmpeg('-f', 'lavfi', '-i', `color=0x40C040:size=${size}:rate=12:duration=1`, ...sound, '-vf', filter, ...codecs, clip)
   expect(await ask(operations.finalizeExportedVideo, {
-    tempPath: await exportTemp(makeFilm(['-c:a', 'aac'])), fileName: 'film.mp4', introOutro: { outro: card(500, { mode: 'video', videoPath: clip, audio: {} }) },
+    tempPath: await exportTemp(makeFilm(['-an'])), fileName: 'film.mp4', introOutro: { outro: card(500, { mode: 'video', videoPath: clip, audio: {} }) },
   })).toEqual({ success: true, path: saved, canceled: false, message: 'Video exported successfully' })
-  const at = (second: number, x: number) => [...ffmpeg('-ss', String(second), '-i', saved, '-frames:v', '1', '-vf', `crop=2:2:${x}:30,scale=1:1,format=rgb24`, '-f', 'rawvideo', '-')]
-  expect(at(2, 2).every((value) => value < 10)).toBe(true)
-  expect(at(2, 48)[0]).toBeGreaterThan(240)
-  expect(Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', saved]))).toBeCloseTo(2.5, 1)
+  const frames = ffmpeg('-i', saved, '-fps_mode', 'passthrough', '-vf', 'scale=1:1,format=gray', '-f', 'rawvideo', '-').length - 45
+  // Where a length has to be counted, FFmpeg's versions differ by a picture of the clip.
+  expect([frames >= plays, frames < plays + 4], String(frames)).toEqual([true, true])
+  const at = (x: number, y: number) => {
+    const color = [...ffmpeg('-ss', '2', '-i', saved, '-frames:v', '1', '-vf', `crop=2:2:${x}:${y},scale=1:1:flags=accurate_rnd+full_chroma_int,format=rgb24`, '-f', 'rawvideo', '-')]
+    return [{ name: 'clip', is: [64, 192, 64] }, { name: 'bar', is: [0, 0, 0] }].find(({ is }) => is.every((value, channel) => Math.abs(value - color[channel]) < 6))?.name ?? color.join()
+  }
+  expect([at(48, 32), at(0, 32), at(48, 0)]).toEqual(isWide ? ['clip', 'clip', 'bar'] : ['clip', 'bar', 'clip'])
 })
 
 const saveCard = async (place = {}) => ask(operations.exportIntroOutroCard, {
@@ -247,11 +286,12 @@ test('a card that is not saved after all leaves nothing, and one can go to the d
 test('a cancel while the host encodes or joins ends it at once, and neither a target nor a folder stays', async () => {
   const long = join(userDataDir, 'long.mp4')
   ffmpeg('-f', 'lavfi', '-i', `color=red:size=32x32:rate=${FPS}:duration=900`, '-c:v', 'libx264', '-preset', 'ultrafast', long)
-  const inWork = () => temporaryFiles().filter((name) => name.startsWith('tavrix-introoutro')).flatMap((name) => readdirSync(join(temporary, name)))
+  const onItsWay = () => readdirSync(userDataDir).filter((name) => name.startsWith('.tavrix-partial')).map(() => 'the film')
+  const inWork = () => [...temporaryFiles().filter((name) => name.startsWith('tavrix-introoutro')).flatMap((name) => readdirSync(join(temporary, name))), ...onItsWay()]
   const encodersAtWork = () => spawnSync('pgrep', ['-f', `ffmpeg.*${temporary}`], { encoding: 'utf8' }).stdout.split('\n').filter(Boolean)
   const moments = [
     { file: 'intro.mp4', film: makeFilm(['-an']), introOutro: { intro: card(500, { mode: 'video', videoPath: long }) } },
-    { file: 'joined.mp4', film: long, introOutro: { outro: card(500) } },
+    { file: 'the film', film: long, introOutro: { outro: card(500) } },
   ]
   for (const { file, film, introOutro } of moments) {
     const tempPath = await exportTemp(film)
@@ -264,7 +304,7 @@ test('a cancel while the host encodes or joins ends it at once, and neither a ta
     onTestFinished(() => void spawnSync('kill', ['-KILL', ...encoders]))
     await ask(operations.discardExportedTemp, tempPath)
     expect(await saving, file).toMatchObject({ success: false, canceled: true })
-    expect([existsSync(saved), temporaryFiles(), encodersAtWork()]).toEqual([false, [], []])
+    expect([existsSync(saved), onItsWay(), temporaryFiles(), encodersAtWork()]).toEqual([false, [], [], []])
   }
 })
 

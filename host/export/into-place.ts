@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { createReadStream, createWriteStream } from 'node:fs'
-import { chmod, mkdir, realpath, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, realpath, rename, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { isMissingFile } from '../json-file'
@@ -55,6 +55,20 @@ async function putInPlace(arrived: string, target: string): Promise<void> {
 /** A link goes on leading to its file. */
 const behindLink = (path: string) => realpath(path).catch(() => path)
 
+/** Has a file written beside its place, and puts it there once it is whole. */
+export async function writeIntoPlace(chosen: string, write: (arriving: string) => Promise<void>): Promise<void> {
+  const target = await behindLink(chosen)
+  await mkdir(dirname(target), { recursive: true })
+  const arriving = partialPath(target)
+  try {
+    await write(arriving)
+    await putInPlace(arriving, target)
+  } catch (error) {
+    await rm(arriving, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
 /** Afterwards the target is the new file or, if this fails, the file that was there before. */
 export async function moveIntoPlace(source: string, chosen: string, signal?: AbortSignal): Promise<void> {
   const target = await behindLink(chosen)
@@ -67,26 +81,6 @@ export async function moveIntoPlace(source: string, chosen: string, signal?: Abo
   } catch (error) {
     if (!['EXDEV', 'EPERM', 'ENOTEMPTY', 'EEXIST'].includes(errorCode(error))) throw error
   }
-  const arrived = partialPath(target)
-  try {
-    await pipeline(createReadStream(source, { highWaterMark: COPY_PIECE_BYTES }), createWriteStream(arrived), { signal })
-    await putInPlace(arrived, target)
-  } catch (error) {
-    await rm(arrived, { force: true }).catch(() => {})
-    throw error
-  }
+  await writeIntoPlace(target, (arriving) => pipeline(createReadStream(source, { highWaterMark: COPY_PIECE_BYTES }), createWriteStream(arriving), { signal }))
   await rm(source).catch((error) => console.warn(`[export] Failed to remove temp file after cross-volume copy (${source}):`, error))
-}
-
-export async function writeIntoPlace(file: Uint8Array, chosen: string): Promise<void> {
-  const target = await behindLink(chosen)
-  await mkdir(dirname(target), { recursive: true })
-  const arrived = partialPath(target)
-  try {
-    await writeFile(arrived, file)
-    await putInPlace(arrived, target)
-  } catch (error) {
-    await rm(arrived, { force: true }).catch(() => {})
-    throw error
-  }
 }

@@ -1,61 +1,117 @@
-// What FFmpeg prints about a video, read for the planning of an export.
+// What a media file holds, read by one run of FFprobe for everybody who plans with it: clips, proxies, the editor's bands.
 
 import type { SuccessResult } from '../../bridge/records'
 import type { NativeVideoMetadata } from '../../bridge/export-records'
 import { runProgram } from '../../desktop/run-program'
 import { errorText } from '../../bridge/error-text'
-import { getFfmpegPath, inputOf, printedDuration } from '../media/ffmpeg'
+import { getFfprobePath, inputOf, measureLengthSec } from '../media/ffmpeg'
+import type { ClipColors } from './clip-colors'
 import { approveNativeInputPath } from './native-input-path'
 
+const PROBE_LIMIT_MS = 30_000
 const FALLBACK_FRAME_RATE = 60
 
-const numberIn = (text: string, pattern: RegExp) => {
-  const found = pattern.exec(text)?.[1]
-  return found === undefined ? undefined : Number(found)
+export interface ProbedStream {
+  codec_type?: string
+  codec_name?: string
+  profile?: unknown
+  level?: unknown
+  pix_fmt?: unknown
+  width?: number
+  height?: number
+  r_frame_rate?: string
+  avg_frame_rate?: string
+  start_time?: string
+  sample_rate?: string
+  channels?: number
+  color_space?: string
+  color_primaries?: string
+  color_transfer?: string
+  color_range?: string
+  disposition?: { attached_pic?: number }
+  side_data_list?: { rotation?: number }[]
 }
 
-/** Null when the text tells no length or no picture. */
-export function parseNativeVideoMetadata(text: string): NativeVideoMetadata | null {
-  const duration = printedDuration(text)
-  const start = numberIn(text, /Duration:\s*[\d:.]+,\s*start:\s*(-?\d+(?:\.\d+)?)/i)
-  const lines = text.split(/\r?\n/)
-  const videoLine = lines.find((line) => /\bVideo:/i.test(line))
-  const size = videoLine && /,\s+(\d{2,5})x(\d{2,5})(?=[,\s]|$)/.exec(videoLine)
-  if (!(duration > 0) || start === undefined || !videoLine || !size || !Number(size[1]) || !Number(size[2])) return null
+export interface ProbedMedia {
+  /** Of the longest track; 0 when the file doesn't tell. */
+  statedSec: number
+  startSec: number
+  /** The first one that is no picture of a cover. */
+  video?: ProbedStream
+  audio?: ProbedStream
+}
 
-  const audioLine = lines.find((line) => /\bAudio:/i.test(line))
-  const codecIn = (line: string, kind: RegExp) => kind.exec(line)?.[1].trim() || 'unknown'
-  const frameRate = numberIn(videoLine, /,\s*(\d+(?:\.\d+)?)\s*fps\b/i) ?? numberIn(videoLine, /,\s*(\d+(?:\.\d+)?)\s*tbr\b/i)
+const entries = [
+  'format=duration,start_time',
+  'stream=codec_type,codec_name,profile,level,pix_fmt,width,height,r_frame_rate,avg_frame_rate,start_time,sample_rate,channels,color_space,color_primaries,color_transfer,color_range',
+  'stream_disposition=attached_pic',
+  'stream_side_data=rotation',
+].join(':')
+
+const secondsIn = (text: string | undefined) => Number(text) || 0
+
+export async function probeMedia(path: string, signal?: AbortSignal): Promise<ProbedMedia> {
+  const run = await runProgram(getFfprobePath(), ['-v', 'error', '-show_entries', entries, '-of', 'json', ...inputOf(path)], { timeLimitMs: PROBE_LIMIT_MS, signal })
+  if (run.code !== 0) throw new Error(`ffprobe exited ${run.code}: ${run.stderr}`)
+  const { streams = [], format = {} } = JSON.parse(run.stdout) as { streams?: ProbedStream[]; format?: { duration?: string; start_time?: string } }
   return {
-    width: Number(size[1]),
-    height: Number(size[2]),
-    duration,
-    mediaStartTime: start,
-    streamStartTime: numberIn(videoLine, /\bstart:?\s*(-?\d+(?:\.\d+)?)/i) ?? start,
-    streamDuration: duration,
-    frameRate: frameRate || FALLBACK_FRAME_RATE,
-    codec: codecIn(videoLine, /\bVideo:([^,]*)/i),
-    ...(/displaymatrix: rotation of -?(?!0+\.0+ )\d/i.test(text) && { isTurned: true }),
-    hasAudio: audioLine !== undefined,
-    ...(audioLine !== undefined && {
-      audioCodec: codecIn(audioLine, /\bAudio:([^,]*)/i),
-      audioSampleRate: numberIn(audioLine, /,\s*(\d+)\s*Hz/i),
-    }),
+    statedSec: secondsIn(format.duration),
+    startSec: secondsIn(format.start_time),
+    video: streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic),
+    audio: streams.find(({ codec_type }) => codec_type === 'audio'),
   }
 }
 
-export async function readNativeVideoMetadata(ffmpegPath: string, filePath: string, signal?: AbortSignal): Promise<NativeVideoMetadata> {
-  // Without an output FFmpeg prints what it found and ends with an error.
-  const run = await runProgram(ffmpegPath, ['-hide_banner', ...inputOf(filePath)], { timeLimitMs: 30_000, maxOutputBytes: 4 * 1024 * 1024, signal })
-  const metadata = parseNativeVideoMetadata(`${run.stdout}\n${run.stderr}`)
-  if (!metadata) throw new Error('Unable to parse native video metadata from FFmpeg output')
-  return metadata
+/** None when the file is not there or holds nothing to hear. */
+export async function countSoundChannels(path: string): Promise<number> {
+  const media = await probeMedia(path).catch(() => null)
+  return media?.audio?.channels ?? 0
+}
+
+/** Undefined where the rate is not told: "0/0". */
+export function frameRateIn(rate = ''): number | undefined {
+  const [frames, seconds = 1] = rate.split('/').map(Number)
+  const fps = frames / seconds
+  return fps > 0 && Number.isFinite(fps) ? fps : undefined
+}
+
+const frameRateOf = ({ avg_frame_rate, r_frame_rate }: ProbedStream) => frameRateIn(avg_frame_rate) ?? frameRateIn(r_frame_rate) ?? FALLBACK_FRAME_RATE
+
+const told = (value: string | undefined) => (value && value !== 'unknown' && value !== 'reserved' ? value : undefined)
+
+export const colorsIn = ({ color_space, color_primaries, color_transfer, color_range }: ProbedStream): ClipColors =>
+  ({ matrix: told(color_space), primaries: told(color_primaries), transfer: told(color_transfer), range: told(color_range) })
+
+/** Fails for a file without pictures. */
+export async function probeVideo(path: string, signal?: AbortSignal) {
+  const { statedSec, video, ...media } = await probeMedia(path, signal)
+  if (!video?.width || !video.height) throw new Error('There is no picture in this file')
+  // What was streamed or piped states no length. Its last picture begins where the counting ends.
+  const lengthSec = statedSec || (await measureLengthSec(path)) + 1 / frameRateOf(video)
+  return { ...media, video: { ...video, width: video.width, height: video.height }, lengthSec }
+}
+
+export async function readNativeVideoMetadata(path: string, signal?: AbortSignal): Promise<NativeVideoMetadata> {
+  const { lengthSec: duration, startSec, video, audio } = await probeVideo(path, signal)
+  return {
+    width: video.width,
+    height: video.height,
+    duration,
+    mediaStartTime: startSec,
+    streamStartTime: secondsIn(video.start_time ?? String(startSec)),
+    streamDuration: duration,
+    frameRate: frameRateOf(video),
+    codec: video.codec_name ?? 'unknown',
+    ...(video.side_data_list?.some(({ rotation }) => rotation) && { isTurned: true }),
+    hasAudio: audio !== undefined,
+    ...(audio && { audioCodec: audio.codec_name ?? 'unknown', audioSampleRate: Number(audio.sample_rate) || undefined }),
+  }
 }
 
 export async function probeNativeVideoMetadata(filePath: unknown): Promise<SuccessResult<{ metadata?: NativeVideoMetadata }>> {
   try {
     const path = await approveNativeInputPath(filePath, 'Native metadata probe')
-    return { success: true, metadata: await readNativeVideoMetadata(getFfmpegPath(), path) }
+    return { success: true, metadata: await readNativeVideoMetadata(path) }
   } catch (error) {
     console.warn('[probe-native-video-metadata] Failed:', error)
     return { success: false, error: errorText(error) }

@@ -1,5 +1,6 @@
 // The last step of an export: the user says where the finished file goes.
 
+import { writeFile } from 'node:fs/promises'
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
@@ -11,8 +12,8 @@ import { whyNotWritten } from '../plain-failure'
 import { discardIntroOutroFrames } from './card-frames'
 import { deliverToDownloads } from './downloads'
 import { deleteExportTemp, discardExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp, whilePlaced } from './export-temps'
-import { moveIntoPlace, onItsWay, writeIntoPlace } from './into-place'
-import { addIntroOutroToExport } from './intro-outro'
+import { onItsWay, writeIntoPlace } from './into-place'
+import { deliverWithCards } from './intro-outro'
 import { chooseSavePath, mp4Filter } from './save-dialog'
 
 export type ExportSaveResult = SuccessResult<{ path?: string; leftOutCards?: LeftOutCard[] }>
@@ -60,7 +61,7 @@ async function askForTarget(page: DesktopWindow | null, { tempPath, fileName }: 
 
 async function deliver(request: FinalizeExportRequest, target: string, signal: AbortSignal): Promise<ExportSaveResult> {
   const { tempPath } = request
-  const leftOutCards = await whilePlaced(tempPath, () => addIntroOutroToExport(request, signal, (film) => moveIntoPlace(film, target, signal)))
+  const leftOutCards = await whilePlaced(tempPath, () => deliverWithCards(request, target, signal))
   await deleteExportTemp(tempPath)
   return { ...(await saved(target)), ...(leftOutCards.length > 0 && { leftOutCards }) }
 }
@@ -102,7 +103,7 @@ export async function saveExportedVideo(page: DesktopWindow | null, file: Bytes,
   try {
     const target = await chooseTarget(page, String(fileName))
     if (!target) return canceled
-    await writeIntoPlace(asBytes(file), target)
+    await writeIntoPlace(target, (arriving) => writeFile(arriving, asBytes(file)))
     return await saved(target)
   } catch (error) {
     console.error('Failed to save exported video:', error)
@@ -114,7 +115,7 @@ export async function writeExportedVideoToPath(file: Bytes, path: string): Promi
   if (file.byteLength > MAX_IN_MEMORY_BYTES) return { success: false, canceled: false, message: TOO_LARGE, error: TOO_LARGE }
   try {
     const target = automatedTarget(path)
-    await writeIntoPlace(asBytes(file), target)
+    await writeIntoPlace(target, (arriving) => writeFile(arriving, asBytes(file)))
     return await saved(target)
   } catch (error) {
     console.error('Failed to write exported video to path:', error)

@@ -51,3 +51,12 @@ export function printedDuration(ffmpegOutput: string): number {
   const match = /Duration:\s*(\d+):(\d+):(\d+(?:\.\d+)?)/.exec(ffmpegOutput)
   return match ? Number(match[1]) * 3600 + Number(match[2]) * 60 + Number(match[3]) : 0
 }
+
+const MEASURE_LIMIT_MS = 60_000
+
+/** How long a file plays that states no length, as browsers and pipes leave them: its packets have to be counted. */
+export async function measureLengthSec(path: string): Promise<number> {
+  const { stderr } = await runFfmpeg(['-hide_banner', '-nostdin', ...inputOf(path), '-c', 'copy', '-f', 'null', '-'], MEASURE_LIMIT_MS)
+  const reached = [...stderr.matchAll(/time=(\d+):(\d+):(\d+(?:\.\d+)?)/g)].at(-1)
+  return reached ? Number(reached[1]) * 3600 + Number(reached[2]) * 60 + Number(reached[3]) : printedDuration(stderr)
+}

@@ -3,7 +3,7 @@
 import { errorText, failureText } from '../../bridge/error-text'
 import type { IntroOutroCardClipRequest, LeftOutCard } from '../../bridge/export-records'
 import type { SuccessResult } from '../../bridge/records'
-import { cardHasContent, type IntroOutroConfig, type CardBand } from '../model/cards'
+import { cardShowsSomething, cardsInFilm, type IntroOutroConfig, type CardBand } from '../model/cards'
 import { pageObjects } from '../shell/page-objects'
 import { renderCardFrames, type CardFilm, type CardRun } from './card-frames'
 
@@ -41,7 +41,7 @@ export interface StagedCards {
  */
 export async function stageCardFrames(config: IntroOutroConfig, format: FilmFormat, run: CardRun = {}): Promise<StagedCards> {
   const { logoDataUrl } = config
-  const ends = (['intro', 'outro'] as const).filter((end) => config[end].mode === 'card' && cardHasContent(config[end], logoDataUrl))
+  const ends = cardsInFilm(config).filter((end) => config[end].mode === 'card')
   const dirs: StagedCards['dirs'] = {}
   const leftOut: LeftOutCard[] = []
   for (const [index, end] of ends.entries()) {
@@ -67,7 +67,7 @@ export async function downloadCardClip(
   if (!config) return { success: false, error: 'No intro/outro config' }
   const { logoDataUrl, [end]: side } = config
   if (side.mode !== 'card') return { success: false, error: 'Download supports Logo card mode only' }
-  if (!logoDataUrl && !side.text.brandName && !side.text.tagline) return { success: false, error: 'Add a logo or brand text first' }
+  if (!cardShowsSomething(side, logoDataUrl)) return { success: false, error: 'Add a logo or brand text first' }
   let framesDir = ''
   // Letting go of the frames ends whatever the host makes of them.
   const letGo = () => void pageObjects.appApi!.discardIntroOutroFrames(framesDir).catch(() => {})

@@ -217,9 +217,14 @@ export function normalizeIntroOutro(value: unknown): IntroOutroConfig {
   }
 }
 
+/** Blanks are nothing to show. */
+export const cardShowsSomething = (side: Pick<IntroOutroSide, 'text'>, logoDataUrl: string) =>
+  Boolean(logoDataUrl || normalizeCardLine(side.text.brandName) || normalizeCardLine(side.text.tagline))
+
 /** Whether the card is on and has anything to show. */
 export const cardHasContent = (side: IntroOutroSide, logoDataUrl: string) =>
-  side.enabled && (side.mode === 'video' ? side.videoPath !== '' : Boolean(logoDataUrl || side.text.brandName || side.text.tagline))
+  side.enabled && (side.mode === 'video' ? side.videoPath !== '' : cardShowsSomething(side, logoDataUrl))
 
-export const introOutroHasContent = (config: IntroOutroConfig | null | undefined) =>
-  !!config && (cardHasContent(config.intro, config.logoDataUrl) || cardHasContent(config.outro, config.logoDataUrl))
+/** The cards that a film has, in their order: for whoever shows, draws or joins them. */
+export const cardsInFilm = (config: IntroOutroConfig | null | undefined): CardBand[] =>
+  config ? (['intro', 'outro'] as const).filter((band) => cardHasContent(config[band], config.logoDataUrl)) : []

@@ -40,7 +40,7 @@ async function encodeProxy(ffmpegPath: string, args: string[], limitMs: number, 
 
 export async function prepareSourceProxy(ffmpegPath: string, request: StaticLayoutExportRequest, proxyPath: string, signal: AbortSignal): Promise<SourceProxy> {
   const { inputPath } = request
-  const source = await readNativeVideoMetadata(ffmpegPath, inputPath, signal)
+  const source = await readNativeVideoMetadata(inputPath, signal)
   if (isH264(source.codec) && isReadableContainer(inputPath) && !source.isTurned) return { inputPath, elapsedMs: 0 }
   const rate = rateOf(request)
   const lengthSec = Math.max(0.001, source.streamDuration)
@@ -50,7 +50,7 @@ export async function prepareSourceProxy(ffmpegPath: string, request: StaticLayo
     '-c:v', 'libx264', '-preset', 'veryfast', '-tune', 'zerolatency', '-g', String(2 * rate),
     ...atBitrate(proxyBitrate(request, source.width, source.height), 1.25), '-pix_fmt', 'yuv420p', '-movflags', '+faststart', proxyPath,
   ], lengthSec * 2000, signal)
-  const proxy = await readNativeVideoMetadata(ffmpegPath, proxyPath, signal)
+  const proxy = await readNativeVideoMetadata(proxyPath, signal)
   const issues = proxyIssues(proxy, lengthSec)
   if (issues.length > 0) throw new Error(`Native source proxy is invalid: ${issues.join('; ')}`)
   console.log('[native-static-layout-export] Prepared H.264 source proxy ', { sourceCodec: source.codec, proxyCodec: proxy.codec, elapsedMs })

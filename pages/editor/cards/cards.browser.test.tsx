@@ -56,7 +56,7 @@ test('a card plays on from where it stood, as long as is left of it, and then te
   expect([heard[0]! >= 0.5, heard.at(-1), heard.toSorted((a, b) => a - b)]).toEqual([true, 1, heard])
 })
 
-test("a user's film shows the moment at which the playhead is held, plays on from there, and goes by when it cannot play", async () => {
+test("a user's film shows the moment at which the playhead is held, plays on from there, and is waited for when only the host can read it", async () => {
   const { place, heard, onEnded, show } = showOverlay()
   const film = { mode: 'video', videoPath: new URL('/.cache/media/numbered-6s.mp4', location.href).href } as const
   show(film, { durationMs: 6000, frozenProgress: 0.5 })
@@ -65,9 +65,11 @@ test("a user's film shows the moment at which the playhead is held, plays on fro
   // It reports from the first moment on, and moves once it has decoded something.
   await eventually(() => expect(heard.at(-1)).toBeGreaterThan(heard[0]!))
   expect([heard[0]! >= 0.49, onEnded.mock.calls.length]).toEqual([true, 0])
-  show({ ...film, videoPath: '/nowhere.mp4' }, { durationMs: 6000, frozenProgress: 0 })
-  await eventually(() => expect(place.querySelector('video')!.error).not.toBeNull())
-  onEnded.mockClear()
-  show({ ...film, videoPath: '/nowhere.mp4' }, { durationMs: 6000 })
-  await eventually(() => expect(onEnded).toHaveBeenCalled())
+  const unreadable = { ...film, videoPath: '/nowhere.avi' }
+  show(unreadable, { frozenProgress: 0 })
+  await eventually(() => expect(place.textContent).toBe("This clip can't be shown here, but your film will have it."))
+  const startedMs = performance.now()
+  show(unreadable, {})
+  await eventually(() => expect(onEnded).toHaveBeenCalledOnce())
+  expect(performance.now() - startedMs).toBeGreaterThan(580)
 })

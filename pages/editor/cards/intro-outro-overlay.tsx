@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useMediaUrl } from '../../media/use-media-url'
 import type { CardAudio } from '../../model/cards'
 import { IntroOutroCardCanvas, type IntroOutroCardCanvasProps } from './card-canvas'
@@ -18,10 +18,18 @@ export const IntroOutroOverlay = (props: IntroOutroOverlayProps) => (
 /** As in the finished film: a chosen sound takes the place of the film's own. */
 const hasOwnSound = ({ mode, dataUrl }: CardAudio) => mode === 'none' || (mode === 'upload' && !dataUrl)
 
+export const unseenClipText = "This clip can't be shown here, but your film will have it."
+
+/** Of a film whose sound alone can be played. */
+export const showsNoPicture = (video: HTMLVideoElement) => video.videoWidth === 0
+
 /** A seek this short is not seen. */
 const samePlaceSec = 0.05
 
-function CardFilm({ side, durationMs, frozenProgress, startProgress = 0, run, volume, onProgress, onEnded }: IntroOutroOverlayProps) {
+function CardFilm(props: IntroOutroOverlayProps) {
+  const { side, durationMs, frozenProgress, startProgress = 0, run, volume, onProgress, onEnded } = props
+  const [isUnseen, setIsUnseen] = useState(false)
+  const [isUnplayable, setIsUnplayable] = useState(false)
   const url = useMediaUrl(side.videoPath)
   const videoRef = useRef<HTMLVideoElement>(null)
   const wantedSec = ((frozenProgress ?? startProgress) * durationMs) / 1000
@@ -33,7 +41,7 @@ function CardFilm({ side, durationMs, frozenProgress, startProgress = 0, run, vo
 
   useEffect(() => {
     const video = videoRef.current!
-    if (!url) return
+    if (!url || isUnplayable) return
     // Each picture is let come before the next one is asked for, or a quick hand on the playhead would see none.
     const seek = () => {
       if (!video.seeking && Math.abs(video.currentTime - wantedSec) > samePlaceSec) video.currentTime = wantedSec
@@ -44,30 +52,48 @@ function CardFilm({ side, durationMs, frozenProgress, startProgress = 0, run, vo
       video.addEventListener('seeked', seek)
       return () => video.removeEventListener('seeked', seek)
     }
-    let current = true
-    // A film that could not be opened says so once, and that may have been while it stood still.
-    video.play().catch(() => current && video.error && onEnded?.())
+    // One that cannot be opened says so by itself.
+    video.play().catch(() => {})
     let frame = requestAnimationFrame(function report() {
       frame = requestAnimationFrame(report)
       if (!video.paused && !video.seeking) onProgress?.(Math.min(1, (video.currentTime * 1000) / Math.max(1, durationMs)))
     })
-    return () => {
-      current = false
-      cancelAnimationFrame(frame)
-    }
-  }, [url, isPlaying, wantedSec, durationMs, run, onProgress, onEnded])
+    return () => cancelAnimationFrame(frame)
+  }, [url, isUnplayable, isPlaying, wantedSec, durationMs, run, onProgress, onEnded])
 
   return (
-    <video
-      ref={videoRef}
-      src={url ?? undefined}
-      muted={!hasOwnSound(side.audio)}
-      crossOrigin="anonymous"
-      playsInline
-      preload="auto"
-      className="size-full bg-black object-contain"
-      onEnded={onEnded}
-      onError={onEnded}
-    />
+    <>
+      <video
+        ref={videoRef}
+        src={url ?? undefined}
+        muted={!hasOwnSound(side.audio)}
+        crossOrigin="anonymous"
+        playsInline
+        preload="auto"
+        className="size-full bg-black object-contain"
+        onLoadedMetadata={({ currentTarget }) => setIsUnseen(showsNoPicture(currentTarget))}
+        onEnded={onEnded}
+        onError={() => setIsUnplayable(true)}
+      />
+      {(isUnseen || isUnplayable) && <p className="absolute inset-0 grid place-content-center p-6 text-center text-sm text-white">{unseenClipText}</p>}
+      {isUnplayable && <PassingTime {...props} />}
+    </>
   )
+}
+
+/** Has the film go on behind a clip that only the host can read. */
+function PassingTime({ durationMs, frozenProgress, startProgress = 0, run, onProgress, onEnded }: IntroOutroOverlayProps) {
+  const isPlaying = frozenProgress === undefined
+  useEffect(() => {
+    if (!isPlaying) return
+    const originMs = performance.now() - startProgress * durationMs
+    let frame = requestAnimationFrame(function report() {
+      const reached = Math.min(1, (performance.now() - originMs) / Math.max(1, durationMs))
+      onProgress?.(reached)
+      if (reached === 1) onEnded?.()
+      else frame = requestAnimationFrame(report)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [isPlaying, startProgress, durationMs, run, onProgress, onEnded])
+  return null
 }

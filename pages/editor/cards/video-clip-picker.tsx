@@ -5,6 +5,7 @@ import type { IntroOutroSide } from '../../model/cards'
 import { pathBaseName } from '../../model/wording'
 import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
+import { showsNoPicture, unseenClipText } from './intro-outro-overlay'
 
 export interface VideoClipPickerProps {
   side: IntroOutroSide
@@ -14,7 +15,12 @@ export interface VideoClipPickerProps {
 /** A film of the user's in place of the card. */
 export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPickerProps) {
   const url = useMediaUrl(videoPath)
-  const [failedPath, setFailedPath] = useState('')
+  const [notice, setNotice] = useState({ path: '', text: '' })
+  // The host reads more kinds of films than the page.
+  const explainFailure = async () => {
+    const answer = await pageObjects.appApi?.probeNativeVideoMetadata(videoPath).catch(() => null)
+    setNotice({ path: videoPath, text: answer?.success ? unseenClipText : "This clip can't be played. If it was moved or deleted, choose it again." })
+  }
   const choose = async () => {
     const picked = await pageObjects.appApi?.openVideoFilePicker().catch(() => null)
     if (picked?.success && picked.path) onChange(picked.path)
@@ -33,8 +39,16 @@ export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPick
   }
   return (
     <div className="grid gap-2">
-      <video key={url} src={url ?? undefined} crossOrigin="anonymous" controls className="aspect-video w-full rounded-xl bg-black" onError={() => setFailedPath(videoPath)} />
-      {failedPath === videoPath && <p role="status" className="text-xs text-warning">This clip can't be played. If it was moved or deleted, choose it again.</p>}
+      <video
+        key={url}
+        src={url ?? undefined}
+        crossOrigin="anonymous"
+        controls
+        className="aspect-video w-full rounded-xl bg-black"
+        onLoadedMetadata={({ currentTarget }) => showsNoPicture(currentTarget) && setNotice({ path: videoPath, text: unseenClipText })}
+        onError={() => void explainFailure()}
+      />
+      {notice.path === videoPath && <p role="status" className="text-xs text-warning">{notice.text}</p>}
       <div className="flex items-center justify-between gap-2">
         <span className="truncate text-xs text-muted-foreground" title={videoPath}>{pathBaseName(videoPath)}</span>
         <Button variant="outline" size="sm" onClick={() => void choose()}>Replace</Button>

@@ -8,7 +8,7 @@ import { stageCardFrames, type FilmFormat, type StagedCards } from '../../cards/
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
 import { extensionHost } from '../../extensions/extension-host'
-import { introOutroHasContent, type IntroOutroConfig } from '../../model/cards'
+import { cardsInFilm, type IntroOutroConfig } from '../../model/cards'
 import { hasClipLooks } from '../../model/clip-tracks'
 import { filmPathsOf } from '../../render/scene/bubbles'
 import { recordEditorAction } from '../../shell/action-log'
@@ -209,7 +209,7 @@ export class EditorExport {
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
     const { tempPath, fileName, missingMedia, isWithoutAvatar, isWithoutSoftness, introOutro, format } = film
-    const cards = introOutro && introOutroHasContent(introOutro) ? await this.drawCards(introOutro, format) : null
+    const cards = introOutro && cardsInFilm(introOutro).length > 0 ? await this.drawCards(introOutro, format) : null
     if (this.film !== film) {
       for (const dir of Object.values(cards?.dirs ?? {})) void pageObjects.appApi!.discardIntroOutroFrames(dir).catch(() => {})
       return {}

@@ -2,7 +2,7 @@ import { FilmSlateIcon, GifIcon, VideoIcon } from '@phosphor-icons/react'
 import { useEffect, useState } from 'react'
 import { gifOutputSize, qualityOutputSize, type Size } from '../../export/output-size'
 import { findSupportedExportSize } from '../../export/supported-size'
-import { introOutroHasContent, type CardBand } from '../../model/cards'
+import { cardsInFilm, type CardBand } from '../../model/cards'
 import type { EditorState } from '../../model/editor-state'
 import {
   exportEncodingModes, gifFrameRateOptions, mp4FrameRates, type ExportPipelineModel, type ExportQuality, type ExportSettings, type GifFrameRate,
@@ -140,7 +140,7 @@ function GifSettings({ settings, onSettingsChange, frameSize }: ExportSettingsPa
           <Switch checked={gifLoop} onCheckedChange={(loops) => onSettingsChange({ gifLoop: loops })} />
         </label>
       </div>
-      {introOutroHasContent(settings.introOutro) && <p className="text-xs text-warning">{t('settings.export.gifWithoutCards')}</p>}
+      {cardsInFilm(settings.introOutro).length > 0 && <p className="text-xs text-warning">{t('settings.export.gifWithoutCards')}</p>}
     </>
   )
 }

@@ -7,6 +7,6 @@ export function whatFilmLacks({ missingMedia, leftOutCards, isWithoutAvatar, isW
     ...(missingMedia.length > 0 ? [t('editor.exportStatus.missingMedia', undefined, { names: missingMedia.join(', ') })] : []),
     ...(isWithoutAvatar ? [t('editor.exportStatus.withoutAvatar')] : []),
     ...(isWithoutSoftness ? [t('editor.exportStatus.withoutSoftness')] : []),
-    ...leftOutCards.map(({ card, reason }) => t('editor.exportStatus.leftOutCard', undefined, { card, reason })),
+    ...leftOutCards.map(({ card, isOnlySound, reason }) => t(`editor.exportStatus.${isOnlySound ? 'silentCard' : 'leftOutCard'}`, undefined, { card, reason })),
   ]
 }

@@ -1,18 +1,10 @@
-import { openMediaInput } from '../../media/media-input'
+import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
 
-/** 0 for a file that is gone or shows nothing. */
+/** 0 for a file that is gone or shows nothing. The host knows: it puts the clip into the film. */
 async function clipLengthMs(path: string): Promise<number> {
-  try {
-    const { input, video } = await openMediaInput(path)
-    try {
-      return video ? Math.round((await input.computeDuration()) * 1000) : 0
-    } finally {
-      input.dispose()
-    }
-  } catch {
-    return 0
-  }
+  const answer = await pageObjects.appApi?.probeNativeVideoMetadata(path).catch(() => null)
+  return Math.round((answer?.metadata?.duration ?? 0) * 1000)
 }
 
 /** Finds out how long the films are that stand for a card. Answers how to end it. */
