@@ -1,4 +1,4 @@
-import { makeColourVideo, makeCopiedVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
+import { makeColourVideo, makeCopiedVideo, makeCutOutVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
 
 /** Files that the browser tests load from "/.cache/media/". */
 export default async function setup(): Promise<void> {
@@ -11,6 +11,7 @@ export default async function setup(): Promise<void> {
     }),
     makeTurnedVideo('turned-1s.mp4', { seconds: 1, sound: false }),
     makeColourVideo('colours-2s.mp4'),
+    makeCutOutVideo('cut-out-1s.webm'),
     // What was trimmed off is still in the file.
     makeCopiedVideo('trimmed-1.5s.mp4', (source) => ['-ss', '1.5', '-i', source]),
     makeCopiedVideo('picture-after-1s.mp4', (source) => ['-i', source, '-itsoffset', '1', '-i', source, '-map', '1:v', '-map', '0:a']),

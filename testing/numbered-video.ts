@@ -73,6 +73,20 @@ export async function makeColourVideo(name: string): Promise<string> {
   return path
 }
 
+/** A second of skin colour with nothing to its right, in a file that doesn't say how its colours are meant. */
+export async function makeCutOutVideo(name: string): Promise<string> {
+  const path = resolve(cacheFolder, name)
+  if (await stat(path).catch(() => null)) return path
+  await mkdir(dirname(path), { recursive: true })
+  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
+  await run('ffmpeg', [
+    '-v', 'error', '-y', '-f', 'lavfi', '-i', 'color=c=black@0:s=160x120:r=10:d=1,format=yuva420p,drawbox=w=80:h=120:color=0xE0A078:t=fill:replace=1',
+    '-pix_fmt', 'yuva420p', '-c:v', 'libvpx-vp9', '-auto-alt-ref', '0', unfinished,
+  ])
+  await rename(unfinished, path)
+  return path
+}
+
 /** The numbered video as a phone stores it that was held upright: lying on its side, with a note to turn it clockwise. */
 export async function makeTurnedVideo(name: string, options: NumberedVideo): Promise<string> {
   const path = resolve(cacheFolder, name)

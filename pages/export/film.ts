@@ -1,4 +1,4 @@
-import { VideoSampleSink, type Input, type InputVideoTrack, type VideoSample } from 'mediabunny'
+import { VideoSample, VideoSampleSink, type Input, type InputVideoTrack } from 'mediabunny'
 import { ForwardFrameSource } from '../media/forward-frame-source'
 import { openMediaInput } from '../media/media-input'
 import { resolveEffectiveDurationSec } from '../media/media-time'
@@ -72,7 +72,8 @@ class CutOutFilm implements Film {
   }
 
   private async take(): Promise<VideoSample | null> {
-    return (await this.samples!.next()).value ?? null
+    const sample = (await this.samples!.next()).value ?? null
+    return sample && !(await this.video.getColorSpace()).matrix ? inPlayersColors(sample) : sample
   }
 
   destroy(): void {
@@ -81,6 +82,16 @@ class CutOutFilm implements Film {
     void this.samples?.return()
     this.input.dispose()
   }
+}
+
+/** Where a see-through film doesn't say how its colours are meant, players take BT.601 for them, and the decoder BT.709. */
+async function inPlayersColors(sample: VideoSample): Promise<VideoSample> {
+  const { format, visibleRect: { width: codedWidth, height: codedHeight }, timestamp, duration } = sample
+  const data = new Uint8Array(sample.allocationSize())
+  await sample.copyTo(data)
+  sample.close()
+  const colorSpace = { primaries: 'smpte170m', transfer: 'smpte170m', matrix: 'smpte170m', fullRange: false } as const
+  return new VideoSample(data, { format: format!, codedWidth, codedHeight, timestamp, duration, colorSpace })
 }
 
 /** Starts over when it has ended. */

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { openFilmFile } from './film'
+
+const url = new URL('/.cache/media/cut-out-1s.webm', location.href).href
+
+function pixelsOf(picture: CanvasImageSource): number[][] {
+  const context = new OffscreenCanvas(160, 120).getContext('2d')!
+  context.drawImage(picture, 0, 0, 160, 120)
+  return [40, 120].map((x) => [...context.getImageData(x, 60, 1, 1).data])
+}
+
+test('a cut-out person has the colours of the preview, also where the file names none', async () => {
+  const preview = document.createElement('video')
+  preview.src = url
+  await new Promise((done) => preview.requestVideoFrameCallback(done))
+  const film = await openFilmFile('avatar', url)
+  const picture = (await film.pictureAt(0))!
+  const [skin, nothing] = pixelsOf(picture)
+  const [shownSkin] = pixelsOf(preview)
+  picture.close()
+  film.destroy()
+  expect(nothing![3]).toBe(0)
+  expect(skin!.every((channel, index) => Math.abs(channel - shownSkin![index]!) <= 3), `${skin} instead of ${shownSkin}`).toBe(true)
+})
