@@ -42,6 +42,8 @@ export function AddFontDialog({ onFontAdded }: AddFontDialogProps) {
   )
 }
 
+const familyIn = (url: string) => (isWebFontImportUrl(url.trim()) && webFontFamilyFromUrl(url.trim())) || ''
+
 function AddFontForm({ onFontAdded }: Required<AddFontDialogProps>) {
   const t = useScopedTranslator('dialogs')
   const [url, setUrl] = useState('')
@@ -52,8 +54,8 @@ function AddFontForm({ onFontAdded }: Required<AddFontDialogProps>) {
 
   const takeUrl = (value: string) => {
     setUrl(value)
-    const family = isWebFontImportUrl(value.trim()) && webFontFamilyFromUrl(value)
-    if (family && name === '') setName(family)
+    // Typed by hand, the family comes letter by letter.
+    if (name === '' || name === familyIn(url)) setName(familyIn(value))
   }
 
   const add = async () => {

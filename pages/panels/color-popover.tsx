@@ -39,7 +39,8 @@ export function ColorPopover({ label, color, swatches, onChange, trigger, childr
           onBlur={() => setDraft(null)}
           onChange={({ target: { value } }) => {
             setDraft(value)
-            if (isHexColor(value)) onChange(value)
+            const hex = value.trim().replace(/^#?/, '#')
+            if (isHexColor(hex)) onChange(hex)
           }}
         />
         <ChoiceGrid label={label} value={chosen} columns={8}>

@@ -107,7 +107,7 @@ const DeviceFrames = ({ frames, chosen, onChange }: DeviceFramesProps) => (
       {frames.map(({ id, label, thumbnailPath }) => (
         <PictureChoice key={id} value={id} className="flex min-w-0 flex-col gap-1 rounded-lg p-1.5" onClick={() => onChange(id === chosen ? null : id)}>
           <ContributedPicture source={thumbnailPath} className="aspect-video w-full object-contain" />
-          <span className="w-full truncate text-xs">{label}</span>
+          <span className="w-full text-xs leading-tight wrap-anywhere">{label}</span>
         </PictureChoice>
       ))}
     </ChoiceGrid>

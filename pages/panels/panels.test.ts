@@ -6,7 +6,7 @@ import { normalizeEditorState } from '../model/normalize-editor-state'
 import { backgroundGradients, backgroundKindOf, isSameBackground } from './backgrounds'
 import { togglePaddingLink } from './frame-section'
 import { activeMotionPreset, presetSettings } from './general-section'
-import { snapToStep, valueAtPointer } from './value-slider'
+import { snapToStep, valueAfterKey, valueAtPointer } from './value-slider'
 import { placeWebcam } from './webcam-section'
 
 test('a slider takes the step under the pointer, within its range', () => {
@@ -19,6 +19,14 @@ test('a slider takes the step under the pointer, within its range', () => {
   expect(valueAtPointer(5, { left: 0, width: 6 }, { min: 0, max: 1, step: 0.1 })).toBeNull()
   expect(snapToStep(0.62, 0.5, 0.25)).toBe(0.5)
 })
+
+test.each([
+  ['within the range', 49, 1, 50],
+  ['at its end', 50, 1, 50],
+  ['back from beyond it', 70, -1, 69],
+  ['and no further out', 70, 1, 70],
+])('an arrow key moves a slider by one step: %s', (_name, value, direction, expected) =>
+  expect(valueAfterKey(value, direction, { min: 0, max: 50, step: 1 })).toBe(expected))
 
 test('padding is linked by its middle, and unlinked without moving anything', () => {
   expect(togglePaddingLink({ top: 10, bottom: 20, left: 30, right: 41, linked: false })).toEqual({ top: 25, bottom: 25, left: 25, right: 25, linked: true })

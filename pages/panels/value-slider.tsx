@@ -27,6 +27,11 @@ export function valueAtPointer(x: number, box: { left: number; width: number }, 
   return Number(clampRange(snapToStep(min + share * (max - min), min, step), min, max).toFixed(6))
 }
 
+/** One step on. A value beyond the range's end, set elsewhere, comes back step by step and goes no further. */
+export function valueAfterKey(value: number, direction: number, { min, max, step }: Pick<ValueSliderProps, 'min' | 'max' | 'step'>) {
+  return clampRange(snapToStep(value + direction * step, min, step), Math.min(min, value), Math.max(max, value))
+}
+
 /** A setting as one wide bar. It follows the pointer at once, however long its owner takes to draw the change. */
 export const ValueSlider = memo(function ValueSlider({ label, value, min, max, step, onChange, formatValue }: ValueSliderProps) {
   const rootRef = useRef<HTMLDivElement>(null)
@@ -73,7 +78,7 @@ export const ValueSlider = memo(function ValueSlider({ label, value, min, max, s
     const direction = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }[event.key]
     if (!direction) return
     event.preventDefault()
-    onChange(clampRange(snapToStep(value + direction * step, min, step), min, max))
+    onChange(valueAfterKey(value, direction, { min, max, step }))
   }
 
   return (
