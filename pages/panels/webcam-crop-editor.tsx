@@ -48,7 +48,6 @@ export function WebcamCropEditor({ cropRegion, mirrored, film, onCropChange }: W
   const begin = (handle: BoxHandle) => (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     event.preventDefault()
-    event.stopPropagation()
     event.currentTarget.focus({ preventScroll: true })
     rootRef.current!.setPointerCapture(event.pointerId)
     held.current = { handle, ...pointed(event), crop: shown }

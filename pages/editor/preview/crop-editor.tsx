@@ -54,7 +54,7 @@ export function CropEditor({ video, cropRegion, onChange }: CropEditorProps) {
         {/* Its shadow darkens what is cut away. */}
         <div className="absolute shadow-[0_0_0_200vmax_#0009]" style={placeOf(cropRegion)} />
       </div>
-      <div data-testid="crop-area" className="absolute cursor-move outline-2 -outline-offset-1 outline-white" style={placeOf(cropRegion)} onPointerDown={begin([])}>
+      <div data-testid="crop-area" className="absolute cursor-move shadow-[0_0_0_2px_#0006] outline-2 -outline-offset-1 outline-white" style={placeOf(cropRegion)} onPointerDown={begin([])}>
         {sides.map(([side, look, grip]) => (
           <div
             key={side}

@@ -23,6 +23,7 @@ export interface BoxDragOptions {
 /** Drags a box or its sides with the pointer. `handlers` belong to an element around all of its handles. */
 export function useBoxDrag({ frame, least, onDrag }: BoxDragOptions) {
   const held = useRef<{ handle: BoxHandle; box: Box; x: number; y: number } | null>(null)
+  const pressed = useRef<Event | null>(null)
   /** Until the next press, so that the click that ends a drag is known as such. */
   const hasMoved = useRef(false)
 
@@ -42,7 +43,9 @@ export function useBoxDrag({ frame, least, onDrag }: BoxDragOptions) {
     hasMoved,
     /** @param handle null for a box that can only be clicked */
     begin(event: PointerEvent, handle: BoxHandle | null, box: Box) {
-      event.stopPropagation()
+      // A handle lies within its box, which hears of the same press. So does the page, where a press beside a dialog closes it.
+      if (pressed.current === event.nativeEvent) return
+      pressed.current = event.nativeEvent
       hasMoved.current = false
       if (event.button !== 0 || !handle) return
       event.currentTarget.setPointerCapture(event.pointerId)
