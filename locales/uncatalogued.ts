@@ -164,6 +164,7 @@ export const uncatalogued = {
     },
     captions: {
       selectModel: 'Select Model',
+      modelNeeded: 'Captions need a speech model (490 MB, once)',
       generatingStatus: 'Generating captions. This can take a moment.',
     },
     clipLook: {

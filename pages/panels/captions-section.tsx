@@ -4,6 +4,7 @@ import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
 import { Choice } from '../shell/ui/choice'
 import { Select } from '../shell/ui/select'
+import { Tip } from '../shell/ui/tip'
 import { annotationSwatchColors } from './annotation-settings'
 import { ColorButton } from './color-button'
 import { ColorPopover } from './color-popover'
@@ -84,8 +85,14 @@ function Recognition({ language, captionCount, onLanguageChange, modelPath, isOw
   const t = useScopedTranslator('settings')
   const { t: translate } = useI18n()
   const quiet = { variant: 'outline', size: 'sm', className: 'h-8 shadow-none' } as const
+  const generate = (
+    <Button size="sm" disabled={!modelPath} onClick={actions.onGenerate}>
+      {captionCount > 0 ? t('captions.regenerateFull') : t('captions.generateFull')}
+    </Button>
+  )
   return (
     <>
+      {!modelPath && <p className="text-xs leading-snug text-muted-foreground">{t('captions.modelNeeded')}</p>}
       {/* Two in a row, as long as their words have room. */}
       <div className="flex flex-wrap gap-2 *:grow *:basis-[calc(50%-4px)]">
         <Select
@@ -113,10 +120,9 @@ function Recognition({ language, captionCount, onLanguageChange, modelPath, isOw
           <ProgressBar label={t('captions.generating')} percent={heardPercent} />
           <Button variant="ghost" size="sm" className="h-8" onClick={actions.onCancel}>{translate('common.actions.cancel')}</Button>
         </div>
-      ) : (
-        <Button size="sm" disabled={!modelPath} onClick={actions.onGenerate}>
-          {captionCount > 0 ? t('captions.regenerateFull') : t('captions.generateFull')}
-        </Button>
+      ) : modelPath ? generate : (
+        // A disabled button hears no pointer, so its place shows the tip.
+        <Tip text={t('captions.modelNeeded')}><span className="grid">{generate}</span></Tip>
       )}
     </>
   )
