@@ -8,6 +8,8 @@ import { selectionOf } from './selection'
 import { clampFinite, isFiniteNumber, patched } from './values'
 
 const placeholderText = 'Enter text...'
+/** To be read on anything. A solid one, as the backgrounds of two lines overlap. */
+const newTextBackground = '#000000'
 
 export function addAnnotation(document: EditorDocument, span: Span, trackIndex = 0): Edit {
   const others = document.annotationRegions
@@ -18,7 +20,7 @@ export function addAnnotation(document: EditorDocument, span: Span, trackIndex =
     content: placeholderText,
     position: { ...defaultAnnotationPosition },
     size: { ...defaultAnnotationSize },
-    style: { ...defaultAnnotationStyle },
+    style: { ...defaultAnnotationStyle, backgroundColor: newTextBackground },
     zIndex: others.reduce((next, { zIndex }) => Math.max(next, zIndex + 1), 1),
     blurIntensity: defaultBlurIntensity,
     trackIndex: normalizeTrackIndex(trackIndex),
