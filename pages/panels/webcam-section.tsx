@@ -53,37 +53,33 @@ export function WebcamSection({ webcam, onChange, opened, footage, film }: Webca
           )}
         </div>
       </SectionBlock>
-      {webcam.sourcePath && (
-        <>
-          <SectionBlock title={t('sections.webcam')} onReset={reset}>
-            <SwitchRow label={t('effects.show')} checked={webcam.enabled} onChange={(enabled) => change({ enabled })} />
-            <SwitchRow label={t('effects.webcamReactToZoom')} checked={webcam.reactToZoom} onChange={(reactToZoom) => change({ reactToZoom })} />
-            <SwitchRow label={t('effects.webcamMirror')} checked={webcam.mirror} onChange={(mirror) => change({ mirror })} />
-            <WebcamSlider name="size" of={webcam} onChange={change} />
-            <WebcamSlider name="cornerRadius" of={webcam} onChange={change} />
-            <WebcamSlider name="shadow" of={webcam} onChange={change} />
-          </SectionBlock>
-          <SectionBlock title={t('effects.webcamCrop')} onReset={() => change({ cropRegion: defaultCropRegion })}>
-            <WebcamCropEditor cropRegion={webcam.cropRegion} mirrored={webcam.mirror} film={film} onCropChange={(cropRegion) => change({ cropRegion })} />
-          </SectionBlock>
-          <section aria-label={t('effects.webcamPosition')} className="flex flex-col gap-2">
-            <BlockHeading title={t('effects.webcamPosition')} />
-            <PositionGrid value={webcam.positionPreset} onChange={(place) => onChange(placeWebcam(webcam, place))} />
-            <SwitchRow
-              label={t('effects.webcamCustomPosition')}
-              checked={isCustom}
-              onChange={(custom) => onChange(placeWebcam(webcam, custom ? 'custom' : 'bottom-right'))}
-            />
-            {isCustom && (
-              <>
-                <WebcamSlider name="positionX" of={webcam} onChange={change} />
-                <WebcamSlider name="positionY" of={webcam} onChange={change} />
-              </>
-            )}
-            <WebcamSlider name="margin" of={webcam} onChange={change} />
-          </section>
-        </>
-      )}
+      <SectionBlock title={t('sections.webcam')} onReset={reset}>
+        <SwitchRow label={t('effects.show')} checked={webcam.enabled} onChange={(enabled) => change({ enabled })} />
+        <SwitchRow label={t('effects.webcamReactToZoom')} checked={webcam.reactToZoom} onChange={(reactToZoom) => change({ reactToZoom })} />
+        <SwitchRow label={t('effects.webcamMirror')} checked={webcam.mirror} onChange={(mirror) => change({ mirror })} />
+        <WebcamSlider name="size" of={webcam} onChange={change} />
+        <WebcamSlider name="cornerRadius" of={webcam} onChange={change} />
+        <WebcamSlider name="shadow" of={webcam} onChange={change} />
+      </SectionBlock>
+      <SectionBlock title={t('effects.webcamCrop')} onReset={() => change({ cropRegion: defaultCropRegion })}>
+        <WebcamCropEditor cropRegion={webcam.cropRegion} mirrored={webcam.mirror} film={film} onCropChange={(cropRegion) => change({ cropRegion })} />
+      </SectionBlock>
+      <section aria-label={t('effects.webcamPosition')} className="flex flex-col gap-2">
+        <BlockHeading title={t('effects.webcamPosition')} />
+        <PositionGrid value={webcam.positionPreset} onChange={(place) => onChange(placeWebcam(webcam, place))} />
+        <SwitchRow
+          label={t('effects.webcamCustomPosition')}
+          checked={isCustom}
+          onChange={(custom) => onChange(placeWebcam(webcam, custom ? 'custom' : 'bottom-right'))}
+        />
+        {isCustom && (
+          <>
+            <WebcamSlider name="positionX" of={webcam} onChange={change} />
+            <WebcamSlider name="positionY" of={webcam} onChange={change} />
+          </>
+        )}
+        <WebcamSlider name="margin" of={webcam} onChange={change} />
+      </section>
     </>
   )
 }
