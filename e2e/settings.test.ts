@@ -379,6 +379,14 @@ test('by keyboard alone a background is chosen, the picture cropped and a zoom m
   await waitFor('the brightness before', async () => (await brightness()) === before)
 })
 
+test('every section stays in sight when the timeline takes a third of the window', async () => {
+  const from = await application.placeOnScreen(page, '[aria-label="Resize timeline"]')
+  await screen.drag(from, { x: from.x, y: (size.height * 2) / 3 })
+  const rail = page.getByRole('toolbar', { name: 'Settings' })
+  await waitFor('the taller timeline', () => rail.evaluate(({ clientHeight }) => clientHeight < 9 * 56))
+  expect(await rail.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0)
+})
+
 test('theme and language change at once, and hold in the next window', async () => {
   const look = (from: Page) => from.evaluate(() => [document.documentElement.dataset.theme, document.documentElement.lang])
   await application.click(page, '[data-testid=rail-section-settings]')

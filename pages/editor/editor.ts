@@ -17,6 +17,7 @@ import { followArrivingParts } from './session/arriving-parts'
 import { followCardClips } from './session/card-clips'
 import { cardLengthsOf } from './session/card-lengths'
 import { followAvatar, takeReadyAvatar } from './session/avatar-memory'
+import { BackgroundShelf } from './session/background-shelf'
 import { CursorTracking } from './session/cursor-tracking'
 import { EditorSession, type SessionState } from './session/editor-session'
 import { loadInitialEditorContent, takeRecordingSession, type OpeningRequest } from './session/open-content'
@@ -43,6 +44,7 @@ export class Editor {
   readonly timeline = new TimelineView()
   readonly sound: PreviewSound
   readonly presets: PresetShelf
+  readonly backgrounds: BackgroundShelf
   readonly captions: CaptionMaker
   readonly narration = new Narration()
   /** Where the cards are designed: at which tab it is open, and for which opened recording. */
@@ -56,6 +58,7 @@ export class Editor {
     this.request = request
     this.session = new EditorSession({ keepsPreferences: !this.isUnattended })
     this.presets = new PresetShelf(this.session)
+    this.backgrounds = new BackgroundShelf(this.session)
     this.captions = new CaptionMaker(this.session)
     this.transport = new Transport(this.session)
     this.transport.marks = () => this.timeline.state.keyframes.map(({ time }) => time)
@@ -85,6 +88,7 @@ export class Editor {
       this.tracking.start(),
       this.sound.start(),
       this.captions.start(),
+      this.backgrounds.start(),
       this.isUnattended ? () => {} : this.saver.start(),
       followArrivingParts(this.session),
       followAvatar(this.session),
@@ -115,7 +119,7 @@ export class Editor {
       pageObjects.wrenlow?.onOpenWrenlowPanel(() => {
         // What an agent does there is an action of its own.
         this.session.startAction()
-        this.session.store.setState({ activeSection: 'wrenlow' })
+        this.session.show('wrenlow')
       }),
     ]
     return () => stops.forEach((stop) => stop?.())

@@ -3,12 +3,9 @@ import { Tabs } from 'radix-ui'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
 import type { EditorState } from '../model/editor-state'
-import { extensionHost } from '../extensions/extension-host'
-import { getWallpaperThumbnail, isAppAssetPath, isVideoPath } from '../render/assets/asset-sources'
-import { loadEditorPreferences, saveEditorPreferencesSoon } from '../shell/editor-preferences'
+import { getWallpaperThumbnail, isVideoPath } from '../render/assets/asset-sources'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../model/wording'
-import { pageObjects } from '../shell/page-objects'
 import { Button } from '../shell/ui/button'
 import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, isSameBackground, type BackgroundKind } from './backgrounds'
 import { ChoiceGrid } from './choice-grid'
@@ -21,6 +18,13 @@ import { SettingSlider } from './setting-slider'
 import { useBuiltinWallpapers } from './use-builtin-wallpapers'
 
 export interface BackgroundSectionProps {
+  /** Those that the user has brought along. */
+  own: {
+    backgrounds: readonly string[]
+    onAddPicture: (dataUrl: string) => void
+    onPickVideo: () => void
+    onRemove: (background: string) => void
+  }
   state: EditorState
   onChange: (settings: Partial<EditorState>) => void
   /** What Reset goes back to. */
@@ -36,7 +40,7 @@ interface Choice {
 }
 
 /** What fills the picture behind the recording. */
-export function BackgroundSection({ state, onChange, opened }: BackgroundSectionProps) {
+export function BackgroundSection({ state, onChange, opened, own }: BackgroundSectionProps) {
   const t = useScopedTranslator('settings')
   const builtin = useBuiltinWallpapers()
   const selected = state.wallpaper
@@ -48,7 +52,6 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
   const [color, setColor] = useRemembered('color', () => (kind === 'color' ? selected : '#ADADAD'))
   const contributed = useExtensionHost().getContributedWallpapers().map(({ wallpaper, resolvedUrl, resolvedThumbnailUrl }): Choice =>
     ({ value: resolvedUrl, label: wallpaper.label, thumbnail: resolvedThumbnailUrl }))
-  const [custom, setCustom] = useCustomWallpapers(selected, contributed)
 
   if (shownFor !== selected) {
     setShownFor(selected)
@@ -59,15 +62,15 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
 
   const shipped: Choice[] = [...builtin, ...contributed]
   const fallback = shipped[0]?.value ?? ''
-  const own = custom.map((value): Choice => ({ value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
+  const brought = own.backgrounds.map((value): Choice => ({ value, isOwn: true, label: isVideoPath(value) ? pathBaseName(value) : '' }))
   const reset = () => {
     const { wallpaper, backgroundBlur } = opened
-    const isKnown = shipped.some(({ value }) => isSameBackground(wallpaper, value)) || custom.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
+    const isKnown = shipped.some(({ value }) => isSameBackground(wallpaper, value)) || own.backgrounds.includes(wallpaper) || ['color', 'gradient'].includes(backgroundKindOf(wallpaper))
     onChange({ backgroundBlur, wallpaper: wallpaper && isKnown ? wallpaper : fallback })
   }
   const remove = (value: string) => {
     if (value === selected) select(fallback)
-    setCustom(custom.filter((each) => each !== value))
+    own.onRemove(value)
   }
   const tiles = (choices: Choice[]) => (
     <ChoiceGrid label={t('background.title')} columns={8} value={choices.find(({ value }) => isSameBackground(selected, value))?.value ?? null}>
@@ -99,22 +102,12 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
           ))}
         </Tabs.List>
         <Panel kind="image">
-          <UploadImage
-            onUpload={(image) => {
-              setCustom([...custom, image])
-              select(image)
-            }}
-          />
-          {tiles([...own, ...shipped.filter(({ value }) => !isVideoPath(value))])}
+          <UploadImage onUpload={own.onAddPicture} />
+          {tiles([...brought, ...shipped.filter(({ value }) => !isVideoPath(value))])}
         </Panel>
         <Panel kind="video">
-          <PickVideo
-            onPick={(path) => {
-              setCustom([path, ...custom])
-              select(path)
-            }}
-          />
-          {tiles([...own.filter(({ value }) => isVideoPath(value)), ...shipped.filter(({ value }) => isVideoPath(value))])}
+          <AddButton onClick={own.onPickVideo}>{t('background.uploadCustomVideo')}</AddButton>
+          {tiles([...brought.filter(({ value }) => isVideoPath(value)), ...shipped.filter(({ value }) => isVideoPath(value))])}
         </Panel>
         <Panel kind="color">
           <ColorSwatches
@@ -150,24 +143,6 @@ export function BackgroundSection({ state, onChange, opened }: BackgroundSection
   )
 }
 
-/** The user's own backgrounds. One that a project brings along joins them. */
-function useCustomWallpapers(selected: string, contributed: readonly Choice[]) {
-  const [stored, setStored] = useRemembered('stored wallpapers', () => loadEditorPreferences().customWallpapers)
-  const [custom, setCustom] = useRemembered('own wallpapers', () => stored)
-  // Until the extensions have started, a film may be one of theirs.
-  const [areExtensionsStarted, setAreExtensionsStarted] = useRemembered('extensions started', () => false)
-  useEffect(() => void extensionHost.autoActivateBuiltins().then(() => setAreExtensionsStarted(true)), [setAreExtensionsStarted])
-  const isOwnVideo = areExtensionsStarted && isVideoPath(selected) && !isAppAssetPath(selected) && contributed.every(({ value }) => value !== selected)
-  const isOwn = selected.startsWith('data:image') || isOwnVideo
-  if (isOwn && !custom.includes(selected)) setCustom([selected, ...custom])
-  useEffect(() => {
-    if (custom === stored) return
-    saveEditorPreferencesSoon({ customWallpapers: custom })
-    setStored(custom)
-  }, [custom, stored, setStored])
-  return [custom, setCustom] as const
-}
-
 const Panel = ({ kind, children }: { kind: BackgroundKind; children: ReactNode }) => (
   <Tabs.Content value={kind} tabIndex={-1} className="flex animate-fade-in flex-col gap-2.5 outline-none">
     {children}
@@ -190,7 +165,7 @@ function WallpaperTile({ choice, isSelected, onSelect, onRemove }: { choice: Cho
         <button
           type="button"
           aria-label={`Remove ${label}`}
-          className="absolute -top-1 -right-1 hidden size-4 place-items-center rounded-full bg-foreground text-background group-hover:grid focus-visible:grid"
+          className="absolute -top-1 -right-1 grid size-4 place-items-center rounded-full bg-foreground text-background opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
           onClick={onRemove}
         >
           <XIcon size={9} weight="bold" />
@@ -257,25 +232,6 @@ function UploadImage({ onUpload }: { onUpload: (dataUrl: string) => void }) {
       <AddButton onClick={() => fieldRef.current!.click()}>{t('settings.background.uploadCustom')}</AddButton>
     </>
   )
-}
-
-function PickVideo({ onPick }: { onPick: (path: string) => void }) {
-  const t = useScopedTranslator('settings')
-  const pick = async () => {
-    try {
-      const picked = await pageObjects.appApi?.openVideoFilePicker()
-      if (!picked?.success || !picked.path) return
-      if (!isVideoPath(picked.path)) {
-        toast.error('Unsupported format', { description: 'Please select a video file (mp4, webm, mov, etc.)' })
-        return
-      }
-      onPick(picked.path)
-      toast.success('Video background added')
-    } catch {
-      toast.error('Failed to import video background')
-    }
-  }
-  return <AddButton onClick={() => void pick()}>{t('background.uploadCustomVideo')}</AddButton>
 }
 
 const AddButton = ({ children, onClick }: { children: ReactNode; onClick: () => void }) => (

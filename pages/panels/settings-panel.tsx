@@ -5,7 +5,7 @@ import type { EditorState } from '../model/editor-state'
 import { AnnotationSection } from './annotation-section'
 import type { Writing } from './annotation-settings'
 import { AudioSection, type AudioSectionProps } from './audio-section'
-import { BackgroundSection } from './background-section'
+import { BackgroundSection, type BackgroundSectionProps } from './background-section'
 import { CaptionsSection, type CaptionsSectionProps } from './captions-section'
 import { ClipSection, type ClipSectionProps } from './clip-section'
 import { CursorSection, type CursorSectionProps } from './cursor-section'
@@ -30,6 +30,7 @@ export interface SettingsPanelProps {
   onChange: (settings: Partial<EditorState>) => void
   onEdit: OnEdit
   writing: Writing
+  backgrounds: BackgroundSectionProps['own']
   cursor: CursorSectionProps['cursor']
   autoZooms: GeneralSectionProps['autoZooms']
   footage: WebcamSectionProps['footage']
@@ -75,9 +76,9 @@ const isExtensionSection = (section: SettingsSection): section is ExtensionSecti
 
 /** Each section with what it needs, and nothing else. */
 const contents: Readonly<Record<Exclude<SettingsSection, ExtensionSectionId>, (panel: SettingsPanelProps) => ReactNode>> = {
-  scene: ({ document, opened, onChange }) => (
+  scene: ({ document, opened, onChange, backgrounds }) => (
     <>
-      <BackgroundSection state={document} opened={opened} onChange={onChange} />
+      <BackgroundSection state={document} opened={opened} onChange={onChange} own={backgrounds} />
       <FrameSection state={document} opened={opened} onChange={onChange} />
       <CropSection cropRegion={document.cropRegion} onChange={(cropRegion) => onChange({ cropRegion })} />
       <NestedExtensionSettings parents={['scene', 'appearance', 'frame', 'crop']} />

@@ -15,6 +15,9 @@ interface RailEntry {
   icon: (isActive: boolean) => ReactNode
 }
 
+/** However far the others were scrolled. */
+const bringIntoView = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' })
+
 /** Chooses which settings stand beside the preview. */
 export function SettingsRail() {
   const { session } = useEditor()
@@ -34,15 +37,16 @@ export function SettingsRail() {
   // Where extensions are switched comes last, after what they bring.
   const entries = [...own.slice(0, -1), ...contributed, ...own.slice(-1)]
   return (
-    <Toolbar.Root orientation="vertical" aria-label="Settings" className="flex w-19 shrink-0 flex-col gap-1 overflow-y-auto border-r [scrollbar-width:none] bg-surface px-1 py-1.5">
+    <Toolbar.Root orientation="vertical" aria-label="Settings" className="flex w-19 shrink-0 flex-col gap-0.5 overflow-x-hidden overflow-y-auto border-r [scrollbar-width:thin] bg-surface px-1 py-1.5">
       {entries.map(({ id, label, icon }) => (
         <Toolbar.Button
           key={id}
+          ref={id === active ? bringIntoView : undefined}
           data-testid={`rail-section-${id}`}
           aria-pressed={id === active}
           title={id.startsWith('ext:') ? label : undefined}
-          className="relative flex h-14 shrink-0 flex-col items-center justify-center gap-1 rounded-xl text-[11px] font-medium text-muted-foreground transition-colors duration-140 hover:text-foreground aria-pressed:text-foreground"
-          onClick={() => session.store.setState({ activeSection: id })}
+          className="relative flex min-h-9.5 shrink basis-14 flex-col items-center justify-center gap-[min(4px,10%)] rounded-xl text-[11px] font-medium text-muted-foreground transition-colors duration-140 hover:text-foreground aria-pressed:text-foreground"
+          onClick={() => session.show(id)}
         >
           {id === active && <motion.span layoutId="rail-highlight" transition={{ type: 'spring', stiffness: 450, damping: 35 }} className="absolute inset-0 rounded-xl bg-muted" />}
           <span className="relative">{icon(id === active)}</span>

@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 import { toast } from 'sonner'
+import { useStore } from 'zustand'
 import type { EditorState } from '../../model/editor-state'
 import { NarrationPanel } from '../../narration/narration-panel'
 import type { OnEdit } from '../../panels/on-edit'
@@ -31,7 +32,7 @@ function NarrationSide({ section }: { section: NarrationSection }) {
 /** The chosen settings; they scroll without moving sideways. */
 function SettingsSide({ section }: { section: SettingsSection }) {
   const editor = useEditor()
-  const { session } = editor
+  const { session, backgrounds } = editor
   const { t } = useI18n()
   const document = useDocumentBesideCards()
   const openings = useSession((state) => state.openings)
@@ -43,6 +44,7 @@ function SettingsSide({ section }: { section: SettingsSection }) {
   const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
   const recognition = useRecognition()
   const textToWrite = useSession((state) => state.textToWrite)
+  const ownBackgrounds = useStore(backgrounds.store)
   const webcamFilm = useTransport((state) => state.webcamFilm)
   // The same one for as long as the window is open, so that only the slider that moves is drawn again.
   const onChange = useCallback((settings: Partial<EditorState>) => session.change(settings), [session])
@@ -72,6 +74,12 @@ function SettingsSide({ section }: { section: SettingsSection }) {
               await removeWebcamFootage(session)
               toast.success(t('settings.effects.webcamFootageRemoved'))
             },
+          }}
+          backgrounds={{
+            backgrounds: ownBackgrounds,
+            onAddPicture: (picture) => backgrounds.addPicture(picture),
+            onPickVideo: () => void backgrounds.pickVideo(),
+            onRemove: (background) => backgrounds.remove(background),
           }}
           recognition={recognition}
           webcamFilm={webcamFilm}

@@ -13,7 +13,7 @@ import { playedTimeline, type PlayedTimeline } from '../../model/played-timeline
 import { listSourceAudioTracks } from '../../model/source-audio-edits'
 import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/project-file'
 import { deepEqual } from '../../model/deep-equal'
-import { selectRegion } from '../../model/selection-edits'
+import { clearSelection, selectRegion } from '../../model/selection-edits'
 import type { TextToWrite } from '../../panels/annotation-settings'
 import { sectionForSelection, type PanelSection } from '../../panels/settings-section'
 import { recordEditorAction } from '../../shell/action-log'
@@ -117,7 +117,9 @@ const sectionAfter = (shown: PanelSection, before: EditorDocument, after: Editor
 export class EditorSession {
   readonly store: StoreApi<SessionState>
   /** Automated runs leave the user's preferences alone. */
-  private readonly keepsPreferences: boolean
+  readonly keepsPreferences: boolean
+  /** As they were when the editor opened. */
+  readonly preferences: EditorPreferences
   /** What the user is doing now, with the history as it has left it. */
   private action: { history: EditHistory | null } | null = null
   /** The states that are being written, each with what the application has completed in it since. */
@@ -125,7 +127,7 @@ export class EditorSession {
 
   constructor(options: { keepsPreferences?: boolean } = {}) {
     this.keepsPreferences = options.keepsPreferences ?? true
-    const preferences = loadEditorPreferences()
+    const preferences = this.preferences = loadEditorPreferences()
     const document = openDocument(normalizeEditorState(preferences))
     this.store = createStore<SessionState>(() => ({
       document,
@@ -180,6 +182,13 @@ export class EditorSession {
     this.action = { history: null }
   }
 
+  /** Asks for something that takes its time, such as a file. Once another recording is open, the answer is dropped. */
+  async ifStillOpen<Answer, Result>(ask: () => Promise<Answer>, then: (answer: Answer) => Result): Promise<Awaited<Result> | undefined> {
+    const { openings } = this.state
+    const answer = await ask()
+    return this.state.openings === openings ? await then(answer) : undefined
+  }
+
   /** Runs one user action: the operation, the repairs it makes necessary, one step of the history. */
   commit(operation: Operation): void {
     const { document, history, isSwitching, awaitsAutoZooms, activeSection } = this.state
@@ -205,6 +214,12 @@ export class EditorSession {
   select(operation: Operation): void {
     this.commit(operation)
     this.store.setState(({ document, activeSection }) => ({ activeSection: sectionForSelection(document.selection, activeSection) }))
+  }
+
+  /** Opens settings. What was selected has its own, and lets go; a clip stays, as "Effects" sets its look. */
+  show(section: PanelSection): void {
+    if (this.state.document.selection?.kind !== 'clip') this.commit(clearSelection)
+    this.store.setState({ activeSection: section })
   }
 
   /** Selects an annotation; a text gets the keyboard, with its words selected. */

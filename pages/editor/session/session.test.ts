@@ -11,10 +11,12 @@ import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
 import { unstoredWork } from '../../shell/unstored-work'
 import { editedScene } from '../preview/edited-scene'
+import { BackgroundShelf } from './background-shelf'
 import { EditorSession } from './editor-session'
 import { loadInitialEditorContent, takeRecordingSession } from './open-content'
 import { ProjectLibrary } from './saved-projects'
 import { ProjectSaver } from './project-saver'
+import { linkWebcamFootage } from './webcam-footage'
 
 /** The host's files, answering late and out of step as a busy disk does. */
 function slowHost(files: Record<string, ProjectFile>) {
@@ -404,4 +406,33 @@ test('the project beside a recording says whether the user has ever changed anyt
   session.undo()
   expect(await edited()).toBe(true)
   stop()
+})
+
+test.each([
+  ['the webcam', linkWebcamFootage],
+  ['the background', (session: EditorSession) => new BackgroundShelf(session).pickVideo()],
+])('a film that is chosen for %s once another project is open is dropped', async (_name, choose) => {
+  const { session, library, stop } = await openedWithSaver()
+  const films = () => [session.state.document.webcam.sourcePath, session.state.document.wallpaper]
+  const pick = (meanwhile: () => Promise<unknown>) => Object.assign(host, {
+    openVideoFilePicker: async () => ((await meanwhile()), { success: true, path: '/r/me.mp4' }),
+  })
+  pick(() => library.open('b'))
+  await choose(session)
+  expect([session.state.projectPath, films().includes('/r/me.mp4')]).toEqual(['b', false])
+  pick(async () => {})
+  await choose(session)
+  expect(films()).toContain('/r/me.mp4')
+  stop()
+})
+
+test('who opens settings lets go of what has its own, but not of a clip, whose look is among them', async () => {
+  const session = await opened()
+  session.select((document) => addZoom(document, { startMs: timelineMs(1000), endMs: timelineMs(2000) }))
+  session.show('scene')
+  expect([session.state.activeSection, session.state.document.selection]).toEqual(['scene', null])
+  const clip = session.state.document.clipRegions[0]!.id
+  session.select((document) => selectRegion(document, 'clip', clip))
+  session.show('effects')
+  expect([session.state.activeSection, session.state.document.selection?.id]).toEqual(['effects', clip])
 })

@@ -12,12 +12,12 @@ async function setFootage(session: EditorSession, sourcePath: string | null): Pr
   )
 }
 
-/** Lets the user choose the webcam's recording. Answers whether one was chosen. */
-export async function linkWebcamFootage(session: EditorSession): Promise<boolean> {
-  const picked = await pageObjects.appApi?.openVideoFilePicker().catch(() => null)
-  if (!picked?.success || !picked.path) return false
-  await setFootage(session, picked.path)
-  return true
-}
+/** Lets the user choose the webcam's recording. Answers whether it has one now. */
+export const linkWebcamFootage = (session: EditorSession) =>
+  session.ifStillOpen(async () => pageObjects.appApi?.openVideoFilePicker().catch(() => null), async (picked) => {
+    if (!picked?.success || !picked.path) return false
+    await setFootage(session, picked.path)
+    return true
+  })
 
 export const removeWebcamFootage = (session: EditorSession) => setFootage(session, null)

@@ -10,12 +10,10 @@ import { useEditor, useSession } from '../editor'
 
 export function AddMusicButton() {
   const { session } = useEditor()
-  const choose = async () => {
-    const { work } = session.state
-    const picked = await pageObjects.appApi?.openAudioFilePicker().catch(() => null)
-    // Another recording may have been opened meanwhile.
-    if (picked?.success && picked.path && session.state.work === work) session.change({ backgroundMusic: newBackgroundMusic(picked.path) })
-  }
+  const choose = () =>
+    session.ifStillOpen(async () => pageObjects.appApi?.openAudioFilePicker().catch(() => null), (picked) => {
+      if (picked?.success && picked.path) session.change({ backgroundMusic: newBackgroundMusic(picked.path) })
+    })
   return (
     <Button variant="ghost" size="sm" className="h-6 px-2 text-[11px]" onClick={() => void choose()}>
       <MusicNotesPlusIcon size={14} />

@@ -6,15 +6,16 @@ import { soundLengthSec } from '../../media/sound-length'
 import { pageObjects } from '../../shell/page-objects'
 import type { Editor } from '../editor'
 
-/** Asks for a file and puts it at the playhead, on a row of its own. */
-export async function addSound({ session, transport }: Editor): Promise<void> {
-  const { work } = session.state
+async function askForSound() {
   const picked = await pageObjects.appApi?.openAudioFilePicker().catch(() => null)
-  if (!picked?.success || !picked.path) return
-  const { path } = picked
-  const lengthMs = Math.round(1000 * (await soundLengthSec(path) ?? 0))
-  // Another recording may have been opened meanwhile.
-  if (session.state.work !== work || !(transport.endMs > 0)) return
+  if (!picked?.success || !picked.path) return null
+  return { path: picked.path, lengthMs: Math.round(1000 * (await soundLengthSec(picked.path) ?? 0)) }
+}
+
+/** Asks for a file and puts it at the playhead, on a row of its own. */
+export const addSound = ({ session, transport }: Editor) => session.ifStillOpen(askForSound, (sound) => {
+  if (!sound || !(transport.endMs > 0)) return
+  const { path, lengthMs } = sound
   if (lengthMs <= 0) {
     toast.error('Could not read audio file', { description: 'The selected file may be corrupted or in an unsupported format.' })
     return
@@ -27,4 +28,4 @@ export async function addSound({ session, transport }: Editor): Promise<void> {
       ? 'There is no remaining space at the current playhead position.'
       : 'Audio region already exists at this location or not enough space available.',
   })
-}
+})
