@@ -230,6 +230,9 @@ const choices: Readonly<Record<string, readonly Choice[]>> = {
     { press: ['role=button[name=/^Smooth/]'], read: ({ zoomInDurationMs }) => zoomInDurationMs, value: 1522.575, stays: true },
   ],
   '[data-kind=zoom]': [
+    // The first press brings the zoom into the picture.
+    { press: [radio('2.2×'), radio('1.25×')], read: ({ zoomRegions }) => zoomRegions[0]!.depth, value: 1, shows: true, isStep: true },
+    { press: [radio('5×')], read: ({ zoomRegions }) => zoomRegions[0]!.depth, value: 6, shows: true, isStep: true },
     { press: [radio('Manual')], read: ({ zoomRegions }) => zoomRegions[0]!.mode, value: 'manual', stays: true, isStep: true },
     { press: [radio('3.5×')], read: ({ zoomRegions }) => zoomRegions[0]!.depth, value: 5, stays: true, isStep: true },
     { press: [toggle('Classic Animation')], read: ({ zoomClassicMode }) => zoomClassicMode, value: true },

@@ -10,7 +10,7 @@ import { newTrackIndex } from './region'
 import { selectedId } from './selection'
 import { clearSelection, deleteSelected, selectAllZooms, selectRegion, selectZoom } from './selection-edits'
 import { sourceMs, timelineMs } from './time'
-import { addSuggestedZooms, addZoom, deleteZooms, setZoomDepth, setZoomFocus } from './zoom-edits'
+import { addSuggestedZooms, addZoom, deleteZooms, setZoomDepth, setZoomFocus, setZoomMode } from './zoom-edits'
 
 const documentWith = (fields: object) => frozen(openDocument(normalizeEditorState(fields)))
 const span = (startMs: number, endMs: number) => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) })
@@ -49,6 +49,15 @@ describe('zooms', () => {
     expect(selectedId(added, 'zoom')).toBe('zoom-5')
     expect(setZoomFocus(added, 'zoom-5', { cx: NaN, cy: 7 }).document.zoomRegions.at(-1)?.focus).toEqual({ cx: 0.5, cy: 1 })
     expect(deleteZooms(added, ['zoom-5']).document).toMatchObject({ selection: null, zoomRegions: zooms.zoomRegions })
+  })
+
+  test('keep the place that they have shown by themselves, unless they have one of their own', () => {
+    const [placeless, placed] = [{ cx: 0.5, cy: 0.5 }, { cx: 0.5, cy: 0.1 }]
+    const modes = documentWith({ zoomRegions: [[placeless, 'auto'], [placed, 'auto'], [placeless, 'manual']].map(([focus, mode], n) => ({ id: `zoom-${n}`, startMs: n, endMs: n + 1, focus, mode })) })
+    const shown = { cx: 0.8, cy: 0.3 }
+    const manual = setZoomMode(selectAllZooms(modes), 'manual', () => shown).document
+    expect(manual.zoomRegions.map(({ mode, focus }) => [mode, focus])).toEqual([shown, placed, placeless].map((focus) => ['manual', focus]))
+    expect(setZoomMode(manual, 'auto', () => placeless).document.zoomRegions[0]?.focus).toEqual(shown)
   })
 
   test('are suggested in one step, clear of those that are there', () => {

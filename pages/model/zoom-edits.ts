@@ -66,8 +66,15 @@ export const setDepthOfAllZooms = (document: EditorDocument, depth: ZoomDepth): 
   logged: { action: 'zoom-depth-all', details: { depth } },
 })
 
-export const setZoomMode = (document: EditorDocument, mode: NonNullable<ZoomRegion['mode']>) =>
-  changeZooms(document, selectedIds(document, 'zoom'), () => ({ mode }))
+/**
+ * Whether the selected zooms follow the cursor or keep a place of their own. One that never had a place begins with what it
+ * has shown so far.
+ */
+export const setZoomMode = (document: EditorDocument, mode: NonNullable<ZoomRegion['mode']>, shownBy: (zoom: ZoomRegion) => ZoomFocus) =>
+  changeZooms(document, selectedIds(document, 'zoom'), (zoom) => {
+    const isPlaceless = zoom.mode !== 'manual' && zoom.focus.cx === 0.5 && zoom.focus.cy === 0.5
+    return { mode, ...(mode === 'manual' && isPlaceless && { focus: clampZoomFocus(shownBy(zoom)) }) }
+  })
 
 export function deleteZooms(document: EditorDocument, ids: readonly string[]): Edit {
   const zoomRegions = document.zoomRegions.filter(({ id }) => !ids.includes(id))

@@ -19,7 +19,7 @@ import type { OnEdit } from './on-edit'
 import { PanelMemory } from './panel-memory'
 import type { ExtensionSectionId, SettingsSection } from './settings-section'
 import { WebcamSection, type WebcamSectionProps } from './webcam-section'
-import { ZoomSection } from './zoom-section'
+import { ZoomSection, type ZoomSectionProps } from './zoom-section'
 
 export interface SettingsPanelProps {
   section: SettingsSection
@@ -38,6 +38,7 @@ export interface SettingsPanelProps {
   sourceTracks: ClipSectionProps['sourceTracks']
   narration: AudioSectionProps['narration']
   recognition: CaptionsSectionProps['recognition']
+  camera: ZoomSectionProps['camera']
 }
 
 /** However far the section before was scrolled. */
@@ -110,9 +111,9 @@ const contents: Readonly<Record<Exclude<SettingsSection, ExtensionSectionId>, (p
   effects: ({ document, onEdit }) => <EffectsSection document={document} onEdit={onEdit} />,
   settings: ({ document, onChange, autoZooms }) => <GeneralSection state={document} onChange={onChange} autoZooms={autoZooms} />,
   extensions: () => <ExtensionsPanel />,
-  zoom: ({ document, opened, onChange, onEdit }) => (
+  zoom: ({ document, opened, onChange, onEdit, camera }) => (
     <>
-      <ZoomSection document={document} opened={opened} onChange={onChange} onEdit={onEdit} />
+      <ZoomSection document={document} opened={opened} onChange={onChange} onEdit={onEdit} camera={camera} />
       <NestedExtensionSettings parents={['zoom', 'appearance', 'frame', 'crop']} />
     </>
   ),

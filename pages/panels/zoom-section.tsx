@@ -2,7 +2,7 @@ import type { EditorDocument } from '../model/editor-document'
 import { motionBlurSampleCounts, numberSettings, type EditorState } from '../model/editor-state'
 import { defaultZoomMotionBlurTuning } from '../model/motion'
 import { selectedId, selectedIds } from '../model/selection'
-import type { ZoomDepth } from '../model/zoom'
+import type { ZoomDepth, ZoomFocus, ZoomRegion } from '../model/zoom'
 import { setDepthOfAllZooms, setZoomDepth, setZoomMode } from '../model/zoom-edits'
 import { useScopedTranslator } from '../shell/i18n'
 import { Button } from '../shell/ui/button'
@@ -18,6 +18,12 @@ import { percent } from './value-texts'
 const depths: readonly (readonly [ZoomDepth, string])[] = [[1, '1.25×'], [2, '1.5×'], [3, '1.8×'], [4, '2.2×'], [5, '3.5×'], [6, '5×']]
 
 export interface ZoomSectionProps {
+  camera: {
+    /** Where a zoom looks by itself. */
+    focusOf: (zoom: ZoomRegion) => ZoomFocus
+    /** Brings a zoom into the picture that shows nothing of it now. */
+    onShow: (zoom: ZoomRegion) => void
+  }
   document: EditorDocument
   onEdit: OnEdit
   onChange: (settings: Partial<EditorState>) => void
@@ -36,13 +42,17 @@ export function ZoomSection(props: ZoomSectionProps) {
   )
 }
 
-function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
+function SelectedZoom({ document, onEdit, camera }: ZoomSectionProps) {
   const t = useScopedTranslator('settings')
   const { zoomRegions } = document
   const zoom = zoomRegions.find(({ id }) => id === selectedId(document, 'zoom'))
   if (!zoom) return null
   const { depth, mode = 'auto' } = zoom
   const count = selectedIds(document, 'zoom').length
+  const setDepth = (next: ZoomDepth) => {
+    onEdit((current) => setZoomDepth(current, next))
+    if (mode === 'auto') camera.onShow(zoom)
+  }
   const hint =
     count > 1 ? t('zoom.multiSelected', undefined, { count })
     : mode === 'manual' ? t('zoom.modeManualDescription')
@@ -54,12 +64,12 @@ function SelectedZoom({ document, onEdit }: ZoomSectionProps) {
         label={t('zoom.focusMode')}
         value={mode}
         options={[{ value: 'auto', label: t('zoom.modeAuto') }, { value: 'manual', label: t('zoom.modeManual') }]}
-        onChange={(next) => onEdit((current) => setZoomMode(current, next))}
+        onChange={(next) => onEdit((current) => setZoomMode(current, next, camera.focusOf))}
       />
       <p className={classes('text-xs leading-snug text-muted-foreground', count > 1 && 'text-accent-text')}>{hint}</p>
       <ChoiceGrid label={t('zoom.level')} columns={6} value={String(depth)}>
         {depths.map(([each, label]) => (
-          <TextChoice key={each} value={String(each)} className="h-9" onClick={() => onEdit((current) => setZoomDepth(current, each))}>
+          <TextChoice key={each} value={String(each)} className="h-9" onClick={() => setDepth(each)}>
             {label}
           </TextChoice>
         ))}

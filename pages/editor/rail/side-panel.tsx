@@ -11,6 +11,7 @@ import { useI18n } from '../../shell/i18n'
 import { useRecognition } from '../captions/use-recognition'
 import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
 import { useNarrationInputs } from '../narration/use-narration-inputs'
+import { bringZoomIntoView, shownFocus } from '../preview/zoom-in-view'
 import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
 import { editCommands } from '../toolbar/edit-commands'
 
@@ -82,6 +83,7 @@ function SettingsSide({ section }: { section: SettingsSection }) {
             onRemove: (background) => backgrounds.remove(background),
           }}
           recognition={recognition}
+          camera={{ focusOf: (zoom) => shownFocus(editor, zoom), onShow: (zoom) => bringZoomIntoView(editor, zoom) }}
           webcamFilm={webcamFilm}
           sourceTracks={sourceTracks.map(({ id }) => id)}
           narration={{ isMuted: isNarrationMuted, onMutedChange: (isMuted) => session.setNarrationMuted(isMuted) }}

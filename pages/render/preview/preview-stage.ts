@@ -16,7 +16,7 @@ import { SceneTrack } from './scene-track'
 
 export interface PreviewMode {
   playing: boolean
-  /** While a zoom is edited, the whole frame shows. */
+  /** While a zoom's frame is moved, the whole picture shows. */
   holdCamera: boolean
   /** While an annotation is edited, it shows at every moment at which the preview rests. */
   heldAnnotationId?: string | null

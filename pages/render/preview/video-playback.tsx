@@ -68,6 +68,8 @@ export interface VideoPlaybackHandle {
   readonly picture: HTMLCanvasElement | HTMLVideoElement | null
   /** The element that shows a film along with the recording. */
   film(id: FilmId | 'wallpaper'): HTMLVideoElement | null
+  /** What it was given last to show. */
+  readonly project: SceneProject
   /** The preview's box on the page. */
   readonly container: HTMLElement | null
   /** Rejects when the engine refuses. */
@@ -165,14 +167,21 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     return () => observer.disconnect()
   }, [])
 
+  const selectedZoom = useMemo(
+    () => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null,
+    [project.zoomRegions, selectedZoomId],
+  )
+  // Its frame is moved over the whole picture. What the others show is seen best as it is.
+  const holdCamera = selectedZoom?.mode === 'manual'
+
   const cropped = project.cropRegion
   const nativeRatio = videoSize.height > 0 ? (videoSize.width * cropped.width) / (videoSize.height * cropped.height) : undefined
   const shape = aspectRatioToNumber(aspectRatio, nativeRatio)
   useEffect(() => stage?.resize(size, shape), [stage, size, shape])
   useEffect(() => stage?.setProject(project), [stage, project])
   useEffect(
-    () => stage?.setMode({ playing, holdCamera: selectedZoomId !== null, heldAnnotationId: selectedAnnotationId, suspended: suspendRendering }),
-    [stage, playing, selectedZoomId, selectedAnnotationId, suspendRendering],
+    () => stage?.setMode({ playing, holdCamera, heldAnnotationId: selectedAnnotationId, suspended: suspendRendering }),
+    [stage, playing, holdCamera, selectedAnnotationId, suspendRendering],
   )
 
   // What was sought meanwhile is shown when drawing goes on.
@@ -268,6 +277,9 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       get picture() {
         return stage?.view ?? null
       },
+      get project() {
+        return latest.current.project
+      },
       film: (id) => (id === 'wallpaper' ? (wallpaperRef.current?.video ?? null) : overlays.film(id)),
       get container() {
         return boxRef.current
@@ -277,7 +289,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
       seek: (seconds) => controllerRef.current?.seek(seconds),
       refreshFrame: () => controllerRef.current?.reportStill(),
     }),
-    [stage, overlays],
+    [stage, overlays, latest],
   )
 
   const takeWallpaperVideo = useCallback((video: HTMLVideoElement | null) => {
@@ -318,11 +330,6 @@ export function VideoPlayback(props: VideoPlaybackProps) {
     { name: 'webcam', take: takeWebcam, videoPath: props.webcamVideoPath, pictureUrl: null },
     { name: 'avatar', take: takeAvatar, videoPath: props.avatar?.videoPath, pictureUrl: props.avatar?.previewUrl },
   ]
-
-  const selectedZoom = useMemo(
-    () => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null,
-    [project.zoomRegions, selectedZoomId],
-  )
 
   return (
     <div
@@ -370,7 +377,7 @@ export function VideoPlayback(props: VideoPlaybackProps) {
         </div>
       )}
       <canvas ref={extensionCanvasRef} hidden className="pointer-events-none absolute inset-0 size-full" />
-      {stage && !playing && selectedZoom?.mode === 'manual' && layout && (
+      {stage && !playing && holdCamera && layout && (
         <ZoomFocusEditor
           zoom={selectedZoom}
           mask={layout.maskRect}

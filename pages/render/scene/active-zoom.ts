@@ -88,6 +88,13 @@ export function zoomEnvelopeStrength(region: SourceZoom, timeMs: number, options
   return 1 - zoomEase(Math.min(1, (time - fall) / fallMs))
 }
 
+/** The first moment of a zoom at which the camera has arrived in it, from the whole picture or from the zoom before. */
+export function zoomArrivalMs(zooms: readonly SourceZoom[], zoom: SourceZoom, options: ActiveZoomOptions = {}): number {
+  const into = planOf(zooms, options.connectZooms ?? false).linkInto.get(zoom)
+  const arrivalMs = into ? into.endMs : envelopeOf(zoom, options).rampEnd + lagMs
+  return Math.min(zoom.endMs, Math.max(zoom.startMs, arrivalMs))
+}
+
 interface ZoomLink {
   startMs: number
   endMs: number

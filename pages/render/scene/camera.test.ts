@@ -6,9 +6,9 @@ import { sourceMs } from '../../model/time'
 import type { ZoomDepth } from '../../model/zoom'
 import { zoomDepthScales } from '../../model/zoom'
 import type { SourceZoom } from './active-zoom'
-import { clampFocusForScale, resolveActiveZoom, zoomEnvelopeStrength } from './active-zoom'
+import { clampFocusForScale, resolveActiveZoom, zoomArrivalMs, zoomEnvelopeStrength } from './active-zoom'
 import type { CameraProject } from './camera'
-import { createCameraState, stepCamera } from './camera'
+import { cameraFocusAt, createCameraState, stepCamera } from './camera'
 import type { CameraTransform } from './camera-transform'
 import { computeZoomTransform, focusFromZoomTransform } from './camera-transform'
 import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
@@ -140,6 +140,20 @@ describe('connected zooms', () => {
   })
 })
 
+it.each([
+  ['by itself', {}, 0],
+  ['for a slow camera', { zoomInDurationMs: 1400 }, 0],
+  ['from the zoom before', { connectZooms: true }, 1],
+])('a zoom is fully in when the camera has arrived: %s', (_name, over, place) => {
+  const scene = project([zoom(2000, 6000), zoom(6500, 9000, { depth: 5 })], over)
+  const region = scene.zoomRegions[place]!
+  const atMs = zoomArrivalMs(scene.zoomRegions, region, scene)
+  const { strength, blendedScale } = resolveActiveZoom(scene.zoomRegions, atMs, scene)
+  expect([strength, blendedScale ?? zoomDepthScales[region.depth]]).toEqual([1, zoomDepthScales[region.depth]])
+  expect(atMs).toBeGreaterThanOrEqual(region.startMs)
+  expect(atMs).toBeLessThan(region.endMs)
+})
+
 describe('following the cursor', () => {
   it('moves only when the cursor leaves the middle of the window', () => {
     const state = createCursorFollowState()
@@ -217,6 +231,7 @@ describe('an automatic zoom', () => {
     expect(drawn).toEqual([1, 2, 3].map(() => stepCamera(film, scene, frame(400))))
     expect(apart(drawn[0]!, drawn[2]!)).toBe(0)
     expect(film.zoom.focusX).toBeGreaterThan(0.7)
+    expect(cameraFocusAt({ ...scene, cropRegion: { x: 0, y: 0, width: 1, height: 1 } }, 400).cx).toBeCloseTo(film.zoom.focusX, 9)
   })
 })
 

@@ -163,6 +163,14 @@ export function stepCamera(state: CameraState, project: CameraProject, frame: Ca
   return applied
 }
 
+/** Where in the shown part of the recording the camera looks at a moment. */
+export function cameraFocusAt(project: CameraProject & { cropRegion: CropRegion }, timeMs: number): ZoomFocus {
+  const state = createCameraState()
+  const whole = { width: 1, height: 1 }
+  stepCamera(state, project, { stageSize: whole, mask: { x: 0, y: 0, ...whole, sourceCrop: project.cropRegion }, timeMs, snap: true })
+  return { cx: state.zoom.focusX, cy: state.zoom.focusY }
+}
+
 /** Up to here before a jump's end the cursor's way is followed as closely as in playing, further back in wider steps. */
 const closelyFollowedMs = 10_000
 const widerSteps = 7200
