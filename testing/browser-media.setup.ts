@@ -1,4 +1,6 @@
-import { makeColourVideo, makeCopiedVideo, makeCutOutVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
+import { makeColourVideo, makeCopiedVideo, makeCutOutVideo, makeDamagedVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
+
+const h264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '16', '-bf', '0', '-g', '30', '-pix_fmt', 'yuv420p', '-c:a', 'aac']
 
 /** Files that the browser tests load from "/.cache/media/". */
 export default async function setup(): Promise<void> {
@@ -15,6 +17,18 @@ export default async function setup(): Promise<void> {
     // What was trimmed off is still in the file.
     makeCopiedVideo('trimmed-1.5s.mp4', (source) => ['-ss', '1.5', '-i', source]),
     makeCopiedVideo('picture-after-1s.mp4', (source) => ['-i', source, '-itsoffset', '1', '-i', source, '-map', '1:v', '-map', '0:a']),
+    makeNumberedVideo('sound-goes-on.mp4', { seconds: 3, encoding: [...h264, '-vf', 'trim=end=1.2'] }),
+    makeCopiedVideo('begins-at-10s.mkv', (source) => ['-i', source, '-output_ts_offset', '10']),
+    // Without its list of key frames, an MP4 has nothing else.
+    makeDamagedVideo('all-key-frames.mp4', h264, (file) => Buffer.from(file.toString('latin1').replace('stss', 'free'), 'latin1')),
+    makeNumberedVideo('refreshed-bit-by-bit.mp4', { seconds: 6, encoding: [...h264, '-x264-params', 'intra-refresh=1:keyint=30'] }),
+    // As recorders leave them when they crash: in the middle of a piece.
+    makeDamagedVideo('broken-off.mp4', [...h264, '-an', '-movflags', 'frag_keyframe+delay_moov+default_base_moof'], (file) => {
+      const fragments = [...file.toString('latin1').matchAll(/mdat/g)]
+      return file.subarray(0, fragments[2]!.index + 20)
+    }),
+    // A download that has ended early: the index at its front knows of six seconds.
+    makeDamagedVideo('lacks-its-end.mp4', [...h264, '-movflags', '+faststart'], (file) => file.subarray(0, file.length * 0.6)),
     // A still screen: a frame every two seconds.
     makeNumberedVideo('still-8s.mp4', { seconds: 8, fps: 0.5, sound: false }),
   ])

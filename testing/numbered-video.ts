@@ -22,13 +22,22 @@ export interface NumberedVideo {
 
 const cacheFolder = resolve(import.meta.dirname, '../.cache/media')
 
-/** Makes the video, or finds it from an earlier run. Returns its path. */
-export async function makeNumberedVideo(name: string, options: NumberedVideo): Promise<string> {
-  const { seconds, fps = 30, width = 320, height = 180, sound = true } = options
+/** Makes a file, or finds it from an earlier run. Returns its path. `make` gets another one: nobody may see it half done. */
+async function made(name: string, make: (unfinished: string) => Promise<unknown>): Promise<string> {
   const path = resolve(cacheFolder, name)
   if (await stat(path).catch(() => null)) return path
   await mkdir(dirname(path), { recursive: true })
+  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
+  await make(unfinished)
+  await rename(unfinished, path)
+  return path
+}
 
+const ffmpeg = (...args: string[]) => run('ffmpeg', ['-v', 'error', '-y', ...args])
+
+/** Returns the video's path. */
+export async function makeNumberedVideo(name: string, options: NumberedVideo): Promise<string> {
+  const { seconds, fps = 30, width = 320, height = 180, sound = true } = options
   const bit = Math.floor(width / NUMBER_BITS)
   // One square for each bit, from the left, in the middle of the picture, and a band that moves for the eye.
   const squares = Array.from({ length: NUMBER_BITS }, (_, index) =>
@@ -37,41 +46,29 @@ export async function makeNumberedVideo(name: string, options: NumberedVideo): P
   const beep = `aevalsrc='0.6*sin(2*PI*1000*t)*lt(mod(t,1),0.05)':s=48000:d=${seconds}`
   const encoding = options.encoding ?? ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '16', '-g', '30', '-pix_fmt', 'yuv420p', '-c:a', 'aac']
 
-  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
-  await run('ffmpeg', [
-    '-v', 'error', '-y', '-f', 'lavfi', '-i', picture, ...(sound ? ['-f', 'lavfi', '-i', beep] : []), '-t', String(seconds), ...encoding, unfinished,
-  ])
-  await rename(unfinished, path)
-  return path
+  return made(name, (unfinished) => ffmpeg('-f', 'lavfi', '-i', picture, ...(sound ? ['-f', 'lavfi', '-i', beep] : []), '-t', String(seconds), ...encoding, unfinished))
 }
 
 /** A numbered video copied by FFmpeg without decoding it, as programs do that trim or join films. `copying` has the inputs. */
-export async function makeCopiedVideo(name: string, copying: (source: string) => string[]): Promise<string> {
-  const path = resolve(cacheFolder, name)
-  if (await stat(path).catch(() => null)) return path
-  const source = await makeNumberedVideo(`source-of-${name}`, { seconds: 3 })
-  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
-  await run('ffmpeg', ['-v', 'error', '-y', ...copying(source), '-c', 'copy', unfinished])
-  await rename(unfinished, path)
-  return path
-}
+export const makeCopiedVideo = (name: string, copying: (source: string) => string[]): Promise<string> =>
+  made(name, async (unfinished) => {
+    const source = await makeNumberedVideo(`source-of-${name}`, { seconds: 3 })
+    await ffmpeg(...copying(source), '-c', 'copy', unfinished)
+  })
+
+/** A video that `encoding` makes of six numbered seconds, changed byte by byte as FFmpeg would not write it. */
+export const makeDamagedVideo = (name: string, encoding: string[], damage: (file: Buffer) => Buffer): Promise<string> =>
+  made(name, async (unfinished) => {
+    const source = await makeNumberedVideo(`source-of-${name}`, { seconds: 6, encoding })
+    await writeFile(unfinished, damage(await readFile(source)))
+  })
 
 /** The last filters of a film in the colour space of high definition, which every version of FFmpeg also writes down. */
 export const toHighDefinition = 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709:range=tv'
 
 /** Two seconds of moving colours and fine lines, in the colour space of high definition. */
-export async function makeColourVideo(name: string): Promise<string> {
-  const path = resolve(cacheFolder, name)
-  if (await stat(path).catch(() => null)) return path
-  await mkdir(dirname(path), { recursive: true })
-  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
-  await run('ffmpeg', [
-    '-v', 'error', '-y', '-f', 'lavfi', '-i', `testsrc2=s=640x360:r=30:d=2,${toHighDefinition}`,
-    '-c:v', 'libx264', '-crf', '12', unfinished,
-  ])
-  await rename(unfinished, path)
-  return path
-}
+export const makeColourVideo = (name: string): Promise<string> =>
+  made(name, (unfinished) => ffmpeg('-f', 'lavfi', '-i', `testsrc2=s=640x360:r=30:d=2,${toHighDefinition}`, '-c:v', 'libx264', '-crf', '12', unfinished))
 
 /** A second of skin colour with nothing to its right, in a file that doesn't say how its colours are meant. */
 export async function makeCutOutVideo(name: string): Promise<string> {
@@ -88,16 +85,12 @@ export async function makeCutOutVideo(name: string): Promise<string> {
 }
 
 /** The numbered video as a phone stores it that was held upright: lying on its side, with a note to turn it clockwise. */
-export async function makeTurnedVideo(name: string, options: NumberedVideo): Promise<string> {
-  const path = resolve(cacheFolder, name)
-  if (await stat(path).catch(() => null)) return path
-  const lying = await makeNumberedVideo(`lying-${name}`, { ...options, encoding: ['-vf', 'transpose=cclock', '-c:v', 'libx264', '-crf', '16', '-pix_fmt', 'yuv420p'] })
-  const file = await readFile(lying)
-  // The track header's matrix; FFmpeg's own way to write it has changed with its versions.
-  const matrix = file.indexOf('tkhd') + 44
-  for (const [index, value] of [0, 1, 0, -1, 0].entries()) file.writeInt32BE(value * 0x10000, matrix + index * 4)
-  const unfinished = `${path}.${process.pid}`
-  await writeFile(unfinished, file)
-  await rename(unfinished, path)
-  return path
-}
+export const makeTurnedVideo = (name: string, options: NumberedVideo): Promise<string> =>
+  made(name, async (unfinished) => {
+    const lying = await makeNumberedVideo(`lying-${name}`, { ...options, encoding: ['-vf', 'transpose=cclock', '-c:v', 'libx264', '-crf', '16', '-pix_fmt', 'yuv420p'] })
+    const file = await readFile(lying)
+    // The track header's matrix; FFmpeg's own way to write it has changed with its versions.
+    const matrix = file.indexOf('tkhd') + 44
+    for (const [index, value] of [0, 1, 0, -1, 0].entries()) file.writeInt32BE(value * 0x10000, matrix + index * 4)
+    await writeFile(unfinished, file)
+  })

@@ -4,6 +4,7 @@ import { completeMetrics, type ExportMetrics } from './export-metrics'
 import { ProgressReporter, type ExportProgress, type RoadTaken } from './export-progress'
 import type { ExportRoad, FinishedFile } from './export-road'
 import { nothingDrawn, type FilmPictures } from './film-pictures'
+import { mediaFileName } from './missing-media'
 import { outputFrameCount, type SpeedRange, type TimeRange } from './output-grid'
 import { resolveBackpressureProfile, type BackpressureProfile, type EncodingMode } from './pacing'
 import { RunSteps } from './run-steps'
@@ -49,6 +50,9 @@ export interface ExportResult extends FinishedFile {
   metrics: ExportMetrics
 }
 
+/** A recording may lack so much of its end without anything being missed. */
+const UNNOTICED_SEC = 0.1
+
 /** One film from its recording to its file: frames are decoded, drawn and handed on, whatever becomes of them. */
 export class ExportRun {
   private readonly config: FilmConfig
@@ -62,6 +66,7 @@ export class ExportRun {
   private audio: ExportAudio | null = null
   private road: ExportRoad | null = null
   private hostFilm: StaticLayoutFilm | null = null
+  private missingOfRecording: readonly string[] = []
   private profile: BackpressureProfile | null = null
 
   constructor(config: FilmConfig, pipeline: Pipeline, { fromBytes }: { fromBytes: boolean }) {
@@ -76,7 +81,7 @@ export class ExportRun {
   async execute(): Promise<ExportResult> {
     try {
       const file = await this.produce()
-      const missingMedia = [...(this.hostFilm?.missingMedia ?? []), ...(this.pictures?.missingMedia ?? []), ...(this.audio?.missingMedia ?? [])]
+      const missingMedia = [...this.missingOfRecording, ...(this.hostFilm?.missingMedia ?? []), ...(this.pictures?.missingMedia ?? []), ...(this.audio?.missingMedia ?? [])]
       return { success: true, ...file, ...(missingMedia.length > 0 ? { missingMedia } : {}), metrics: this.metrics() }
     } catch (error) {
       const metrics = this.metrics()
@@ -129,6 +134,7 @@ export class ExportRun {
     const durationSec = videoSec + (this.pipeline.endsWithPicture ? 0 : audio.tailPastVideoSec(videoSec))
     steps.durationSec = durationSec
 
+    if (source.breaksOffAtSec !== undefined && (pieces.at(-1)?.endSec ?? 0) > source.breaksOffAtSec + UNNOTICED_SEC) this.missingOfRecording = [`${mediaFileName(config.videoUrl)} (end)`]
     const pictures = config.createPictures()
     this.pictures = pictures
     const { frameRate, trimRegions, speedRegions } = config

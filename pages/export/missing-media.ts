@@ -1,4 +1,8 @@
+import { toLocalMediaPath } from '../media/media-address'
 import { pathBaseName } from '../model/wording'
+
+/** What a user calls a file, however it was given. */
+export const mediaFileName = (media: string) => pathBaseName(toLocalMediaPath(media) ?? media)
 
 /** An export goes on without what cannot be loaded, and names it at the end. */
 export class MissingMedia {

@@ -38,9 +38,20 @@ test.each([
   { name: 'trimmed without encoding it again', file: 'trimmed-1.5s.mp4', fps: 30, expected: count(45, 45) },
   { name: 'sound from the start, pictures a second later', file: 'picture-after-1s.mp4', fps: 30, expected: [...Array<number>(30).fill(0), ...count(90)] },
   { name: 'VP8 with hidden frames', file: 'numbered-3s.webm', fps: 30, expected: count(90) },
+  { name: 'sound that goes on after the last picture', file: 'sound-goes-on.mp4', fps: 30, expected: [...count(36), ...Array<number>(54).fill(35)] },
+  { name: 'all pictures marked as key frames, a long cut', file: 'all-key-frames.mp4', fps: 30, trims: [{ startMs: 500, endMs: 4500 }], expected: [...count(15), ...count(45, 135)] },
+  { name: 'no key frames but the first, whatever the file says', file: 'refreshed-bit-by-bit.mp4', fps: 30, trims: [{ startMs: 0, endMs: 4500 }], expected: count(45, 135) },
+  { name: 'all that is left lies before the first picture', file: 'begins-at-10s.mkv', fps: 30, trims: [{ startMs: 1000, endMs: 20_000 }], expected: Array<number>(30).fill(0) },
   { name: 'a still screen with a cut in a still', file: 'still-8s.mp4', fps: 1, trims: [{ startMs: 2500, endMs: 5000 }], expected: [0, 0, 1, 2, 3, 3] },
 ])('$name: every output frame shows the predicted one', async ({ file, fps, trims, speeds, expected }) => {
   expect(await shownFrames(file, fps, trims, speeds)).toEqual(expected)
+})
+
+test('what a crash has left of a recording is shown', async () => {
+  const shown = await shownFrames('broken-off.mp4', 30)
+  // How many pictures FFmpeg puts into the first pieces is its own affair.
+  expect(shown.length).toBeGreaterThan(25)
+  expect(shown).toEqual(count(shown.length))
 })
 
 test('a recording that is cut away whole, and one without pictures, say so', async () => {

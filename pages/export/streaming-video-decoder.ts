@@ -1,5 +1,6 @@
-import { openMediaInput, type MediaInput } from '../media/media-input'
-import { resolveEffectiveDurationSec } from '../media/media-time'
+import { IsobmffInputFormat, type Input, type InputVideoTrack } from 'mediabunny'
+import { mediaLengthSec, openMediaInput, trackEndSec, type MediaInput } from '../media/media-input'
+import { recordingLengthSec } from '../media/media-time'
 import { computeSegments, outputDurationSec, outputFrameCount, outputSlots, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from './output-grid'
 import { ShownPictures } from './shown-pictures'
 
@@ -11,6 +12,8 @@ export interface SourceVideoMetadata {
   streamStartTime: number
   /** Where the pictures end on the file's own timeline, which a media element plays from zero. */
   streamDuration?: number
+  /** Where an MP4 breaks off that promises more than is there. */
+  breaksOffAtSec?: number
   frameRate: number
   codec: string
   hasAudio: boolean
@@ -20,6 +23,12 @@ export interface SourceVideoMetadata {
 
 /** The frame belongs to the decoder: use it before the promise settles, and don't close it. */
 export type OutputFrameHandler = (frame: VideoFrame, outputTimestampUs: number, sourceTimeMs: number, cursorTimeMs: number) => Promise<void>
+
+/** Only an MP4 knows where each picture lies before it is read. */
+async function breakOf(input: Input, video: InputVideoTrack): Promise<Pick<SourceVideoMetadata, 'breaksOffAtSec'>> {
+  const isWhole = !((await input.getFormat()) instanceof IsobmffInputFormat) || (await video.computeDuration({ metadataOnly: true })) > 0
+  return isWhole ? {} : { breaksOffAtSec: await trackEndSec(video) }
+}
 
 /** Reads a recording once, front to back, and hands out one frame for each output frame of the edit. */
 export class StreamingVideoDecoder {
@@ -48,10 +57,11 @@ export class StreamingVideoDecoder {
     this.metadata = {
       width: (await video.getDisplayWidth()) || 1920,
       height: (await video.getDisplayHeight()) || 1080,
-      duration: (await input.getDurationFromMetadata()) ?? (await input.computeDuration()),
+      duration: await mediaLengthSec(this.media),
       mediaStartTime: await input.getFirstTimestamp(),
       streamStartTime,
       ...(streamDuration === null ? {} : { streamDuration }),
+      ...(await breakOf(input, video)),
       frameRate: Number.isFinite(averagePacketRate) && averagePacketRate > 0 ? averagePacketRate : 60,
       codec: (await video.getCodecParameterString()) ?? 'unknown',
       hasAudio: audio !== null,
@@ -63,7 +73,7 @@ export class StreamingVideoDecoder {
   /** The kept stretches of the recording with their speeds. */
   piecesOf(trims?: readonly TimeRange[], speeds?: readonly SpeedRange[]): PacedSpan[] {
     if (!this.metadata) throw new Error('Must call loadMetadata() first')
-    return splitBySpeed(computeSegments(resolveEffectiveDurationSec(this.metadata), trims), speeds)
+    return splitBySpeed(computeSegments(recordingLengthSec(this.metadata), trims), speeds)
   }
 
   getEffectiveDuration(trims?: readonly TimeRange[], speeds?: readonly SpeedRange[]): number {

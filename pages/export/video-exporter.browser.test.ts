@@ -126,6 +126,16 @@ test('sound that was trimmed off a file stays out of the film, and the rest keep
   expect(beeps, `beeps at ${beeps}`).toEqual([expect.closeTo(0.5, 1)])
 })
 
+test('a recording that breaks off lacks its end, one whose pictures end before its sound lacks nothing', async () => {
+  const missingOf = async (file: string) => {
+    const videoUrl = new URL(`/.cache/media/${file}`, location.href).href
+    const { success, missingMedia } = await new VideoExporter(config({ videoUrl, createAudio: () => new RecordingSound({ videoUrl }) })).export()
+    return { success, missingMedia }
+  }
+  expect(await missingOf('lacks-its-end.mp4')).toEqual({ success: true, missingMedia: ['lacks-its-end.mp4 (end)'] })
+  expect(await missingOf('sound-goes-on.mp4')).toEqual({ success: true })
+})
+
 test('sound lies beside its pictures in the file, so that neither had to wait in memory for the other', async () => {
   const { videoUrl } = config()
   const result = await new VideoExporter(config({ createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()

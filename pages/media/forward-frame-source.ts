@@ -1,6 +1,5 @@
-import { EncodedPacketSink } from 'mediabunny'
 import { FrameFeed, type DecodedFrame, type FeedLimits } from './frame-feed'
-import { openMediaInput, preRollSec, type MediaInput } from './media-input'
+import { keyPacketBetween, mediaLengthSec, openMediaInput, preRollSec, type MediaInput } from './media-input'
 import { clampMediaTime, resolveEffectiveDurationSec } from './media-time'
 
 export interface FrameSourceMetadata {
@@ -47,7 +46,7 @@ export class ForwardFrameSource {
     const metadata: FrameSourceMetadata = {
       width: await video.getDisplayWidth(),
       height: await video.getDisplayHeight(),
-      duration: (await input.getDurationFromMetadata()) ?? (await input.computeDuration()),
+      duration: await mediaLengthSec(media),
       mediaStartTime,
       streamStartTime,
       ...(streamDuration === null ? {} : { streamDuration }),
@@ -80,8 +79,8 @@ export class ForwardFrameSource {
     const isFarAhead = !this.hasEnded && target - reachedSec > FAR_AHEAD_SEC
     const { video } = this.media!
     if (this.feed) {
-      const key = isFarAhead ? await new EncodedPacketSink(video!).getKeyPacket(target, { metadataOnly: true }) : null
-      if (!key || key.timestamp <= reachedSec || this.cancelled) return this.feed
+      const key = isFarAhead ? await keyPacketBetween(video!, reachedSec, target) : null
+      if (!key || this.cancelled) return this.feed
       this.feed.stop()
       this.letGo()
     }

@@ -2,6 +2,7 @@
 
 import { EncodedPacketSink, type EncodedPacket, type InputVideoTrack } from 'mediabunny'
 import { openFrameDecoder, type FrameDecoder } from './frame-decoder'
+import { keyPacketBetween } from './media-input'
 
 export interface DecodedFrame {
   /** Owned by whoever took it. */
@@ -36,20 +37,22 @@ async function* wantedPackets(track: InputVideoTrack, spans: readonly WantedSpan
   let place = 0
   const keyPacketAfter = async (timeSec: number) => {
     const { startSec } = spans[place]!
-    const key = startSec - timeSec > LONG_CUT_SEC ? await sink.getKeyPacket(startSec) : null
-    return key && key.timestamp > timeSec ? key : null
+    return startSec - timeSec > LONG_CUT_SEC ? keyPacketBetween(track, timeSec, startSec) : null
   }
   let from = await keyPacketAfter(0)
+  let isFirst = true
   do {
     const packets = sink.packets(from ?? undefined)
     from = null
     for await (const packet of packets) {
-      while (!from && packet.timestamp > spans[place]!.endSec + REORDERED_SEC) {
+      // Until it comes, the first picture stands.
+      while (!from && !isFirst && packet.timestamp > spans[place]!.endSec + REORDERED_SEC) {
         if (place === spans.length - 1) return
         place += 1
         from = await keyPacketAfter(packet.timestamp)
       }
       if (from) break
+      isFirst = false
       yield packet
     }
   } while (from)

@@ -1,4 +1,4 @@
-import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, UrlSource, type Source, type InputAudioTrack, type InputVideoTrack } from 'mediabunny'
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, UrlSource, type EncodedPacket, type Source, type InputAudioTrack, type InputTrack, type InputVideoTrack } from 'mediabunny'
 import { isMediaServerUrl, readLocalMediaFile, resolveLocalMediaUrl } from './media-address'
 import { retryDelaySec, servedFileSource } from './served-file'
 
@@ -22,7 +22,8 @@ function sourceOf(from: string | Blob): Source {
 async function open(from: string | Blob): Promise<MediaInput> {
   const input = new Input({ source: sourceOf(from), formats: ALL_FORMATS })
   try {
-    const [video, audio] = await Promise.all([input.getPrimaryVideoTrack(), input.getPrimaryAudioTrack()])
+    // Of several soundtracks the first one is heard, as in the preview and in what the host's FFmpeg makes.
+    const [video, [audio = null]] = await Promise.all([input.getPrimaryVideoTrack(), input.getAudioTracks()])
     return { from, input, video, audio }
   } catch (error) {
     input.dispose()
@@ -49,8 +50,51 @@ export async function openMediaInput(value: string | Blob, options: { fromBytes?
   return open(await readLocalMediaFile(value))
 }
 
-/** How far before a moment decoding has to begin to show it. */
+/** Where a track ends. In a file that breaks off, the last packet cannot be looked up but only be read up to. */
+export async function trackEndSec(track: InputTrack): Promise<number> {
+  let endSec = await track.computeDuration()
+  if (endSec > 0) return endSec
+  for await (const { timestamp, duration } of new EncodedPacketSink(track).packets(undefined, undefined, { metadataOnly: true })) endSec = Math.max(endSec, timestamp + duration)
+  return endSec
+}
+
+/** How long a file plays. */
+export async function mediaLengthSec({ input, video, audio }: MediaInput): Promise<number> {
+  const noted = await input.getDurationFromMetadata()
+  return noted ?? Math.max(0, ...await Promise.all([video, audio].filter((track) => track !== null).map(trackEndSec)))
+}
+
+/** Time stamps are finer than a millisecond, pictures never that close. */
+const JUST_BEFORE_SEC = 0.0005
+
+/**
+ * The last packet up to a moment from which decoding can begin, where there is one behind `afterSec`. Some files name key
+ * frames that are none: recorders that refresh the picture bit by bit, and those that leave the list of them out.
+ */
+export async function keyPacketBetween(video: InputVideoTrack, afterSec: number, atSec: number): Promise<EncodedPacket | null> {
+  const sink = new EncodedPacketSink(video)
+  let packet = await sink.getKeyPacket(atSec)
+  while (packet && packet.timestamp > afterSec) {
+    if ((await video.determinePacketType(packet)) !== 'delta') return packet
+    packet = await sink.getKeyPacket(packet.timestamp - JUST_BEFORE_SEC)
+  }
+  return null
+}
+
+const honestTracks = new WeakMap<InputVideoTrack, Promise<boolean>>()
+
+/** Whoever names false key frames does so from the second one on. */
+async function namesTrueKeyFrames(video: InputVideoTrack): Promise<boolean> {
+  const sink = new EncodedPacketSink(video)
+  const first = await sink.getFirstPacket()
+  const second = first && await sink.getNextKeyPacket(first)
+  return !second || (await video.determinePacketType(second)) !== 'delta'
+}
+
+/** How far before a moment decoding has to begin to show it. Asked at many moments, it reads no more than it must. */
 export async function preRollSec({ video }: MediaInput, atSec: number): Promise<number> {
-  const key = await new EncodedPacketSink(video!).getKeyPacket(atSec, { metadataOnly: true })
+  const honesty = honestTracks.get(video!) ?? namesTrueKeyFrames(video!)
+  honestTracks.set(video!, honesty)
+  const key = (await honesty) ? await new EncodedPacketSink(video!).getKeyPacket(atSec, { metadataOnly: true }) : await keyPacketBetween(video!, -Infinity, atSec)
   return key ? Math.max(0, atSec - key.timestamp) : 0
 }

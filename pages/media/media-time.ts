@@ -6,6 +6,16 @@ export function resolveEffectiveDurationSec(media: { duration?: number | null; s
   return container - stream > Math.max(2, container * 0.1) ? container : stream
 }
 
+/** The last block of a soundtrack may stick out so far without anything in it. */
+const LAST_BLOCK_SEC = 0.05
+
+/** How long a recording plays. Its words may go on after its last picture, as a recorder writes none while the screen stands still. */
+export function recordingLengthSec(media: { duration?: number | null; streamDuration?: number | null }): number {
+  const whole = usable(media.duration) ?? 0
+  const pictures = usable(media.streamDuration) ?? whole
+  return whole - pictures > LAST_BLOCK_SEC ? whole : pictures
+}
+
 function usable(seconds: number | null | undefined): number | null {
   return typeof seconds === 'number' && Number.isFinite(seconds) && seconds > 0 ? seconds : null
 }

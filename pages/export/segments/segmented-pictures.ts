@@ -168,13 +168,15 @@ export class SegmentedPictures implements FilmPictures {
     const segmentsFor = (workers: number) =>
       planSegments({ drawnFrames: slots.length, totalFrames, frameRate, keyFrameInterval }, { ...sharing, workers }).map((segment) => ({ ...segment, waiting: [] }))
     const segments = segmentsFor(sharing.workers)
+    const mostWastedSec = (sharing.mostPreRoll * slots.length) / frameRate
     let wastedSec = 0
     for (const { from } of segments.slice(1)) {
+      if (wastedSec >= mostWastedSec) break
       const { sourceSec } = slots[from]!
       wastedSec += await preRollSec(recording.getMedia(), sourceSec)
       for (const { frames } of this.scene!.films) wastedSec += await frames.preRollSec(sourceSec)
     }
-    return wastedSec < (sharing.mostPreRoll * slots.length) / frameRate ? segments : segmentsFor(1)
+    return wastedSec < mostWastedSec ? segments : segmentsFor(1)
   }
 
   private async make(segment: SegmentInWork, worker: SegmentWorker, onPicture: () => void): Promise<void> {

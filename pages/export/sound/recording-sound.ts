@@ -3,12 +3,12 @@ import type { ExportAudioMuxOptions, SpeedSegment } from '../../../bridge/export
 import type { SourceAudioTrackMap } from '../../model/audio'
 import { toLocalMediaPath } from '../../media/media-address'
 import { openMediaInput } from '../../media/media-input'
-import { resolveCompanionStartDelaySec, resolveEffectiveDurationSec } from '../../media/media-time'
+import { recordingLengthSec, resolveCompanionStartDelaySec, resolveEffectiveDurationSec } from '../../media/media-time'
 import { audioTrackGain, embeddedTrackKind, mediaPathKey, planSourceAudio, sourceTrackKindFromPath } from '../../media/source-audio'
-import { pathBaseName } from '../../model/wording'
 import { pageObjects } from '../../shell/page-objects'
 import type { ExportAudio, ExportAudioPlan } from '../export-audio'
 import type { ExportMuxer } from '../export-muxer'
+import { mediaFileName } from '../missing-media'
 import { computeSegments, splitBySpeed, withoutSplits, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
 import type { SourceVideoMetadata } from '../streaming-video-decoder'
 import { HeardFiles, newHostFile } from './heard-files'
@@ -58,8 +58,6 @@ const PIECES_ON_THEIR_WAY = 8
 /** FFmpeg's tempo filter is good between half and double speed. */
 const isFilterSpeed = (speed: number) => speed >= 0.5 && speed <= 2
 
-const fileNameOf = (path: string) => pathBaseName(toLocalMediaPath(path) ?? path)
-
 /** The sound of an edited recording: copied where nothing changes, left to FFmpeg where it can do it alone, mixed otherwise. */
 export class RecordingSound implements ExportAudio<SoundPlan> {
   readonly missingMedia: string[] = []
@@ -79,10 +77,10 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
 
   async plan(video: SourceVideoMetadata): Promise<SoundPlan> {
     const { videoUrl, trimRegions = [], speedRegions = [], clips = [] } = this.config
-    const recordingSec = resolveEffectiveDurationSec(video)
+    const recordingSec = recordingLengthSec(video)
     const kept = computeSegments(recordingSec, trimRegions)
     const pieces = withoutSplits(splitBySpeed(kept, speedRegions))
-    const [sources, sounds] = await Promise.all([this.heardSources(video, recordingSec), this.heardSounds()])
+    const [sources, sounds] = await Promise.all([this.heardSources(video), this.heardSounds()])
     this.sounds = sounds
     const base = { pieces, sources, sounds }
     const [only] = sources
@@ -106,20 +104,20 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   }
 
   /** The recording's own tracks, without those that cannot be read. */
-  private async heardSources(video: SourceVideoMetadata, recordingSec: number): Promise<SourceTrack[]> {
+  private async heardSources(video: SourceVideoMetadata): Promise<SourceTrack[]> {
     const { videoUrl, clips = [], companionPaths = [], companionStartDelayMsByPath = {} } = this.config
     const { includeEmbeddedInExport, playbackPaths } = planSourceAudio(videoUrl, companionPaths)
     const gains = (gainOf: (tracks: SourceAudioTrackMap) => number): GainSpan[] =>
       clips.map(({ startMs, endMs, muted, tracks }) => ({ startSec: startMs / 1000, endSec: endMs / 1000, gain: muted ? 0 : gainOf(tracks) }))
     const embedded = async (): Promise<SourceTrack | null> => {
-      const file = await this.open(videoUrl, `${fileNameOf(videoUrl)} (sound)`)
+      const file = await this.open(videoUrl, `${mediaFileName(videoUrl)} (sound)`)
       return file && { path: file.address, startDelaySec: 0, gains: gains((tracks) => audioTrackGain(tracks, embeddedTrackKind(tracks))) }
     }
     const companion = async (path: string): Promise<SourceTrack | null> => {
       const file = await this.open(path)
       return file && {
         path: file.address,
-        startDelaySec: resolveCompanionStartDelaySec(recordingSec, file.durationSec, companionStartDelayMsByPath[path]),
+        startDelaySec: resolveCompanionStartDelaySec(resolveEffectiveDurationSec(video), file.durationSec, companionStartDelayMsByPath[path]),
         gains: gains((tracks) => audioTrackGain(tracks, sourceTrackKindFromPath(path))),
       }
     }
@@ -135,7 +133,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     return sounds.filter((sound) => sound !== null)
   }
 
-  private async open(path: string, name = fileNameOf(path)) {
+  private async open(path: string, name = mediaFileName(path)) {
     const file = await this.files.open(path)
     if (!file) this.nameMissing(name)
     return file
@@ -249,7 +247,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
   }
 
   private async mix({ pieces, sources, sounds }: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {
-    const onMissing = (path: string) => this.nameMissing(fileNameOf(path))
+    const onMissing = (path: string) => this.nameMissing(mediaFileName(path))
     let mixedSec = 0
     for await (const block of mixInWorker({ pieces, sources, sounds, outputSec }, onMissing)) {
       if (this.cancelled) throw new Error('Export cancelled')

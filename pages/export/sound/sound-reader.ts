@@ -1,5 +1,5 @@
 import { AudioSampleSink, type AudioSample, type InputAudioTrack } from 'mediabunny'
-import { openMediaInput } from '../../media/media-input'
+import { openMediaInput, trackEndSec } from '../../media/media-input'
 
 /** Everything is mixed at this rate, in stereo. */
 export const MIX_RATE = 48_000
@@ -38,7 +38,7 @@ export class SoundReader {
       input.dispose()
       return null
     }
-    return new SoundReader(audio, await audio.getSampleRate(), await audio.computeDuration(), () => input.dispose())
+    return new SoundReader(audio, await audio.getSampleRate(), await trackEndSec(audio), () => input.dispose())
   }
 
   private constructor(track: InputAudioTrack, rate: number, durationSec: number, dispose: () => void) {
