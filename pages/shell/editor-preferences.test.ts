@@ -12,10 +12,9 @@ beforeEach(() => {
   host = new Map()
   page = new Map()
   vi.useFakeTimers()
-  vi.stubGlobal('window', {
+  vi.stubGlobal('window', Object.assign(new EventTarget(), {
     appApi: { getAppSetting: (name: string) => host.get(name), setAppSetting: (name: string, value: unknown) => !!host.set(name, JSON.parse(JSON.stringify(value))) },
-    addEventListener: () => {},
-  })
+  }))
   vi.stubGlobal('localStorage', { getItem: (name: string) => page.get(name) ?? null, setItem: (name: string, value: string) => void page.set(name, value) })
 })
 afterEach(() => {
@@ -76,7 +75,7 @@ describe('preferences', () => {
     expect(loadEditorPreferences()).toMatchObject({ wallpaper: recent, customWallpapers: [] })
   })
 
-  test('of a dragged slider are written once, but read at once', () => {
+  test('of a dragged slider are written once, but read at once, and never lost with the window', () => {
     const write = vi.spyOn(window.appApi!, 'setAppSetting')
     for (const cursorSize of [3, 4, 5]) saveEditorPreferencesSoon({ cursorSize })
     saveEditorPreferencesSoon({ cursorSway: 1 })
@@ -86,6 +85,9 @@ describe('preferences', () => {
     expect(host.get(key)).toMatchObject({ cursorSize: 5, cursorSway: 1 })
     saveEditorPreferencesSoon({ cursorSize: 6 })
     expect(loadEditorPreferences().cursorSize).toBe(6)
+    saveEditorPreferencesSoon({ cursorSize: 7 })
+    window.dispatchEvent(new Event('pagehide'))
+    expect(host.get(key)).toMatchObject({ cursorSize: 7 })
   })
 })
 

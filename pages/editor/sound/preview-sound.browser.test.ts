@@ -82,6 +82,16 @@ test('behind a gap between clips a sound starts with the footage that it lies on
   expect([sound!.paused, Math.abs(sound!.currentTime - 1) < 0.1]).toEqual([false, true])
 })
 
+test('a file beside the recording that was noted to begin late is as much behind the picture', async () => {
+  const voice = `${file}?mic`
+  vi.stubGlobal('appApi', { getVideoAudioFallbackPaths: async () => ({ success: true, paths: [voice], startDelayMsByPath: { [voice]: 500 } }) })
+  const { moveTo, elements } = await openWithSound()
+  const side = () => elements.find(({ src }) => src === voice)
+  await vi.waitFor(() => expect(side()?.readyState).toBeGreaterThan(2), { timeout: 20_000 })
+  moveTo(2, false)
+  expect(side()!.currentTime).toBeCloseTo(1.5, 1)
+})
+
 test("a card's sound goes with the card: on, frozen, and from wherever it is held", async () => {
   const { session, transport, elements } = await openWithSound()
   const intro = { ...defaultIntroOutroSide, enabled: true, durationMs: 4000, text: { brandName: 'Acme', tagline: '', color: '#ffffff' } }
