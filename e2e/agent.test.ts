@@ -87,7 +87,8 @@ test('an agent records a window, gives it a background and a zoom, and exports t
   await agent.do('wait_for_text', { value: 'Exported successfully', timeoutMs: 90_000 })
 
   const [film, ...others] = readdirSync(downloads)
-  expect(film).toMatch(/^export-\d+\.mp4$/)
+  // Named after the moment of the recording.
+  expect(film).toMatch(/^\w+ \d+, \d+\.\d\d.*\.mp4$/)
   expect(others).toEqual([])
   const shares = await greenShares(join(downloads, film))
   expect(shares.length).toBeGreaterThan(58)

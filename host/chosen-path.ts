@@ -2,7 +2,7 @@
 
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { extname, join } from 'node:path'
+import { extname, join, parse } from 'node:path'
 
 const exists = (path: string) => stat(path).then(() => true, () => false)
 
@@ -15,6 +15,15 @@ export async function withExtension(path: string, extensions: readonly string[])
   for (let copy = 1; ; copy++) {
     const extended = `${numberedName(path, copy)}.${extensions[0]}`
     if (!(await exists(extended))) return extended
+  }
+}
+
+/** A path for this name, or for the next that no file has. */
+export async function freePath(folder: string, fileName: string): Promise<string> {
+  const { name, ext } = parse(fileName)
+  for (let copy = 1; ; copy++) {
+    const path = join(folder, numberedName(name, copy) + ext)
+    if (!(await exists(path))) return path
   }
 }
 

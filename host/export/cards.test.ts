@@ -21,6 +21,7 @@ const temporary = join(userDataDir, 'tmp')
 const handlers = new Map<string, (page: DesktopWindow, ...args: never[]) => unknown>()
 const saved = join(userDataDir, 'saved.mp4')
 let dialogAnswer: string | null
+let offeredPath: string | undefined
 
 const page = { isGone: () => false, on: () => () => {}, send: () => {} } as unknown as DesktopWindow
 
@@ -33,7 +34,7 @@ beforeAll(() => {
   mkdirSync(temporary)
   vi.stubEnv('TMPDIR', temporary)
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  useDesktop({ windows: () => [], dialogs: { save: async () => dialogAnswer } } as unknown as Desktop)
+  useDesktop({ windows: () => [], dialogs: { save: async ({ path }: { path: string }) => ((offeredPath = path), dialogAnswer) } } as unknown as Desktop)
   const keep = (channel: string, handler: never) => (handlers.set(channel, handler), () => {})
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
@@ -281,6 +282,8 @@ test('a card that is not saved after all leaves nothing, and one can go to the d
   const path = join(userDataDir, 'Downloads', 'intro-clip.mp4')
   expect(await saveCard({ toDownloads: true })).toEqual({ success: true, path })
   expect(colorsOf(path)).toBe('60 lime')
+  expect(await saveCard()).toEqual({ success: false, canceled: true })
+  expect(offeredPath).toBe(join(userDataDir, 'Downloads', 'intro-clip (2).mp4'))
 })
 
 test('a cancel while the host encodes or joins ends it at once, and neither a target nor a folder stays', async () => {

@@ -1,6 +1,6 @@
-import { basename, join } from 'node:path'
+import { basename } from 'node:path'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { getDownloadsFolder, withExtension } from '../chosen-path'
+import { freePath, getDownloadsFolder, withExtension } from '../chosen-path'
 import { isMediaOfCurrentVideo } from '../media/approved-media'
 import { getDesktop } from '../running-desktop'
 
@@ -16,7 +16,7 @@ export const mp4Filter = { name: 'MP4 Video', extensions: ['mp4'] }
 
 /** Null when the user has dismissed the dialog. */
 export async function chooseSavePath(page: DesktopWindow | null, { title, fileName, filter, signal }: SaveQuestion): Promise<string | null> {
-  const path = join(await getDownloadsFolder(), basename(fileName))
+  const path = await freePath(await getDownloadsFolder(), basename(fileName))
   const chosen = await getDesktop().dialogs.save({ parent: page, title, path, filters: [filter], signal })
   if (!chosen) return null
   const target = await withExtension(chosen, filter.extensions)

@@ -33,7 +33,7 @@ export function EditorWindow() {
   useEffect(() => {
     // Also reports what could not be opened, so it doesn't wait for the workspace.
     const config = parseSmokeExportConfig(location.search)
-    if (config.enabled) void runAutomatedExport(editor.session, config)
+    if (config.enabled) void runAutomatedExport(editor, config)
   }, [editor])
   return (
     <EditorContext value={editor}>
@@ -92,12 +92,11 @@ function useHostCommands(): void {
 
 function Workspace() {
   const isSwitching = useSession((state) => state.isSwitching)
-  const [isExporting, setIsExporting] = useState(false)
   useEditorKeys()
 
   return (
     <div className="flex h-full flex-col transition-opacity delay-200 inert:opacity-60" inert={isSwitching}>
-      <EditorHeader onExportingChange={setIsExporting} />
+      <EditorHeader />
       <div id="wl-editor-row" className="relative flex min-h-0 flex-1">
         <div data-editor-region="walked" className="contents">
           <SettingsRail />
@@ -108,7 +107,7 @@ function Workspace() {
             <AspectMenu />
             <CropButton />
           </Toolbar.Root>
-          <PreviewArea isSuspended={isExporting} />
+          <PreviewArea />
           <PreviewToolbar />
         </main>
       </div>

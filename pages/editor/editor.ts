@@ -10,7 +10,8 @@ import { Narration } from '../narration/narration'
 import { reportNarration } from '../narration/report-narration'
 import { followReadyScripts } from '../narration/script/ready-scripts'
 import { CaptionMaker } from './captions/caption-maker'
-import type { EditorExportState } from './export/editor-export'
+import { EditorExport } from './export/editor-export'
+import { exportNotices, silentExport } from './export/export-notices'
 import { PresetShelf } from './presets/preset-shelf'
 import { reportEditor } from './report/editor-report'
 import { followArrivingParts } from './session/arriving-parts'
@@ -46,11 +47,10 @@ export class Editor {
   readonly presets: PresetShelf
   readonly backgrounds: BackgroundShelf
   readonly captions: CaptionMaker
+  readonly filmExport: EditorExport
   readonly narration = new Narration()
   /** Where the cards are designed: at which tab it is open, and for which opened recording. */
   readonly cardStudio = createStore<{ tab: CardBand; openings: number | null }>(() => ({ tab: 'intro', openings: null }))
-  /** Of the export behind the header's button. */
-  exportState: () => EditorExportState | null = () => null
   private readonly request: OpeningRequest
   private isLoaded = false
 
@@ -62,6 +62,7 @@ export class Editor {
     this.captions = new CaptionMaker(this.session)
     this.transport = new Transport(this.session)
     this.transport.marks = () => this.timeline.state.keyframes.map(({ time }) => time)
+    this.filmExport = new EditorExport(this.session, this.transport, request.automated ? silentExport : exportNotices)
     this.sound = new PreviewSound(this.session, this.transport)
     this.saver = new ProjectSaver(this.session, () => takeProjectPicture(this.session, this.transport))
     this.library = new ProjectLibrary(this.session, this.saver)
@@ -89,6 +90,7 @@ export class Editor {
       this.sound.start(),
       this.captions.start(),
       this.backgrounds.start(),
+      this.filmExport.follow(),
       this.isUnattended ? () => {} : this.saver.start(),
       followArrivingParts(this.session),
       followAvatar(this.session),

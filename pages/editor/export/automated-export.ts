@@ -1,13 +1,10 @@
+import type { Editor } from '../editor'
 import type { EditorSession, SessionState } from '../session/editor-session'
-import { takeExportContent } from './export-content'
-import { EditorExport } from './editor-export'
 import { createExportProgressSampler } from './export-status'
 import { isNvidiaCudaExportWanted } from './nvidia-cuda-export'
 import { writeExportReport, type SmokeExportConfig } from './smoke-export'
 
 const READY_LIMIT_MS = 30_000
-
-const silent = { info() {}, error() {}, saved() {}, withoutClipLooks() {} }
 
 const isReady = ({ loading, videoUrl, isPreviewReady, durationSec, videoSize }: SessionState) =>
   !loading && videoUrl !== null && isPreviewReady && durationSec > 0 && videoSize !== null
@@ -30,7 +27,7 @@ function settled(session: EditorSession): Promise<'ready' | 'failed' | 'late'> {
 }
 
 /** Exports what the window was opened with, writes the report and closes the window. Saves nothing else. */
-export async function runAutomatedExport(session: EditorSession, config: SmokeExportConfig): Promise<void> {
+export async function runAutomatedExport({ session, filmExport }: Pick<Editor, 'session' | 'filmExport'>, config: SmokeExportConfig): Promise<void> {
   const { outputPath } = config
   const report = (content: Record<string, unknown>) => writeExportReport(outputPath, content)
   const outcome = await settled(session)
@@ -53,14 +50,12 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
   }
 
   if (config.shadowIntensity !== undefined) session.change({ shadowIntensity: config.shadowIntensity })
-  const content = (await takeExportContent(session))!
-  const { document } = content
+  const { document } = session.state
   const encodingMode = config.encodingMode ?? 'balanced'
   const pipelineModel = config.pipelineModel ?? 'modern'
   const backendPreference = pipelineModel === 'legacy' ? 'webcodecs' : config.backendPreference ?? (config.useNativeExport ? 'devido' : 'webcodecs')
   const sampler = createExportProgressSampler()
-  const result = await new EditorExport(silent).start(
-    content,
+  const result = await filmExport.start(
     {
       format: 'mp4',
       pipelineModel,
@@ -77,13 +72,15 @@ export async function runAutomatedExport(session: EditorSession, config: SmokeEx
     },
     { outputPath, onProgress: (progress) => sampler.record(progress) },
   )
+  const { missingMedia, leftOutCards } = filmExport.store.getState()
   const { phase, elapsedMs, error, outputPath: savedPath, metrics } = result!
   await report(
     phase === 'exception'
       ? { success: false, phase, format: 'mp4', elapsedMs, error }
       : {
           success: phase === 'saved', phase, format: 'mp4', pipelineModel, backendPreference, encodingMode,
-          shadowIntensity: document.shadowIntensity, elapsedMs, error, outputPath: savedPath, progressSamples: sampler.samples, metrics,
+          shadowIntensity: document.shadowIntensity, elapsedMs, error, outputPath: savedPath,
+          ...(missingMedia.length > 0 && { missingMedia }), ...(leftOutCards.length > 0 && { leftOutCards }), progressSamples: sampler.samples, metrics,
         },
   )
   // Without an output path the user was asked, and a dialog that was put off leaves the window with its video.

@@ -10,23 +10,36 @@ import type { ExportProgress } from '../../export/export-progress'
 import { extensionHost } from '../../extensions/extension-host'
 import { cardsInFilm, type IntroOutroConfig } from '../../model/cards'
 import { hasClipLooks } from '../../model/clip-tracks'
+import { deepEqual } from '../../model/deep-equal'
+import type { StoredEditorState } from '../../model/project-file'
 import { filmPathsOf } from '../../render/scene/bubbles'
 import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
 import { pageObjects } from '../../shell/page-objects'
+import { nameForFile } from '../projects/project-name'
+import { storedStateOf, type EditorSession, type OpenedWork } from '../session/editor-session'
+import type { Transport } from '../transport/transport'
+import { takeExportContent } from './export-content'
 import { createExport, isEarlierExport, type ExportChoice, type ExportContent, type ExportJob } from './export-job'
+import type { ExportNotices } from './export-notices'
 import { isRunning, nextStage, type ExportEvent, type ExportStage } from './export-stage'
 
 /** A finished film in a temporary folder of the host. */
 interface FinishedFilm {
   tempPath: string
-  fileName: string
   missingMedia: readonly string[]
   isWithoutAvatar: boolean
   isWithoutSoftness: boolean
-  /** Its cards are drawn anew for each attempt to save it, at its own size and rate. A GIF has none. */
+  /** A GIF has none. */
   introOutro: IntroOutroConfig | null
   format: FilmFormat
+}
+
+/** What stood in the editor when the film was asked for. */
+interface FilmedContent {
+  /** Its name may change until the film is saved. */
+  work: OpenedWork | null
+  project: StoredEditorState
 }
 
 export interface EditorExportState {
@@ -45,21 +58,19 @@ export interface EditorExportState {
   /** The project has one, and this kind of export does not. */
   isWithoutAvatar: boolean
   isWithoutSoftness: boolean
-  /** While a film with cards is saved: how much of these is drawn, from 0 to 1. */
-  drawnCards: number | null
-}
-
-export interface ExportNotices {
-  info(text: string): void
-  /** Long texts: the first line is the title. */
-  error(text: string): void
-  saved(path: string, lacks: FilmLacks): void
-  /** A GIF or an earlier film of clips that have looks or transitions has begun. */
-  withoutClipLooks(): void
+  /** The film that is being saved has some. */
+  hasCards: boolean
+  /** How much of them is drawn, from 0 to 1. */
+  drawnCards: number
 }
 
 /** What a saved film had to go without. */
 export type FilmLacks = Pick<EditorExportState, 'missingMedia' | 'leftOutCards' | 'isWithoutAvatar' | 'isWithoutSoftness'>
+
+export interface ExportOptions {
+  outputPath?: string | null
+  onProgress?: (progress: ExportProgress) => void
+}
 
 export interface ExportOutcome {
   phase: 'export' | 'save' | 'saved' | 'exception'
@@ -72,15 +83,21 @@ export interface ExportOutcome {
 const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
 
 const nothingYet = {
-  choice: null, progress: null, isOpen: false, error: '', savedPath: '', drawnCards: null,
+  choice: null, progress: null, isOpen: false, error: '', savedPath: '', hasCards: false, drawnCards: 0,
   missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutSoftness: false,
 }
 
 const discardTemp = (tempPath: string) => void pageObjects.appApi?.discardExportedTemp(tempPath).catch(() => {})
 
+/** What stands still while frames are drawn for the file. */
+type Playing = Pick<Transport, 'plays' | 'play' | 'pause'>
+
 export class EditorExport {
   readonly store = createStore<EditorExportState>(() => ({ stage: 'settings', ...nothingYet }))
+  private readonly session: EditorSession
+  private readonly transport: Playing
   private readonly notices: ExportNotices
+  private filmed: FilmedContent | null = null
   private exporter: ExportJob['exporter'] | null = null
   private film: FinishedFilm | null = null
   /** The film for which the host asks where it goes, or that is on its way there. */
@@ -92,8 +109,25 @@ export class EditorExport {
   /** A part of the recording may still be on its way. */
   private stopWaiting = () => {}
 
-  constructor(notices: ExportNotices) {
+  constructor(session: EditorSession, transport: Playing, notices: ExportNotices) {
+    this.session = session
+    this.transport = transport
     this.notices = notices
+  }
+
+  /** Nothing of an export outlives its window. Answers how to end it before. */
+  follow(): () => void {
+    const end = () => this.end()
+    window.addEventListener('pagehide', end)
+    return () => {
+      window.removeEventListener('pagehide', end)
+      end()
+    }
+  }
+
+  private get current(): FilmedContent {
+    const { work, document } = this.session.state
+    return { work, project: storedStateOf(document) }
   }
 
   /** Whether the event meant anything; only then the values belong to the new stage. */
@@ -106,9 +140,10 @@ export class EditorExport {
     return true
   }
 
-  /** Tells what became of the last film; `hasChanged` says that the project is no longer as it was filmed. */
-  open(hasChanged: boolean): void {
-    this.send(hasChanged ? 'open-changed' : 'open')
+  /** Tells what became of the last film, as long as the project is as it was filmed. */
+  open(): void {
+    const { work, project } = this.current
+    this.send(work === this.filmed?.work && deepEqual(project, this.filmed.project) ? 'open' : 'open-changed')
     this.store.setState({ isOpen: true })
   }
 
@@ -116,13 +151,24 @@ export class EditorExport {
     this.store.setState({ isOpen: false })
   }
 
-  /** Renders and saves. With `outputPath`, and for an agent, the host doesn't ask where. */
-  async start(
-    content: ExportContent | Promise<ExportContent>,
-    choice: ExportChoice,
-    options: { outputPath?: string | null; onProgress?: (progress: ExportProgress) => void } = {},
-  ): Promise<ExportOutcome | null> {
+  /** Renders and saves the open project. With `outputPath`, and for an agent, the host doesn't ask where. */
+  async start(choice: ExportChoice, options: ExportOptions = {}): Promise<ExportOutcome | null> {
+    const content = takeExportContent(this.session)
+    if (!content) {
+      this.notices.notReady()
+      return null
+    }
+    const { openings } = this.session.state
+    const { plays } = this.transport
+    this.transport.pause()
+    const outcome = await this.make(content, choice, options)
+    if (plays && this.session.state.openings === openings) this.transport.play()
+    return outcome
+  }
+
+  private async make(content: Promise<ExportContent>, choice: ExportChoice, options: ExportOptions): Promise<ExportOutcome | null> {
     if (!this.send('start', { choice })) return null
+    this.filmed = this.current
     const run = ++this.run
     const isCurrent = () => this.run === run
     const toDownloads = isAgentActing()
@@ -156,7 +202,6 @@ export class EditorExport {
       }
       this.film = {
         tempPath: tempFilePath,
-        fileName: `export-${Date.now()}.${choice.format}`,
         missingMedia,
         isWithoutAvatar: isEarlier && filmPathsOf(scene).avatar !== null,
         isWithoutSoftness,
@@ -187,6 +232,12 @@ export class EditorExport {
   /** Saves the finished film without rendering it again. */
   async saveAgain(): Promise<void> {
     if (!this.send('save')) return
+    const { work, document: { introOutro } } = this.session.state
+    // Whoever has forgotten a card adds it now.
+    if (this.film?.introOutro && this.filmed?.work === work) {
+      this.film.introOutro = introOutro
+      this.filmed = { work, project: { ...this.filmed.project, introOutro } }
+    }
     const { savedPath } = await this.save({ toDownloads: isAgentActing() })
     if (savedPath) this.store.setState({ isOpen: true })
   }
@@ -208,13 +259,17 @@ export class EditorExport {
 
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
-    const { tempPath, fileName, missingMedia, isWithoutAvatar, isWithoutSoftness, introOutro, format } = film
-    const cards = introOutro && cardsInFilm(introOutro).length > 0 ? await this.drawCards(introOutro, format) : null
+    const { tempPath, missingMedia, isWithoutAvatar, isWithoutSoftness, introOutro, format } = film
+    const hasCards = cardsInFilm(introOutro).length > 0
+    this.store.setState({ hasCards, drawnCards: 0 })
+    const cards = hasCards ? await this.drawCards(introOutro!, format) : null
     if (this.film !== film) {
       for (const dir of Object.values(cards?.dirs ?? {})) void pageObjects.appApi!.discardIntroOutroFrames(dir).catch(() => {})
       return {}
     }
+    this.send('done')
     this.withHost = film
+    const fileName = `${nameForFile(this.filmed!.work)}.${this.store.getState().choice!.format}`
     const answer = await pageObjects.appApi!.finalizeExportedVideo({ tempPath, fileName, ...place, ...(cards && { introOutro, introOutroFrameDirs: cards.dirs }) })
       .catch((error) => ({ success: false as const, canceled: false, message: undefined, error: errorText(error) }))
     if (this.withHost === film) this.withHost = null
@@ -235,7 +290,7 @@ export class EditorExport {
     // Why a card could not be drawn is known here, why it could not be joined the host knows.
     const leftOutCards = (answer.leftOutCards ?? []).map((left) => cards?.leftOut.find(({ card }) => card === left.card) ?? left)
     const lacks = { missingMedia, leftOutCards, isWithoutAvatar, isWithoutSoftness }
-    this.send('done', { savedPath: answer.path, ...lacks, drawnCards: null, isOpen: false })
+    this.send('done', { savedPath: answer.path, ...lacks, isOpen: false })
     this.notices.saved(answer.path, lacks)
     return { savedPath: answer.path }
   }
@@ -247,13 +302,12 @@ export class EditorExport {
     const onProgress = (drawnCards: number) => {
       if (!signal.aborted) this.store.setState({ drawnCards })
     }
-    onProgress(0)
     return stageCardFrames(introOutro, format, { signal, onProgress }).catch(() => null)
   }
 
   private fail(error: string, notice?: string): void {
     recordEditorAction('export-failed', { error })
-    this.send('failed', { error, isOpen: true, drawnCards: null })
+    this.send('failed', { error, isOpen: true })
     if (notice) this.notices.error(notice)
   }
 

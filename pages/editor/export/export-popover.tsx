@@ -17,18 +17,17 @@ export interface ExportPopoverProps extends ExportSettingsPanelProps {
   run: EditorExport
   /** A part of the recording is still being stored. */
   isWaiting: boolean
-  onOpen: () => void
   onShowInFolder: (path: string) => void
 }
 
 /** The header's export button and everything that it opens: settings, progress, result. */
-export function ExportPopover({ run, isWaiting, onOpen, onShowInFolder, ...panel }: ExportPopoverProps) {
+export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: ExportPopoverProps) {
   const { t } = useI18n()
   const state = useStore(run.store)
   const { stage, isOpen } = state
   const close = () => run.dismiss()
   return (
-    <Popover.Root open={isOpen} onOpenChange={(open) => (open ? onOpen() : run.close())}>
+    <Popover.Root open={isOpen} onOpenChange={(open) => (open ? run.open() : run.close())}>
       <Popover.Trigger asChild>
         <Button>
           <ExportIcon size={16} weight="bold" />
@@ -41,7 +40,7 @@ export function ExportPopover({ run, isWaiting, onOpen, onShowInFolder, ...panel
         {stage === 'settings' && <ExportSettingsPanel {...panel} />}
         {isRunning(stage) && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => run.cancel()} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
-        {(stage === 'unsaved' || stage === 'saving-again') && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}
+        {['unsaved', 'drawing-again', 'saving-again'].includes(stage) && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}
         {stage === 'saved' && <SavedPane state={state} onShowInFolder={onShowInFolder} onDone={close} />}
       </PopoverContent>
     </Popover.Root>
@@ -49,6 +48,10 @@ export function ExportPopover({ run, isWaiting, onOpen, onShowInFolder, ...panel
 }
 
 type Running = Pick<EditorExportState, 'progress' | 'choice'>
+type Cards = Pick<EditorExportState, 'stage' | 'hasCards' | 'drawnCards'>
+
+/** The cards are drawn, or joined to the film. */
+const isWithCards = ({ stage, hasCards }: Cards) => hasCards && stage !== 'unsaved'
 
 /** Keeps the progress in sight while the popover is closed. */
 function RunningBadge({ progress, choice }: Running) {
@@ -56,12 +59,12 @@ function RunningBadge({ progress, choice }: Running) {
   return <span className="tabular text-accent-foreground/80">{percent === null ? '…' : `${percent}%`}</span>
 }
 
-interface ProgressPaneProps extends Running, Pick<EditorExportState, 'drawnCards'> {
+interface ProgressPaneProps extends Running, Cards {
   isWaiting: boolean
   onCancel: () => void
 }
 
-function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: ProgressPaneProps) {
+function ProgressPane({ progress, choice, isWaiting, onCancel, ...cards }: ProgressPaneProps) {
   const { t } = useI18n()
   const { percent, activity, remainingSec, renderFps, runtimeLabel, nativeSkipLabel, isMixing } = deriveExportStatus(progress, choice)
   const status = `editor.exportStatus.${isWaiting ? 'waitingForRecording' : activity}` as const
@@ -72,8 +75,8 @@ function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: Pro
     <div className="grid gap-4">
       <Heading title={t('editor.exportStatus.exporting')} detail={t('editor.exportStatus.renderingFile')} />
       <div className="grid gap-2">
-        {drawnCards !== null ? (
-          <CardProgress drawn={drawnCards} />
+        {isWithCards(cards) ? (
+          <CardProgress {...cards} />
         ) : (
           <>
             <ProgressBar percent={percent} />
@@ -108,16 +111,16 @@ function ProgressPane({ progress, choice, drawnCards, isWaiting, onCancel }: Pro
 }
 
 /** The cards are drawn while the film waits to be saved, and joined to it on its way. */
-function CardProgress({ drawn }: { drawn: number }) {
+function CardProgress({ stage, drawnCards }: Cards) {
   const { t } = useI18n()
-  const percent = Math.floor(drawn * 100)
+  const isDrawing = stage.startsWith('drawing')
+  const percent = Math.floor(drawnCards * 100)
+  const textAt = (percent: number) => isDrawing ? t('editor.exportStatus.drawingCards', undefined, { percent }) : t('editor.exportStatus.joiningCards')
   return (
     <>
-      <ProgressBar percent={drawn < 1 ? percent : null} />
-      <span className="tabular text-xs text-muted-foreground">
-        {drawn < 1 ? t('editor.exportStatus.drawingCards', undefined, { percent }) : t('editor.exportStatus.joiningCards')}
-      </span>
-      <Spoken text={drawn < 1 ? t('editor.exportStatus.drawingCards', undefined, { percent: 0 }) : t('editor.exportStatus.joiningCards')} />
+      <ProgressBar percent={isDrawing ? percent : null} />
+      <span className="tabular text-xs text-muted-foreground">{textAt(percent)}</span>
+      <Spoken text={textAt(0)} />
     </>
   )
 }
@@ -169,7 +172,7 @@ function IssuePane({ state, onSaveAgain, onClose }: {
       <Heading icon={<WarningCircleIcon size={20} weight="fill" className="text-destructive" />} title={t('editor.exportStatus.issue')} />
       <p className="max-h-60 overflow-y-auto text-xs leading-relaxed break-words whitespace-pre-wrap text-muted-foreground select-text">{state.error}</p>
       <RoadLine {...state} />
-      {state.drawnCards !== null && <div className="grid gap-2"><CardProgress drawn={state.drawnCards} /></div>}
+      {isWithCards(state) && <div className="grid gap-2"><CardProgress {...state} /></div>}
       <div className="flex justify-end gap-2">
         <Button variant="secondary" onClick={onClose}>{t('common.actions.close')}</Button>
         {/* Return, pressed on after the save dialog, must not let go of the film. */}

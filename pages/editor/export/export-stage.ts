@@ -4,10 +4,13 @@
 export type ExportStage =
   | 'settings'
   | 'rendering'
-  /** The film is finished, and the user is asked where it goes. */
+  /** The film is finished; its cards are drawn anew for each attempt to save it. */
+  | 'drawing'
+  /** The user is asked where the film goes, and the host joins its cards to it on the way. */
   | 'saving'
   /** Finished, but saving failed or was put off. */
   | 'unsaved'
+  | 'drawing-again'
   | 'saving-again'
   | 'saved'
   | 'failed'
@@ -20,9 +23,11 @@ export type ExportEvent =
 
 const moves: Record<ExportStage, Partial<Record<ExportEvent, ExportStage>>> = {
   settings: { start: 'rendering' },
-  rendering: { done: 'saving', failed: 'failed', cancel: 'settings' },
+  rendering: { done: 'drawing', failed: 'failed', cancel: 'settings' },
+  drawing: { done: 'saving', cancel: 'settings' },
   saving: { done: 'saved', failed: 'unsaved', cancel: 'settings' },
-  unsaved: { save: 'saving-again', close: 'settings' },
+  unsaved: { save: 'drawing-again', close: 'settings' },
+  'drawing-again': { done: 'saving-again', close: 'settings' },
   'saving-again': { done: 'saved', failed: 'unsaved', close: 'settings' },
   // Of a project that has changed since, no film was made.
   saved: { 'open-changed': 'settings', close: 'settings' },

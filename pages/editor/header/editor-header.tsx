@@ -15,7 +15,7 @@ import { ReportBugButton } from './report-bug-button'
 import { ProjectNameField } from './project-name-field'
 
 /** The window's upper edge: where to go, what to take back, and what is open. */
-export function EditorHeader({ onExportingChange }: { onExportingChange: (isExporting: boolean) => void }) {
+export function EditorHeader() {
   const { session } = useEditor()
   const { t } = useI18n()
   const canUndo = useSession((state) => state.history.past.length > 0)
@@ -70,7 +70,7 @@ export function EditorHeader({ onExportingChange }: { onExportingChange: (isExpo
       <div data-no-window-drag className="flex items-center justify-end gap-1.5">
         <AccountMenu size="sm" />
         <PresetsPopover />
-        <ExportButton onRunningChange={onExportingChange} />
+        <ExportButton />
       </div>
     </header>
   )

@@ -4,7 +4,7 @@ import { useI18n } from '../../shell/i18n'
 import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession } from '../editor'
 import { renameProject } from '../projects/project-commands'
-import { headerName, projectDisplayName } from '../projects/project-name'
+import { headerName, projectDisplayName, withoutColons } from '../projects/project-name'
 
 /** The open project's name, and the field in which it gets another one. */
 export function ProjectNameField() {
@@ -18,7 +18,7 @@ export function ProjectNameField() {
 
   const shownName = useMemo(() => headerName(name), [name])
 
-  if (isRenaming) return <RenameForm name={name} isUnsaved={isUnsaved} onDone={() => setIsRenaming(false)} />
+  if (isRenaming) return <RenameForm name={shownName} isUnsaved={isUnsaved} onDone={() => setIsRenaming(false)} />
   return (
     <Tip text={shownName === name ? t('editor.project.renameTitle') : `${name} · ${t('editor.project.renameTitle')}`}>
       <button
@@ -63,7 +63,7 @@ function RenameForm({ name, isUnsaved, onDone }: { name: string; isUnsaved: bool
   const submit = async () => {
     if (!text.trim()) return onDone()
     setIsSaving(true)
-    if (await renameProject(editor, text)) onDone()
+    if (await renameProject(editor, withoutColons(text))) onDone()
     else setIsSaving(false)
   }
 

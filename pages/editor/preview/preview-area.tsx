@@ -8,13 +8,14 @@ import { ShownCard } from '../cards/shown-card'
 import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
 import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
+import { isRunning } from '../export/export-stage'
 import { playedTimelineOf } from '../session/editor-session'
 import { AnnotationBoxes } from './annotation-boxes'
 import { AvatarHandle } from './avatar-handle'
 import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
 
 /** The edited video, as large as its place allows. */
-export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
+export function PreviewArea() {
   const document = useDocumentBesideCards()
   const videoSize = useSession((state) => state.videoSize)
   const openings = useSession((state) => state.openings)
@@ -26,14 +27,14 @@ export function PreviewArea({ isSuspended }: { isSuspended: boolean }) {
         className="relative rounded-xl shadow-[0_1px_2px_#0000001f,0_18px_48px_-18px_#00000059] ring-1 ring-foreground/8"
         style={{ width: `min(100cqw, ${100 * ratio}cqh)` }}
       >
-        <Preview key={openings} isSuspended={isSuspended} />
+        <Preview key={openings} />
       </div>
     </div>
   )
 }
 
-function Preview({ isSuspended }: { isSuspended: boolean }) {
-  const { session, transport, sound } = useEditor()
+function Preview() {
+  const { session, transport, sound, filmExport } = useEditor()
   const { t } = useI18n()
   const document = useDocumentBesideCards()
   const videoUrl = useSession((state) => state.videoUrl)
@@ -44,6 +45,7 @@ function Preview({ isSuspended }: { isSuspended: boolean }) {
   const avatarRegions = useSession((state) => state.avatarRegions)
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
+  const isSuspended = useStore(filmExport.store, ({ stage }) => isRunning(stage))
   const isCardShown = useTransport((state) => state.card !== null)
 
   // Its file is closed and indexed in its place: what begins to play before that breaks off.

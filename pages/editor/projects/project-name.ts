@@ -1,3 +1,4 @@
+import type { OpenedWork } from '../session/editor-session'
 import { pathBaseName } from '../../model/wording'
 import { recordingDateFromName, shortDateTimeLabel } from '../../library/labels'
 
@@ -8,3 +9,10 @@ export const projectDisplayName = (projectPath: string | null, sourcePath: strin
 /** A recording that nobody has named yet is better known by its date. */
 export const headerName = (displayName: string) =>
   /^recording-\d{13}$/.test(displayName) ? shortDateTimeLabel(recordingDateFromName(displayName, 0)) : displayName
+
+/** Times stay readable where a name may not hold colons. */
+export const withoutColons = (name: string) => name.replace(/(?<=\d):(?=\d)/g, '.')
+
+/** For what is made of a project, by the name that the header shows. Not every disk takes every sign. */
+export const nameForFile = (work: Pick<OpenedWork, 'projectPath' | 'sourcePath'> | null) =>
+  withoutColons(headerName(projectDisplayName(work?.projectPath ?? null, work?.sourcePath ?? null))).replace(/[<>:"/\\|?*]/g, '').replace(/\s+/g, ' ')

@@ -5,7 +5,7 @@ import { buildProjectFile } from '../../model/project-file'
 import { selectedId } from '../../model/selection'
 import { recordEditorAction } from '../../shell/action-log'
 import { fillReportSlot, type ProjectContext } from '../../shell/report-slots'
-import type { EditorExportState } from '../export/editor-export'
+import type { EditorExport } from '../export/editor-export'
 import { isRunning } from '../export/export-stage'
 import { storedStateOf, type EditorSession } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
@@ -15,7 +15,7 @@ import { observeEditorStalls } from './editor-stalls'
 interface ReportedEditor {
   readonly session: EditorSession
   readonly transport: Transport
-  exportState: () => EditorExportState | null
+  readonly filmExport: EditorExport
 }
 
 /** As long as the editor is open. Answers how to end it. */
@@ -44,16 +44,16 @@ function projectContext({ session, transport }: ReportedEditor): ProjectContext 
 
 function summaryLines(editor: ReportedEditor): string[] {
   const { document, voices } = editor.session.state
-  const exported = editor.exportState()
+  const exported = editor.filmExport.store.getState()
   return buildEditorSummaryLines({
     ...projectContext(editor),
     aspectRatio: document.aspectRatio,
     narrationMuted: isNarrationSilenced(voices),
     backgroundMusic: document.backgroundMusic !== null,
-    exporting: exported !== null && isRunning(exported.stage),
+    exporting: isRunning(exported.stage),
     // A film that was saved at the second try has an error behind it.
-    exportError: exported?.savedPath ? '' : exported?.error ?? '',
-    exportedFilePath: exported?.savedPath ?? '',
+    exportError: exported.savedPath ? '' : exported.error,
+    exportedFilePath: exported.savedPath,
   })
 }
 

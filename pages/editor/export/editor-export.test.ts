@@ -1,0 +1,90 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { FinalizeExportRequest } from '../../../bridge/export-records'
+import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { EditorSession, type OpenedWork } from '../session/editor-session'
+import { EditorExport } from './editor-export'
+import { silentExport } from './export-notices'
+
+/** Ends when the test says so. */
+let finish: (film: { success: boolean; tempFilePath: string }) => void
+vi.mock('./export-job', () => ({
+  isEarlierExport: () => false,
+  createExport: async () => ({ exporter: { cancel() {}, export: () => new Promise((resolve) => { finish = resolve }) }, size: { width: 640, height: 360 } }),
+}))
+
+vi.mock('../../shell/agent-acting', () => ({ isAgentActing: () => false }))
+
+const host = {
+  getAppSetting: () => null,
+  getVideoAudioFallbackPaths: async () => ({ success: false }),
+  getCursorTelemetry: async () => ({ success: true, samples: [] }),
+  discardExportedTemp: vi.fn(async () => ({ success: true })),
+  finalizeExportedVideo: vi.fn(async (_request: FinalizeExportRequest) => ({ success: false, canceled: true })),
+}
+beforeEach(() => {
+  vi.clearAllMocks()
+  vi.stubGlobal('window', { appApi: host, addEventListener() {} })
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+})
+
+const work = (name: string): OpenedWork => ({ sourcePath: `/r/${name}.mp4`, projectPath: `/p/${name}.tavrix`, projectId: name, isStored: true })
+
+function openEditor() {
+  const session = new EditorSession({ keepsPreferences: false })
+  const transport = { plays: true, play: () => { transport.plays = true }, pause: () => { transport.plays = false } }
+  const filmExport = new EditorExport(session, transport, silentExport)
+  onTestFinished(() => filmExport.end())
+  const open = (name: string) => {
+    session.open({ work: work(name), videoUrl: `/r/${name}.mp4`, state: normalizeEditorState({}) })
+    session.store.setState({ videoSize: { width: 640, height: 360 }, durationSec: 3 })
+  }
+  open('Offer')
+  /** Until its pictures are drawn. */
+  const begin = async () => {
+    const before = finish
+    const ended = filmExport.start({ format: 'mp4', pipelineModel: 'modern', quality: 'good', encodingMode: 'balanced', frameRate: 30 })
+    await vi.waitFor(() => expect(finish).not.toBe(before))
+    return { ended }
+  }
+  return { session, transport, filmExport, open, begin }
+}
+
+const film = { success: true, tempFilePath: '/tmp/film.mp4' }
+
+test('a film that is finished in the moment of its cancel is not left behind', async () => {
+  const { filmExport, begin } = openEditor()
+  const { ended } = await begin()
+  filmExport.cancel()
+  finish(film)
+  expect(await ended).toBeNull()
+  expect(host.discardExportedTemp.mock.calls).toEqual([['/tmp/film.mp4']])
+  expect(host.finalizeExportedVideo).not.toHaveBeenCalled()
+})
+
+const clipped = (videoPath: string) => ({ ...defaultIntroOutroConfig, outro: { ...defaultIntroOutroSide, enabled: true, mode: 'video' as const, videoPath } })
+
+test('a film is saved again with the cards and the name of now, unless another project is open by then', async () => {
+  const { session, filmExport, open, begin } = openEditor()
+  const { ended } = await begin()
+  finish(film)
+  await ended
+  session.change({ introOutro: clipped('/r/bye.mp4') })
+  session.state.work!.projectPath = '/p/Offer 9:30.tavrix'
+  await filmExport.saveAgain()
+  open('Other')
+  session.change({ introOutro: clipped('/r/other.mp4') })
+  await filmExport.saveAgain()
+  const asked = host.finalizeExportedVideo.mock.calls.map(([{ fileName, introOutro }]) => [fileName, (introOutro as typeof defaultIntroOutroConfig | undefined)?.outro.videoPath])
+  expect(asked).toEqual([['Offer.mp4', undefined], ['Offer 9.30.mp4', '/r/bye.mp4'], ['Offer 9.30.mp4', '/r/bye.mp4']])
+})
+
+test.each([{ opened: null, playsOn: true }, { opened: 'Other', playsOn: false }])('after an export the recording that played plays on, and no other: $opened', async ({ opened, playsOn }) => {
+  const { transport, open, begin } = openEditor()
+  const { ended } = await begin()
+  expect(transport.plays).toBe(false)
+  if (opened) open(opened)
+  finish(film)
+  await ended
+  expect(transport.plays).toBe(playsOn)
+})
