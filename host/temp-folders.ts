@@ -1,17 +1,44 @@
-// Folders in the system's temporary folder that only this user may enter. None outlives its work: what an application that
+// Where temporary files lie, and folders there that only this user may enter. None outlives its work: what an application that
 // was killed has left goes when the next one starts.
 
+import { accessSync, constants, statfsSync } from 'node:fs'
 import { lstat, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 
 const PREFIX = 'tavrix-'
 
+/** On a disk also where the system keeps its temporary folder in memory, as many do by now. */
+const ON_DISK = '/var/tmp'
+const isNamedByUser = () => process.platform !== 'linux' || ['TMPDIR', 'TMP', 'TEMP'].some((name) => process.env[name])
+
+function roomiestTempFolder(): string {
+  const roomIn = (folder: string) => {
+    const { bavail, bsize } = statfsSync(folder)
+    return bavail * bsize
+  }
+  try {
+    accessSync(ON_DISK, constants.W_OK | constants.X_OK)
+    // On one disk the two differ by what others write meanwhile.
+    return roomIn(ON_DISK) > 1.1 * roomIn(tmpdir()) ? ON_DISK : tmpdir()
+  } catch {
+    return tmpdir()
+  }
+}
+
+let roomiest: string | null = null
+
+/** Long films need many gigabytes here. It stays the same for the whole run, as the room changes while a film is written. */
+export const tempFolder = (): string => (isNamedByUser() ? tmpdir() : (roomiest ??= roomiestTempFolder()))
+
+/** Every one that this or an earlier run may have written to. */
+export const tempFolders = (): string[] => (isNamedByUser() ? [tmpdir()] : [tmpdir(), ON_DISK])
+
 /** Whose folder it is: other applications of this user may be at work beside this one. */
 const OWNER_FILE = 'owner'
 
 export async function makeTempFolder(name: string): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), `${PREFIX}${name}-`))
+  const folder = await mkdtemp(join(tempFolder(), `${PREFIX}${name}-`))
   try {
     await writeFile(join(folder, OWNER_FILE), String(process.pid))
     return folder
@@ -50,10 +77,14 @@ async function readOwner(folder: string): Promise<number | null> {
   return Number(await readFile(path, 'utf8'))
 }
 
+/** What lies in the temporary folders under such a name. */
+export async function listTemporary(prefix: string): Promise<string[]> {
+  const lists = tempFolders().map(async (folder) => (await readdir(folder).catch(() => [])).filter((name) => name.startsWith(prefix)).map((name) => join(folder, name)))
+  return (await Promise.all(lists)).flat()
+}
+
 export async function removeLeftoverTempFolders(): Promise<void> {
-  const names = (await readdir(tmpdir()).catch(() => [])).filter((name) => name.startsWith(PREFIX))
-  await Promise.all(names.map(async (name) => {
-    const folder = join(tmpdir(), name)
+  await Promise.all((await listTemporary(PREFIX)).map(async (folder) => {
     const owner = await readOwner(folder).catch(() => null)
     // An application that has just made its folder writes its number next.
     if (owner && !isRunning(owner)) await removeFolder(folder)

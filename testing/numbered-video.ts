@@ -71,18 +71,11 @@ export const makeColourVideo = (name: string): Promise<string> =>
   made(name, (unfinished) => ffmpeg('-f', 'lavfi', '-i', `testsrc2=s=640x360:r=30:d=2,${toHighDefinition}`, '-c:v', 'libx264', '-crf', '12', unfinished))
 
 /** A second of skin colour with nothing to its right, in a file that doesn't say how its colours are meant. */
-export async function makeCutOutVideo(name: string): Promise<string> {
-  const path = resolve(cacheFolder, name)
-  if (await stat(path).catch(() => null)) return path
-  await mkdir(dirname(path), { recursive: true })
-  const unfinished = path.replace(/(\.\w+)$/, `.${process.pid}$1`)
-  await run('ffmpeg', [
-    '-v', 'error', '-y', '-f', 'lavfi', '-i', 'color=c=black@0:s=160x120:r=10:d=1,format=yuva420p,drawbox=w=80:h=120:color=0xE0A078:t=fill:replace=1',
+export const makeCutOutVideo = (name: string): Promise<string> =>
+  made(name, (unfinished) => ffmpeg(
+    '-f', 'lavfi', '-i', 'color=c=black@0:s=160x120:r=10:d=1,format=yuva420p,drawbox=w=80:h=120:color=0xE0A078:t=fill:replace=1',
     '-pix_fmt', 'yuva420p', '-c:v', 'libvpx-vp9', '-auto-alt-ref', '0', unfinished,
-  ])
-  await rename(unfinished, path)
-  return path
-}
+  ))
 
 /** The numbered video as a phone stores it that was held upright: lying on its side, with a note to turn it clockwise. */
 export const makeTurnedVideo = (name: string, options: NumberedVideo): Promise<string> =>

@@ -37,7 +37,9 @@ export async function extractSpeech(videoPath: string, wavPath: string, signal: 
   for (const source of await speechSources(videoPath)) {
     try {
       const { size } = await stat(source.path)
-      const args = ['-y', ...inputOf(source.path), '-map', '0:a:0', '-vn', '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
+      // Where the sound begins late or has holes, it is silent: captions keep their time.
+      const inTime = ['-af', 'aresample=async=1:first_pts=0']
+      const args = ['-y', '-copyts', ...inputOf(source.path), '-map', '0:a:0', '-vn', ...inTime, '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
       const { code, stderr } = await runProgram(getFfmpegPath(), args, { timeLimitMs: SHORTEST_LIMIT_MS + size / BYTES_PER_MS, signal })
       if (code === 0) return source
       throw new Error(stderr.trim().split('\n').at(-1) || 'FFmpeg was ended')

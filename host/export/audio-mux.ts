@@ -26,6 +26,9 @@ export interface MuxedExport {
 const SHORTEST_LIMIT_MS = 15 * 60 * 1000
 const SLOWEST_BYTES_PER_MS = 10_000
 
+/** Left to itself, FFmpeg takes each input's first time stamp off, and the sound of a recording that begins late comes too early. */
+const begin = ['-y', '-hide_banner', '-loglevel', 'error', '-copyts']
+
 /**
  * Puts the sound where its timestamps say before anything is cut: it may begin after the picture, and a recorder
  * leaves gaps where there was nothing to hear.
@@ -101,7 +104,7 @@ export function buildAudioMuxArgs(
   const length = isLength(options.outputDurationSec) ? ['-t', options.outputDurationSec.toFixed(3)]
     : options.audioMode === 'copy-source' ? [] : ['-shortest']
   return [
-    '-y', '-hide_banner', '-loglevel', 'error',
+    ...begin,
     ...(progressPipe === undefined ? [] : ['-stats_period', '0.5', '-progress', `pipe:${progressPipe}`, '-nostats']),
     ...inputOf(videoPath), ...inputOf(audioPath),
     '-map', '0:v:0', ...soundMapping(options, beside),
@@ -205,7 +208,7 @@ export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath
   if (!audioPath) return options
   const { outputDurationSec, editedAudioTempPath } = options
   const args = [
-    '-y', '-hide_banner', '-loglevel', 'error', ...inputOf(audioPath), ...soundMapping(options, 0), ...soundCodec(options),
+    ...begin, ...inputOf(audioPath), ...soundMapping(options, 0), ...soundCodec(options),
     ...(isLength(outputDurationSec) ? ['-t', outputDurationSec.toFixed(3)] : []), tempPath,
   ]
   const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))
@@ -217,7 +220,7 @@ export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath
 /** Writes all that a file lets us hear into an export's own WAV. Discarding the WAV ends it. */
 export async function decodeSound(mediaPath: string, tempPath: string): Promise<void> {
   const args = [
-    '-y', '-hide_banner', '-loglevel', 'error', ...inputOf(mediaPath), '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0',
+    ...begin, ...inputOf(mediaPath), '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0',
     '-ar', '48000', '-c:a', 'pcm_s16le', '-rf64', 'auto', tempPath,
   ]
   const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { ExportAudioMuxOptions, ExportedTemp, NativeExportStartOptions } from '../../bridge/export-records'
 import { getFfmpegPath } from '../media/ffmpeg'
-import { plainFailure } from '../plain-failure'
+import { whyNotMade } from '../plain-failure'
 import { muxExportAudio } from './audio-mux'
 import { buildRawVideoEncodeArgs, selectNativeEncoder } from './encoder-selection'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
@@ -146,7 +146,7 @@ export class EncodeSession {
     const said = this.stderr.trim()
     const isOnlyClosed = /EPIPE|ECONNRESET|destroyed|write after end|not accepting/i.test(this.failure?.message ?? '')
     const cause = isOnlyClosed ? '' : this.failure?.message
-    return plainFailure(said || cause || this.exit || fallback)
+    return whyNotMade(said || cause || this.exit || fallback)
   }
 
   /** Closes the picture and adds the sound. A session ends here, whatever comes of it: a failed one leaves no file. */

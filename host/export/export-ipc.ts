@@ -9,7 +9,7 @@ import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { answerFrames, handle, listenFrames, type FrameMessage } from '../bridge'
 import { whenPageIsGone } from '../page-gone'
-import { plainFailure } from '../plain-failure'
+import { whyNotMade } from '../plain-failure'
 import { onQuit } from '../quit'
 import { approveMediaFile } from '../media/approved-media'
 import { decodeSound, encodeExportSound, muxExportTemp } from './audio-mux'
@@ -37,7 +37,7 @@ async function answering<Answer extends object>(work: () => Promise<Answer>): Pr
   try {
     return { success: true, ...(await work()) }
   } catch (error) {
-    return { success: false, error: plainFailure(String(error)) } as SuccessResult<Partial<Answer>>
+    return { success: false, error: whyNotMade(String(error)) } as SuccessResult<Partial<Answer>>
   }
 }
 

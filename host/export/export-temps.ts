@@ -2,9 +2,9 @@
 // can be saved, muxed or discarded.
 
 import { mkdtemp, readdir, rm, rmdir, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { basename, dirname, join, sep } from 'node:path'
 import { resolvePath } from '../paths'
+import { listTemporary, tempFolder, tempFolders } from '../temp-folders'
 
 const EXPORT_PREFIX = 'tavrix-export-'
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
@@ -31,12 +31,11 @@ export async function whilePlaced<Value>(path: string, deliver: () => Promise<Va
   }
 }
 
-export const createExportFolder = () => mkdtemp(join(tmpdir(), EXPORT_PREFIX))
+export const createExportFolder = () => mkdtemp(join(tempFolder(), EXPORT_PREFIX))
 
 export function isInsideTempFolder(path: string): boolean {
-  const folder = resolvePath(tmpdir())
   const resolved = resolvePath(path)
-  return resolved !== folder && resolved.startsWith(folder.endsWith(sep) ? folder : folder + sep)
+  return tempFolders().map(resolvePath).some((folder) => resolved !== folder && resolved.startsWith(folder.endsWith(sep) ? folder : folder + sep))
 }
 
 /** Deletes the file, if it is still there, and its folder once that is empty. */
@@ -71,9 +70,7 @@ export async function discardExportTemp(path: unknown): Promise<{ success: boole
 
 /** What an application that was killed has left, unless another one still writes there. */
 export async function removeLeftoverExports(): Promise<void> {
-  for (const name of await readdir(tmpdir()).catch(() => [])) {
-    if (!name.startsWith(EXPORT_PREFIX)) continue
-    const folder = join(tmpdir(), name)
+  for (const folder of await listTemporary(EXPORT_PREFIX)) {
     const paths = [folder, ...(await readdir(folder).catch(() => [])).map((file) => join(folder, file))]
     const changes = await Promise.all(paths.map((path) => stat(path).then((status) => status.mtimeMs, () => Date.now())))
     if (Date.now() - Math.max(...changes) > ABANDONED_AFTER_MS) await rm(folder, { recursive: true, force: true }).catch(() => {})

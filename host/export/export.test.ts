@@ -46,7 +46,7 @@ beforeAll(() => {
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
   // The user has opened these.
-  for (const path of [sound, join(userDataDir, 'late.mkv'), join(userDataDir, 'never-ending.wav'), '/dev/zero']) approveMediaPath(path)
+  for (const path of [sound, join(userDataDir, 'late.mkv'), join(userDataDir, 'offset.mkv'), join(userDataDir, 'never-ending.wav'), '/dev/zero']) approveMediaPath(path)
   const frames = ['-f', 'lavfi', '-i', 'testsrc=size=96x64:rate=30:duration=10']
   picture = execFileSync('ffmpeg', ['-v', 'error', ...frames, '-c:v', 'libx264', '-bf', '0', '-g', '30', '-f', 'h264', '-'], { maxBuffer: 2 ** 26 })
   // A beep at each full second.
@@ -162,6 +162,12 @@ test('sound keeps its place when it is cut, paced or begins late', async () => {
   // 2.5 to 3.5, then 6.5 to 8.5: beeps at 3, 7 and 8.
   const cuts = [{ startMs: 2500, endMs: 3500 }, { startMs: 6500, endMs: 8500 }]
   expect(await mux({ audioMode: 'trim-source', audioSourcePath: late, trimSegments: cuts })).toEqual([0.5, 1.5, 2.5])
+  // A recorder that runs on from film to film begins this one at 6 s.
+  const offset = join(userDataDir, 'offset.mkv')
+  execFileSync('ffmpeg', ['-v', 'error', '-i', sound, '-t', '2.9', '-c', 'copy', '-output_ts_offset', '6', offset])
+  expect(await mux({ audioMode: 'copy-source', audioSourcePath: offset, audioSourceCodec: 'pcm' })).toEqual([6, 7, 8])
+  expect(await mux({ audioMode: 'trim-source', audioSourcePath: offset, trimSegments: [{ startMs: 5500, endMs: 7500 }] })).toEqual([0.5, 1.5])
+
   const paced = cuts.map((cut, index) => ({ ...cut, speed: index ? 2 : 1 }))
   const edited = { audioMode: 'edited-track', editedTrackStrategy: 'filtergraph-fast-path', audioSourcePath: late, audioSourceSampleRate: 48000 }
   const heard = await mux({ ...edited, editedTrackSegments: paced, outputDurationSec: 5 })
@@ -294,7 +300,7 @@ test('a full disk leaves the old film and the new one, which can be saved again'
   vi.stubEnv('TMPDIR', smallDisk)
   const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
   await send(sessionId, picture.subarray(0, 60_000))
-  expect(await ask(operations.nativeVideoExportFinish, sessionId, { audioMode: 'none' })).toMatchObject({ success: false, error: expect.stringContaining('The disk is full') })
+  expect(await ask(operations.nativeVideoExportFinish, sessionId, { audioMode: 'none' })).toMatchObject({ success: false, error: expect.stringContaining(`The disk is full: films are made in ${smallDisk}.`) })
   vi.stubEnv('TMPDIR', temporary)
   rmSync(join(smallDisk, 'filling'))
   expect(readdirSync(smallDisk)).toEqual(['film.mp4'])

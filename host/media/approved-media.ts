@@ -2,10 +2,10 @@
 
 import { realpathSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR, PUBLIC_DIR, USER_DATA_DIR } from '../folders'
 import { resolvePath, toLocalPath } from '../paths'
+import { tempFolders } from '../temp-folders'
 import { isPathInside, realPathOrNull } from './recording-files'
 
 export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
@@ -131,7 +131,7 @@ const shownFolders = [DEFAULT_RECORDINGS_DIR, join(USER_DATA_DIR, 'extensions'),
 
 function isReadable(path: string): boolean {
   if (isApproved(path) || isInsideOneOf(path, [...shownFolders, PUBLIC_DIR])) return true
-  return isInsideOneOf(path, [tmpdir()]) && !isInsideOneOf(path, [USER_DATA_DIR])
+  return isInsideOneOf(path, tempFolders()) && !isInsideOneOf(path, [USER_DATA_DIR])
 }
 
 /** Whether the host may read the file for a page: in a folder whose files pages show, or approved. Links count by both their ends. */

@@ -16,7 +16,7 @@ const LEVELS_PER_PIECE = 32_768
  * Titles stay out: one with the word "data" in it would pass for the sound's beginning. The "fifo" lets FFmpeg decode on while the host is busy with something else.
  */
 const soundArguments = (path: string) => [
-  '-v', 'error', ...inputOf(path), '-map', '0:a:0', '-map_metadata', '-1', '-af', 'aresample=async=1:first_pts=0,asetnsamples=n=32768:p=0',
+  '-v', 'error', '-copyts', ...inputOf(path), '-map', '0:a:0', '-map_metadata', '-1', '-af', 'aresample=async=1:first_pts=0,asetnsamples=n=32768:p=0',
   '-c:a', 'pcm_s16le', '-f', 'fifo', '-fifo_format', 'wav', '-queue_size', '200', 'pipe:1',
 ]
 

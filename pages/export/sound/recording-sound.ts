@@ -55,6 +55,9 @@ const isAacLc = (codec: string | undefined) => /^(mp4a\.40\.2|aac$)/i.test(codec
 /** A piece waits for up to a second behind the pictures that go to the host. */
 const PIECES_ON_THEIR_WAY = 8
 
+/** FFmpeg is told of every stretch in one argument, which Linux limits to 128 KB, and reads the whole sound for each of them. */
+const MOST_STRETCHES_OF_FILTER = 300
+
 /** FFmpeg's tempo filter is good between half and double speed. */
 const isFilterSpeed = (speed: number) => speed >= 0.5 && speed <= 2
 
@@ -90,6 +93,7 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     if (!isOneFile) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
 
     const { path } = only!
+    if (pieces.length > MOST_STRETCHES_OF_FILTER) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
     const isEmbedded = mediaPathKey(path) === mediaPathKey(videoUrl)
     const codec = isEmbedded ? video.audioCodec : undefined
     const source = { path, localPath: toLocalMediaPath(path), codec, sampleRate: (isEmbedded && video.audioSampleRate) || MIX_RATE }
