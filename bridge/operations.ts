@@ -12,7 +12,7 @@ import type {
 import type { NarrationOptions, NarrationResult } from './narration-records'
 import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
-  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, CursorTelemetrySample, ExtensionDownload, FinishedPageRecording, HudShape,
+  CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, ExtensionDownload, FinishedPageRecording, HudShape,
   KnownProjectFile, McpServerStatus, MicrophoneSidecarMeta, NativeRecordingOptions, NotesSaveResult, OkResult, PageRecordingResult, ProjectListEntry, ProjectOpenResult, ProjectSaveResult,
   RecorderPhase, RecordingAudioLabConfig, RecordingInterruption, RecordingList, RecordingPreferences, RecordingProjectResult, RecordingSession,
   RecordingStateChange, StoredRecordingResult, SuccessResult, TesterSetupInfo,
@@ -25,6 +25,7 @@ import type {
   WrittenScript,
 } from './script-records'
 import type { AiAccessResult, AuthStatus, ReporterChange, ServiceAnswer, ServiceRepo } from './service-records'
+import type { CursorTelemetrySample } from '../pages/model/cursor'
 import type {
   NativeExportCapabilities, StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult,
 } from './static-layout-records'

@@ -187,16 +187,6 @@ export interface MicrophoneChunkEvent {
   recordedDeltaMs?: number | null
 }
 
-/** One cursor sample: recording time without pauses, place as a share of the captured source. */
-export interface CursorTelemetrySample {
-  timeMs: number
-  cx: number
-  cy: number
-  interactionType?: string
-  cursorType?: string
-  isOutside?: boolean
-}
-
 export const recordingPreferences = z.object({
   microphoneEnabled: z.boolean(),
   microphoneDeviceId: z.optional(z.string()),

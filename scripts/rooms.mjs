@@ -8,7 +8,7 @@ const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export'
 
 /** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
-  bridge: [],
+  bridge: ['pages/model'],
   locales: ['pages/model'],
   workers: ['bridge'],
   'workers/kernels': [],

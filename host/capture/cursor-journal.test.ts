@@ -3,7 +3,7 @@ import type { FileHandle } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { CursorTelemetrySample } from '../../bridge/records'
+import type { CursorTelemetrySample } from '../../pages/model/cursor'
 import { CursorJournal } from './cursor-journal'
 
 const disk = vi.hoisted(() => ({ bytes: Infinity }))

@@ -2,7 +2,7 @@
 // file is complete JSON after each write: new samples overwrite the closing brackets and end with them again.
 
 import { open, type FileHandle } from 'node:fs/promises'
-import type { CursorTelemetrySample } from '../../bridge/records'
+import type { CursorTelemetrySample } from '../../pages/model/cursor'
 import { writeAll } from '../write-all'
 
 export const CURSOR_TELEMETRY_VERSION = 2

@@ -2,25 +2,16 @@
 
 import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import type { CursorShape } from '../../pages/model/cursor'
+import { cursorShapes, type CursorShape } from '../../pages/model/cursor'
+import { createLineReader } from '../line-reader'
 import { ensureCursorMonitorHelper, getCursorMonitorExePath } from '../media/native-programs'
 
-const shapes: readonly string[] = [
-  'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
-] satisfies CursorShape[]
-
-/** Gives the shapes of the complete lines, and keeps the unfinished one for the next piece of output. */
-export function cursorMonitorReader(onShape: (shape: CursorShape) => void): (output: string) => void {
-  let unfinished = ''
-  return (output) => {
-    const lines = (unfinished + output).split(/\r?\n/)
-    unfinished = lines.pop()!
-    for (const line of lines) {
-      const shape = /^STATE:(.+)$/.exec(line)?.[1].trim()
-      if (shape && shapes.includes(shape)) onShape(shape as CursorShape)
-    }
-  }
-}
+/** Gives the shapes that the monitor's output names. */
+export const cursorMonitorReader = (onShape: (shape: CursorShape) => void) => createLineReader((line) => {
+  const named = /^STATE:(.+)$/.exec(line)?.[1].trim()
+  const shape = cursorShapes.find((each) => each === named)
+  if (shape) onShape(shape)
+})
 
 async function locateMonitor(): Promise<string | null> {
   if (process.platform === 'darwin') return ensureCursorMonitorHelper()

@@ -3,9 +3,11 @@
 
 import { readFile, rm } from 'node:fs/promises'
 import { appApiOperations } from '../../bridge/operations'
-import type { CaptureSource, CursorTelemetrySample, SuccessResult } from '../../bridge/records'
+import type { CaptureSource, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
-import type { CursorInteraction, CursorShape } from '../../pages/model/cursor'
+import { cursorInteractions, cursorShapes, type CursorInteraction, type CursorShape, type CursorTelemetrySample } from '../../pages/model/cursor'
+import { sourceMs } from '../../pages/model/time'
+import { oneOfOrDefault, present } from '../../pages/model/values'
 import { RecordedTime } from '../../bridge/recorded-time'
 import { errorText } from '../../bridge/error-text'
 import { clockShift, fromClockTime, steadyNow } from '../../bridge/steady-time'
@@ -33,10 +35,8 @@ const DOUBLE_CLICK_MS = 350
 const DOUBLE_CLICK_DISTANCE = 0.04
 const JOURNAL_INTERVAL_MS = 1000
 
-const interactions: CursorInteraction[] = ['move', 'click', 'double-click', 'right-click', 'middle-click', 'mouseup']
-const cursorShapes: CursorShape[] = [
-  'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
-]
+/** A click may turn out to be the second of two. */
+type NewSample = Omit<CursorTelemetrySample, 'interactionType'> & { interactionType: CursorInteraction }
 
 interface RunningTelemetry {
   source: CaptureSource | null
@@ -194,10 +194,10 @@ async function press(telemetry: RunningTelemetry, button: MouseButton, at: numbe
 /** Null for a moment that is not part of the recording. */
 function addSample(
   telemetry: RunningTelemetry, interactionType: CursorInteraction, place: PointerPlace, at: number,
-): CursorTelemetrySample | null {
+): NewSample | null {
   const { time, samples, shape } = telemetry
   if (running !== telemetry || (time.pausedAt !== null && at > time.pausedAt)) return null
-  const timeMs = Math.max(0, Math.round(time.at(at)))
+  const timeMs = sourceMs(Math.max(0, Math.round(time.at(at))))
   const sample = { timeMs, ...placeOfPointer(telemetry.source, place), interactionType, cursorType: shape }
   // Of a rest the first and the last are enough. What is on disk already stays as it is.
   if (samples.length - telemetry.journalled >= 2 && rests(samples.at(-2)!, sample) && rests(samples.at(-1)!, sample)) samples.pop()
@@ -289,19 +289,14 @@ export async function persistPendingCursorTelemetry(videoPath: string): Promise<
 export function normalizeCursorTelemetrySamples(input: unknown): CursorTelemetrySample[] {
   const list = Array.isArray(input) ? input : isJsonObject(input) && Array.isArray(input.samples) ? input.samples : []
   const place = (value: unknown) => typeof value === 'number' && Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0.5
-  const known = (value: unknown, names: readonly string[]) => names.includes(value as string) ? value as string : undefined
-  return list.slice(0, MAX_CURSOR_SAMPLES).filter(isJsonObject).map((entry): CursorTelemetrySample => {
-    const interactionType = known(entry.interactionType, interactions)
-    const cursorType = known(entry.cursorType, cursorShapes)
-    return {
-      timeMs: typeof entry.timeMs === 'number' && Number.isFinite(entry.timeMs) ? Math.max(0, entry.timeMs) : 0,
-      cx: place(entry.cx),
-      cy: place(entry.cy),
-      ...(interactionType && { interactionType }),
-      ...(cursorType && { cursorType }),
-      ...(entry.isOutside === true && { isOutside: true }),
-    }
-  }).sort((one, other) => one.timeMs - other.timeMs)
+  return list.slice(0, MAX_CURSOR_SAMPLES).filter(isJsonObject).map((entry): CursorTelemetrySample => present({
+    timeMs: sourceMs(typeof entry.timeMs === 'number' && Number.isFinite(entry.timeMs) ? Math.max(0, entry.timeMs) : 0),
+    cx: place(entry.cx),
+    cy: place(entry.cy),
+    interactionType: oneOfOrDefault(entry.interactionType, cursorInteractions, undefined),
+    cursorType: oneOfOrDefault(entry.cursorType, cursorShapes, undefined),
+    isOutside: entry.isOutside === true || undefined,
+  })).sort((one, other) => one.timeMs - other.timeMs)
 }
 
 function readSamples(text: string): CursorTelemetrySample[] {

@@ -11,6 +11,7 @@ import { EncodedStream, ENCODED_STREAM_OUTPUT } from '../../native/x11-capture/e
 import { SoundFile } from '../../native/x11-capture/sound-file'
 import { TakeFile } from '../../native/x11-capture/take-file'
 import type { DesktopWindow } from '../../desktop/desktop'
+import { sourceMs } from '../../pages/model/time'
 import { eventually } from '../../testing/eventually'
 import { mountSmallDisk } from '../../testing/small-disk'
 import { unfinishedMarkPath } from '../media/recording-files'
@@ -126,7 +127,7 @@ const kinds: KindOfFile[] = [
     async write(path) {
       const journal = new CursorJournal(path)
       for (let timeMs = 0; timeMs <= SECONDS * 1000; timeMs += 5) {
-        journal.add([{ timeMs, cx: 0.25, cy: 0.75, interactionType: 'move' }])
+        journal.add([{ timeMs: sourceMs(timeMs), cx: 0.25, cy: 0.75, interactionType: 'move' }])
         if (timeMs % 250 === 0) await pause(10)
       }
       return () => journal.close()

@@ -1,4 +1,4 @@
-import type { CursorTelemetrySample } from '../../bridge/records'
+import type { CursorTelemetrySample } from '../../pages/model/cursor'
 
 /** So soon after a press on the recording bar, that press has ended the film. */
 const endingMs = 2000

@@ -11,16 +11,20 @@ export const defaultClickEffectColor = '#2563EB'
 export const defaultClickEffectDurationMs = 600
 export const defaultCursorSway = 0.4
 
-export type CursorInteraction = 'move' | 'click' | 'double-click' | 'right-click' | 'middle-click' | 'mouseup'
+export const cursorInteractions = frozen(['move', 'click', 'double-click', 'right-click', 'middle-click', 'mouseup'])
+export type CursorInteraction = (typeof cursorInteractions)[number]
 
 /** A button going down, whichever and however often. */
 export const isClickInteraction = (interaction: CursorInteraction | undefined) =>
   interaction === 'click' || interaction === 'double-click' || interaction === 'right-click' || interaction === 'middle-click'
 
-export type CursorShape =
-  | 'arrow' | 'text' | 'pointer' | 'crosshair' | 'open-hand' | 'closed-hand' | 'resize-ew' | 'resize-ns' | 'not-allowed'
+/** In the order of the atlas that exporters are handed. */
+export const cursorShapes = frozen([
+  'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
+])
+export type CursorShape = (typeof cursorShapes)[number]
 
-/** Where the cursor was at one moment of the recording, as fractions of the captured screen or window. */
+/** Where the cursor was at one moment of the recording, without pauses, as fractions of the captured screen or window. */
 export interface CursorTelemetrySample {
   readonly timeMs: SourceMs
   readonly cx: number

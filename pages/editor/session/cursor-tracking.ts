@@ -97,6 +97,5 @@ const waitsFor = ({ awaitsAutoZooms, isPreviewReady, durationSec, videoSize, loa
 /** Without readable samples the editor works on, without a cursor of its own. */
 export async function readSamples({ sourcePath }: OpenedWork): Promise<readonly CursorTelemetrySample[]> {
   const answer = await pageObjects.appApi?.getCursorTelemetry(sourcePath).catch(() => null)
-  // The host writes the same records; there the times are plain numbers.
-  return ((answer?.success && answer.samples) || []) as unknown as readonly CursorTelemetrySample[]
+  return (answer?.success && answer.samples) || []
 }

@@ -1,5 +1,5 @@
 import type { StaticLayoutCursorSample, ZoomTelemetrySample } from '../../../bridge/static-layout-records'
-import { CURSOR_TYPES } from '../../render/scene/cursor-samples'
+import { cursorShapes } from '../../model/cursor'
 import { restingCursorHeight } from '../../render/scene/cursor-motion'
 import type { RenderLayout } from '../../render/scene/layout'
 import { lengthFactor } from '../../render/scene/layout'
@@ -52,7 +52,7 @@ export async function followMoves({ project, sizes, layout, pieces, frameRate }:
 }
 
 const shownCursor = ({ snapshot: { cx, cy }, shape, height }: LayerOf<'cursor'>, restingHeight: number) => ({
-  cx, cy, cursorType: shape, cursorTypeIndex: CURSOR_TYPES.indexOf(shape), bounceScale: height / restingHeight, visible: true,
+  cx, cy, cursorType: shape, cursorTypeIndex: cursorShapes.indexOf(shape), bounceScale: height / restingHeight, visible: true,
 })
 
 /** A sample holds until its own time, so that a cursor at rest is one sample however long it rests. */

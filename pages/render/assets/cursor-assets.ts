@@ -1,5 +1,5 @@
 import { CanvasSource, Texture } from 'pixi.js'
-import type { CursorShape } from '../../model/cursor'
+import { cursorShapes, type CursorShape } from '../../model/cursor'
 import { clampUnit } from '../../model/values'
 import type { ContributedCursorStyle } from '../../extensions/contributions'
 import { extensionHost } from '../../extensions/extension-host'
@@ -7,7 +7,6 @@ import { withHighQualitySmoothing } from '../paint/renderer-start'
 import { cursorShadowReach, type CursorPicture } from '../scene/cursor-box'
 import type { GeneratedCursorStyle, SystemCursorPack } from '../scene/cursor-styles'
 import { isGeneratedCursorStyle, isSystemCursorPack } from '../scene/cursor-styles'
-import { CURSOR_TYPES } from '../scene/cursor-samples'
 import { resolveAssetUrl, resolveImageSource } from './asset-sources'
 
 export interface CursorAsset extends CursorPicture {
@@ -86,7 +85,7 @@ async function loadShippedCursors(): Promise<void> {
 
 async function loadPack(pack: 'macos' | 'tahoe'): Promise<CursorPack> {
   const loaded = await Promise.allSettled(
-    CURSOR_TYPES.map(async (shape) => {
+    cursorShapes.map(async (shape) => {
       const image = await loadImageElement(await resolveAssetUrl(cursorImagePath(pack, shape)))
       const { x, y } = hotspots[pack][shape]
       return [shape, whenNeeded(() => trimmedAsset(image, { x: x * image.naturalWidth, y: y * image.naturalHeight }))] as const
@@ -177,7 +176,7 @@ export async function buildCursorAtlas(style = 'tahoe'): Promise<CursorAtlas | n
   const cell = 256
   const gap = 2
   let x = gap
-  const cells = CURSOR_TYPES.map((cursorType, index) => {
+  const cells = cursorShapes.map((cursorType, index) => {
     const asset = cursorAsset(style, cursorType)
     const { anchorX, anchorY, aspectRatio } = asset
     const entry = { cursorType, index, x, y: gap, width: Math.max(1, Math.round(cell * aspectRatio)), height: cell, anchorX, anchorY, aspectRatio }

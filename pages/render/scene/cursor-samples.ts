@@ -5,11 +5,6 @@ export { sampleCursorAt, sampleIndexAt }
 
 type Samples = readonly CursorTelemetrySample[]
 
-/** The cursor's shapes, in the order of the atlas that exporters are handed. */
-export const CURSOR_TYPES = [
-  'arrow', 'text', 'pointer', 'crosshair', 'open-hand', 'closed-hand', 'resize-ew', 'resize-ns', 'not-allowed',
-] as const satisfies readonly CursorShape[]
-
 /** For each sample, which earlier one (or itself) last clicked and last showed a shape; -1 for none. */
 interface SampleMarks {
   click: Int32Array
