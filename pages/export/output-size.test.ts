@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { computeRenderLayout } from '../render/scene/layout'
 import { computeAspectOutputSize, computeExportBitrate, gifOutputSize, qualityOutputSize } from './output-size'
 
 const size = (text: string) => {
@@ -11,6 +12,22 @@ test.each([
   ['2560x1600', '16:9', '2560x1440'], ['1080x1920', '16:9', '1920x1080'], ['1366x768', '4:5', '768x960'], ['1367x769', 'native', '1366x768'],
 ])('%s as %s is %s', (source, ratio, expected) => {
   expect(computeAspectOutputSize(size(source), ratio)).toEqual(size(expected))
+})
+
+test('a recording without a background fills its film, whatever its window, its crop and the quality', () => {
+  const gaps: string[] = []
+  for (let index = 0; index < 2000; index += 1) {
+    const video = { width: 300 + ((index * 977) % 2300), height: 200 + ((index * 571) % 1300) }
+    const cropRegion = index % 2 ? { x: 0.1, y: 0, width: 0.3 + (index % 60) / 100, height: 0.35 + (index % 47) / 75 } : undefined
+    const { width = 1, height = 1 } = cropRegion ?? {}
+    const full = computeAspectOutputSize({ width: video.width * width, height: video.height * height }, 'native')
+    const sizes = [...(['source', 'high', 'good', 'medium'] as const).map((quality) => qualityOutputSize(full, quality)), gifOutputSize(full, 'medium')]
+    for (const canvas of sizes) {
+      const { outline } = computeRenderLayout({ canvas, video, cropRegion, padding: 0, borderRadius: 0 })!
+      if (outline.x > 1e-6 || outline.y > 1e-6) gaps.push(`${video.width}x${video.height} as ${canvas.width}x${canvas.height}`)
+    }
+  }
+  expect(gaps).toEqual([])
 })
 
 test('quality and GIF presets scale to even sides', () => {

@@ -49,6 +49,10 @@ export function normalizeCropRegion(value: unknown): CropRegion {
   }
 }
 
+/** The recording alone, in its own shape: its background has been removed. */
+export const isEdgeToEdge = ({ aspectRatio, padding }: { aspectRatio: AspectRatio; padding: Padding }) =>
+  aspectRatio === 'native' && [padding.top, padding.bottom, padding.left, padding.right].every((side) => side === 0)
+
 const isPreset = (text: unknown) => (aspectRatioPresets as readonly unknown[]).includes(text)
 
 /** Beyond this a picture is a line that shows nothing. */

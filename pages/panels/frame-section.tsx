@@ -1,7 +1,7 @@
 import type { EditorState } from '../model/editor-state'
 import { cropInsets, cropSide, isCropped } from '../model/crop-edits'
 import { boxSides } from '../model/dragged-box'
-import { defaultCropRegion, defaultPadding, paddingRange, type CropRegion, type Padding } from '../model/framing'
+import { defaultCropRegion, defaultPadding, isEdgeToEdge, paddingRange, type CropRegion, type Padding } from '../model/framing'
 import type { ContributedFrame } from '../extensions/contributions'
 import { useScopedTranslator } from '../shell/i18n'
 import { Tip } from '../shell/ui/tip'
@@ -42,7 +42,7 @@ export function FrameSection({ state, onChange, opened }: FrameSectionProps) {
   const { padding, aspectRatio } = state
   const frames = useExtensionHost().getFrames()
   const [before, setBefore] = useRemembered<Pick<EditorState, 'aspectRatio' | 'padding'> | null>('before removal', () => null)
-  const isBare = aspectRatio === 'native' && boxSides.every((side) => padding[side] === 0)
+  const isBare = isEdgeToEdge(state)
 
   const removeBackground = (remove: boolean) => {
     if (remove) onChange({ aspectRatio: 'native', padding: sameOnAllSides(0, padding.linked) })

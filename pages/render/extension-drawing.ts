@@ -37,7 +37,7 @@ export function renderHookFrame(frame: SceneFrame, project: SceneProject, durati
     durationMs,
     cursor: at && { cx: at.cx, cy: at.cy, interactionType: recorded?.interactionType },
     smoothedCursor,
-    ...(maskRect.width > 0 && { videoLayout: { maskRect, borderRadius: project.borderRadius, padding: project.padding } }),
+    ...(maskRect.width > 0 && { videoLayout: { maskRect, borderRadius: frame.layout.outline.radius > 0 ? project.borderRadius : 0, padding: project.padding } }),
     zoom: { scale, focusX, focusY, progress },
     shadow: { enabled: project.shadowIntensity > 0, intensity: project.shadowIntensity },
     sceneTransform: frame.camera,

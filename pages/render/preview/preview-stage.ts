@@ -141,6 +141,7 @@ export class PreviewStage {
     const samePlace =
       before &&
       before.padding === project.padding &&
+      before.aspectRatio === project.aspectRatio &&
       before.cropRegion === project.cropRegion &&
       before.borderRadius === project.borderRadius
     if (!samePlace) this.arrange()

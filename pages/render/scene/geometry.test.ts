@@ -1,10 +1,13 @@
 import { describe, expect, it } from 'vitest'
 import { defaultAvatarOverlay, defaultWebcamSettings } from '../../model/bubble'
+import { normalizeEditorState } from '../../model/normalize-editor-state'
 import type { PlayedMs } from '../../model/time'
 import { cropRegionToSourceRect } from './crop'
 import { projectCursorIntoCrop } from '../../model/cursor-path'
 import { mapMaskPointToCanvas } from './cursor-point'
 import { computeRenderLayout, computeVideoLayout } from './layout'
+import { sceneProjectOf } from './project'
+import { layoutScene } from './scene'
 import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
 import { roundedRectPathData, roundedRectPoints } from '../../model/rounded-rect'
 import { avatarLayer, avatarSpotlightStrength, webcamLayer } from './bubbles'
@@ -44,6 +47,14 @@ describe('the video in its frame', () => {
         expect(Math.max(outline.x, outline.y, width - outline.x - outline.width, height - outline.y - outline.height)).toBeLessThan(1e-9)
       }
     }
+  })
+
+  it('has square corners once the background is removed, and the chosen ones over a background or in a device frame', () => {
+    const radiusWith = (changes: object, frameInsets?: null) => {
+      const project = sceneProjectOf(normalizeEditorState({ aspectRatio: 'native', padding: 0, borderRadius: 60, ...changes }), { cursorTelemetry: [] })
+      return layoutScene(project, { canvas: { width: 1920, height: 1080 }, video: { width: 1920, height: 1080 }, frameInsets })!.outline.radius
+    }
+    expect([radiusWith({}), radiusWith({ aspectRatio: '16:9' }), radiusWith({ padding: 1 }), radiusWith({}, null)]).toEqual([0, 60, 60, 60])
   })
 
   it('fits a device frame around the video, its screen on the mask', () => {

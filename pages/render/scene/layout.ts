@@ -56,8 +56,8 @@ export interface VideoFitInput extends Size {
 
 /** Full padding takes this share of the canvas on its side. */
 const fullPaddingShare = 0.2
-/** A canvas has whole pixels, so a video of its own shape misses this much of it at most. */
-const roundedOffPx = 2
+/** Canvases have even sides, rounded for the crop and for the quality: one side may miss so much of a video of their shape. */
+const roundedOffPx = 4
 
 export function computeVideoLayout(input: VideoFitInput): VideoFitLayout {
   const { width, height, videoWidth, videoHeight, frameInsets } = input
@@ -72,11 +72,12 @@ export function computeVideoLayout(input: VideoFitInput): VideoFitLayout {
   const boxHeight = frameInsets ? croppedHeight / (1 - frameInsets.top - frameInsets.bottom) : croppedHeight
   const across = boxWidth > 0 ? availableWidth / boxWidth : 0
   const down = boxHeight > 0 ? availableHeight / boxHeight : 0
-  const fitting = Math.min(across, down)
+  const [fitting, covering] = [Math.min(across, down), Math.max(across, down)]
   const missing = Math.max(width - boxWidth * fitting, height - boxHeight * fitting)
+  const beyond = Math.max(boxWidth * covering - width, boxHeight * covering - height)
   // Without a border the video covers the canvas, or a line of the background would show at two of its edges.
-  const covers = !frameInsets && missing < roundedOffPx && pad.left + pad.right + pad.top + pad.bottom === 0
-  const scale = covers ? Math.max(across, down) : fitting
+  const covers = !frameInsets && Math.min(missing, beyond) < roundedOffPx && pad.left + pad.right + pad.top + pad.bottom === 0
+  const scale = covers ? covering : fitting
 
   const fullFrameDisplayW = boxWidth * scale
   const fullFrameDisplayH = boxHeight * scale

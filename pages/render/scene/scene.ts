@@ -1,5 +1,6 @@
 import type { AnnotationRegion } from '../../model/annotation'
 import type { LookSettings } from '../../model/editor-state'
+import { isEdgeToEdge } from '../../model/framing'
 import type { PlayedTimeline } from '../../model/played-timeline'
 import type { Span } from '../../model/region'
 import type { PlayedMs, SourceMs } from '../../model/time'
@@ -24,7 +25,7 @@ import { videoShadowLayers } from '../../model/shadow'
  * Everything of a project that decides what its frames show. Times are source times; the names are those of the
  * editor's state, so a state whose regions have been mapped to source time fits as it is.
  */
-export interface SceneProject extends CameraProject, CursorProject, BubbleProject, CaptionProject, Omit<LookSettings, 'aspectRatio'> {
+export interface SceneProject extends CameraProject, CursorProject, BubbleProject, CaptionProject, LookSettings {
   clipLooks: ClipLookResolver
   played: PlayedTimeline
   /** When the avatar's clip begins. */
@@ -92,6 +93,10 @@ export interface SceneFrame {
 /** 3 px at the reference canvas for each step of the background's blur. */
 export const backgroundBlurPx = (backgroundBlur: number, factor: number): number => 3 * Math.max(0, backgroundBlur || 0) * factor
 
+/** Without a background there is nothing for round corners to show. */
+const cornerRadius = (project: SceneProject, { frameInsets }: Pick<SceneSizes, 'frameInsets'>) =>
+  frameInsets === undefined && isEdgeToEdge(project) ? 0 : project.borderRadius
+
 /** The still part of a scene: where the video lies. Worth keeping while look and sizes stay the same. */
 export function layoutScene(project: SceneProject, sizes: SceneSizes): RenderLayout | null {
   return computeRenderLayout({
@@ -99,7 +104,7 @@ export function layoutScene(project: SceneProject, sizes: SceneSizes): RenderLay
     video: sizes.video,
     padding: project.padding,
     cropRegion: project.cropRegion,
-    borderRadius: project.borderRadius,
+    borderRadius: cornerRadius(project, sizes),
     frameInsets: sizes.frameInsets,
   })
 }
