@@ -5,12 +5,12 @@ import { optionalDependencies } from './package.json'
 
 const packagesWithNativeCode = Object.keys(optionalDependencies)
 
-// The host process and the programs it starts. Packages stay outside the bundle and load from node_modules, apart from one
-// that comes in hundreds of files and would hold up the start. A release brings along only those with native code.
+// The host process and the programs it starts, with their packages: these come in hundreds of files, which would hold up the
+// start. Only those with native code stay outside.
 export default defineConfig(({ mode }) => ({
   publicDir: false,
   plugins: [pageScript()],
-  ssr: mode === 'release' ? { noExternal: true, external: packagesWithNativeCode } : { noExternal: ['zod'] },
+  ssr: { noExternal: true, external: packagesWithNativeCode },
   build: {
     ssr: true,
     outDir: resolve(import.meta.dirname, 'dist-host'),

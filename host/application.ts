@@ -22,7 +22,8 @@ import { listenAhead } from './capture/listen-ahead'
 import { registerRecordingIpc } from './capture/recording-ipc'
 import { registerSourceIpc } from './capture/source-ipc'
 import { registerCountdownIpc } from './countdown'
-import { registerDebugLogIpc } from './debug-log'
+import { registerDebugLogIpc } from './debug-log-ipc'
+import { registerEditorPresets } from './editor-presets'
 import { closeEditor, isExporting, registerEditorWindowIpc } from './editor-window'
 import { hasUnsavedExport, isExportHeldByPage, registerExportIpc } from './export/export-ipc'
 import { isStaticLayoutRunning, registerStaticLayoutIpc } from './export/static-layout/static-layout-ipc'
@@ -152,6 +153,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerPermissionIpc()
   registerAgentIpc()
   registerSettingsIpc()
+  registerEditorPresets()
   registerCountdownIpc((seconds) => void listenAhead(seconds))
   registerExtensionIpc()
 

@@ -2,15 +2,12 @@
 
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { wrenlowOperations } from '../bridge/operations'
-import { listen } from './bridge'
 import { USER_DATA_DIR } from './folders'
 
 /** Host events, editor actions reported by pages, lines of a connected browser extension. */
 export type DebugLogTag = 'rec' | 'editor' | 'ext'
 
 const MAX_SESSION_LOGS = 20
-const MAX_PAGE_LINE_LENGTH = 300
 
 let debugLogOpened = false
 let findActiveSessionId: () => string | null = () => null
@@ -70,14 +67,4 @@ export function resetSessionLog(sessionId: string): void {
   } catch {
     // The session goes on without a log of its own.
   }
-}
-
-/** Lines that pages add. */
-export function registerDebugLogIpc(): void {
-  listen(wrenlowOperations.logEditorAction, (_page, action, details) => {
-    appendDebugLog('editor', details === undefined ? String(action) : `${action} ${JSON.stringify(details)}`)
-  })
-  listen(wrenlowOperations.logRecording, (_page, text) => {
-    appendDebugLog('rec', String(text).slice(0, MAX_PAGE_LINE_LENGTH))
-  })
 }

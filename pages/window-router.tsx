@@ -1,26 +1,51 @@
 // Each window opens the page with its kind in the address. Screens load by themselves, so that the recording bar does
 // not wait for the editor's code.
 
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState, type ComponentType } from 'react'
 import { storedFontsSettled } from './shell/custom-fonts'
 import { useI18n } from './shell/i18n'
 import { pageObjects } from './shell/page-objects'
 import { TipProvider } from './shell/ui/tip'
 import { Toaster } from './shell/ui/toaster'
 
-const HomeScreen = lazy(async () => ({ default: (await import('./recorder/home/home-screen')).HomeScreen }))
-const HudOverlay = lazy(async () => ({ default: (await import('./recorder/bar/hud-overlay')).HudOverlay }))
-const SourceSelector = lazy(async () => ({ default: (await import('./recorder/source/source-selector')).SourceSelector }))
-const CountdownOverlay = lazy(async () => ({ default: (await import('./recorder/countdown-overlay')).CountdownOverlay }))
-const UpdatePrompt = lazy(async () => ({ default: (await import('./recorder/update-prompt')).UpdatePrompt }))
+const windowKind = new URLSearchParams(location.search).get('windowType') ?? ''
+
+/** The window does not wait for it. */
 const InlineReportHost = lazy(async () => ({ default: (await import('./report/inline-report-host')).InlineReportHost }))
-const EditorWindow = lazy(async () => ({ default: (await import('./editor/editor-window')).EditorWindow }))
+const ReportHost = () => <Suspense fallback={null}><InlineReportHost /></Suspense>
+
+const screens: Partial<Record<string, () => Promise<ComponentType>>> = {
+  home: async () => {
+    const { HomeScreen } = await import('./recorder/home/home-screen')
+    return () => (
+      <TipProvider>
+        <HomeScreen />
+        <Toaster className="pointer-events-auto" />
+        <ReportHost />
+      </TipProvider>
+    )
+  },
+  'hud-overlay': async () => (await import('./recorder/bar/hud-overlay')).HudOverlay,
+  'source-selector': async () => (await import('./recorder/source/source-selector')).SourceSelector,
+  countdown: async () => (await import('./recorder/countdown-overlay')).CountdownOverlay,
+  'update-toast': async () => (await import('./recorder/update-prompt')).UpdatePrompt,
+  editor: async () => {
+    const { EditorWindow } = await import('./editor/editor-window')
+    return () => (
+      <>
+        <EditorWindow />
+        <ReportHost />
+      </>
+    )
+  },
+}
+
+/** What this window shows, once its code is there. */
+export const loadScreen = async (): Promise<ComponentType> => (await screens[windowKind]?.()) ?? FallbackCard
 
 const seeThroughKinds = ['hud-overlay', 'source-selector', 'countdown']
 
-/** Reads the window's kind once, and marks the document for it. */
-function enterWindow(): string {
-  const kind = new URLSearchParams(location.search).get('windowType') ?? ''
+function markDocument(kind: string): void {
   const root = document.documentElement
   root.dataset.windowType = kind
 
@@ -29,54 +54,22 @@ function enterWindow(): string {
     for (const element of [root, document.body, document.getElementById('root')]) element?.classList.add('hud-overlay-window')
     pageObjects.appApi?.hudOverlaySetIgnoreMouse?.(true)
   }
-  return kind
 }
 
-export function WindowRouter() {
-  const [kind] = useState(enterWindow)
+/** Stands without a screen while that one's code loads. */
+export function WindowRouter({ screen: Screen }: { screen: ComponentType | null }) {
+  // Before the first paint.
+  useState(() => markDocument(windowKind))
   const { t } = useI18n()
 
   useEffect(() => {
-    document.title = kind === 'editor' ? t('app.editorTitle') : t('app.name')
-  }, [kind, t])
+    document.title = windowKind === 'editor' ? t('app.editorTitle') : t('app.name')
+  }, [t])
 
   useEffect(() => void storedFontsSettled(), [])
 
-  return <Suspense fallback={null}>{screenOf(kind)}</Suspense>
+  return Screen && <Screen />
 }
-
-function screenOf(kind: string) {
-  switch (kind) {
-    case 'home':
-      return (
-        <TipProvider>
-          <HomeScreen />
-          <Toaster className="pointer-events-auto" />
-          <ReportHost />
-        </TipProvider>
-      )
-    case 'hud-overlay':
-      return <HudOverlay />
-    case 'source-selector':
-      return <SourceSelector />
-    case 'countdown':
-      return <CountdownOverlay />
-    case 'update-toast':
-      return <UpdatePrompt />
-    case 'editor':
-      return (
-        <>
-          <EditorWindow />
-          <ReportHost />
-        </>
-      )
-    default:
-      return <FallbackCard />
-  }
-}
-
-/** The window does not wait for it. */
-const ReportHost = () => <Suspense fallback={null}><InlineReportHost /></Suspense>
 
 function FallbackCard() {
   const { t } = useI18n()
