@@ -22,6 +22,8 @@ type Checks<Table> = { [Name in keyof Table]?: ChecksOf<ArgsOf<Table[Name]>> }
 const text = z.string()
 const bytes = z.custom<Bytes>((value) => value instanceof Uint8Array || value instanceof ArrayBuffer, 'expected bytes')
 const optional = z.optional
+/** Becomes a file's name. */
+const pictureName = text.check(z.regex(/^[\w-]+$/, 'expected letters and digits'))
 
 /** Longer ones fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
@@ -46,6 +48,9 @@ const checks = {
     { session: z.nullable(recordingSession) }, { options: optional(z.object({ preserveProjectPath: optional(z.boolean()) })) },
   ],
   noteRunningTake: [{ session: recordingSession }],
+  saveEditorPreset: [{ id: text }, { preset: z.optional(z.unknown()) }, { picture: optional(z.object({ name: pictureName, content: text })) }],
+  deleteEditorPreset: [{ id: text }],
+  readPresetPicture: [{ name: pictureName }],
   setRecordingPreferences: [{ preferences: z.partial(recordingPreferences) }],
   setCountdownDelay: [{ delaySec: z.number() }],
 

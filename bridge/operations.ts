@@ -219,6 +219,12 @@ export const appApiOperations = {
   setAppSetting: sync<[key: string, value: unknown], boolean>('app-settings:set'),
   getShortcuts: request<[], unknown>('get-shortcuts'),
   saveShortcuts: request<[shortcuts: unknown], SuccessResult>('save-shortcuts'),
+  /** In no order. */
+  listEditorPresets: request<[], unknown[]>('editor-presets:list'),
+  /** The preset names its picture, whose content is kept once for all that name it. */
+  saveEditorPreset: request<[id: string, preset: unknown, picture?: { name: string; content: string }], void>('editor-presets:save'),
+  deleteEditorPreset: request<[id: string], void>('editor-presets:delete'),
+  readPresetPicture: request<[name: string], string>('editor-presets:read-picture'),
   getRecordingPreferences: request<[], SuccessResult<RecordingPreferences>>('get-recording-preferences'),
   setRecordingPreferences: request<[preferences: Partial<RecordingPreferences>], SuccessResult>('set-recording-preferences'),
   getRecordingAudioLabConfig: request<[], RecordingAudioLabConfig>('get-recording-audio-lab-config'),

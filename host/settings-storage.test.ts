@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppSettings } from './app-settings'
+import { EditorPresetFiles } from './editor-presets'
 import { replaceFile, SettingsFile } from './json-file'
 
 let folder = ''
@@ -116,6 +117,24 @@ describe('a shared settings file', () => {
     await expect(file.merge({ delay: 10n })).rejects.toThrow()
     expect([stored(), names()]).toEqual([{ delay: 3 }, ['settings.json']])
   })
+})
+
+test('presets keep an uploaded background once, for as long as one of them names it', async () => {
+  const presets = new EditorPresetFiles(folder)
+  const [sea, woods] = ['picture-sea', 'picture-woods'].map((name) => ({ name, content: `data:${name}` }))
+  const save = (id: string, picture: { name: string; content: string }) => presets.save(id, { id, snapshot: { wallpaper: picture.name } }, picture)
+  const pictures = () => names().filter((name) => name.endsWith('.picture'))
+  await Promise.all([save('a/../b', sea), save('two', sea), presets.delete('a/../b'), save('three', woods)])
+  expect((await presets.list()).map((preset) => (preset as { id: string }).id).sort()).toEqual(['three', 'two'])
+  expect([pictures(), await presets.readPicture(sea.name)]).toEqual([['picture-sea.picture', 'picture-woods.picture'], sea.content])
+  await presets.delete('two')
+  expect(pictures()).toEqual(['picture-woods.picture'])
+
+  // One that cannot be read may name any picture.
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  mkdirSync(join(folder, 'unreadable.json'))
+  await presets.delete('three')
+  expect([await presets.list(), pictures()]).toEqual([[], ['picture-woods.picture']])
 })
 
 test('a file is written under any name that the disk takes, and behind a link', async () => {

@@ -74,8 +74,9 @@ export const uncatalogued = {
       errors: {
         nameRequired: 'Enter a preset name.',
         duplicateName: 'A preset with that name already exists.',
-        saveFailed: 'Could not save that preset. Check your browser storage settings and try again.',
-        deleteFailed: 'Could not delete that preset. Check your browser storage settings and try again.',
+        saveFailed: 'Could not save that preset. Check that the disk has room and try again.',
+        applyFailed: 'The background of "{{name}}" could not be read, so nothing was changed. Save the preset again with a new background.',
+        deleteFailed: 'Could not delete that preset. Check that the disk can be written to and try again.',
       },
       toasts: {
         saved: 'Saved preset "{{name}}"',

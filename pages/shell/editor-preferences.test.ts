@@ -2,18 +2,38 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { frozen } from '../model/frozen'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { defaultEditorPreferences, loadEditorPreferences, saveEditorPreferences, saveEditorPreferencesSoon } from './editor-preferences'
-import { applyPresetSnapshot, loadEditorPresets, normalizePresetSnapshot, presetFingerprint, saveEditorPresets } from './editor-presets'
+import {
+  applyPresetSnapshot, deleteEditorPreset, isSameSnapshot, loadEditorPresets, normalizePresetSnapshot, presetFingerprint, presetSettings,
+} from './editor-presets'
 
 const key = 'tavrix.editor.preferences'
 let host: Map<string, unknown>
 let page: Map<string, string>
+let kept: Map<string, unknown>
+let pictures: Map<string, string>
+/** For so many presets. */
+let room: number
 
 beforeEach(() => {
   host = new Map()
   page = new Map()
+  kept = new Map()
+  pictures = new Map()
+  room = Infinity
   vi.useFakeTimers()
   vi.stubGlobal('window', Object.assign(new EventTarget(), {
-    appApi: { getAppSetting: (name: string) => host.get(name), setAppSetting: (name: string, value: unknown) => !!host.set(name, JSON.parse(JSON.stringify(value))) },
+    appApi: {
+      getAppSetting: (name: string) => host.get(name),
+      setAppSetting: (name: string, value: unknown) => !!host.set(name, JSON.parse(JSON.stringify(value))),
+      listEditorPresets: async () => [...kept.values()],
+      async saveEditorPreset(id: string, preset: unknown, picture?: { name: string; content: string }) {
+        if (kept.size >= room) throw new Error('ENOSPC')
+        if (picture) pictures.set(picture.name, picture.content)
+        kept.set(id, preset)
+      },
+      deleteEditorPreset: async (id: string) => void kept.delete(id),
+      readPresetPicture: async (name: string) => pictures.get(name),
+    },
   }))
   vi.stubGlobal('localStorage', { getItem: (name: string) => page.get(name) ?? null, setItem: (name: string, value: string) => void page.set(name, value) })
 })
@@ -104,19 +124,37 @@ describe('presets', () => {
     expect(presetFingerprint({ ...applied, cursorSize: 3 })).not.toBe(presetFingerprint(applied))
   })
 
-  test('are stored newest first, without entries that have no name', () => {
-    host.set('tavrix.editor.presets', [7, {}, { name: ' ' }, { name: ' My \n look ', updatedAt: '2025-01-01' }, { id: 'b', name: 'New', updatedAt: '2026-01-01T00:00:00Z', createdAt: 'yesterday' }])
-    const presets = loadEditorPresets()
+  test('are listed newest first, without entries that have no name', async () => {
+    kept.set('a', { name: ' My \n look ', updatedAt: '2025-01-01' }).set('b', { id: 'b', name: 'New', updatedAt: '2026-01-01T00:00:00Z', createdAt: 'yesterday' })
+    kept.set('c', 7).set('d', {}).set('e', { name: ' ' })
+    const presets = await loadEditorPresets()
     expect(presets.map(({ name }) => name)).toEqual(['New', 'My look'])
     expect(presets[0]).toMatchObject({ id: 'b', createdAt: new Date().toISOString() })
-    expect(saveEditorPresets(presets)).toBe(true)
-    expect(loadEditorPresets()).toEqual(presets)
   })
 
-  test('count as saved when one of the two stores has taken them', () => {
-    vi.stubGlobal('localStorage', { setItem: () => { throw new Error('full') } })
-    expect(saveEditorPresets([])).toBe(true)
-    vi.stubGlobal('window', {})
-    expect(saveEditorPresets([])).toBe(false)
+  test('of an earlier version are taken over with their pictures, each time it has written some, and none is lost on the way', async () => {
+    const earlierKey = 'tavrix.editor.presets'
+    const [sea, woods] = ['data:image/jpeg;base64,c2Vh', 'data:image/jpeg;base64,d29v']
+    const earlier = [sea, woods, sea, '#00ff00'].map((wallpaper, index) => ({ id: `${index}`, name: `Look ${index}`, snapshot: { wallpaper } }))
+    const wallpapers = async () => Object.fromEntries(await Promise.all((await loadEditorPresets()).map(async (preset) => [preset.name, (await presetSettings(preset)).wallpaper])))
+    const all = { 'Look 0': sea, 'Look 1': woods, 'Look 2': sea, 'Look 3': '#00ff00' }
+
+    host.set(earlierKey, earlier)
+    page.set(earlierKey, JSON.stringify(earlier))
+    // The disk is full after the first one.
+    room = 1
+    expect(await wallpapers()).toEqual(all)
+    expect(host.get(earlierKey)).toEqual(earlier)
+    await deleteEditorPreset('3')
+    room = Infinity
+    expect(await wallpapers()).toEqual({ ...all, 'Look 3': undefined })
+    expect([host.get(earlierKey), JSON.parse(page.get(earlierKey)!), [...pictures.values()]]).toEqual([null, null, [sea, woods]])
+
+    host.set(earlierKey, [{ id: 'later', name: 'Later', snapshot: { wallpaper: woods } }])
+    expect(await wallpapers()).toEqual({ ...all, 'Look 3': undefined, Later: woods })
+    const later = (await loadEditorPresets()).find(({ name }) => name === 'Later')!
+    for (const [wallpaper, isSame] of [[woods, true], [sea, false], ['#00ff00', false]] as const) {
+      expect(isSameSnapshot(later.snapshot, normalizePresetSnapshot({ wallpaper }))).toBe(isSame)
+    }
   })
 })

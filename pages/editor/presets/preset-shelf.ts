@@ -1,7 +1,8 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { EditorState } from '../../model/editor-state'
 import {
-  applyPresetSnapshot, isSameSnapshot, loadEditorPresets, normalizePresetSnapshot, presetName, saveEditorPresets, type EditorPreset, type EditorPresetSnapshot,
+  applyPresetSnapshot, deleteEditorPreset, isSameSnapshot, loadEditorPresets, normalizePresetSnapshot, presetName, presetSettings, saveEditorPreset,
+  type EditorPreset, type EditorPresetSnapshot,
 } from '../../shell/editor-presets'
 import type { EditorSession } from '../session/editor-session'
 
@@ -23,40 +24,52 @@ const suitedTo = ({ webcam, autoCaptionSettings }: EditorState, snapshot: Editor
 
 /** The looks that the user has given a name, the same in every editor window. */
 export class PresetShelf {
-  readonly store: StoreApi<PresetShelfState> = createStore<PresetShelfState>(() => ({ presets: loadEditorPresets(), chosenId: null }))
+  readonly store: StoreApi<PresetShelfState> = createStore<PresetShelfState>(() => ({ presets: [], chosenId: null }))
   private readonly session: EditorSession
 
   constructor(session: EditorSession) {
     this.session = session
   }
 
-  save(typed: string): SavingOutcome {
-    const name = presetName(typed)
-    if (!name) return 'no-name'
-    const { presets } = this.store.getState()
-    if (presets.some((preset) => preset.name.toLocaleLowerCase() === name.toLocaleLowerCase())) return 'name-taken'
-    const now = new Date().toISOString()
-    const preset = { id: crypto.randomUUID(), name, createdAt: now, updatedAt: now, snapshot: normalizePresetSnapshot(this.session.state.document) }
-    const changed = [preset, ...presets]
-    if (!saveEditorPresets(changed)) return 'failed'
-    this.store.setState({ presets: changed, chosenId: preset.id })
-    return 'saved'
+  /** Reads what is kept now: other windows may have changed it. */
+  async refresh(): Promise<void> {
+    this.store.setState({ presets: await loadEditorPresets() })
   }
 
-  apply({ id, snapshot }: EditorPreset): void {
+  async save(typed: string): Promise<SavingOutcome> {
+    const name = presetName(typed)
+    if (!name) return 'no-name'
+    const now = new Date().toISOString()
+    const snapshot = normalizePresetSnapshot(this.session.state.document)
+    try {
+      await this.refresh()
+      const { presets } = this.store.getState()
+      if (presets.some((preset) => preset.name.toLocaleLowerCase() === name.toLocaleLowerCase())) return 'name-taken'
+      const preset = await saveEditorPreset({ id: crypto.randomUUID(), name, createdAt: now, updatedAt: now, snapshot })
+      this.store.setState({ presets: [preset, ...presets], chosenId: preset.id })
+      return 'saved'
+    } catch (error) {
+      console.warn('Failed to save a preset:', error)
+      return 'failed'
+    }
+  }
+
+  /** Rejects when its background cannot be read; nothing is changed then. */
+  async apply(preset: EditorPreset): Promise<void> {
+    this.store.setState({ chosenId: preset.id })
+    const snapshot = await presetSettings(preset)
+    // Another one was chosen meanwhile.
+    if (this.store.getState().chosenId !== preset.id) return
     const { document } = this.session.state
     const applied = applyPresetSnapshot(document, suitedTo(document, snapshot))
     const keys = (Object.keys(snapshot) as (keyof EditorState)[]).filter((key) => key in document)
     this.session.change(Object.fromEntries(keys.map((key) => [key, applied[key]])))
-    this.store.setState({ chosenId: id })
   }
 
-  /** Whether the shorter list has been kept. */
-  delete(id: string): boolean {
-    const presets = this.store.getState().presets.filter((preset) => preset.id !== id)
-    if (!saveEditorPresets(presets)) return false
-    this.store.setState({ presets })
-    return true
+  /** Rejects when it is still there. */
+  async delete(id: string): Promise<void> {
+    await deleteEditorPreset(id)
+    this.store.setState(({ presets }) => ({ presets: presets.filter((preset) => preset.id !== id) }))
   }
 }
 

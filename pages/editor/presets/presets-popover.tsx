@@ -1,6 +1,6 @@
 import { CaretDownIcon, CheckIcon, SwatchesIcon, TrashIcon } from '@phosphor-icons/react'
 import { Popover } from 'radix-ui'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { toast } from 'sonner'
 import { useStore } from 'zustand'
 import type { EditorPreset } from '../../shell/editor-presets'
@@ -20,9 +20,14 @@ export function PresetsPopover() {
   const shelfState = useStore(shelf.store)
   const active = useMemo(() => activePreset(shelfState, document), [shelfState, document])
   const [name, setName] = useState('')
+  const [isSaving, setSaving] = useState(false)
+  const refresh = () => void shelf.refresh().catch((error: unknown) => console.warn('Failed to read the presets:', error))
+  useEffect(refresh, [shelf])
 
-  const save = () => {
-    const outcome = shelf.save(name)
+  const save = async () => {
+    setSaving(true)
+    const outcome = await shelf.save(name)
+    setSaving(false)
     if (outcome === 'no-name') toast.error(t('editor.presets.errors.nameRequired'))
     if (outcome === 'name-taken') toast.error(t('editor.presets.errors.duplicateName'))
     if (outcome === 'failed') toast.error(t('editor.presets.errors.saveFailed'))
@@ -33,7 +38,7 @@ export function PresetsPopover() {
   }
 
   return (
-    <Popover.Root onOpenChange={(isOpen) => isOpen || setName('')}>
+    <Popover.Root onOpenChange={(isOpen) => (isOpen ? refresh() : setName(''))}>
       <Popover.Trigger asChild>
         <Tip text={t('editor.presets.open')}>
           <Button variant="ghost" aria-label={t('editor.presets.open')} className="max-w-44 data-[state=open]:bg-muted">
@@ -48,7 +53,7 @@ export function PresetsPopover() {
           className="flex flex-col gap-1.5"
           onSubmit={(event) => {
             event.preventDefault()
-            save()
+            if (!isSaving) void save()
           }}
         >
           <span className="text-xs font-medium text-muted-foreground">{t('editor.presets.saveCurrentAs')}</span>
@@ -79,17 +84,17 @@ function PresetRow({ preset, isActive }: { preset: EditorPreset; isActive: boole
   const { t } = useI18n()
   const { id, name } = preset
   const deletion = t('editor.presets.deleteAriaLabel', undefined, { name })
-  const apply = () => {
-    shelf.apply(preset)
-    toast.success(t('editor.presets.toasts.applied', undefined, { name }))
-  }
-  const remove = () => {
-    if (shelf.delete(id)) toast.success(t('editor.presets.toasts.deleted', undefined, { name }))
-    else toast.error(t('editor.presets.errors.deleteFailed'))
-  }
+  const apply = () => shelf.apply(preset).then(
+    () => toast.success(t('editor.presets.toasts.applied', undefined, { name })),
+    () => toast.error(t('editor.presets.errors.applyFailed', undefined, { name })),
+  )
+  const remove = () => shelf.delete(id).then(
+    () => toast.success(t('editor.presets.toasts.deleted', undefined, { name })),
+    () => toast.error(t('editor.presets.errors.deleteFailed')),
+  )
   return (
     <div data-active={isActive} className="group flex items-center rounded-lg transition-colors hover:bg-muted data-[active=true]:bg-accent-soft">
-      <button type="button" aria-pressed={isActive} className="flex h-8 min-w-0 flex-1 items-center gap-2 px-1.5 text-left" onClick={apply}>
+      <button type="button" aria-pressed={isActive} className="flex h-8 min-w-0 flex-1 items-center gap-2 px-1.5 text-left" onClick={() => void apply()}>
         <CheckIcon size={14} weight="bold" className={isActive ? 'text-accent-text' : 'invisible'} />
         <span className="truncate">{name}</span>
       </button>
@@ -98,7 +103,7 @@ function PresetRow({ preset, isActive }: { preset: EditorPreset; isActive: boole
           type="button"
           aria-label={deletion}
           className="mr-1 grid size-6 place-items-center rounded-md text-muted-foreground opacity-0 transition-opacity group-hover:opacity-100 hover:text-destructive-text focus-visible:opacity-100"
-          onClick={remove}
+          onClick={() => void remove()}
         >
           <TrashIcon size={14} />
         </button>

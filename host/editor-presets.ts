@@ -1,0 +1,92 @@
+// The looks that the user has named: a file for each, and one for each uploaded background that they name.
+
+import { createHash } from 'node:crypto'
+import { readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { appApiOperations } from '../bridge/operations'
+import { handle } from './bridge'
+import { USER_DATA_DIR } from './folders'
+import { isMissingFile, parseJsonText, replaceFile, writeJsonFile } from './json-file'
+
+export class EditorPresetFiles {
+  private last: Promise<unknown> = Promise.resolve()
+
+  constructor(private readonly folder: string) {}
+
+  /** One that cannot be read is left out, and stays. */
+  async list(): Promise<unknown[]> {
+    const presets = await Promise.all((await this.names('.json')).map(async (name) => {
+      try {
+        return parseJsonText(await this.read(name))
+      } catch (error) {
+        console.warn('Failed to read a preset:', error)
+        return null
+      }
+    }))
+    return presets.filter((preset) => preset !== null)
+  }
+
+  /** The picture first: no preset ever names one that is not there. */
+  save(id: string, preset: unknown, picture?: { name: string; content: string }): Promise<void> {
+    return this.inTurn(async () => {
+      if (picture) await replaceFile(this.picturePath(picture.name), picture.content)
+      await writeJsonFile(this.presetPath(id), preset)
+    })
+  }
+
+  delete(id: string): Promise<void> {
+    return this.inTurn(async () => {
+      await rm(this.presetPath(id), { force: true })
+      await this.removeUnnamedPictures().catch((error) => console.warn('Failed to remove the background of a preset:', error))
+    })
+  }
+
+  readPicture(name: string): Promise<string> {
+    return readFile(this.picturePath(name), 'utf8')
+  }
+
+  /** Any text may be an id. */
+  private presetPath(id: string): string {
+    return join(this.folder, `${createHash('sha256').update(id).digest('hex')}.json`)
+  }
+
+  private picturePath(name: string): string {
+    return join(this.folder, `${name}.picture`)
+  }
+
+  /** A preset that cannot be read may name any of them: then all stay. */
+  private async removeUnnamedPictures(): Promise<void> {
+    const presets = await Promise.all((await this.names('.json')).map((name) => this.read(name)))
+    for (const picture of await this.names('.picture')) {
+      if (!presets.some((text) => text.includes(picture.slice(0, -'.picture'.length)))) await rm(join(this.folder, picture), { force: true })
+    }
+  }
+
+  private read(name: string): Promise<string> {
+    return readFile(join(this.folder, name), 'utf8')
+  }
+
+  private async names(ending: string): Promise<string[]> {
+    try {
+      return (await readdir(this.folder)).filter((name) => name.endsWith(ending))
+    } catch (error) {
+      if (isMissingFile(error)) return []
+      throw error
+    }
+  }
+
+  /** A deletion must not take the picture of a preset that is just being saved. */
+  private inTurn(step: () => Promise<void>): Promise<void> {
+    const done = this.last.then(step)
+    this.last = done.catch(() => {})
+    return done
+  }
+}
+
+export function registerEditorPresets(): void {
+  const files = new EditorPresetFiles(join(USER_DATA_DIR, 'presets'))
+  handle(appApiOperations.listEditorPresets, () => files.list())
+  handle(appApiOperations.saveEditorPreset, (_page, id, preset, picture) => files.save(id, preset, picture))
+  handle(appApiOperations.deleteEditorPreset, (_page, id) => files.delete(id))
+  handle(appApiOperations.readPresetPicture, (_page, name) => files.readPicture(name))
+}
