@@ -6,8 +6,8 @@
  *
  * The same 1080p clip in one run, in turns, each from start to finished file: decoded and encoded in one worker with
  * nothing drawn; exported with the default look, a cursor, and the camera moving in two frames of three, by one worker and
- * by two; and put by FFmpeg onto the same background, as fast as it can. Read the ratios: the figures themselves go up and
- * down with the machine.
+ * by two; and put by FFmpeg onto the same background, as fast as it can. Beside it a film whose screen stands still for two
+ * thirds of the time, by two workers. Read the ratios: the figures themselves go up and down with the machine.
  */
 import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
@@ -24,16 +24,27 @@ const rounds = part ? 0 : Number(process.argv[2] ?? 3)
 const seconds = Number(process.argv[3] ?? 60)
 const folder = mkdtempSync(join(tmpdir(), 'export-speed-'))
 const video = join(folder, 'recording.mp4')
+const stillVideo = join(folder, 'still-screen.mp4')
 const ffmpeg = (...args: string[]) => execFileSync('ffmpeg', ['-loglevel', 'error', '-y', ...args])
-ffmpeg('-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=30:d=${seconds}`, '-c:v', 'libx264', '-preset', 'veryfast', '-g', '30', '-pix_fmt', 'yuv420p', video)
+const film = (path: string, filters: string) =>
+  ffmpeg('-f', 'lavfi', '-i', `testsrc2=s=1920x1080:r=30:d=${seconds},${filters}`, '-c:v', 'libx264', '-preset', 'veryfast', '-g', '30', '-pix_fmt', 'yuv420p', path)
+film(video, 'null')
+film(stillVideo, "select='lt(mod(t,6),2)',tpad=stop_mode=clone:stop_duration=4,fps=30")
 
 /** In and out again every six seconds. */
 const zoomRegions = Array.from({ length: seconds / 6 }, (_, index) => ({
   id: `zoom-${index}`, startMs: index * 6000 + 1500, endMs: index * 6000 + 4500, depth: 3, focus: { cx: 0.4, cy: 0.5 }, mode: 'manual',
 }))
-const cursorTelemetry = Array.from({ length: seconds * 30 }, (_, index) => ({
-  timeMs: index * 33, cx: 0.5 + 0.3 * Math.cos(index / 30), cy: 0.5 + 0.3 * Math.sin(index / 30), interactionType: 'move', cursorType: 'arrow',
+const cursorAlong = (angleOf: (frame: number) => number) => Array.from({ length: seconds * 30 }, (_, index) => ({
+  timeMs: index * 33, cx: 0.5 + 0.3 * Math.cos(angleOf(index)), cy: 0.5 + 0.3 * Math.sin(angleOf(index)), interactionType: 'move', cursorType: 'arrow',
 }))
+const cursorTelemetry = cursorAlong((frame) => frame / 30)
+
+/** Screen, cursor and camera move for two seconds in six. */
+const stillScreen = {
+  zoomRegions: Array.from({ length: seconds / 12 }, (_, index) => ({ ...zoomRegions[0]!, id: `zoom-${index}`, startMs: index * 12_000, endMs: index * 12_000 + 6000 })),
+  cursorTelemetry: cursorAlong((frame) => 2 * Math.floor(frame / 180) + Math.min(2, (frame % 180) / 30)),
+}
 
 // What stands still is made beforehand: the background, its four corners over the video's, and a cursor.
 const still = (name: string) => join(folder, `${name}.png`)
@@ -82,6 +93,11 @@ try {
     return page.drawn(url, state, telemetry, count, trims)
   }, [module, videoUrl, { showCursor: true, zoomRegions }, cursorTelemetry, workers, cut] as const)
 
+  const drawnStill = () => pictures.page.evaluate(async ([path, url, state, telemetry]) => {
+    const page = (await import(path)) as typeof import('./export-speed.page')
+    return page.drawn(url, state, telemetry, 2)
+  }, [module, pictures.urlOf(stillVideo), { showCursor: true, zoomRegions: stillScreen.zoomRegions }, stillScreen.cursorTelemetry] as const)
+
   const useLongVideo = (lengthSec: number) => {
     const long = join(folder, 'long.mp4')
     ffmpeg('-stream_loop', String(lengthSec / seconds - 1), '-i', video, '-c', 'copy', long)
@@ -128,13 +144,16 @@ try {
     note('one worker', one.seconds)
     const two = await drawn(2)
     note('two workers', two.seconds)
+    const still = await drawnStill()
+    note('still screen', still.seconds)
     note('FFmpeg', measureFfmpeg())
-    console.log(`round ${round + 1}:`, ...Object.entries(times).map(([name, all]) => `${name} ${all.at(-1)!.toFixed(1)} s,`), JSON.stringify({ one, two }))
+    console.log(`round ${round + 1}:`, ...Object.entries(times).map(([name, all]) => `${name} ${all.at(-1)!.toFixed(1)} s,`), JSON.stringify({ one, two, still }))
   }
   const whole = middle(times['nothing drawn'] ?? [0])
   for (const [name, all] of Object.entries(times)) {
     console.log(`${name.padEnd(16)} ${middle(all).toFixed(1).padStart(6)} s ${((seconds * 30) / middle(all)).toFixed(0).padStart(5)} frames/s  ${(whole / middle(all)).toFixed(2)}`)
   }
+  if (rounds > 0) console.log(`a screen that stands still takes ${(middle(times['still screen']!) / middle(times['two workers']!)).toFixed(2)} of a moving one's time`)
   if (rounds > 0) console.log(`two workers are ${(middle(times.FFmpeg!) / middle(times['two workers']!)).toFixed(2)} times as fast as FFmpeg, one ${(middle(times.FFmpeg!) / middle(times['one worker']!)).toFixed(2)} times`)
 } finally {
   await pictures.close()

@@ -80,8 +80,9 @@ export class SegmentMaker {
     let last: VideoFrame | null = null
     for await (const moment of ahead(this.moments(from, to), FRAMES_AHEAD)) {
       const startedMs = performance.now()
-      last?.close()
-      last = await this.paint(moment)
+      const picture = await this.paint(moment, last)
+      if (picture !== last) last?.close()
+      last = picture
       this.figures.renderFrameMs += performance.now() - startedMs
       await this.encode(last, frame++)
       this.figures.frameCallbackMs += performance.now() - startedMs
@@ -115,7 +116,8 @@ export class SegmentMaker {
     }
   }
 
-  private async paint({ slot, recording, ahead }: Moment): Promise<VideoFrame> {
+  /** Gives the last picture once more where nothing has changed. */
+  private async paint({ slot, recording, ahead }: Moment, last: VideoFrame | null): Promise<VideoFrame> {
     const timestamp = Math.round((slot.frame * 1e6) / this.film.frameRate)
     const { prepared, over } = await ahead
     this.isAtRest = this.rest.begins(prepared.frame.camera, slot.frame / this.film.frameRate)
@@ -127,7 +129,7 @@ export class SegmentMaker {
     if (missing.length > 0) return this.page.draw({ frame: slot.frame, recording, films, colorSpace, over })
     recording.close()
     for (const film of Object.values(films)) film?.close()
-    return painter.capture(timestamp, 0)
+    return last && painter.isRepeated ? last : painter.capture(timestamp, 0)
   }
 
   private async filmsAt(frame: SceneFrame): Promise<FilmFrames> {

@@ -9,9 +9,13 @@ const withAlpha = new Set<VideoPixelFormat | null>(['I420A', 'RGBA', 'BGRA'])
 
 /** Takes the pictures of one film over into planes, one after the other into the same memory. */
 export class FilmReader {
+  /** Whether the picture that was read last equals the one before it. */
+  isRepeated = false
   private readonly kernels: PictureKernels
   private readonly colors: PlaneColors
   private stored: PlanePicture | null = null
+  /** Room for the next picture beside the one that it is compared with. */
+  private spare: PlanePicture | null = null
   private turned: PlanePicture | null = null
 
   constructor(kernels: PictureKernels, colors: PlaneColors) {
@@ -22,8 +26,8 @@ export class FilmReader {
   /** @param mayShowThrough whether what the frame says of its alpha is meant */
   async read(frame: VideoFrame, grading: ColorMatrix | null = null, mayShowThrough = false): Promise<PlanePicture> {
     const hasAlpha = mayShowThrough && withAlpha.has(frame.format)
-    const picture = this.sized(this.stored, frame.visibleRect ?? { width: frame.codedWidth, height: frame.codedHeight }, hasAlpha)
-    this.stored = picture
+    const picture = this.sized(this.spare, frame.visibleRect ?? { width: frame.codedWidth, height: frame.codedHeight }, hasAlpha)
+    this.spare = picture
     // Pixels are given the painter's own colours at once.
     const hasPlanes = planar.has(frame.format) && hasVideoColors(frame.colorSpace)
     if (!hasPlanes) await this.readPixels(frame, picture)
@@ -32,7 +36,9 @@ export class FilmReader {
     this.colors.adopt(picture, hasPlanes ? completeColorSpace(frame) : this.colors.space, grading)
     if (hasPlanes) this.premultiply(picture)
     picture.touch()
-    return frame.rotation ? this.turn(picture, frame.rotation / 90) : picture
+    this.isRepeated = this.stored?.equals(picture) ?? false
+    if (!this.isRepeated) [this.stored, this.spare] = [picture, this.stored]
+    return frame.rotation ? this.turn(this.stored!, frame.rotation / 90) : this.stored!
   }
 
   private async readPlanes(frame: VideoFrame, picture: PlanePicture): Promise<void> {

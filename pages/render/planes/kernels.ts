@@ -8,6 +8,8 @@ export interface PictureKernels {
   memory: WebAssembly.Memory
   allocate(bytes: number): Place
   release(place: Place): void
+  /** 1 or 0. */
+  isSame(plane: Place, other: Place, stride: number, width: number, height: number): number
   fill(plane: Place, stride: number, fromX: number, toX: number, fromY: number, toY: number, value: number): void
   place(
     x: number, endX: number, startX: number, stepX: number, lowX: number, highX: number,

@@ -68,6 +68,14 @@ export class PlanePicture implements Size {
     return [this.luma, this.u, this.v, this.alpha].filter((plane) => plane !== null).map(({ place, stride }) => ({ offset: place - this.place, stride }))
   }
 
+  equals(other: PlanePicture): boolean {
+    const { planes } = other
+    return this.planes.length === planes.length && this.planes.every((plane, index) => {
+      const { place, stride, width, height } = planes[index]!
+      return plane.width === width && plane.height === height && this.kernels.isSame(plane.place, place, stride, width, height) === 1
+    })
+  }
+
   /** The picture has new content. */
   touch(): void {
     this.isHalvedNow = false

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
 import { defaultAvatarOverlay, defaultWebcamSettings, type AvatarOverlay } from '../../model/bubble'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
@@ -9,6 +9,7 @@ import { rgbToYuvMatrix } from '../paint/video-color'
 import type { Size } from '../scene/layout'
 import { sceneProjectOf } from '../scene/project'
 import { composeScene, createSceneState, layoutScene, type SceneFrame } from '../scene/scene'
+import { PlanePicture } from './plane-picture'
 import { completeColorSpace, PlanesPainter } from './planes-painter'
 import { ScenePictures } from './scene-pictures'
 
@@ -50,8 +51,8 @@ function planesOf(pixels: Uint8ClampedArray, { width, height, matrix = 'bt709', 
   return new Uint8Array(planes.buffer)
 }
 
-/** A window with lines of text and strong colours, as a decoder hands it out. */
-function recordedFrame(recording: Recording, timeMs = 0): VideoFrame {
+/** A window with lines of text and strong colours, as a decoder hands it out. Something in it may have moved so far. */
+function recordedFrame(recording: Recording, timeMs = 0, movedPx = 0): VideoFrame {
   const { width, height, matrix = 'bt709', fullRange = false } = recording
   const context = new OffscreenCanvas(width, height).getContext('2d')!
   context.fillStyle = '#f4f4f6'
@@ -64,6 +65,7 @@ function recordedFrame(recording: Recording, timeMs = 0): VideoFrame {
   }
   context.fillStyle = '#111'
   for (let line = 0; line < 6; line += 1) context.fillRect(width * 0.06, height * (0.5 + line * 0.07), width * (0.8 - (line % 3) * 0.2), height * 0.025)
+  if (movedPx > 0) context.fillRect(movedPx, 0, 8, 8)
   const pixels = context.getImageData(0, 0, width, height).data
   const planes = planesOf(pixels, recording)
   const size = { codedWidth: width, codedHeight: height, timestamp: timeMs * 1000, rotation: 90 * (recording.turned ?? 0) }
@@ -96,31 +98,34 @@ async function avatarFrame({ avatar }: ReturnType<typeof sceneProjectOf>): Promi
   return new VideoFrame(planes, { format: 'I420A', codedWidth: width, codedHeight: height, timestamp: 0, colorSpace: { primaries: 'bt709', transfer: 'bt709', matrix: film.matrix, fullRange: false } })
 }
 
-async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[]) {
+async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[], moves: { screen?: boolean; films?: boolean } = {}) {
   const state = createSceneState()
   const sizes = { canvas, video: seenSize(recording), frameInsets: project.frame ? insets : undefined, films: { webcam: film, avatar: film } }
   const layout = layoutScene(project, sizes)!
   await loadCursorAssets()
   const pictures = new ScenePictures(project.frame ? (await loadDeviceFrame(project.frame))!.picture : null)
-  const [shown, avatar] = [recordedFrame(film), await avatarFrame(project)]
-  const wallpaper = project.wallpaper.endsWith('.mp4') ? shown : undefined
+  const avatar = await avatarFrame(project)
   let painter: PlanesPainter | null = null
+  let repeated = 0
   const painted: Uint8Array<ArrayBuffer>[] = []
   for (const timeMs of timesMs) {
-    const picture = recordedFrame(recording, timeMs)
+    const picture = recordedFrame(recording, timeMs, moves.screen ? Math.floor(timeMs / 200) : 0)
+    const shown = recordedFrame(film, 0, moves.films ? timeMs / 20 : 0)
+    const wallpaper = project.wallpaper.endsWith('.mp4') ? shown : undefined
     painter ??= await PlanesPainter.create(canvas, completeColorSpace(picture))
     const prepared = await pictures.prepare(composeScene(project, sizes, layout, state, { timeMs, playedMs: timeMs, takenMs: timeMs }))
     expect(await painter.paint(prepared, { recording: picture, films: { webcam: shown, avatar, wallpaper } })).toEqual([])
     picture.close()
+    shown.close()
+    if (painter.isRepeated) repeated += 1
     const result = painter.capture(0, 0)
     const planes = new Uint8Array(canvas.width * canvas.height * 1.5)
     await result.copyTo(planes)
     result.close()
     painted.push(planes)
   }
-  shown.close()
   avatar.close()
-  return painted
+  return { painted, repeated }
 }
 
 async function theirs(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[]) {
@@ -236,10 +241,44 @@ const scenes: [name: string, recording: Recording, state: object, most?: number]
 test.each(scenes)('%s: as the scene library paints it', async (...[, recording, state, most = allowed]) => {
   const project = sceneProjectOf(normalizeEditorState(state), { cursorTelemetry: path as never, avatar: (state as { avatar?: AvatarOverlay }).avatar })
   const times = Array.from({ length: 16 }, (_, index) => (index * 1000) / 15)
-  const [a, b] = [await ours(project, recording, times), await theirs(project, recording, times)]
+  const [{ painted: a }, b] = [await ours(project, recording, times), await theirs(project, recording, times)]
   const worst = a.map((picture, index) => worstSquare(picture, b[index]!))
   const worstOfAll = worst.reduce((one, other) => (one.difference > other.difference ? one : other))
   expect(worstOfAll.difference, JSON.stringify(worstOfAll)).toBeLessThan(most)
+})
+
+const captions = {
+  autoCaptions: [{ id: 'c', startMs: 300, endMs: 1500, text: 'Look here', words: [{ text: 'Look', startMs: 300, endMs: 800 }, { text: 'here', startMs: 800, endMs: 1500, leadingSpace: true }] }],
+  autoCaptionSettings: { enabled: true, animationStyle: 'pop' },
+}
+const webcam = { ...defaultWebcamSettings, enabled: true, sourcePath: 'webcam' }
+
+/** What changes in three seconds, and whether some of its frames look like the one before. */
+const changes: [name: string, state: object, moves: { screen?: boolean; films?: boolean }, rests: boolean][] = [
+  ['a cursor and the rings of its click', { cursorSize: 3, cursorClickEffect: 'ripple' }, {}, true],
+  ['the camera, with motion blur', { ...noCursor, zoomRegions: [manualZoom(1500)], zoomMotionBlur: 1 }, {}, true],
+  ['the screen, five times a second', noCursor, { screen: true }, true],
+  ['the screen in a graded and blurred clip', { ...noCursor, ...clips({ effect: { ...effect, preset: 'vintage', blur: 0.3 } }) }, { screen: true }, true],
+  ['captions that pop up', { ...noCursor, ...captions }, {}, true],
+  ['notes and a blurred area', { ...noCursor, annotationRegions: [
+    { ...annotation, id: 'a', type: 'text', startMs: 300, endMs: 900, content: 'Look here', style: { fontSize: 60 } },
+    { ...annotation, id: 'b', type: 'blur', startMs: 500, endMs: 1500, blurIntensity: 30 },
+  ] }, {}, true],
+  ...['fade-white', 'blur', 'slide', 'zoom'].map((kind) => [`the transition ${kind}`, { ...noCursor, ...transition(kind) }, {}, true] as [string, object, object, boolean]),
+  ['a webcam', { ...noCursor, webcam }, { films: true }, false],
+  ['an avatar that comes and goes', { ...noCursor, avatar: { ...defaultAvatarOverlay, enabled: true, sourcePath: 'avatar' }, avatarRegions: [{ id: 'full', startMs: 500, endMs: 1000 }] }, {}, true],
+  ['a moving wallpaper', { ...noCursor, wallpaper: '/wallpapers/wispysky.mp4' }, { films: true }, false],
+]
+
+test.each(changes)('where only %s changes, no frame is taken for the one before that looks otherwise', async (...[, state, moves, rests]) => {
+  const project = sceneProjectOf(normalizeEditorState(state), { ...(state as { avatar?: AvatarOverlay }), cursorTelemetry: path as never })
+  const times = Array.from({ length: 30 }, (_, index) => index * 100)
+  const { painted, repeated } = await ours(project, large, times, moves)
+  vi.spyOn(PlanePicture.prototype, 'equals').mockReturnValue(false)
+  const { painted: anew, repeated: none } = await ours(project, large, times, moves).finally(() => vi.restoreAllMocks())
+  expect(painted.findIndex((picture, index) => picture.some((value, at) => value !== anew[index]![at]))).toBe(-1)
+  expect(anew.some((picture) => picture.some((value, at) => value !== anew[0]![at]))).toBe(true)
+  expect([repeated > 0, none]).toEqual([rests, 0])
 })
 
 test('of a click\'s rings and of what extensions draw, nothing is left in the next frame', async () => {

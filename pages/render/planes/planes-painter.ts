@@ -1,3 +1,4 @@
+import { deepEqual } from '../../model/deep-equal'
 import { blurArea } from '../paint/area-blur'
 import { overBorders, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
 import { drawShadow, type CastShadow } from '../paint/shadow-image'
@@ -69,7 +70,13 @@ export class PlanesPainter {
   private readonly shadows = new Map<string, KeptShadow>()
   private readonly films = new Map<string, FilmReader>()
   private readonly blurred = new Map<string, BlurredLayer>()
+  /** Whether the last frame looked like the one before it, as most of a recorded screen do: then nothing was painted. */
+  isRepeated = false
   private missing: string[] = []
+  /** What the canvas shows; null when that would have to be painted again in any case. */
+  private shown: unknown = null
+  /** Whether a picture has come that the last frame did not have. */
+  private hasNews = false
   /** A moving wallpaper's last picture stays until there is another. */
   private wallpaper: PlanePicture | null = null
   private blurredBackground: { still: PlanePicture; blurPx: number; picture: PlanePicture } | null = null
@@ -94,8 +101,8 @@ export class PlanesPainter {
   /** @param drawOver gives what lies over all layers, once these are painted and can be captured */
   async paint(prepared: PreparedFrame, { recording, films = {} }: FilmPictures, drawOver?: () => Promise<DrawnOver | null>): Promise<string[]> {
     this.skip(prepared)
+    this.hasNews = false
     for (const { fresh, gone } of this.waiting.splice(0)) this.takeOver(fresh, gone)
-    this.missing = []
     const { frame } = prepared
     const background = layerOf(frame, 'background')!
     const video = layerOf(frame, 'video')!
@@ -106,6 +113,12 @@ export class PlanesPainter {
       const isShown = frame.layers.some((layer) => layer.kind === 'film' && layer.id === id)
       if (isShown && films[id]) bubbles[id] = await this.read(id, films[id])
     }
+
+    const shows = drawOver ? null : whatIsSeen(frame, films)
+    this.isRepeated = shows !== null && !this.hasNews && deepEqual(shows, this.shown)
+    if (this.isRepeated) return this.missing
+    this.shown = null
+    this.missing = []
 
     const blurs = transitionBlurs(frame)
     const camera = beforeBlurs(cameraOf(frame), blurs)
@@ -121,6 +134,7 @@ export class PlanesPainter {
     if (over) this.layPixels(over)
     const { dip } = frame.transition
     if (dip) this.sink(dip.color === 'white' ? this.colors.planesOf(1, 1, 1) : this.black, dip.amount)
+    this.shown = shows
     return this.missing
   }
 
@@ -130,13 +144,16 @@ export class PlanesPainter {
     return new VideoFrame(view, { format: 'I420', codedWidth, codedHeight, timestamp, duration, layout, colorSpace: this.colors.space })
   }
 
-  private read(id: string, frame: VideoFrame, grading: LayerOf<'video'>['colorMatrix'] = null): Promise<PlanePicture> {
+  private async read(id: string, frame: VideoFrame, grading: LayerOf<'video'>['colorMatrix'] = null): Promise<PlanePicture> {
     let film = this.films.get(id)
     if (!film) this.films.set(id, (film = new FilmReader(this.kernels, this.colors)))
-    return film.read(frame, grading, id === 'avatar')
+    const picture = await film.read(frame, grading, id === 'avatar')
+    if (!film.isRepeated) this.hasNews = true
+    return picture
   }
 
   private takeOver(fresh: readonly ScenePicture[], gone: readonly string[]): void {
+    if (fresh.length > 0) this.hasNews = true
     for (const key of [...gone, ...fresh.map((picture) => picture.key)]) {
       this.pictures.get(key)?.picture.destroy()
       this.pictures.delete(key)
@@ -341,6 +358,15 @@ export class PlanesPainter {
       this.kernels.sink(place, stride * height, Math.round(color[index]!), Math.round(amount * 255))
     }
   }
+}
+
+/** All that decides over a frame's pixels, beside the pictures in it: times say only which of these are due. */
+function whatIsSeen({ timeMs: _1, zoom: _2, layers, ...frame }: SceneFrame, films: NonNullable<FilmPictures['films']>) {
+  const still = layers.map((layer) => {
+    if (layer.kind === 'background') return { ...layer, timeMs: 0 }
+    return layer.kind === 'film' ? { ...layer, timeSec: 0 } : layer
+  })
+  return { ...frame, layers: still, films: Object.entries(films).map(([id, film]) => [id, film && true]) }
 }
 
 const everything = { x: 0, y: 0, width: 1, height: 1 }

@@ -13,3 +13,12 @@ export function release(place: usize): void {
 export function fill(plane: usize, stride: i32, fromX: i32, toX: i32, fromY: i32, toY: i32, value: i32): void {
   for (let y = fromY; y < toY; y++) memory.fill(plane + usize(y * stride + fromX), u8(value), usize(toX - fromX))
 }
+
+/** Whether two planes show the same. What lies beyond their width says nothing. */
+export function isSame(plane: usize, other: usize, stride: i32, width: i32, height: i32): bool {
+  for (let y = 0; y < height; y++) {
+    const row = usize(y * stride)
+    if (memory.compare(plane + row, other + row, usize(width)) != 0) return false
+  }
+  return true
+}
