@@ -26,7 +26,9 @@ export class SoundReader {
   private readonly rate: number
   private readonly dispose: () => void
   private samples: AsyncGenerator<AudioSample, void, unknown> | null = null
+  /** Room for more than `heldFrames`, silent behind them. */
   private held: Stereo = silence(0)
+  private heldFrames = 0
   /** First held frame, in the file's own rate. */
   private from = 0
   private ended = false
@@ -65,12 +67,12 @@ export class SoundReader {
 
   private async readNative(from: number, frames: number): Promise<Stereo> {
     const end = from + frames
-    const heldEnd = this.from + this.held[0].length
+    const heldEnd = this.from + this.heldFrames
     if (!this.samples || from < this.from || from > heldEnd + SKIP_AHEAD_SEC * this.rate) this.seek(Math.max(0, from))
-    while (!this.ended && this.from + this.held[0].length < end) await this.decodeMore()
+    while (!this.ended && this.from + this.heldFrames < end) await this.decodeMore()
     const part = silence(frames)
     const start = Math.max(from, this.from)
-    const stop = Math.min(end, this.from + this.held[0].length)
+    const stop = Math.min(end, this.from + this.heldFrames)
     if (stop > start) {
       for (const channel of [0, 1] as const) {
         part[channel].set(this.held[channel].subarray(start - this.from, stop - this.from), start - from)
@@ -84,6 +86,7 @@ export class SoundReader {
     void this.samples?.return()
     this.samples = new AudioSampleSink(this.track).samples(frame / this.rate)
     this.held = silence(0)
+    this.heldFrames = 0
     this.from = frame
     this.ended = false
   }
@@ -95,34 +98,36 @@ export class SoundReader {
       return
     }
     const stereo = toStereo(sample)
-    const heldEnd = this.from + this.held[0].length
+    const heldEnd = this.from + this.heldFrames
     const stamped = Math.round(sample.timestamp * this.rate)
     sample.close()
-    const first = this.held[0].length === 0
+    const first = this.heldFrames === 0
     const continues = !first && Math.abs(stamped - heldEnd) <= CONTINUOUS_SEC * this.rate
     this.append(stereo, continues ? heldEnd : stamped)
   }
 
   /** Puts samples at their place; what lies before the held part or under it is left out. */
   private append(stereo: Stereo, at: number): void {
-    const heldFrames = this.held[0].length
-    const skip = Math.max(0, this.from + heldFrames - at)
+    const skip = Math.max(0, this.from + this.heldFrames - at)
     const added = stereo[0].length - skip
     if (added <= 0) return
     const offset = at + skip - this.from
-    this.held = this.held.map((channel, index) => {
-      const longer = new Float32Array(offset + added)
-      longer.set(channel)
-      longer.set(stereo[index]!.subarray(skip), offset)
-      return longer
-    }) as Stereo
+    const room = this.held
+    const isFull = offset + added > room[0].length
+    if (isFull) this.held = silence(2 * (offset + added))
+    this.held.forEach((channel, index) => {
+      if (isFull) channel.set(room[index]!)
+      channel.set(stereo[index]!.subarray(skip), offset)
+    })
+    this.heldFrames = offset + added
   }
 
   private forgetBefore(frame: number): void {
     const excess = frame - this.from
     // Moving the samples costs more than holding a second of them.
-    if (excess < this.rate || excess > this.held[0].length) return
+    if (excess < this.rate || excess > this.heldFrames) return
     this.held = this.held.map((channel) => channel.slice(excess)) as Stereo
+    this.heldFrames -= excess
     this.from = frame
   }
 }
