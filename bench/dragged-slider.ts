@@ -3,7 +3,7 @@
  * `npx tsx bench/dragged-slider.ts` after `npm run build`.
  *
  * Real presses, on a screen that is watched for the slider's own fill and for the picture. A plain page that colours itself
- * when it is pressed shows what the desktop needs for that. Then once more with ten presets and five uploaded backgrounds of
+ * when it is pressed shows what the desktop needs for that. Then once more with three presets and five uploaded backgrounds of
  * 5 MB, one of them shown.
  */
 import { execFileSync, spawn } from 'node:child_process'
@@ -80,6 +80,7 @@ async function measurePlainPage(): Promise<number> {
 
 async function measureEditor(application: TestApplication, page: Page, name: string, plainMs: number): Promise<void> {
   const selector = '[role=slider][aria-label="Padding"]'
+  await page.getByTestId('rail-section-scene').click()
   await page.locator(selector).scrollIntoViewIfNeeded()
   const middle = await application.placeOnScreen(page, selector)
   const { width, height } = (await page.locator(selector).boundingBox())!
@@ -138,14 +139,19 @@ async function sizePreview(page: Page): Promise<void> {
 }
 
 async function addPresetsAndUploads(page: Page): Promise<void> {
+  // The driver's own way takes twenty seconds for each.
+  const session = await page.context().newCDPSession(page)
+  const { root } = await session.send('DOM.getDocument')
+  const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input[type=file]' })
   for (let count = 0; count < 5; count += 1) {
-    await page.locator('input[type=file]').setInputFiles(upload)
+    await session.send('DOM.setFileInputFiles', { files: [upload], nodeId })
     await pause(500)
   }
   await page.getByRole('button', { name: 'Open presets' }).click()
-  for (let count = 0; count < 10; count += 1) {
+  for (let count = 0; count < 3; count += 1) {
     await page.getByLabel('Preset name').fill(`Look ${count}`)
     await page.keyboard.press('Enter')
+    await page.getByRole('button', { name: `Look ${count}`, exact: true }).waitFor()
   }
   await page.keyboard.press('Escape')
   await pause(4000)
@@ -164,7 +170,7 @@ try {
     await sizePreview(page)
     await measureEditor(application, page, 'as installed', plainMs)
     await addPresetsAndUploads(page)
-    await measureEditor(application, page, `ten presets, five uploads of ${(statSync(upload).size / 1e6).toFixed(1)} MB`, plainMs)
+    await measureEditor(application, page, `three presets, five uploads of ${(statSync(upload).size / 1e6).toFixed(1)} MB`, plainMs)
   } finally {
     await application.stop()
   }

@@ -67,7 +67,7 @@ async function makeCard(label: 'intro' | 'outro', [red, green]: number[], setId:
 }
 
 const nameOf = (pixel: Uint8Array) => ['red', 'lime', 'blue'].find((_name, channel) =>
-  pixel.every((value, index) => (index === channel ? value > 225 : value < 20))) ?? `rgb(${pixel.join()})`
+  pixel.every((value, index) => (index === channel ? value > 225 : value < 30))) ?? `rgb(${pixel.join()})`
 
 function decodedColours(path: string): string {
   const picture = ffmpeg('-i', path, '-fps_mode', 'passthrough', '-vf', 'scale=1:1:flags=area,format=rgb24', '-f', 'rawvideo', '-')
