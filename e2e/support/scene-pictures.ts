@@ -70,6 +70,55 @@ export async function serveMedia(): Promise<{ urlOf: (file: string) => string; c
 const listen = (server: Server) =>
   new Promise<number>((done) => server.listen(0, '127.0.0.1', () => done((server.address() as AddressInfo).port)))
 
+interface ServedPage {
+  address: string
+  close(): Promise<void>
+}
+
+async function serveScenePage(): Promise<ServedPage> {
+  const cacheDir = await mkdtemp(join(tmpdir(), 'scene-pictures-'))
+  const vite = await createViteServer({
+    configFile: false,
+    root: join(import.meta.dirname, 'scene'),
+    publicDir: join(root, 'public'),
+    cacheDir,
+    logLevel: 'error',
+    plugins: [react(), tailwindcss(), pictureKernels()],
+    server: { port: 0, host: '127.0.0.1', hmr: false, watch: null, fs: { allow: [root] } },
+    optimizeDeps: { include: ['pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur', 'mediabunny', 'react', 'react-dom/client'] },
+  })
+  const close = async () => {
+    await vite.close()
+    await rm(cacheDir, { recursive: true, force: true })
+  }
+  try {
+    await vite.listen()
+    return { address: `http://127.0.0.1:${(vite.httpServer!.address() as AddressInfo).port}/`, close }
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
+
+let served: Promise<ServedPage> | null = null
+let users = 0
+
+/** Bundling it takes longer than most tests: all that are open at the same time share it, and the last one ends it. */
+async function shareScenePage(): Promise<ServedPage> {
+  users += 1
+  served ??= serveScenePage()
+  const shared = served
+  return {
+    address: await shared.then(({ address }) => address),
+    async close() {
+      users -= 1
+      if (users > 0) return
+      served = null
+      await (await shared).close()
+    },
+  }
+}
+
 export interface ScenePictures {
   page: Page
   browser: Browser
@@ -91,27 +140,15 @@ export async function openScenePictures({
   headless?: boolean
   viewport?: { width: number; height: number }
 } = {}): Promise<ScenePictures> {
-  const cacheDir = await mkdtemp(join(tmpdir(), 'scene-pictures-'))
-  const vite = await createViteServer({
-    configFile: false,
-    root: join(import.meta.dirname, 'scene'),
-    publicDir: join(root, 'public'),
-    cacheDir,
-    logLevel: 'error',
-    plugins: [react(), tailwindcss(), pictureKernels()],
-    server: { port: 0, host: '127.0.0.1', hmr: false, watch: null, fs: { allow: [root] } },
-    optimizeDeps: { include: ['pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur', 'mediabunny', 'react', 'react-dom/client'] },
-  })
+  const scene = await shareScenePage()
   const media = await serveMedia()
   let browser: Browser | null = null
   const close = async () => {
     await browser?.close()
     await media.close()
-    await vite.close()
-    await rm(cacheDir, { recursive: true, force: true })
+    await scene.close()
   }
   try {
-    await vite.listen()
     browser = await chromium.launch({
       executablePath: '/usr/bin/chromium',
       headless,
@@ -125,7 +162,7 @@ export async function openScenePictures({
     page.on('console', (message) => {
       if (message.type() === 'error' || message.type() === 'warning') console.error('[page]', message.text())
     })
-    await page.goto(`http://127.0.0.1:${(vite.httpServer!.address() as AddressInfo).port}/`)
+    await page.goto(scene.address)
     await page.waitForFunction(() => document.body.dataset.ready)
     return {
       page,
