@@ -85,6 +85,8 @@ test('a card is designed with a pointer and keys, and saved with the project', a
   await page.getByText("notes.png can't be read as a picture. Choose another file.").waitFor()
   await choose('Upload PNG', { name: 'logo.png', mimeType: 'image/png', buffer: Buffer.from(logo, 'base64') })
   await page.locator('img[alt=Logo]').waitFor()
+  await choose('Upload', { name: 'notes.mp3', mimeType: 'audio/mpeg', buffer: Buffer.from('notes') })
+  await page.getByText("notes.mp3 can't be read as a sound.").waitFor()
   await choose('Upload', { name: 'tone.wav', mimeType: 'audio/wav', buffer: tone() })
   await page.getByText('Custom audio loaded.').waitFor()
 
@@ -134,9 +136,10 @@ const watchedFilm = () => page.evaluate(() => (window as unknown as { watchedFil
 
 test('the film plays as long as its bands, the last of them a film of the user', async () => {
   await openStudio('[aria-label="Edit intro"]')
-  // Designing it is enough to have it in the film.
   await click('[role=tab]:has-text("Outro")')
   await chip('Video clip')
+  // Who looks at choices doesn't want it in the film yet, who gives it a clip does.
+  expect(await page.locator('[aria-label=Enabled][aria-checked=false]').count()).toBe(1)
   await click('button:text("Upload a video clip")')
   await dialogOpens('Select Video File')
   await screen.type(clip)

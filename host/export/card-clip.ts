@@ -2,7 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { cardFrameCount, type CardAudio, type IntroOutroSide } from '../../pages/model/cards'
+import { cardFrameCount, cardMusicFadeMs, type CardAudio, type IntroOutroSide } from '../../pages/model/cards'
 import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
@@ -45,7 +45,7 @@ const SHORTEST_LIMIT_MS = 120_000
 /** How much longer than it plays a clip may take to encode. */
 const SLOWEST_PACE = 30
 
-const FADE_SEC = 0.25
+const FADE_SEC = cardMusicFadeMs / 1000
 
 /** Runs FFmpeg for something that plays so long. */
 async function encode(args: string[], playsMs: number, signal: AbortSignal): Promise<void> {

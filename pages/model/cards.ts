@@ -26,6 +26,9 @@ export const cardMusicTracks = frozen([
 
 export const cardMaxDurationMs = 8000
 
+/** Music that is longer than its card would break off at its end. */
+export const cardMusicFadeMs = 250
+
 export interface CardBackground {
   readonly type: 'gradient' | 'solid'
   readonly color1: string

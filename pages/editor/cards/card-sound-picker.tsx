@@ -6,6 +6,19 @@ import { OptionChips, useFileChooser } from './studio-fields'
 const modes = [{ value: 'none', label: 'None' }, { value: 'builtin', label: 'Built-in' }, { value: 'upload', label: 'Upload' }] as const
 const tracks = cardMusicTracks.map(({ id, label }) => ({ value: id, label }))
 
+async function refuseSound(file: File): Promise<string | null> {
+  if (!file.type.startsWith('audio/')) return 'is not a sound file. Choose an MP3 or WAV file, for example.'
+  const sound = new Audio()
+  const url = URL.createObjectURL(file)
+  const isReadable = await new Promise<boolean>((known) => {
+    sound.onloadeddata = () => known(true)
+    sound.onerror = () => known(false)
+    sound.src = url
+  })
+  URL.revokeObjectURL(url)
+  return isReadable ? null : "can't be read as a sound. Choose another file, MP3 or WAV for example."
+}
+
 export interface CardSoundPickerProps {
   /** A film of the user's, which may have a sound already. */
   isClip: boolean
@@ -18,7 +31,7 @@ export function CardSoundPicker({ isClip, audio, setAudio }: CardSoundPickerProp
   const chooser = useFileChooser({
     accept: 'audio/*',
     largestMb: 8,
-    refuse: ({ type }) => (type.startsWith('audio/') ? null : 'is not a sound file. Choose an MP3 or WAV file, for example.'),
+    refuse: refuseSound,
     onRead: (dataUrl) => setAudio({ mode: 'upload', dataUrl }),
   })
   const selectMode = (mode: CardAudio['mode']) => {

@@ -1,8 +1,7 @@
 import { Dialog, Tabs } from 'radix-ui'
 import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { cardAnimationOptions, cardContainerOptions, cardLayoutOptions, cardPositionOptions } from '../../cards/card-presets'
-import { cardSettingRanges, defaultIntroOutroSide, type CardAudio, type IntroOutroConfig, type IntroOutroSide, type CardBand } from '../../model/cards'
-import { deepEqual } from '../../model/deep-equal'
+import { cardSettingRanges, cardShowsSomething, type CardAudio, type IntroOutroConfig, type IntroOutroSide, type CardBand } from '../../model/cards'
 import { ValueSlider } from '../../panels/value-slider'
 import { percent } from '../../panels/value-texts'
 import { Button } from '../../shell/ui/button'
@@ -65,8 +64,12 @@ export function IntroOutroStudioDialog({ open, onClose, ...studio }: IntroOutroS
   )
 }
 
-/** Whoever begins to design a card wants it in the film. */
-const begunSide = (side: IntroOutroSide) => (deepEqual(side, defaultIntroOutroSide) ? { ...side, enabled: true } : side)
+/** Whoever gives a card its text or clip wants it in the film; who looks at choices does not yet. */
+function begunSide(before: IntroOutroSide, side: IntroOutroSide): IntroOutroSide {
+  const hasNewClip = side.videoPath !== '' && side.videoPath !== before.videoPath
+  const hasFirstText = cardShowsSomething(side, '') && !cardShowsSomething(before, '')
+  return hasNewClip || hasFirstText ? { ...side, enabled: true } : side
+}
 
 interface StudioProps extends Pick<IntroOutroStudioDialogProps, 'config' | 'onChange' | 'activeTab'> {
   downloads: ReturnType<typeof useCardDownload> | undefined
@@ -86,12 +89,13 @@ function Studio({ config, onChange, activeTab, downloads }: StudioProps) {
     if (current.current) onChange(edit(current.current))
   }
   const editSide = (edit: (side: IntroOutroSide) => Partial<IntroOutroSide>) => change((before) => {
-    const edited = begunSide(before[activeTab])
-    return { ...before, [activeTab]: { ...edited, ...edit(edited) } }
+    const edited = before[activeTab]
+    return { ...before, [activeTab]: begunSide(edited, { ...edited, ...edit(edited) }) }
   })
   const setSide = (changes: Partial<IntroOutroSide>) => editSide(() => changes)
   const setAudio = (changes: Partial<CardAudio>) => editSide(({ audio }) => ({ audio: { ...audio, ...changes } }))
-  const setLogo = (logoDataUrl: string) => change((before) => ({ ...before, logoDataUrl, [activeTab]: begunSide(before[activeTab]) }))
+  const setLogo = (logoDataUrl: string) =>
+    change((before) => ({ ...before, logoDataUrl, [activeTab]: { ...before[activeTab], enabled: before[activeTab].enabled || logoDataUrl !== '' } }))
   const [run, setRun] = useState<number | null>(null)
   const play = () => setRun((before) => (before ?? 0) + 1)
   const stop = useCallback(() => setRun(null), [])

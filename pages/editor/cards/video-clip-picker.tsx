@@ -43,7 +43,7 @@ export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPick
         key={url}
         src={url ?? undefined}
         crossOrigin="anonymous"
-        controls
+        controls={notice.path !== videoPath}
         className="aspect-video w-full rounded-xl bg-black"
         onLoadedMetadata={({ currentTarget }) => showsNoPicture(currentTarget) && setNotice({ path: videoPath, text: unseenClipText })}
         onError={() => void explainFailure()}

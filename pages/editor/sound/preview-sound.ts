@@ -6,6 +6,7 @@ import { heardSounds, isNarrationSilenced } from '../../model/heard-sounds'
 import { playedClipAt, sourceToPlayedMs } from '../../model/played-timeline'
 import { selectedId } from '../../model/selection'
 import { sourceMs, type PlayedMs } from '../../model/time'
+import { cardMusicFadeMs } from '../../model/cards'
 import { clampUnit } from '../../model/values'
 import { hasSoundTrack } from '../../media/media-input'
 import { resolveCompanionStartDelaySec } from '../../media/media-time'
@@ -157,7 +158,7 @@ export class PreviewSound {
       this.sound(band, dataUrl, () => new FollowingSound(dataUrl, { onMissing() {} })).follow({
         atSec: card?.band === band ? (cardProgress * lengthMs) / 1000 : null,
         rate: 1,
-        volume: clampUnit(cardVolume) * volume,
+        volume: clampUnit(cardVolume) * volume * clampUnit(((1 - cardProgress) * lengthMs) / cardMusicFadeMs),
         isPlaying: card?.isPlaying === true,
         toleranceSec: ADDED_TOLERANCE_SEC,
       })
