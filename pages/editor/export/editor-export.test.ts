@@ -3,8 +3,10 @@ import type { FinalizeExportRequest } from '../../../bridge/export-records'
 import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { EditorSession, type OpenedWork } from '../session/editor-session'
+import { runAutomatedExport } from './automated-export'
 import { EditorExport } from './editor-export'
 import { silentExport } from './export-notices'
+import { parseSmokeExportConfig } from './smoke-export'
 
 /** Ends when the test says so. */
 let finish: (film: { success: boolean; tempFilePath: string }) => void
@@ -20,11 +22,13 @@ const host = {
   getVideoAudioFallbackPaths: async () => ({ success: false }),
   getCursorTelemetry: async () => ({ success: true, samples: [] }),
   discardExportedTemp: vi.fn(async () => ({ success: true })),
-  finalizeExportedVideo: vi.fn(async (_request: FinalizeExportRequest) => ({ success: false, canceled: true })),
+  finalizeExportedVideo: vi.fn(async (_request: FinalizeExportRequest): Promise<object> => ({ success: false, canceled: true })),
+  getNativeExportCapabilities: async () => ({ success: false }),
+  writeExportedVideoToPath: vi.fn(async (_report: Uint8Array) => ({ success: true })),
 }
 beforeEach(() => {
   vi.clearAllMocks()
-  vi.stubGlobal('window', { appApi: host, addEventListener() {} })
+  vi.stubGlobal('window', { appApi: host, addEventListener() {}, close() {} })
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
 })
 
@@ -66,6 +70,12 @@ const clipped = (videoPath: string) => ({ ...defaultIntroOutroConfig, outro: { .
 
 test('a film is saved again with the cards and the name of now, unless another project is open by then', async () => {
   const { session, filmExport, open, begin } = openEditor()
+  const whileSaving: string[] = []
+  host.finalizeExportedVideo.mockImplementation(async () => {
+    const { stage, hasCards } = filmExport.store.getState()
+    whileSaving.push(`${stage}${hasCards ? ' with cards' : ''}`)
+    return { success: false, canceled: true }
+  })
   const { ended } = await begin()
   finish(film)
   await ended
@@ -76,6 +86,8 @@ test('a film is saved again with the cards and the name of now, unless another p
   session.change({ introOutro: clipped('/r/other.mp4') })
   await filmExport.saveAgain()
   const asked = host.finalizeExportedVideo.mock.calls.map(([{ fileName, introOutro }]) => [fileName, (introOutro as typeof defaultIntroOutroConfig | undefined)?.outro.videoPath])
+  // Nothing is drawn of clips, and nobody reads so.
+  expect(whileSaving).toEqual(['saving', 'saving-again with cards', 'saving-again with cards'])
   expect(asked).toEqual([['Offer.mp4', undefined], ['Offer 9.30.mp4', '/r/bye.mp4'], ['Offer 9.30.mp4', '/r/bye.mp4']])
 })
 
@@ -87,4 +99,18 @@ test.each([{ opened: null, playsOn: true }, { opened: 'Other', playsOn: false }]
   finish(film)
   await ended
   expect(transport.plays).toBe(playsOn)
+})
+
+test('an export that runs by itself reports what its film had to go without', async () => {
+  const { session, filmExport } = openEditor()
+  session.store.setState({ isPreviewReady: true, loading: false })
+  const leftOutCards = [{ card: 'intro', reason: 'The disk is full' }]
+  host.finalizeExportedVideo.mockResolvedValue({ success: true, path: '/r/film.mp4', leftOutCards })
+  const before = finish
+  const ended = runAutomatedExport({ session, filmExport }, { ...parseSmokeExportConfig(''), outputPath: '/r/film.mp4' })
+  await vi.waitFor(() => expect(finish).not.toBe(before))
+  finish(film)
+  await ended
+  const [[report]] = host.writeExportedVideoToPath.mock.calls
+  expect(JSON.parse(new TextDecoder().decode(report))).toMatchObject({ success: true, outputPath: '/r/film.mp4', leftOutCards })
 })
