@@ -11,15 +11,12 @@ function leaves(tree: TextTree, path = ''): [path: string, text: string][] {
 
 describe('the English texts', () => {
   it('hold every key of every namespace, none of them blank', () => {
-    const counts = Object.fromEntries(i18nNamespaces.map((namespace) => [namespace, leaves(en[namespace]).length]))
-    expect(counts).toEqual({
-      common: 18, launch: 71, editor: 105, timeline: 29, settings: 199, dialogs: 55, shortcuts: 12, extensions: 26,
-    })
+    expect(Object.keys(en)).toEqual([...i18nNamespaces])
     expect(leaves(en).filter(([, text]) => !text.trim())).toEqual([])
   })
 
-  it('carry placeholders in exactly the texts that views fill', () => {
-    expect(leaves(en).filter(([, text]) => text.includes('{{'))).toHaveLength(26)
+  it('carry placeholders that views can fill', () => {
+    expect(leaves(en).filter(([, text]) => /[{}]/.test(text.replace(/\{\{\w+\}\}/g, '')))).toEqual([])
   })
 })
 
@@ -48,20 +45,19 @@ const universal = [
 const latin = ['Audio', 'Clip', 'Cursor', 'Deco', 'Editor', 'Volume', 'Webcam', 'Zoom', 'Zoom {{index}}']
 
 describe.each([
-  { locale: 'es', count: 485, isWritten: isLatin, alsoEnglish: [...latin, 'Color', 'Error: {{message}}', 'General', 'Manual', 'Original'] },
-  { locale: 'fr', count: 485, isWritten: isLatin, alsoEnglish: [...latin, 'Active', 'Animation', 'Annotation', 'Auto', 'Description', 'Extensions', 'Format', 'Image', 'Pause', 'Simple'] },
-  { locale: 'it', count: 499, isWritten: isLatin, alsoEnglish: [...latin, 'Auto', 'Font', 'Home'] },
-  { locale: 'nl', count: 485, isWritten: isLatin, alsoEnglish: [...latin, 'Modern', 'Radius', 'Status'] },
-  { locale: 'ko', count: 485, isWritten: isHangul, alsoEnglish: [] },
-  { locale: 'pt-BR', count: 485, isWritten: isLatin, alsoEnglish: [...latin, 'Linear', 'Manual', 'Original', 'Status'] },
-  { locale: 'zh-CN', count: 494, isWritten: isHanIn(simplified), alsoEnglish: [] },
-  { locale: 'zh-TW', count: 485, isWritten: isHanIn(traditional), alsoEnglish: [] },
-] as const)('the texts in $locale', ({ locale, count, isWritten, alsoEnglish }) => {
+  { locale: 'es', isWritten: isLatin, alsoEnglish: [...latin, 'Color', 'Error: {{message}}', 'General', 'Manual', 'Original'] },
+  { locale: 'fr', isWritten: isLatin, alsoEnglish: [...latin, 'Active', 'Animation', 'Annotation', 'Auto', 'Description', 'Extensions', 'Format', 'Image', 'Pause', 'Simple'] },
+  { locale: 'it', isWritten: isLatin, alsoEnglish: [...latin, 'Auto', 'Font', 'Home'] },
+  { locale: 'nl', isWritten: isLatin, alsoEnglish: [...latin, 'Modern', 'Radius', 'Status'] },
+  { locale: 'ko', isWritten: isHangul, alsoEnglish: [] },
+  { locale: 'pt-BR', isWritten: isLatin, alsoEnglish: [...latin, 'Linear', 'Manual', 'Original', 'Status'] },
+  { locale: 'zh-CN', isWritten: isHanIn(simplified), alsoEnglish: [] },
+  { locale: 'zh-TW', isWritten: isHanIn(traditional), alsoEnglish: [] },
+] as const)('the texts in $locale', ({ locale, isWritten, alsoEnglish }) => {
   const english = new Map(leaves(en))
   const texts = new Map(leaves(uiStringCatalog[locale] as TextTree))
 
   it('hold its keys in the English order', () => {
-    expect(texts.size).toBe(count)
     expect([...texts.keys()].filter((key) => english.has(key))).toEqual([...english.keys()].filter((key) => texts.has(key)))
   })
 

@@ -15,13 +15,16 @@ import { motionPresets } from './motion'
 import type { SpeedRegion, TrimRegion } from './region'
 import type { ZoomRegion } from './zoom'
 
-export interface LookSettings {
+type NumberName = keyof typeof numberSettings
+type CursorNumber = Extract<NumberName, `cursor${string}`>
+type MotionNumber = Extract<NumberName, `${'zoom' | 'connected' | 'camera'}${string}`>
+type Numbers<Name extends NumberName> = { readonly [Key in Name]: number }
+
+export type NumberSettings = Numbers<NumberName>
+
+export interface LookSettings extends Numbers<Exclude<NumberName, CursorNumber | MotionNumber>> {
   /** A packaged picture, a colour, a CSS gradient, a data URL or a local picture or video; empty for the default. */
   readonly wallpaper: string
-  readonly shadowIntensity: number
-  readonly backgroundBlur: number
-  /** Pixels at 1920 by 1080. */
-  readonly borderRadius: number
   readonly padding: Padding
   /** Id of the device frame around the video. */
   readonly frame: string | null
@@ -29,50 +32,28 @@ export interface LookSettings {
   readonly aspectRatio: AspectRatio
 }
 
-export interface ZoomMotionSettings {
-  readonly zoomMotionBlur: number
+export interface ZoomMotionSettings extends Numbers<MotionNumber> {
   readonly zoomMotionBlurTuning: ZoomMotionBlurTuning
   readonly zoomTemporalMotionBlur: number
   /** Odd. */
   readonly zoomMotionBlurSampleCount: number
-  /** Fraction of one frame interval. */
-  readonly zoomMotionBlurShutterFraction: number
   readonly connectZooms: boolean
-  readonly zoomInDurationMs: number
   readonly zoomInOverlapMs: number
-  readonly zoomOutDurationMs: number
-  readonly connectedZoomGapMs: number
-  readonly connectedZoomDurationMs: number
   readonly zoomInEasing: ZoomEasing
   readonly zoomOutEasing: ZoomEasing
   readonly connectedZoomEasing: ZoomEasing
   readonly zoomSmoothness: number
   /** The camera follows the zoom curve itself: no spring, and the cursor is not followed. */
   readonly zoomClassicMode: boolean
-  readonly cameraSpringStiffnessMultiplier: number
-  readonly cameraSpringDampingMultiplier: number
-  readonly cameraSpringMassMultiplier: number
 }
 
-export interface CursorSettings {
+export interface CursorSettings extends Numbers<CursorNumber> {
   readonly showCursor: boolean
   /** The cursor returns to where it began, so that looped output joins up. */
   readonly loopCursor: boolean
   readonly cursorStyle: string
   readonly cursorClickEffect: CursorClickEffect
   readonly cursorClickEffectColor: string
-  readonly cursorClickEffectScale: number
-  readonly cursorClickEffectOpacity: number
-  readonly cursorClickEffectDurationMs: number
-  readonly cursorSize: number
-  readonly cursorSmoothing: number
-  readonly cursorSpringStiffnessMultiplier: number
-  readonly cursorSpringDampingMultiplier: number
-  readonly cursorSpringMassMultiplier: number
-  readonly cursorMotionBlur: number
-  readonly cursorClickBounce: number
-  readonly cursorClickBounceDuration: number
-  readonly cursorSway: number
 }
 
 /**
@@ -110,14 +91,16 @@ export const defaultZoomInOverlapMs = 500
 const { focused } = motionPresets
 
 /**
- * Default, range and step of the plain numbers of the state. The normaliser and the settings' sliders read this table;
- * what has no step has no slider. Of an open setting the sliders offer this range, but a project may hold any number.
+ * Default, range and step of the plain numbers of the state. Its type, the normaliser and the settings' sliders follow from
+ * this table; what has no step has no slider. Of an open setting the sliders offer this range, but a project may hold any number.
  */
 export const numberSettings = frozen({
   shadowIntensity: { fallback: 0.67, min: 0, max: 1, step: 0.01, isOpen: true },
   backgroundBlur: { fallback: 0, min: 0, max: 8, step: 0.25 },
+  /** Pixels at 1920 by 1080. */
   borderRadius: { fallback: 12.5, min: 0, max: 200, step: 0.5, isOpen: true },
   zoomMotionBlur: { fallback: 0.35, min: 0, max: 2 },
+  /** Fraction of one frame interval. */
   zoomMotionBlurShutterFraction: { fallback: 0.94, min: 0.18, max: 3 },
   zoomInDurationMs: { fallback: focused.zoomInDurationMs, min: 60, max: 4000 },
   zoomOutDurationMs: { fallback: focused.zoomOutDurationMs, min: 60, max: 4000 },

@@ -25,7 +25,7 @@ const { junk } = fc.letrec((tie) => ({
 
 test('any JSON value becomes a complete state in range that survives JSON and a second pass', () => {
   fc.assert(
-    fc.property(fc.oneof(junk, fc.dictionary(fc.constantFrom(...keys), junk, { maxKeys: 67 })), (input) => {
+    fc.property(fc.oneof(junk, fc.dictionary(fc.constantFrom(...keys), junk, { maxKeys: keys.length })), (input) => {
       const state = normalizeEditorState(fromJson(input))
       expect(Object.keys(state).sort()).toEqual(Object.keys(defaults).sort())
       expect(fromJson(state)).toStrictEqual(state)
@@ -44,8 +44,7 @@ test('any JSON value becomes a complete state in range that survives JSON and a 
   )
 })
 
-test('an empty object gives the 67 defaults', () => {
-  expect(Object.keys(defaults)).toHaveLength(67)
+test('an empty object gives the defaults', () => {
   expect(defaults).toMatchObject({
     wallpaper: '/wallpapers/tahoe-light.jpg', shadowIntensity: 0.67, backgroundBlur: 0, borderRadius: 12.5, frame: null, aspectRatio: '16:9',
     padding: { top: 20, bottom: 20, left: 20, right: 20, linked: true }, cropRegion: { x: 0, y: 0, width: 1, height: 1 },

@@ -7,7 +7,7 @@ import { normalizeIntroOutro } from './cards'
 import { normalizeClipRegions } from './clip'
 import { normalizeClipTransitions } from './clip-transition'
 import { normalizeClickEffect, normalizeCursorStyle, normalizeHexColor } from './cursor'
-import type { EditorState } from './editor-state'
+import type { EditorState, NumberSettings } from './editor-state'
 import {
   DEFAULT_WALLPAPER,
   defaultConnectedZoomEasing,
@@ -49,64 +49,38 @@ export const inPresentWords = (stored: UnknownRecord): UnknownRecord => ({
  */
 export function normalizeEditorState(input: unknown): EditorState {
   const stored = recordOrEmpty(input)
-  const number = (key: keyof typeof numberSettings) => {
-    const setting = numberSettings[key]
-    return 'isOpen' in setting ? finiteOr(stored[key], setting.fallback) : numberIn(stored[key], setting)
-  }
-
-  // Earlier versions had a switch for the background's blur.
-  const backgroundBlur = clampOrDefault(stored.backgroundBlur, numberSettings.backgroundBlur, stored.showBlur ? 2 : 0)
-  const zoomMotionBlur = number('zoomMotionBlur')
-  const zoomInDurationMs = number('zoomInDurationMs')
+  const numbers = Object.fromEntries(Object.entries(numberSettings).map(([key, setting]) =>
+    [key, 'isOpen' in setting ? finiteOr(stored[key], setting.fallback) : numberIn(stored[key], setting)],
+  )) as unknown as NumberSettings
   const clipRegions = normalizeClipRegions(stored.clipRegions)
 
   return {
+    ...numbers,
+    // Earlier versions had a switch for the background's blur.
+    backgroundBlur: clampOrDefault(stored.backgroundBlur, numberSettings.backgroundBlur, stored.showBlur ? 2 : 0),
+
     wallpaper: textOr(stored.wallpaper, DEFAULT_WALLPAPER),
-    shadowIntensity: number('shadowIntensity'),
-    backgroundBlur,
-    borderRadius: number('borderRadius'),
     padding: normalizePadding(stored.padding),
     frame: textOr(stored.frame, null),
     cropRegion: normalizeCropRegion(stored.cropRegion),
     aspectRatio: normalizeAspectRatio(stored.aspectRatio),
 
-    zoomMotionBlur,
     zoomMotionBlurTuning: normalizeZoomMotionBlurTuning(stored.zoomMotionBlurTuning),
-    zoomTemporalMotionBlur: clampOrDefault(stored.zoomTemporalMotionBlur, numberSettings.zoomMotionBlur, zoomMotionBlur),
+    zoomTemporalMotionBlur: clampOrDefault(stored.zoomTemporalMotionBlur, numberSettings.zoomMotionBlur, numbers.zoomMotionBlur),
     zoomMotionBlurSampleCount: normalizeSampleCount(stored.zoomMotionBlurSampleCount),
-    zoomMotionBlurShutterFraction: number('zoomMotionBlurShutterFraction'),
     connectZooms: booleanOr(stored.connectZooms, true),
-    zoomInDurationMs,
-    zoomInOverlapMs: clampOrDefault(stored.zoomInOverlapMs, { min: 0, max: zoomInDurationMs }, defaultZoomInOverlapMs),
-    zoomOutDurationMs: number('zoomOutDurationMs'),
-    connectedZoomGapMs: number('connectedZoomGapMs'),
-    connectedZoomDurationMs: number('connectedZoomDurationMs'),
+    zoomInOverlapMs: clampOrDefault(stored.zoomInOverlapMs, { min: 0, max: numbers.zoomInDurationMs }, defaultZoomInOverlapMs),
     zoomInEasing: normalizeZoomEasing(stored.zoomInEasing, defaultZoomInEasing),
     zoomOutEasing: normalizeZoomEasing(stored.zoomOutEasing, defaultZoomOutEasing),
     connectedZoomEasing: normalizeZoomEasing(stored.connectedZoomEasing, defaultConnectedZoomEasing),
     zoomSmoothness: motionPresets.focused.zoomSmoothness,
     zoomClassicMode: stored.zoomClassicMode === true,
-    cameraSpringStiffnessMultiplier: number('cameraSpringStiffnessMultiplier'),
-    cameraSpringDampingMultiplier: number('cameraSpringDampingMultiplier'),
-    cameraSpringMassMultiplier: number('cameraSpringMassMultiplier'),
 
     showCursor: booleanOr(stored.showCursor, true),
     loopCursor: booleanOr(stored.loopCursor, false),
     cursorStyle: normalizeCursorStyle(stored.cursorStyle),
     cursorClickEffect: normalizeClickEffect(stored.cursorClickEffect),
     cursorClickEffectColor: normalizeHexColor(stored.cursorClickEffectColor),
-    cursorClickEffectScale: number('cursorClickEffectScale'),
-    cursorClickEffectOpacity: number('cursorClickEffectOpacity'),
-    cursorClickEffectDurationMs: number('cursorClickEffectDurationMs'),
-    cursorSize: number('cursorSize'),
-    cursorSmoothing: number('cursorSmoothing'),
-    cursorSpringStiffnessMultiplier: number('cursorSpringStiffnessMultiplier'),
-    cursorSpringDampingMultiplier: number('cursorSpringDampingMultiplier'),
-    cursorSpringMassMultiplier: number('cursorSpringMassMultiplier'),
-    cursorMotionBlur: number('cursorMotionBlur'),
-    cursorClickBounce: number('cursorClickBounce'),
-    cursorClickBounceDuration: number('cursorClickBounceDuration'),
-    cursorSway: number('cursorSway'),
 
     webcam: normalizeWebcamSettings(stored.webcam),
 

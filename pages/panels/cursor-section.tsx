@@ -1,4 +1,4 @@
-import type { EditorState } from '../model/editor-state'
+import type { CursorSettings, EditorState } from '../model/editor-state'
 import { cursorImagePath, figmaCursorImagePath } from '../render/assets/cursor-assets'
 import { getCursorPackScale } from '../render/scene/cursor-styles'
 import { cursorClickEffects, type CursorClickEffect } from '../model/cursor'
@@ -16,11 +16,13 @@ import { SwitchRow } from './switch-row'
 const styles = [['macos', 'macOS'], ['tahoe', 'Tahoe'], ['tahoe-inverted', 'Tahoe Inverted'], ['dot', 'Dot'], ['figma', 'Minimal']] as const
 const effectColors = ['#2563EB', '#EF4444', '#F59E0B', '#22C55E', '#A855F7', '#EC4899', '#14B8A6', '#F97316']
 
-const resetKeys = [
-  'showCursor', 'loopCursor', 'cursorStyle', 'cursorSize', 'cursorSmoothing', 'cursorSpringStiffnessMultiplier', 'cursorSpringDampingMultiplier',
-  'cursorSpringMassMultiplier', 'cursorMotionBlur', 'cursorClickEffect', 'cursorClickEffectColor', 'cursorClickEffectScale',
-  'cursorClickEffectOpacity', 'cursorClickEffectDurationMs', 'cursorClickBounce', 'cursorClickBounceDuration', 'cursorSway',
-] as const
+const resetKeys = Object.keys({
+  showCursor: true, loopCursor: true, cursorStyle: true, cursorSize: true, cursorSmoothing: true,
+  cursorSpringStiffnessMultiplier: true, cursorSpringDampingMultiplier: true, cursorSpringMassMultiplier: true,
+  cursorMotionBlur: true, cursorClickEffect: true, cursorClickEffectColor: true, cursorClickEffectScale: true,
+  cursorClickEffectOpacity: true, cursorClickEffectDurationMs: true, cursorClickBounce: true, cursorClickBounceDuration: true,
+  cursorSway: true,
+} satisfies Record<keyof CursorSettings, true>) as (keyof CursorSettings)[]
 
 export interface CursorSectionProps {
   state: EditorState

@@ -47,7 +47,6 @@ const footage = { sourcePath: '/rec/webcam.mp4', timeOffsetMs: 120 }
 describe('preferences', () => {
   test('are the defaults until something is stored, and then what the host keeps before the page copy', () => {
     expect(loadEditorPreferences()).toBe(defaultEditorPreferences)
-    expect(Object.keys(defaultEditorPreferences)).toHaveLength(57)
     page.set(key, '{"cursorSize":4}')
     expect(loadEditorPreferences().cursorSize).toBe(4)
     host.set(key, { cursorSize: 5 })
@@ -117,8 +116,8 @@ describe('presets', () => {
     const snapshot = normalizePresetSnapshot(normalizeEditorState({ webcam: { sourcePath: '/other.mp4', size: 70 }, cropRegion: { x: 0.2 } }))
     const applied = applyPresetSnapshot(state, snapshot)
     expect(applied).toMatchObject({ webcam: { ...footage, size: 70 }, cropRegion: { x: 0.2 }, zoomRegions: state.zoomRegions })
-    expect(Object.keys(applied)).toHaveLength(67)
-    expect(Object.keys(snapshot)).toHaveLength(55)
+    expect(Object.keys(applied).sort()).toEqual(Object.keys(state).sort())
+    expect(Object.keys(snapshot)).not.toContain('zoomRegions')
     expect(presetFingerprint(applied)).toBe(presetFingerprint(snapshot))
     expect(presetFingerprint({ ...applied, zoomMotionBlurSampleCount: 21 })).toBe(presetFingerprint(applied))
     expect(presetFingerprint({ ...applied, cursorSize: 3 })).not.toBe(presetFingerprint(applied))

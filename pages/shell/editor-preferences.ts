@@ -7,26 +7,37 @@ import type { UnknownRecord } from '../model/values'
 import { booleanOr, isRecord, recordOrEmpty } from '../model/values'
 import { readAppSetting, readPageSetting, writeAppSetting, writePageSetting } from './app-setting'
 
-/**
- * The look, motion, cursor, webcam and export settings that the next recording starts with. What is not listed belongs to
- * one project alone.
- */
-const lookKeys = [
-  'wallpaper', 'shadowIntensity', 'backgroundBlur',
-  'zoomMotionBlur', 'zoomMotionBlurTuning', 'zoomTemporalMotionBlur', 'zoomMotionBlurSampleCount', 'zoomMotionBlurShutterFraction',
-  'connectZooms', 'zoomInDurationMs', 'zoomInOverlapMs', 'zoomOutDurationMs', 'connectedZoomGapMs', 'connectedZoomDurationMs',
-  'zoomInEasing', 'zoomOutEasing', 'connectedZoomEasing',
-  'showCursor', 'loopCursor', 'cursorStyle', 'cursorSize', 'cursorSmoothing',
-  'cursorSpringStiffnessMultiplier', 'cursorSpringDampingMultiplier', 'cursorSpringMassMultiplier',
-  'cameraSpringStiffnessMultiplier', 'cameraSpringDampingMultiplier', 'cameraSpringMassMultiplier',
-  'cursorMotionBlur', 'cursorClickEffect', 'cursorClickEffectColor', 'cursorClickEffectScale', 'cursorClickEffectOpacity',
-  'cursorClickEffectDurationMs', 'cursorClickBounce', 'cursorClickBounceDuration', 'cursorSway',
-  'borderRadius', 'padding', 'frame', 'webcam', 'aspectRatio',
-  'exportEncodingMode', 'exportBackendPreference', 'exportPipelineModel', 'exportQuality', 'mp4FrameRate', 'exportFormat',
-  'gifFrameRate', 'gifLoop', 'gifSizePreset',
-] as const satisfies readonly (keyof EditorState)[]
+const next = 'next recording'
+const project = 'this project'
 
-export type LookPreferences = Pick<EditorState, (typeof lookKeys)[number]>
+/** Which settings the next recording starts with, and which belong to one project alone. */
+const keptFor = {
+  wallpaper: next, shadowIntensity: next, backgroundBlur: next, borderRadius: next, padding: next, frame: next, aspectRatio: next,
+  webcam: next,
+
+  zoomMotionBlur: next, zoomMotionBlurTuning: next, zoomTemporalMotionBlur: next, zoomMotionBlurSampleCount: next,
+  zoomMotionBlurShutterFraction: next, connectZooms: next, zoomInDurationMs: next, zoomInOverlapMs: next, zoomOutDurationMs: next,
+  connectedZoomGapMs: next, connectedZoomDurationMs: next, zoomInEasing: next, zoomOutEasing: next, connectedZoomEasing: next,
+  cameraSpringStiffnessMultiplier: next, cameraSpringDampingMultiplier: next, cameraSpringMassMultiplier: next,
+
+  showCursor: next, loopCursor: next, cursorStyle: next, cursorSize: next, cursorSmoothing: next, cursorSway: next,
+  cursorSpringStiffnessMultiplier: next, cursorSpringDampingMultiplier: next, cursorSpringMassMultiplier: next,
+  cursorMotionBlur: next, cursorClickEffect: next, cursorClickEffectColor: next, cursorClickEffectScale: next,
+  cursorClickEffectOpacity: next, cursorClickEffectDurationMs: next, cursorClickBounce: next, cursorClickBounceDuration: next,
+
+  exportFormat: next, exportQuality: next, exportEncodingMode: next, exportBackendPreference: next, exportPipelineModel: next,
+  mp4FrameRate: next, gifFrameRate: next, gifLoop: next, gifSizePreset: next,
+
+  cropRegion: project, zoomSmoothness: project, zoomClassicMode: project, zoomRegions: project, trimRegions: project,
+  clipRegions: project, clipTransitions: project, speedRegions: project, annotationRegions: project, audioRegions: project,
+  autoCaptions: project, autoCaptionSettings: project, sourceAudioTrackSettingsByClip: project,
+  defaultSourceAudioTrackSettings: project, backgroundMusic: project, introOutro: project,
+} as const satisfies Record<keyof EditorState, typeof next | typeof project>
+
+type LookKey = { [Key in keyof EditorState]: (typeof keptFor)[Key] extends typeof next ? Key : never }[keyof EditorState]
+const lookKeys = (Object.keys(keptFor) as (keyof EditorState)[]).filter((key): key is LookKey => keptFor[key] === next)
+
+export type LookPreferences = Pick<EditorState, LookKey>
 
 export interface EditorPreferences extends LookPreferences {
   readonly customAspectWidth: string
