@@ -142,6 +142,8 @@ export const narrationTexts = {
     paced: 'Video paced to the voice ({{items}} items): {{slowest}}× to {{fastest}}×, {{source}}s → {{planned}}s.',
     leftAsEdited: "Video left as is — you've edited its clips by hand. Press Reset to original (top of this panel) to auto-pace.",
     notPaced: "Couldn't pace the video to the voice.",
+    notFollowed: "The video doesn't follow this voice yet.",
+    follow: 'Pace video to voice',
     noScript: '← Write or generate a script first.',
     next: 'Next: Place →',
   },

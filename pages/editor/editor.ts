@@ -12,6 +12,7 @@ import { followReadyScripts } from '../narration/script/ready-scripts'
 import { CaptionMaker } from './captions/caption-maker'
 import { EditorExport } from './export/editor-export'
 import { exportNotices, silentExport } from './export/export-notices'
+import { narrationEditor } from './narration/narration-editor'
 import { PresetShelf } from './presets/preset-shelf'
 import { reportEditor } from './report/editor-report'
 import { followArrivingParts } from './session/arriving-parts'
@@ -48,7 +49,7 @@ export class Editor {
   readonly backgrounds: BackgroundShelf
   readonly captions: CaptionMaker
   readonly filmExport: EditorExport
-  readonly narration = new Narration()
+  readonly narration: Narration
   /** Where the cards are designed: at which tab it is open, and for which opened recording. */
   readonly cardStudio = createStore<{ tab: CardBand; openings: number | null }>(() => ({ tab: 'intro', openings: null }))
   private readonly request: OpeningRequest
@@ -64,6 +65,7 @@ export class Editor {
     this.transport.marks = () => this.timeline.state.keyframes.map(({ time }) => time)
     this.filmExport = new EditorExport(this.session, this.transport, request.automated ? silentExport : exportNotices)
     this.sound = new PreviewSound(this.session, this.transport)
+    this.narration = new Narration(narrationEditor(this.session, this.transport))
     this.saver = new ProjectSaver(this.session, () => takeProjectPicture(this.session, this.transport))
     this.library = new ProjectLibrary(this.session, this.saver)
     // Written at once: a window closed a moment later would leave a recording that never gets its zooms.

@@ -73,14 +73,14 @@ async function describe(narration: Narration, work: NarrationWork) {
 
 async function addAudio(narration: Narration, work: NarrationWork, wantedSec: number | undefined): Promise<StudioAnswer> {
   const { audioPath } = work.state.draft
-  if (audioPath === null || !narration.editorOf(work)?.onAddNarrationToTimeline) return { ok: false, error: 'Generate the audio first.' }
+  if (audioPath === null || !narration.editorOf(work)) return { ok: false, error: 'Generate the audio first.' }
   const durationSec = await soundLengthSec(audioPath)
   if (durationSec === null) return { ok: false, error: 'Could not read the audio length.' }
   const editor = narration.editorOf(work)
-  if (!editor?.onAddNarrationToTimeline) return { ok: false, error: 'Another recording was opened before the audio could be added.' }
+  if (!editor) return { ok: false, error: 'Another recording was opened before the audio could be added.' }
   const startSec = isFiniteNumber(wantedSec) ? Math.max(0, wantedSec) : 0
   work.store.setState({ startSec })
-  editor.onAddNarrationToTimeline(audioPath, startSec, durationSec)
+  editor.addNarration(audioPath, startSec, durationSec)
   recordEditorAction('narration-added-to-timeline', { startSec, durationSec, remote: true })
   narration.openStudio(3)
   return { ok: true, startSec, durationSec }

@@ -1,4 +1,5 @@
-import { recordOrEmpty } from '../model/values'
+import type { NarrationSegment } from '../../bridge/narration-records'
+import { isFiniteNumber, recordOrEmpty } from '../model/values'
 import { readRecordingNote, writeRecordingNote } from '../shell/recording-notes'
 import type { NarratorGender } from './voice/voices'
 
@@ -9,6 +10,12 @@ export interface ScriptChatMessage {
   readonly script?: string | null
 }
 
+/** Where a voice take speaks what. */
+export interface TakeTiming {
+  readonly durationSec: number
+  readonly segments: readonly NarrationSegment[]
+}
+
 /** What is kept of a recording's narration. */
 export interface NarrationDraft {
   readonly script: string
@@ -16,11 +23,13 @@ export interface NarrationDraft {
   /** The current voice take. */
   readonly audioPath: string | null
   readonly takeVoice: string | null
+  /** Of a take to which the video has not been paced yet. */
+  readonly unpaced: TakeTiming | null
   /** For whose voice the script was written. */
   readonly scriptGender: NarratorGender | null
 }
 
-export const emptyDraft: NarrationDraft = { script: '', chat: [], audioPath: null, takeVoice: null, scriptGender: null }
+export const emptyDraft: NarrationDraft = { script: '', chat: [], audioPath: null, takeVoice: null, unpaced: null, scriptGender: null }
 
 const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
 
@@ -29,14 +38,25 @@ const isMessage = (value: unknown): value is ScriptChatMessage => {
   return (role === 'user' || role === 'assistant') && typeof content === 'string' && (script === null || typeof script === 'string')
 }
 
+const timingOrNull = (value: unknown): TakeTiming | null => {
+  const { durationSec, segments } = recordOrEmpty(value)
+  if (!isFiniteNumber(durationSec) || !Array.isArray(segments)) return null
+  const isSegment = (segment: unknown): segment is NarrationSegment => {
+    const { atSec, spokenSec } = recordOrEmpty(segment)
+    return isFiniteNumber(atSec) && isFiniteNumber(spokenSec)
+  }
+  return segments.every(isSegment) ? { durationSec, segments } : null
+}
+
 /** A draft that cannot be read counts as none. */
 export function readDraft(recordingPath: string): NarrationDraft {
-  const { script, chat, audioPath, takeVoice, scriptGender } = recordOrEmpty(readRecordingNote(recordingPath, 'script'))
+  const { script, chat, audioPath, takeVoice, unpaced, scriptGender } = recordOrEmpty(readRecordingNote(recordingPath, 'script'))
   return {
     script: typeof script === 'string' ? script : '',
     chat: Array.isArray(chat) ? chat.filter(isMessage) : [],
     audioPath: textOrNull(audioPath),
     takeVoice: textOrNull(takeVoice),
+    unpaced: timingOrNull(unpaced),
     scriptGender: scriptGender === 'male' || scriptGender === 'female' ? scriptGender : null,
   }
 }

@@ -10,7 +10,7 @@ import { EventList } from './events/event-list'
 import { summarizeEventProfiles } from './events/event-profiles'
 import { ProfileSummary } from './events/profile-summary'
 import { IssueButton } from './issue/issue-button'
-import { useNarration, useNarrationPanel, useTexts } from './panel-context'
+import { useFilm, useNarration, useNarrationPanel, useTexts } from './panel-context'
 import { StepMark, StepText } from './studio/step-mark'
 import { useStepStatuses } from './studio/use-step-statuses'
 
@@ -48,7 +48,8 @@ function StepRows() {
 }
 
 function CapturedSteps() {
-  const { narration, inputs } = useNarrationPanel()
+  const { narration } = useNarrationPanel()
+  const filmMs = useFilm(({ timelineDurationSec }) => timelineDurationSec * 1000)
   const { isLoading, isAvailable } = useNarration(({ steps }) => steps)
   const events = useNarration(openSteps)
   const profiles = useMemo(() => summarizeEventProfiles(events), [events])
@@ -59,7 +60,7 @@ function CapturedSteps() {
     if (events.length === 0) return <NoSteps />
     return (
       <>
-        <ProfileSummary profiles={profiles} totalMs={inputs.timelineDurationSec * 1000 || Math.max(...events.map(({ t: at }) => at))} />
+        <ProfileSummary profiles={profiles} totalMs={filmMs || Math.max(...events.map(({ t: at }) => at))} />
         <EventList events={events} profiles={profiles} />
       </>
     )

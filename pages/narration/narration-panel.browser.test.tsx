@@ -2,14 +2,13 @@ import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { CapturedEvent } from '../../bridge/records'
-import { defaultAvatarOverlay } from '../model/bubble'
+import { standInEditor } from '../../testing/narration-editor'
 import { I18nProvider } from '../shell/i18n'
 import { reportSlots } from '../shell/report-slots'
 import '../shell/theme.css'
 import { TipProvider } from '../shell/ui/tip'
 import { Narration } from './narration'
 import { NarrationPanel } from './narration-panel'
-import type { NarrationInputs } from './narration-inputs'
 import { reportNarration } from './report-narration'
 
 const startedAt = 1_700_000_000_000
@@ -37,7 +36,7 @@ const usualHost = () => ({
 let host: ReturnType<typeof usualHost>
 let narration: Narration
 let root: Root
-let inputs: NarrationInputs
+let film: ReturnType<typeof standInEditor>
 let end: () => void
 
 beforeEach(async () => {
@@ -45,11 +44,8 @@ beforeEach(async () => {
   await page.viewport(1280, 800)
   host = usualHost()
   Object.assign(window, { wrenlow: host, appApi: { getLocalMediaUrl: async (url: string) => ({ success: true, url }) } })
-  inputs = {
-    timelineDurationSec: 40, videoDurationSec: 40, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
-    avatar: defaultAvatarOverlay, avatarRegions: [],
-  }
-  narration = new Narration()
+  film = standInEditor()
+  narration = new Narration(film.editor)
   end = reportNarration(narration)
   narration.open(newest)
   root = createRoot(document.body.appendChild(document.createElement('div')))
@@ -61,7 +57,7 @@ afterEach(() => {
 })
 
 const show = (isShown = true) => root.render(
-  <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" inputs={inputs} />}</TipProvider></I18nProvider>,
+  <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" />}</TipProvider></I18nProvider>,
 )
 const script = page.getByRole('textbox', { name: 'Script', exact: true })
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -116,8 +112,6 @@ test('a script lands in the recording that it was asked for, and leaves alone wh
 })
 
 test('steps and silent moments of a newer recording say nothing of an older one', async () => {
-  const onCaptureFrame = vi.fn(async () => 'data:image/jpeg;base64,')
-  inputs = { ...inputs, onCaptureFrame }
   show()
   await expect.element(page.getByText('New order')).toBeVisible()
   expect(reportSlots.capturedEventsSnapshot).toHaveLength(2)
@@ -126,7 +120,7 @@ test('steps and silent moments of a newer recording say nothing of an older one'
   expect(reportSlots.capturedEventsSnapshot).toHaveLength(0)
   await button('Generate script from events').click()
   await expect.element(script).toHaveValue('Written by the AI.')
-  expect(onCaptureFrame).not.toHaveBeenCalled()
+  expect(film.editor.captureFrame).not.toHaveBeenCalled()
 })
 
 test('what happens beside a new recording is not added to the one that is open', async () => {
@@ -148,7 +142,7 @@ test('unclear spots are looked at, then asked about; what is answered goes to th
   const question = { question: 'What is it for?', options: ['Paying', 'Sending'], tMs: 9000 }
   const questions = [{ ...question, id: 'a', label: 'Total' }, { ...question, id: 'b', label: 'Code', question: 'And this?' }]
   host.noteQuestions.mockResolvedValue({ ok: true, questions, degraded: null })
-  inputs = { ...inputs, onCaptureFrame: async (ms) => `picture at ${ms}` }
+  film.editor.captureFrame.mockImplementation(async (ms) => `picture at ${ms}`)
   show()
   await button('Generate script from events').click()
   await expect.element(page.getByRole('heading', { name: 'What is it for?' })).toBeVisible()
@@ -170,7 +164,7 @@ test('without a look at the pictures the script is written from the events alone
   host.noteQuestions
     .mockResolvedValueOnce({ ok: true, questions: [{ id: 'a', label: 'Total', question: '?', options: [], tMs: 9000 }], degraded: null })
     .mockResolvedValueOnce({ ok: false, error: 'Too large' })
-  inputs = { ...inputs, onCaptureFrame: async () => 'picture' }
+  film.editor.captureFrame.mockResolvedValue('picture')
   show()
   await button('Generate script from events').click()
   await expect.element(script).toHaveValue('Written by the AI.')
@@ -229,10 +223,9 @@ function silence(seconds: number): string {
 test('a take is tried beside the video and put where the playhead stands', async () => {
   const take = silence(20)
   localStorage.setItem(`wl.script.${older}`, JSON.stringify({ script: 'One two  three\nfour', audioPath: take }))
-  const playbackRef = { timelineTime: 90, isPlaying: false }
-  const onAddNarrationToTimeline = vi.fn()
-  const onSetRecordingMuted = vi.fn()
-  inputs = { ...inputs, playbackRef, onAddNarrationToTimeline, onSetRecordingMuted, onSeekTimeline: (timelineTime) => void Object.assign(playbackRef, { timelineTime, isPlaying: true }) }
+  const { editor, change } = film
+  editor.playheadSec = 90
+  editor.seek.mockImplementation((playheadSec: number) => change({ playheadSec, isPlaying: true }))
   narration.open(older)
   show()
   await expect.element(page.getByRole('tab', { name: 'Script' })).toHaveTextContent('4 words')
@@ -242,15 +235,14 @@ test('a take is tried beside the video and put where the playhead stands', async
   await button('0:00').click()
 
   await button('Sync with video').click()
-  playbackRef.timelineTime = 7
+  editor.playheadSec = 7
   await expect.poll(() => document.querySelector('audio')!.currentTime).toBeGreaterThan(6.5)
-  expect(onSetRecordingMuted).toHaveBeenLastCalledWith(true)
+  expect(editor.muteRecording).toHaveBeenLastCalledWith(true)
 
   await button('＋ Add narration to video (at 0:00)').click()
-  expect(onAddNarrationToTimeline).toHaveBeenCalledWith(take, 0, 20)
-  inputs = { ...inputs, narrationOnTimeline: { audioPath: take, startMs: 3000 } }
-  show()
+  expect(editor.addNarration).toHaveBeenCalledWith(take, 0, 20)
+  change({ narrationOnTimeline: { audioPath: take, startMs: 3000 } })
   await expect.element(page.getByText('On the timeline at 0:03')).toBeVisible()
-  expect(onSetRecordingMuted).toHaveBeenLastCalledWith(false)
+  expect(editor.muteRecording).toHaveBeenLastCalledWith(false)
   expect(document.querySelector('audio')!.paused).toBe(true)
 })

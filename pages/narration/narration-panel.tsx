@@ -1,8 +1,7 @@
-import { useEffect, useLayoutEffect, useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { pageObjects } from '../shell/page-objects'
 import { AvatarView } from './avatar/avatar-view'
 import type { Narration } from './narration'
-import type { NarrationInputs } from './narration-inputs'
 import { NarrationLog } from './narration-log'
 import { PanelContext } from './panel-context'
 import { showNarration } from './show-narration'
@@ -12,14 +11,12 @@ export interface NarrationPanelProps {
   narration: Narration
   /** "log" is the rail's "Narration". */
   view: 'log' | 'avatar'
-  inputs: NarrationInputs
 }
 
 /** The panel of the rail's "Narration" and "Avatar", with the studio beside the preview. */
-export function NarrationPanel({ narration, view, inputs }: NarrationPanelProps) {
-  useLayoutEffect(() => narration.setInputs(inputs), [narration, inputs])
+export function NarrationPanel({ narration, view }: NarrationPanelProps) {
   useEffect(() => showNarration(narration), [narration])
-  const panel = useMemo(() => ({ narration, inputs }), [narration, inputs])
+  const panel = useMemo(() => ({ narration, editor: narration.editor }), [narration])
   if (!pageObjects.wrenlow) return null
   return (
     <PanelContext value={panel}>

@@ -1,6 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { pageObjects } from '../shell/page-objects'
-import { emptyDraft, readDraft, writeDraft, type NarrationDraft } from './narration-draft'
+import { emptyDraft, readDraft, writeDraft, type NarrationDraft, type TakeTiming } from './narration-draft'
 import { noAvatarWork, noIssue, notRefining, notWriting, type AvatarWork, type IssueState, type Refining, type ScriptWriting } from './under-way'
 import type { NarratorGender } from './voice/voices'
 import { noVoiceWork, type VoiceWork } from './voice/voice-work'
@@ -87,9 +87,9 @@ export class NarrationWork {
   }
 
   /** A new take takes the place of the one before. */
-  async setTake(audioPath: string, takeVoice: string): Promise<void> {
+  async setTake(audioPath: string, takeVoice: string, unpaced: TakeTiming | null): Promise<void> {
     this.store.setState({ takeUrl: null })
-    this.edit({ audioPath, takeVoice })
+    this.edit({ audioPath, takeVoice, unpaced })
     await this.findTake(audioPath)
   }
 

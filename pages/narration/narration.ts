@@ -4,7 +4,7 @@ import type { AiAccessResult } from '../../bridge/service-records'
 import { Avatars, type ReadyAvatar } from './avatar/avatars'
 import { noSteps, type CapturedSteps } from './captured-steps'
 import { readChoices, writeChoices, type NarrationChoices } from './narration-choices'
-import type { NarrationInputs } from './narration-inputs'
+import type { NarrationEditor } from './narration-editor'
 import { NarrationWork } from './narration-work'
 
 export type StudioStep = 1 | 2 | 3
@@ -38,7 +38,9 @@ export class Narration {
   /** Lays a clip over the recording that it was made for, also when the panel or the recording is no longer shown. */
   onAvatarReady: ((avatar: ReadyAvatar) => void) | null = null
   private readonly opened = new Map<string, NarrationWork>()
-  private inputs: NarrationInputs | null = null
+  private isShown = false
+
+  constructor(readonly editor: NarrationEditor) {}
 
   get state(): NarrationState {
     return this.store.getState()
@@ -55,19 +57,18 @@ export class Narration {
     const work = (recordingPath !== null && this.opened.get(recordingPath)) || new NarrationWork(recordingPath)
     if (recordingPath !== null) this.opened.set(recordingPath, work)
     this.store.setState({ work })
-    if (this.inputs) work.show()
+    if (this.isShown) work.show()
   }
 
-  /** The panel tells at each drawing what the editor has and does now; null once another section has taken its place. */
-  setInputs(inputs: NarrationInputs | null): void {
-    const wasShown = this.inputs !== null
-    this.inputs = inputs
-    if (inputs && !wasShown) this.state.work.show()
+  /** The panel comes or goes. */
+  setShown(isShown: boolean): void {
+    this.isShown = isShown
+    if (isShown) this.state.work.show()
   }
 
   /** The editor, as long as the panel shows this work: an answer that comes later must touch no other recording. */
-  editorOf(work: NarrationWork): NarrationInputs | null {
-    return this.state.work === work ? this.inputs : null
+  editorOf(work: NarrationWork): NarrationEditor | null {
+    return this.isShown && this.state.work === work ? this.editor : null
   }
 
   choose(changes: Partial<NarrationChoices>): void {

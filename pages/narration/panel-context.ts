@@ -1,14 +1,14 @@
-import { createContext, use, useCallback } from 'react'
+import { createContext, use, useCallback, useSyncExternalStore } from 'react'
 import { useStore } from 'zustand'
 import type { TextKeyOf } from '../../locales/keys'
 import { useScopedTranslator } from '../shell/i18n'
 import type { TextValues } from '../shell/translate'
 import type { Narration, NarrationState } from './narration'
-import type { NarrationInputs } from './narration-inputs'
+import type { NarrationEditor } from './narration-editor'
 import type { NarrationWorkState } from './narration-work'
 
 /** What the panel's views act on: the narration, and the editor's side of it. */
-export const PanelContext = createContext<{ narration: Narration; inputs: NarrationInputs } | null>(null)
+export const PanelContext = createContext<{ narration: Narration; editor: NarrationEditor } | null>(null)
 
 export function useNarrationPanel() {
   const panel = use(PanelContext)
@@ -21,6 +21,12 @@ export const useNarration = <Value>(select: (state: NarrationState) => Value): V
 /** A value of the open recording's narration. */
 export const useNarrationWork = <Value>(select: (state: NarrationWorkState) => Value): Value =>
   useStore(useNarration(({ work }) => work).store, select)
+
+/** A value of the open recording as the editor has it. */
+export function useFilm<Value>(select: (editor: NarrationEditor) => Value): Value {
+  const { editor } = useNarrationPanel()
+  return useSyncExternalStore(editor.subscribe, () => select(editor))
+}
 
 type NarrationTextKey = TextKeyOf<'editor'> extends infer Key ? (Key extends `narration.${infer Name}` ? Name : never) : never
 

@@ -1,4 +1,4 @@
-import type { NarrationInputs } from './narration-inputs'
+import type { NarrationEditor } from './narration-editor'
 import type { NarrationWorkState } from './narration-work'
 
 export interface TakePlace {
@@ -9,7 +9,7 @@ export interface TakePlace {
   readonly startSec: number
 }
 
-export function placeOfTake({ draft, startSec }: NarrationWorkState, { narrationOnTimeline }: Pick<NarrationInputs, 'narrationOnTimeline'>): TakePlace {
+export function placeOfTake({ draft, startSec }: NarrationWorkState, narrationOnTimeline: NarrationEditor['narrationOnTimeline']): TakePlace {
   const isPlaced = draft.audioPath !== null && narrationOnTimeline?.audioPath === draft.audioPath
   return {
     isPlaced,

@@ -6,11 +6,12 @@ import { loadParts } from './script/earlier-parts'
 
 /** The panel has come. Answers what ends with it; what runs for a recording goes on. */
 export function showNarration(narration: Narration): () => void {
+  narration.setShown(true)
   narration.store.setState({ studio: firstView })
   const ends = [followAiAccess(narration), followSteps(narration), answerAutomation(narration)]
   void loadParts(narration)
   return () => {
     ends.forEach((end) => end())
-    narration.setInputs(null)
+    narration.setShown(false)
   }
 }

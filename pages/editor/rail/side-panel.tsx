@@ -10,7 +10,6 @@ import { isNarrationSection, type NarrationSection, type SettingsSection } from 
 import { useI18n } from '../../shell/i18n'
 import { useRecognition } from '../captions/use-recognition'
 import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
-import { useNarrationInputs } from '../narration/use-narration-inputs'
 import { bringZoomIntoView, shownFocus } from '../preview/zoom-in-view'
 import { linkWebcamFootage, removeWebcamFootage } from '../session/webcam-footage'
 import { editCommands } from '../toolbar/edit-commands'
@@ -27,7 +26,7 @@ export function SidePanel() {
 
 function NarrationSide({ section }: { section: NarrationSection }) {
   const { narration } = useEditor()
-  return <NarrationPanel narration={narration} view={section === 'avatar' ? 'avatar' : 'log'} inputs={useNarrationInputs()} />
+  return <NarrationPanel narration={narration} view={section === 'avatar' ? 'avatar' : 'log'} />
 }
 
 /** The chosen settings; they scroll without moving sideways. */

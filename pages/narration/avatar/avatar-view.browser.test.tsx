@@ -1,13 +1,14 @@
-import { useState } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AvatarAccountAnswer, AvatarJobRequest, AvatarResult } from '../../../bridge/avatar-records'
+import { standInEditor } from '../../../testing/narration-editor'
 import { defaultAvatarOverlay, type AvatarOverlay } from '../../model/bubble'
 import { I18nProvider } from '../../shell/i18n'
 import '../../shell/theme.css'
 import { TipProvider } from '../../shell/ui/tip'
 import { Narration } from '../narration'
+import type { NarrationEditor } from '../narration-editor'
 import { NarrationPanel } from '../narration-panel'
 
 const recording = '/films/recording-1700000000000.mp4'
@@ -29,7 +30,7 @@ let host: ReturnType<typeof usualHost>
 let narration: Narration
 let root: Root
 const onAvatarReady = vi.fn()
-let avatar: AvatarOverlay
+let film: NarrationEditor
 
 beforeEach(async () => {
   localStorage.clear()
@@ -46,25 +47,16 @@ afterEach(() => {
 })
 
 /** The panel with an editor that takes what it is told. */
-function Panel({ initial }: { initial: Partial<AvatarOverlay> }) {
-  const [shown, setShown] = useState<AvatarOverlay>({ ...defaultAvatarOverlay, ...initial })
-  avatar = shown
-  const [{ onAvatarSettings, onAvatarPreview }] = useState(() => ({
-    onAvatarSettings: (settings: Partial<AvatarOverlay>) => setShown((before) => ({ ...before, ...settings })),
-    onAvatarPreview: vi.fn(({ previewUrl, shape }: Pick<AvatarOverlay, 'previewUrl' | 'shape'>) => setShown((before) => ({ ...before, previewUrl, shape, enabled: previewUrl !== null }))),
-  }))
-  return (
-    <NarrationPanel narration={narration} view="avatar" inputs={{
-      timelineDurationSec: 40, videoDurationSec: 40, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
-      avatar: shown, avatarRegions: [], onAvatarSettings, onAvatarPreview,
-    }} />
-  )
-}
 function show(initial: Partial<AvatarOverlay> = {}): void {
-  narration = new Narration()
+  const { editor, change } = standInEditor({ avatar: { ...defaultAvatarOverlay, ...initial } })
+  film = editor
+  const changeAvatar = (settings: Partial<AvatarOverlay>) => change({ avatar: { ...editor.avatar, ...settings } })
+  editor.changeAvatar.mockImplementation(changeAvatar)
+  editor.showAvatar.mockImplementation(({ previewUrl, shape }) => changeAvatar({ previewUrl, shape, enabled: previewUrl !== null }))
+  narration = new Narration(editor)
   narration.onAvatarReady = onAvatarReady
   narration.open(recording)
-  root.render(<I18nProvider><TipProvider><Panel initial={initial} /></TipProvider></I18nProvider>)
+  root.render(<I18nProvider><TipProvider><NarrationPanel narration={narration} view="avatar" /></TipProvider></I18nProvider>)
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -112,9 +104,9 @@ test.each([
   for (const [name, value] of Object.entries({ position: 'top-left', size: '0', framingY: '0', shape: 'circle' })) localStorage.setItem(`wl.avatar.${name}`, value)
   show(initial)
   await expect.element(generate).toBeVisible()
-  await expect.poll(() => avatar).toMatchObject(wanted)
+  await expect.poll(() => film.avatar).toMatchObject(wanted)
   await button('center').click()
-  expect(avatar.positionPreset).toBe('center')
+  expect(film.avatar.positionPreset).toBe('center')
   expect(localStorage.getItem('wl.avatar.position')).toBe('center')
 })
 

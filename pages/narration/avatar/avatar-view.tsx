@@ -7,7 +7,7 @@ import { Button } from '../../shell/ui/button'
 import { Choice } from '../../shell/ui/choice'
 import { Tip } from '../../shell/ui/tip'
 import { Failure } from '../failure'
-import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
+import { useFilm, useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { AccountBox } from './account-box'
 import { avatarSources, avatarTiers } from './avatar-choices'
 import { generateAvatar, missingForAvatar } from './generate-avatar'
@@ -78,12 +78,11 @@ function TierChoice() {
 }
 
 function ClipPreview() {
-  const { avatar } = useNarrationPanel().inputs
+  const sourcePath = useFilm(({ avatar }) => avatar.sourcePath)
   const work = useNarration((state) => state.work)
   const clipPath = useNarrationWork((state) => state.avatar.clipPath)
   const t = useTexts()
   const url = useMediaUrl(clipPath)
-  const { sourcePath } = avatar
   // The clip that the recording came with.
   useEffect(() => {
     const { clipPath: known, isGenerating } = work.state.avatar
@@ -101,7 +100,7 @@ function ClipPreview() {
 
 /** Stays in sight, however long the settings are. */
 function GenerateFooter() {
-  const { narration, inputs } = useNarrationPanel()
+  const { narration, editor } = useNarrationPanel()
   const work = useNarration((state) => state.work)
   const takePath = useNarrationWork(({ draft }) => draft.audioPath)
   const { isGenerating, progress, error } = useNarrationWork((state) => state.avatar)
@@ -112,7 +111,7 @@ function GenerateFooter() {
       <Tip text={t(missing ? `avatar.missing.${missing}` : 'avatar.generateHint')} side="top">
         {/* A disabled button hears no pointer. */}
         <span className="grid">
-          <Button size="lg" disabled={isGenerating || missing !== null} onClick={() => void generateAvatar(narration, work, inputs.avatar.shape)}>
+          <Button size="lg" disabled={isGenerating || missing !== null} onClick={() => void generateAvatar(narration, work, editor.avatar.shape)}>
             <UserSoundIcon size={16} weight="bold" className={isGenerating ? 'animate-blink' : undefined} />
             {isGenerating ? <span role="status" className="tabular">{progress || t('avatar.generating')}</span> : t('avatar.generate')}
           </Button>

@@ -41,7 +41,7 @@ function Groups() {
 }
 
 function Looks({ name }: { name: string }) {
-  const { narration: { avatars }, inputs } = useNarrationPanel()
+  const { narration: { avatars }, editor } = useNarrationPanel()
   const looks = useAvatars((state) => state.looks)
   const lookId = useAvatars(({ choices }) => choices.lookId)
   const t = useTexts()
@@ -54,7 +54,7 @@ function Looks({ name }: { name: string }) {
         label={name} listing={looks} loading={t('avatar.loadingLooks')} chosen={lookId} hintOf={(look) => look.name}
         onChoose={({ id, previewUrl }) => {
           avatars.choose({ lookId: id })
-          inputs.onAvatarPreview?.({ previewUrl, shape: inputs.avatar.shape, clearClip: true })
+          editor.showAvatar({ previewUrl, shape: editor.avatar.shape, clearClip: true })
         }}
       />
     </>

@@ -6,7 +6,7 @@ import { wholePercent } from '../../panels/value-texts'
 import { Button } from '../../shell/ui/button'
 import { Choice } from '../../shell/ui/choice'
 import { Tip } from '../../shell/ui/tip'
-import { useNarration, useNarrationPanel, useTexts } from '../panel-context'
+import { useFilm, useNarration, useNarrationPanel, useTexts } from '../panel-context'
 import { formatMinSec } from '../wording'
 import { avatarSizeRange, readAvatarPlacing, writeAvatarPlacing, type AvatarPlacing } from './avatar-choices'
 
@@ -14,32 +14,32 @@ const shapes = ['box', 'circle'] as const
 
 /** Where the avatar is on the video, and how it looks and sounds there. */
 export function PlacingSettings() {
-  const { narration: { avatars }, inputs } = useNarrationPanel()
-  const { avatar, onAvatarSettings, onAvatarPreview } = inputs
+  const { narration: { avatars }, editor } = useNarrationPanel()
+  const avatar = useFilm((film) => film.avatar)
   const work = useNarration((state) => state.work)
   const t = useTexts()
 
   // A video without an avatar gets its next one where the last one was. One that is there has its own place.
   useEffect(() => {
-    if (!avatar.enabled) onAvatarSettings?.(readAvatarPlacing())
-  }, [work, avatar.enabled, onAvatarSettings])
+    if (!avatar.enabled) editor.changeAvatar(readAvatarPlacing())
+  }, [work, avatar.enabled, editor])
 
   const place = (settings: Partial<AvatarPlacing>) => {
     writeAvatarPlacing(settings)
-    onAvatarSettings?.(settings)
+    editor.changeAvatar(settings)
   }
   const shapeAs = (shape: AvatarPlacing['shape']) => {
     writeAvatarPlacing({ shape })
     // A look that has not been loaded again yet keeps its picture.
     const previewUrl = avatars.state.choices.source === 'photo' ? null : avatars.look?.previewUrl ?? avatar.previewUrl
-    onAvatarPreview?.({ previewUrl, shape })
+    editor.showAvatar({ previewUrl, shape })
   }
   return (
     <>
       <Choice label={t('avatar.shape')} value={avatar.shape} options={shapes.map((value) => ({ value, label: t(`avatar.shapes.${value}`) }))} onChange={shapeAs} />
       <Block title={t('avatar.audio')}>
         <button
-          type="button" aria-pressed={!avatar.muted} onClick={() => onAvatarSettings?.({ muted: !avatar.muted })}
+          type="button" aria-pressed={!avatar.muted} onClick={() => editor.changeAvatar({ muted: !avatar.muted })}
           className="flex items-center gap-3 rounded-[10px] bg-muted px-3.5 py-2 text-left transition-colors hover:bg-border"
         >
           {avatar.muted ? <SpeakerSlashIcon size={16} /> : <SpeakerHighIcon size={16} weight="fill" />}
@@ -64,17 +64,18 @@ export function PlacingSettings() {
 
 /** Moments in which the avatar fills the frame. */
 function Spotlights() {
-  const { playbackRef, avatarRegions, onAddAvatarSpotlight, onRemoveAvatarSpotlight } = useNarrationPanel().inputs
+  const { editor } = useNarrationPanel()
+  const avatarRegions = useFilm((film) => film.avatarRegions)
   const t = useTexts()
   const regions = [...avatarRegions].sort((one, other) => one.startMs - other.startMs)
   return (
     <Block title={t('avatar.spotlights')}>
-      <Button variant="outline" onClick={() => onAddAvatarSpotlight?.(Math.max(0, (playbackRef?.timelineTime ?? 0) * 1000))}>{t('avatar.addSpotlight')}</Button>
+      <Button variant="outline" onClick={() => editor.addSpotlight(Math.max(0, editor.playheadSec * 1000))}>{t('avatar.addSpotlight')}</Button>
       {regions.map(({ id, startMs, endMs }) => (
         <div key={id} className="flex h-8 items-center justify-between rounded-lg bg-muted pr-0.5 pl-3 text-xs tabular">
           {formatMinSec(startMs / 1000)} → {formatMinSec(endMs / 1000)}
           <Tip text={t('avatar.removeSpotlight')}>
-            <Button variant="ghost" size="icon" className="size-7" aria-label={t('avatar.removeSpotlight')} onClick={() => onRemoveAvatarSpotlight?.(id)}><XIcon size={13} /></Button>
+            <Button variant="ghost" size="icon" className="size-7" aria-label={t('avatar.removeSpotlight')} onClick={() => editor.removeSpotlight(id)}><XIcon size={13} /></Button>
           </Tip>
         </div>
       ))}

@@ -3,7 +3,7 @@ import type { IssueContext } from '../../../bridge/script-records'
 import { pageObjects } from '../../shell/page-objects'
 import { openSteps } from '../captured-steps'
 import type { Narration } from '../narration'
-import type { NarrationInputs } from '../narration-inputs'
+import type { NarrationEditor } from '../narration-editor'
 import type { NarrationWork } from '../narration-work'
 import { noIssue, type IssueState } from '../under-way'
 import { formatDurationShort } from '../wording'
@@ -12,7 +12,7 @@ import { composeIssueBody } from './issue-body'
 const noContext: IssueContext = { details: [], editorLog: [], debugLog: [] }
 const FAILED = 'Failed to create issue'
 
-function filmDetails({ timelineDurationSec, zoomRegions }: NarrationInputs): string[] {
+function filmDetails({ timelineDurationSec, zoomRegions }: NarrationEditor): string[] {
   const zooms = zoomRegions.map(({ startMs, endMs }) => `${formatDurationShort(startMs)}–${formatDurationShort(endMs)}`)
   return [
     ...(timelineDurationSec ? [`timeline: ${formatDurationShort(timelineDurationSec * 1000)}`] : []),

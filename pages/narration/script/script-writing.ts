@@ -6,7 +6,7 @@ import type {
 import { pageObjects } from '../../shell/page-objects'
 import { openSteps } from '../captured-steps'
 import type { Narration } from '../narration'
-import type { NarrationInputs } from '../narration-inputs'
+import type { NarrationEditor } from '../narration-editor'
 import type { NarrationWork } from '../narration-work'
 import { notWriting } from '../under-way'
 import { voiceGender } from '../voice/voices'
@@ -21,7 +21,7 @@ const UNKNOWN = 'unknown error'
 const ANOTHER_OPENED = 'Another recording was opened before this script was written. Generate it again.'
 
 /** What every request about a script says of the film and its narrator. */
-export function scriptFacts({ state: { choices } }: Narration, editor: NarrationInputs | null) {
+export function scriptFacts({ state: { choices } }: Narration, editor: NarrationEditor | null) {
   return {
     gender: voiceGender(choices.engine, choices.voice),
     style: choices.style,
@@ -47,7 +47,7 @@ export async function startScriptWriting(narration: Narration, work: NarrationWo
 
 /** Answers whether the script can be written now. */
 async function reviewMarkedSpots(narration: Narration, work: NarrationWork, noteQuestions: WrenlowApi['noteQuestions']): Promise<boolean> {
-  const capture = narration.editorOf(work)?.onCaptureFrame
+  const editor = narration.editorOf(work)
   work.setWriting({ progress: 'Reviewing your marked spots…' })
   const review = await noteQuestions()
   if (!review.ok && review.reason) {
@@ -61,7 +61,7 @@ async function reviewMarkedSpots(narration: Narration, work: NarrationWork, note
   let questions = review.questions ?? []
   if (review.degraded) work.setWriting({ notice: 'The AI couldn’t review your marked spots — writing from the events alone.' })
 
-  const frames = questions.length > 0 && capture ? await captureSpots(narration, work, questions, capture) : []
+  const frames = questions.length > 0 && editor ? await captureSpots(narration, work, questions, editor) : []
   if (frames.length > 0 && narration.state.work === work) {
     work.setWriting({ progress: `Sending ${pluralize(frames.length, 'screenshot')} to the AI to review…` })
     const seen = await noteQuestions(frames)
@@ -78,7 +78,7 @@ async function reviewMarkedSpots(narration: Narration, work: NarrationWork, note
 }
 
 async function captureSpots(
-  narration: Narration, work: NarrationWork, questions: readonly NoteQuestion[], capture: NonNullable<NarrationInputs['onCaptureFrame']>,
+  narration: Narration, work: NarrationWork, questions: readonly NoteQuestion[], editor: NarrationEditor,
 ): Promise<NoteFrame[]> {
   const count = questions.length
   work.setWriting({ progress: `${pluralize(count, 'spot')} unclear — grabbing screenshots…` })
@@ -86,7 +86,7 @@ async function captureSpots(
   for (const { id, tMs, label } of questions) {
     if (narration.state.work !== work) break
     work.setWriting({ progress: `📸 Capturing ${formatDurationShort(tMs)} — “${label.slice(0, 28)}”…` })
-    const dataUrl = await capture(tMs)
+    const dataUrl = await editor.captureFrame(tMs)
     if (dataUrl) frames.push({ id, dataUrl })
   }
   return frames
@@ -146,15 +146,14 @@ export async function runGenerate(narration: Narration, work: NarrationWork, opt
   }
 }
 
-async function captureSilence(narration: Narration, work: NarrationWork, editor: NarrationInputs | null): Promise<VisualContextFrame[]> {
-  const capture = editor?.onCaptureFrame
-  if (!capture) return []
+async function captureSilence(narration: Narration, work: NarrationWork, editor: NarrationEditor | null): Promise<VisualContextFrame[]> {
+  if (!editor) return []
   const moments = pickSilentMoments(openSteps(narration.state), editor.videoDurationSec * 1000)
   if (moments.length > 0) work.setWriting({ progress: `📸 Capturing ${pluralize(moments.length, 'silent moment')}…` })
   const frames: VisualContextFrame[] = []
   for (const moment of moments) {
     if (narration.state.work !== work) break
-    const dataUrl = await capture(moment.tMs)
+    const dataUrl = await editor.captureFrame(moment.tMs)
     if (dataUrl) frames.push({ ...moment, dataUrl })
   }
   work.setWriting({ progress: null })

@@ -7,7 +7,7 @@ import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { Slider } from '../../shell/ui/slider'
 import { Tip } from '../../shell/ui/tip'
-import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
+import { useFilm, useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { placeOfTake } from '../placed-take'
 import { TakePlayer } from '../take-player'
 import { PaceNotice } from '../voice/pace-notice'
@@ -27,9 +27,9 @@ export function PlaceStep() {
 }
 
 function TakePlace({ audioPath }: { audioPath: string }) {
-  const { narration, inputs } = useNarrationPanel()
+  const { narration, editor } = useNarrationPanel()
   const work = useNarration((state) => state.work)
-  const { isPlaced, isOlderPlaced, startSec } = placeOfTake(useNarrationWork((state) => state), inputs)
+  const { isPlaced, isOlderPlaced, startSec } = placeOfTake(useNarrationWork((state) => state), useFilm(({ narrationOnTimeline }) => narrationOnTimeline))
   const pacing = useNarrationWork(({ voice }) => voice.pacing)
   const t = useTexts()
   const audio = useRef<HTMLAudioElement>(null)
@@ -38,16 +38,16 @@ function TakePlace({ audioPath }: { audioPath: string }) {
   const isArmed = isWanted && !isPlaced
   useSyncedTake(audio, isArmed, narration, work)
 
-  const { timelineDurationSec, playbackRef, onAddNarrationToTimeline } = inputs
+  const timelineDurationSec = useFilm((film) => film.timelineDurationSec)
   const time = formatMinSec(startSec)
-  const playhead = () => clampRange(playbackRef?.timelineTime ?? 0, 0, timelineDurationSec)
+  const playhead = () => clampRange(editor.playheadSec, 0, timelineDurationSec)
   const setStart = (seconds: number) => work.store.setState({ startSec: seconds })
   const putAt = (seconds: number) => {
     if (lengthSec === null) return
     audio.current?.pause()
     setIsWanted(false)
     setStart(seconds)
-    onAddNarrationToTimeline?.(audioPath, seconds, lengthSec)
+    editor.addNarration(audioPath, seconds, lengthSec)
   }
   const add = () => {
     putAt(startSec)
@@ -64,7 +64,7 @@ function TakePlace({ audioPath }: { audioPath: string }) {
       <TakePlayer ref={audio} isHidden={isPlaced} onLength={setLengthSec} />
       {/* The studio comes here by itself, and the take is not on the timeline as usual. */}
       {!isPlaced && pacing && pacing.became !== 'paced' && <PaceNotice pacing={pacing} />}
-      {!isPlaced && playbackRef && (
+      {!isPlaced && (
         <section aria-label={t('place.syncPreview')} className="grid gap-2">
           <h3 className="flex items-baseline justify-between text-[13px] font-semibold">
             {t('place.syncPreview')}
@@ -76,13 +76,13 @@ function TakePlace({ audioPath }: { audioPath: string }) {
             <Button variant={isArmed ? 'default' : 'secondary'} size="sm" aria-pressed={isArmed} onClick={() => setIsWanted(!isArmed)}>
               {t(isArmed ? 'place.disarm' : 'place.sync')}
             </Button>
-            {inputs.onTogglePlay && <HintedButton hint={t('place.playPauseHint')} onClick={inputs.onTogglePlay}>{t('place.playPause')}</HintedButton>}
+            <HintedButton hint={t('place.playPauseHint')} onClick={() => editor.togglePlay()}>{t('place.playPause')}</HintedButton>
           </div>
           {isArmed && <p role="status" className="text-xs leading-snug text-muted-foreground">{t('place.armed', { time })}</p>}
         </section>
       )}
       <Overhang voiceEndSec={startSec + (lengthSec ?? 0)} videoEndSec={lengthSec === null ? 0 : timelineDurationSec} />
-      {!isPlaced && onAddNarrationToTimeline && (
+      {!isPlaced && (
         <Button size="lg" disabled={lengthSec === null} onClick={add}>{t(isOlderPlaced ? 'place.replace' : 'place.add', { time })}</Button>
       )}
       {isPlaced && (
@@ -126,22 +126,23 @@ function Overhang({ voiceEndSec, videoEndSec }: { voiceEndSec: number; videoEndS
 
 /** How the placed narration is heard. */
 function PlacedSound() {
-  const { inputs: { narrationMuted, onNarrationMutedChange, narrationVolume, onNarrationVolumeChange } } = useNarrationPanel()
+  const { editor } = useNarrationPanel()
+  const isMuted = useFilm((film) => film.isNarrationMuted)
+  const volume = useFilm((film) => film.narrationVolume)
   const t = useTexts()
-  if (!onNarrationMutedChange && !onNarrationVolumeChange) return null
-  const toggle = t(narrationMuted ? 'place.unmute' : 'place.mute')
+  const toggle = t(isMuted ? 'place.unmute' : 'place.mute')
   return (
     <div className="flex items-center gap-2.5">
       <Tip text={toggle}>
-        <Button variant="ghost" size="icon" aria-label={toggle} onClick={() => onNarrationMutedChange?.(!narrationMuted)}>
-          {narrationMuted ? <SpeakerSlashIcon size={16} /> : <SpeakerHighIcon size={16} />}
+        <Button variant="ghost" size="icon" aria-label={toggle} onClick={() => editor.muteNarration(!isMuted)}>
+          {isMuted ? <SpeakerSlashIcon size={16} /> : <SpeakerHighIcon size={16} />}
         </Button>
       </Tip>
       <Slider
-        aria-label={t('place.volume')} value={[narrationVolume]} min={0} max={1} step={0.05} disabled={narrationMuted}
-        onValueChange={([volume]) => onNarrationVolumeChange?.(volume!)}
+        aria-label={t('place.volume')} value={[volume]} min={0} max={1} step={0.05} disabled={isMuted}
+        onValueChange={([chosen]) => editor.setNarrationVolume(chosen!)}
       />
-      <span className="w-12 shrink-0 text-right text-xs text-muted-foreground tabular">{narrationMuted ? t('place.muted') : percent(narrationVolume)}</span>
+      <span className="w-12 shrink-0 text-right text-xs text-muted-foreground tabular">{isMuted ? t('place.muted') : percent(volume)}</span>
     </div>
   )
 }

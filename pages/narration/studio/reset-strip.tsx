@@ -2,29 +2,28 @@ import { ArrowCounterClockwiseIcon, CheckIcon } from '@phosphor-icons/react'
 import { useEffect, useState } from 'react'
 import { Button } from '../../shell/ui/button'
 import { Tip } from '../../shell/ui/tip'
-import { useNarration, useNarrationPanel, useTexts } from '../panel-context'
+import { useFilm, useNarration, useNarrationPanel, useTexts } from '../panel-context'
 import { formatDurationShort } from '../wording'
 
 /** The way back from a paced or cut video, and word of having gone it. */
 export function ResetStrip() {
-  const { inputs } = useNarrationPanel()
+  const { editor } = useNarrationPanel()
   const work = useNarration((state) => state.work)
   const t = useTexts()
-  const { onResetToOriginal, narrationOnTimeline, videoDurationSec } = inputs
+  const isOffered = useFilm(({ isCutOrPaced }) => isCutOrPaced)
   const [notice, setNotice] = useState<{ text: string; of: typeof work } | null>(null)
 
-  const isOffered = onResetToOriginal !== undefined
   // Once the video is edited anew, it is no longer the original one.
   useEffect(() => {
     if (isOffered) setNotice(null)
   }, [isOffered])
 
-  if (onResetToOriginal) {
+  if (isOffered) {
     const reset = () => {
-      onResetToOriginal()
+      editor.resetToOriginal()
       work.setVoice({ pacing: null })
-      const moved = narrationOnTimeline ? ` ${t('studio.narrationMoved')}` : ''
-      setNotice({ text: t('studio.wasReset', { length: formatDurationShort(videoDurationSec * 1000) }) + moved, of: work })
+      const moved = editor.narrationOnTimeline ? ` ${t('studio.narrationMoved')}` : ''
+      setNotice({ text: t('studio.wasReset', { length: formatDurationShort(editor.videoDurationSec * 1000) }) + moved, of: work })
     }
     return (
       <div className="flex items-center justify-between gap-2 border-b px-4 py-2 text-xs text-muted-foreground">

@@ -9,6 +9,7 @@ import type { StudioStep } from '../narration'
 import { useNarration, useNarrationPanel, useTexts } from '../panel-context'
 import { ScriptStep } from '../script/script-step'
 import { VoiceStep } from '../voice/voice-step'
+import { PaceStrip } from './pace-strip'
 import { PlaceStep } from './place-step'
 import { ResetStrip } from './reset-strip'
 import { StepMark, StepText } from './step-mark'
@@ -70,6 +71,7 @@ function StudioCard({ view }: { view: 'log' | 'avatar' }) {
             <Button variant="ghost" size="icon" aria-label={t('studio.close')} onClick={() => narration.closeStudio()}><XIcon size={15} /></Button>
           </Tip>
         </div>
+        <PaceStrip />
         <ResetStrip />
         {([[1, ScriptStep], [2, VoiceStep], [3, PlaceStep]] as const).map(([each, Step]) => (
           <Tabs.Content key={each} value={String(each)} tabIndex={-1} className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-4 py-4 outline-none">

@@ -1,5 +1,5 @@
 import type { StudioStep } from '../narration'
-import { useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
+import { useFilm, useNarrationWork, useTexts } from '../panel-context'
 import { placeOfTake } from '../placed-take'
 import { formatMinSec } from '../wording'
 
@@ -14,12 +14,11 @@ export const countWords = (script: string) => script.split(/\s+/).filter(Boolean
 
 /** How far each step of the studio is. */
 export function useStepStatuses(): StepStatus[] {
-  const { inputs } = useNarrationPanel()
   const t = useTexts()
   const work = useNarrationWork((state) => state)
   const words = countWords(work.draft.script)
   const hasTake = work.takeUrl !== null
-  const place = placeOfTake(work, inputs)
+  const place = placeOfTake(work, useFilm(({ narrationOnTimeline }) => narrationOnTimeline))
   return [
     { step: 1, name: t('studio.steps.script'), isDone: words > 0, text: words > 0 ? t('studio.status.words', { count: words }) : t('studio.status.notWritten') },
     { step: 2, name: t('studio.steps.voice'), isDone: hasTake, text: t(work.voice.isGenerating ? 'studio.status.generating' : hasTake ? 'studio.status.ready' : 'studio.status.notGenerated') },

@@ -1,5 +1,6 @@
 import { useEffect, type RefObject } from 'react'
 import type { Narration } from '../narration'
+import type { NarrationEditor } from '../narration-editor'
 import type { NarrationWork } from '../narration-work'
 
 /** Smaller differences from the video nobody hears; mending them, everybody does. */
@@ -10,23 +11,23 @@ export function useSyncedTake(audio: RefObject<HTMLAudioElement | null>, isArmed
   useEffect(() => {
     const editor = narration.editorOf(work)
     if (!isArmed || !editor) return
-    editor.onSetRecordingMuted?.(true)
-    editor.onSeekTimeline?.(work.state.startSec)
+    editor.muteRecording(true)
+    editor.seek(work.state.startSec)
     let frame = requestAnimationFrame(function follow() {
-      if (audio.current && editor.playbackRef) followPlayback(audio.current, editor.playbackRef, work.state.startSec)
+      if (audio.current) followPlayback(audio.current, editor, work.state.startSec)
       frame = requestAnimationFrame(follow)
     })
     const player = audio.current
     return () => {
       cancelAnimationFrame(frame)
-      editor.onSetRecordingMuted?.(false)
+      editor.muteRecording(false)
       player?.pause()
     }
   }, [audio, isArmed, narration, work])
 }
 
-function followPlayback(audio: HTMLAudioElement, { timelineTime, isPlaying }: { timelineTime: number; isPlaying: boolean }, startSec: number): void {
-  const offset = timelineTime - startSec
+function followPlayback(audio: HTMLAudioElement, { playheadSec, isPlaying }: NarrationEditor, startSec: number): void {
+  const offset = playheadSec - startSec
   const lengthSec = Number.isFinite(audio.duration) ? audio.duration : Infinity
   if (!isPlaying || offset < 0 || offset > lengthSec) return audio.pause()
   if (Math.abs(audio.currentTime - offset) > DRIFT_SEC) audio.currentTime = offset

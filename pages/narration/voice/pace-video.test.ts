@@ -1,7 +1,7 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { CapturedEvent } from '../../../bridge/records'
+import { standInEditor } from '../../../testing/narration-editor'
 import { EditorActionLog } from '../../shell/action-log'
-import type { NarrationInputs } from '../narration-inputs'
 import { paceVideo } from './pace-video'
 
 const startedAt = 1_700_000_000_000
@@ -10,9 +10,7 @@ const take = { path: '/take.wav', durationSec: 10, segments: [{ atSec: 0, spoken
 const click: CapturedEvent = { t: 4200, type: 'click' }
 const idle: CapturedEvent = { t: 50_000, type: 'idle', durationMs: 40_000 }
 
-const editorOf = (answer: ReturnType<NonNullable<NarrationInputs['onApplyAutoPace']>> = { ok: true }) => ({
-  videoDurationSec: 60, onApplyAutoPace: vi.fn(() => answer), onAddNarrationToTimeline: vi.fn(),
-}) as unknown as NarrationInputs & { onAddNarrationToTimeline: ReturnType<typeof vi.fn> }
+const editorOf = () => standInEditor({ videoDurationSec: 60 }).editor
 
 const stepsOf = (events: CapturedEvent[], videoStartedAt: number | null = startedAt) => ({ events, videoStartedAt, isLoading: false, isAvailable: true })
 
@@ -29,16 +27,16 @@ test.each([
   expect(clips.find(({ startMs }) => Math.abs(startMs - 2000) < 10)?.sourceStartMs).toBeCloseTo(shownAtMs, -1)
   // Only the pauses of this recording may be left out; else all of it plays, however fast.
   expect(durationMs < 11_000).toBe(mayCut)
-  expect(editor.onAddNarrationToTimeline).toHaveBeenCalledExactlyOnceWith('/take.wav', 0, 10)
+  expect(editor.addNarration).toHaveBeenCalledExactlyOnceWith('/take.wav', 0, 10)
 })
 
 test.each([['clips-edited', 'left-as-edited'], ['empty-plan', 'failed'], [undefined, 'failed']])('an editor that refuses (%s) gets no take either', (reason, became) => {
-  const editor = editorOf({ ok: false, reason })
+  const editor = editorOf()
+  editor.applyAutoPace.mockReturnValue({ ok: false, reason })
   expect(paceVideo(take, editor, own, stepsOf([click]))).toEqual({ pacing: { skipped: reason ?? 'unknown' }, outcome: { became } })
-  expect(editor.onAddNarrationToTimeline).not.toHaveBeenCalled()
+  expect(editor.addNarration).not.toHaveBeenCalled()
 })
 
 test('a take that does not tell where it speaks what leaves the video alone', () => {
   expect(paceVideo({ ...take, segments: [] }, editorOf(), own, stepsOf([click]))).toBeNull()
-  expect(paceVideo(take, null, own, stepsOf([click]))).toBeNull()
 })

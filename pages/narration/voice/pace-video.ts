@@ -1,19 +1,19 @@
 // Makes the video follow a take: each line is heard when the film shows what it speaks of.
 
-import type { NarrationSegment } from '../../../bridge/narration-records'
 import { idleStretches, snapSegmentsToSteps } from '../../model/narration-steps'
 import { buildAutoPacePlan } from '../../model/pacing-plan'
 import { matchRecordingToEvents } from '../../model/recording-link'
 import { recordEditorAction } from '../../shell/action-log'
-import type { NarrationTiming } from '../../shell/report-slots'
+import { reportSlots, type NarrationTiming } from '../../shell/report-slots'
 import type { CapturedSteps } from '../captured-steps'
-import type { NarrationInputs } from '../narration-inputs'
+import type { Narration } from '../narration'
+import type { TakeTiming } from '../narration-draft'
+import type { NarrationEditor } from '../narration-editor'
+import type { NarrationWork } from '../narration-work'
 import type { PaceOutcome } from './voice-work'
 
-export interface SpokenTake {
+export interface SpokenTake extends TakeTiming {
   readonly path: string
-  readonly durationSec: number
-  readonly segments: readonly NarrationSegment[]
 }
 
 const LOGGED_MOVES = 20
@@ -33,18 +33,18 @@ function planTake({ durationSec, segments }: SpokenTake, recordingPath: string |
   return { moves, plan: buildAutoPacePlan({ anchors, sourceDurationMs, audioDurationMs: durationSec * 1000, idles }) }
 }
 
-/** Paces the clips and puts the take beside them. Null where the take or the editor has not what that needs. */
+/** Paces the clips and puts the take beside them. Null where the take or the recording does not tell what that needs. */
 export function paceVideo(
-  take: SpokenTake, editor: NarrationInputs | null, recordingPath: string | null, steps: CapturedSteps,
+  take: SpokenTake, editor: NarrationEditor, recordingPath: string | null, steps: CapturedSteps,
 ): { pacing: NonNullable<NarrationTiming['pacing']>; outcome: PaceOutcome } | null {
-  const sourceMs = (editor?.videoDurationSec ?? 0) * 1000
-  if (!editor?.onApplyAutoPace || !editor.onAddNarrationToTimeline || sourceMs <= 0 || take.segments.length === 0 || take.durationSec <= 0) return null
+  const sourceMs = editor.videoDurationSec * 1000
+  if (sourceMs <= 0 || take.segments.length === 0 || take.durationSec <= 0) return null
   const { plan, moves } = planTake(take, recordingPath, steps, sourceMs)
-  const answer = editor.onApplyAutoPace(plan.clips)
+  const answer = editor.applyAutoPace(plan.clips)
   if (!answer.ok) {
     return { pacing: { skipped: answer.reason ?? 'unknown' }, outcome: { became: answer.reason === 'clips-edited' ? 'left-as-edited' : 'failed' } }
   }
-  editor.onAddNarrationToTimeline(take.path, 0, take.durationSec)
+  editor.addNarration(take.path, 0, take.durationSec)
   const speeds = plan.clips.map(({ speed }) => speed)
   return {
     pacing: { ...plan, anchorMoves: moves },
@@ -53,4 +53,16 @@ export function paceVideo(
       sourceSec: sourceMs / 1000, plannedSec: plan.durationMs / 1000,
     },
   }
+}
+
+/** Has the video follow the work's take, unless it does. What is not open or not shown stays as it is, and the panel offers it later. */
+export function followTake(narration: Narration, work: NarrationWork): void {
+  const { audioPath, unpaced } = work.state.draft
+  const editor = narration.editorOf(work)
+  if (audioPath === null || !unpaced || !editor) return
+  const paced = paceVideo({ path: audioPath, ...unpaced }, editor, work.recordingPath, narration.state.steps)
+  const told = reportSlots.lastNarrationTiming
+  if (told?.audioPath === audioPath) reportSlots.lastNarrationTiming = { ...told, pacing: paced?.pacing ?? null }
+  work.setVoice({ pacing: paced?.outcome ?? null })
+  if (paced?.outcome.became === 'paced') work.edit({ unpaced: null })
 }

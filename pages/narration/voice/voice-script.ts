@@ -4,7 +4,7 @@ import { pageObjects } from '../../shell/page-objects'
 import { reportSlots } from '../../shell/report-slots'
 import type { Narration } from '../narration'
 import type { NarrationWork } from '../narration-work'
-import { paceVideo } from './pace-video'
+import { followTake } from './pace-video'
 
 declare global {
   interface Window {
@@ -35,12 +35,13 @@ export async function voiceScript(narration: Narration, work: NarrationWork, scr
     const answer = await host.generateNarration(script, settings)
     if (!answer.ok) return fail(answer.error || 'Generation failed')
     const { path, durationSec = null, segments = [] } = answer
-    const paced = paceVideo({ path, durationSec: durationSec ?? 0, segments }, narration.editorOf(work), work.recordingPath, narration.state.steps)
     reportSlots.lastNarrationTiming = {
-      audioPath: path, audioDurationSec: durationSec, segments, settings, pacing: paced?.pacing ?? null, generatedAt: new Date().toISOString(),
+      audioPath: path, audioDurationSec: durationSec, segments, settings, pacing: null, generatedAt: new Date().toISOString(),
     }
-    work.setVoice({ pacing: paced?.outcome ?? null })
-    await work.setTake(path, voice)
+    work.setVoice({ pacing: null })
+    const isFound = work.setTake(path, voice, durationSec && segments.length > 0 ? { durationSec, segments } : null)
+    followTake(narration, work)
+    await isFound
     if (narration.editorOf(work)) narration.store.setState(({ studio }) => ({ studio: { ...studio, step: 3 } }))
     window.__wlNarrationPath = path
     return { path }

@@ -3,12 +3,12 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { NarrationResult } from '../../../bridge/narration-records'
 import type { StudioRequest } from '../../../bridge/studio-records'
-import { defaultAvatarOverlay } from '../../model/bubble'
+import { standInEditor } from '../../../testing/narration-editor'
 import { I18nProvider } from '../../shell/i18n'
 import '../../shell/theme.css'
 import { TipProvider } from '../../shell/ui/tip'
 import { Narration } from '../narration'
-import type { NarrationInputs } from '../narration-inputs'
+import { readDraft } from '../narration-draft'
 import { NarrationPanel } from '../narration-panel'
 
 const [shop, garden] = ['/films/shop.mp4', '/films/garden.mp4']
@@ -21,8 +21,7 @@ let request: (asked: Partial<StudioRequest>) => void
 let speak: (result: NarrationResult) => void
 const generateNarration = vi.fn()
 const automationResult = vi.fn()
-const onApplyAutoPace = vi.fn((): { ok: true } | { ok: false; reason: string } => ({ ok: true }))
-const onAddNarrationToTimeline = vi.fn()
+let film: ReturnType<typeof standInEditor>
 
 beforeEach(async () => {
   localStorage.clear()
@@ -33,7 +32,8 @@ beforeEach(async () => {
     appApi: { generateNarration, onNarrationProgress: () => () => {}, getLocalMediaUrl: async () => ({ success: false }) },
     wrenlow: { automationResult, onAutomation: (listen: typeof request) => { request = listen; return () => { request = () => {} } } },
   })
-  narration = new Narration()
+  film = standInEditor({ timelineDurationSec: 20, videoDurationSec: 20 })
+  narration = new Narration(film.editor)
   narration.open(shop)
   narration.state.work.edit({ script: 'Hello.' })
   root = createRoot(document.body.appendChild(document.createElement('div')))
@@ -43,31 +43,40 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-const inputs: NarrationInputs = {
-  timelineDurationSec: 20, videoDurationSec: 20, zoomRegions: [], narrationOnTimeline: null, narrationMuted: false, narrationVolume: 1,
-  avatar: defaultAvatarOverlay, avatarRegions: [], onApplyAutoPace, onAddNarrationToTimeline,
-}
 const show = (isShown = true) => root.render(
-  <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" inputs={inputs} />}</TipProvider></I18nProvider>,
+  <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" />}</TipProvider></I18nProvider>,
 )
 const openVoiceStep = () => page.getByRole('tab', { name: 'Voice' }).click()
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 
-test('a take lands in the recording it was made for, and paces no other', async () => {
+test.each([
+  ['another recording', () => narration.open(garden), () => narration.open(shop)],
+  ['another section', () => show(false), () => show()],
+])('a take that comes while %s is shown leaves the video alone, which can follow it afterwards', async (_, leave, comeBack) => {
   show()
   await openVoiceStep()
   await button('Generate narration').click()
   const { work } = narration.state
-  narration.open(garden)
+  leave()
+  await expect.element(button(/^Starting…/)).not.toBeInTheDocument()
   speak(spoken)
-  await expect.poll(() => work.state.draft.audioPath).toBe('/take.wav')
-  expect(narration.state.work.state.draft.audioPath).toBeNull()
-  expect([onApplyAutoPace, onAddNarrationToTimeline].flatMap(({ mock }) => mock.calls)).toEqual([])
-  await expect.element(button('Generate narration')).toBeVisible()
+  await expect.poll(() => work.state.voice.isGenerating).toBe(false)
+  expect(work.state.draft.audioPath).toBe('/take.wav')
+  expect([film.editor.applyAutoPace, film.editor.addNarration].flatMap(({ mock }) => mock.calls)).toEqual([])
+  await expect.element(button('Pace video to voice')).not.toBeInTheDocument()
+
+  // Also in a window that was opened since.
+  expect(readDraft(shop).unpaced).toEqual({ durationSec: 8, segments: spoken.ok && spoken.segments })
+  comeBack()
+  await button('Pace video to voice').click()
+  expect(film.editor.applyAutoPace).toHaveBeenCalledOnce()
+  expect(film.editor.addNarration.mock.calls).toEqual([['/take.wav', 0, 8]])
+  await expect.element(button('Pace video to voice')).not.toBeInTheDocument()
+  expect(generateNarration).toHaveBeenCalledOnce()
 })
 
 test('clips that the user has cut stay, and the panel says so', async () => {
-  onApplyAutoPace.mockReturnValueOnce({ ok: false, reason: 'clips-edited' })
+  film.editor.applyAutoPace.mockReturnValueOnce({ ok: false, reason: 'clips-edited' })
   show()
   await openVoiceStep()
   await button('Generate narration').click()
@@ -76,7 +85,7 @@ test('clips that the user has cut stay, and the panel says so', async () => {
   await expect.element(button(/Add narration to video/)).toBeVisible()
   await expect.element(page.getByText(/^Video left as is/)).toBeVisible()
   await openVoiceStep()
-  expect(onAddNarrationToTimeline).not.toHaveBeenCalled()
+  expect(film.editor.addNarration).not.toHaveBeenCalled()
 
   // Each gender comes back with the voice that it had.
   await button('Edit').click()

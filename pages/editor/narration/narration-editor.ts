@@ -1,0 +1,54 @@
+import { applyAutoPacePlan, resetClipsToOriginal } from '../../model/auto-pace'
+import { addNarrationRegion, setNarrationVolume } from '../../model/audio-edits'
+import { addSpotlight } from '../../model/bubble'
+import { isUneditedClipList } from '../../model/clip-list'
+import { timelineEndMs } from '../../model/clip-map'
+import { timelineMs } from '../../model/time'
+import type { NarrationEditor } from '../../narration/narration-editor'
+import type { EditorSession } from '../session/editor-session'
+import type { Transport } from '../transport/transport'
+import { captureFrame } from './capture-frame'
+
+/** What the narration sees of the editor and does with it, whatever is open. */
+export function narrationEditor(session: EditorSession, transport: Transport): NarrationEditor {
+  const durationMs = () => session.state.durationSec * 1000
+  const narration = () => session.state.document.audioRegions.find(({ isNarration }) => isNarration) ?? null
+  return {
+    subscribe: (listener) => session.store.subscribe(listener),
+    get playheadSec() { return transport.timelineMs / 1000 },
+    get isPlaying() { return transport.plays },
+    get timelineDurationSec() { return timelineEndMs(session.state.document.clipRegions, durationMs()) / 1000 },
+    get videoDurationSec() { return session.state.durationSec },
+    get isCutOrPaced() { return !isUneditedClipList(session.state.document.clipRegions, durationMs()) },
+    get zoomRegions() { return session.state.document.zoomRegions },
+    get narrationOnTimeline() { return narration() },
+    get isNarrationMuted() { return session.state.voices.isNarrationMuted },
+    get narrationVolume() { return narration()?.volume ?? 1 },
+    get avatar() { return session.state.voices.avatar },
+    get avatarRegions() { return session.state.avatarRegions },
+
+    seek: (seconds) => transport.seek(timelineMs(seconds * 1000)),
+    togglePlay: () => transport.toggle(),
+    captureFrame: (sourceMs) => captureFrame(session.state.videoUrl, sourceMs),
+    muteRecording: (narrationPreviewMuted) => session.store.setState({ narrationPreviewMuted }),
+    addNarration: (path, startSec, lengthSec) => session.commit((document) => addNarrationRegion(document, path, startSec, lengthSec)),
+    applyAutoPace(plan) {
+      if (session.state.isSwitching) return { ok: false }
+      const result = applyAutoPacePlan(session.state.document, plan, durationMs())
+      // The voice comes when it is ready: no part of what the user did last, but one step with the take that is added next.
+      session.startAction()
+      if (result.ok) session.commit(() => result)
+      return result
+    },
+    resetToOriginal: () => session.commit((document) => resetClipsToOriginal(document, durationMs())),
+    muteNarration: (isMuted) => session.setNarrationMuted(isMuted),
+    setNarrationVolume: (volume) => session.commit((document) => setNarrationVolume(document, volume)),
+    showAvatar({ previewUrl, shape, clearClip = false }) {
+      const sourcePath = clearClip ? null : session.state.voices.avatar.sourcePath
+      session.setAvatar({ enabled: previewUrl !== null || sourcePath !== null, previewUrl, shape, sourcePath })
+    },
+    changeAvatar: (settings) => session.setAvatar(settings),
+    addSpotlight: (atMs) => session.setAvatarRegions((regions) => addSpotlight(regions, atMs)),
+    removeSpotlight: (id) => session.setAvatarRegions((regions) => regions.filter((region) => region.id !== id)),
+  }
+}

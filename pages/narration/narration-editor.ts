@@ -1,0 +1,41 @@
+import type { AutoPaceSegment } from '../model/auto-pace'
+import type { AvatarOverlay, AvatarSpotlightRegion } from '../model/bubble'
+import type { ZoomRegion } from '../model/zoom'
+
+/** The open recording as the editor has it at the moment of a look, and what narration does with it. */
+export interface NarrationEditor {
+  /** Hears of changes of all that is read here but the playhead. Answers how to stop. */
+  readonly subscribe: (listener: () => void) => () => void
+  /** Of the preview, on the timeline. */
+  readonly playheadSec: number
+  readonly isPlaying: boolean
+  /** Of the edited video. */
+  readonly timelineDurationSec: number
+  /** Of the recording. */
+  readonly videoDurationSec: number
+  /** Something is cut or plays at another speed. */
+  readonly isCutOrPaced: boolean
+  readonly zoomRegions: readonly ZoomRegion[]
+  readonly narrationOnTimeline: { readonly audioPath: string; readonly startMs: number } | null
+  readonly isNarrationMuted: boolean
+  /** 0 to 1. */
+  readonly narrationVolume: number
+  readonly avatar: AvatarOverlay
+  readonly avatarRegions: readonly AvatarSpotlightRegion[]
+
+  seek(timelineSec: number): void
+  togglePlay(): void
+  /** A picture of the recording at a moment of the recording, as a JPEG data URL; null when there is none. */
+  captureFrame(sourceMs: number): Promise<string | null>
+  /** Silences the recording's own sound while the take is tried beside it. */
+  muteRecording(isMuted: boolean): void
+  addNarration(audioPath: string, startSec: number, durationSec: number): void
+  applyAutoPace(plan: readonly AutoPaceSegment[]): { ok: true } | { ok: false; reason?: string }
+  resetToOriginal(): void
+  muteNarration(isMuted: boolean): void
+  setNarrationVolume(volume: number): void
+  showAvatar(preview: { previewUrl: string | null; shape: AvatarOverlay['shape']; clearClip?: boolean }): void
+  changeAvatar(settings: Partial<AvatarOverlay>): void
+  addSpotlight(timelineMs: number): void
+  removeSpotlight(id: string): void
+}

@@ -1,0 +1,24 @@
+import { Button } from '../../shell/ui/button'
+import { useFilm, useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
+import { placeOfTake } from '../placed-take'
+import { followTake } from '../voice/pace-video'
+
+/** A take that came while something else was shown has left the video alone. */
+export function PaceStrip() {
+  const { narration } = useNarrationPanel()
+  const work = useNarration((state) => state.work)
+  const isUnpaced = useNarrationWork(({ draft, voice }) => draft.unpaced !== null && !voice.isGenerating)
+  const { isPlaced } = placeOfTake(useNarrationWork((state) => state), useFilm(({ narrationOnTimeline }) => narrationOnTimeline))
+  const t = useTexts()
+  if (!isUnpaced || isPlaced) return null
+  const follow = () => {
+    followTake(narration, work)
+    narration.openStudio(3)
+  }
+  return (
+    <div role="status" className="flex items-center justify-between gap-2 border-b bg-warning/10 px-4 py-2 text-xs">
+      {t('voice.notFollowed')}
+      <Button variant="secondary" size="sm" onClick={follow}>{t('voice.follow')}</Button>
+    </div>
+  )
+}
