@@ -1,6 +1,6 @@
 // Extensions under a real pointer: installed from a folder, drawn, renewed, switched and removed.
 
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -21,7 +21,10 @@ beforeAll(async () => {
   const video = join(userDataDir, 'recordings', 'film.mp4')
   await writeShortVideo(video, 2, ['-pix_fmt', 'yuv420p'])
   const project = join(projects, 'Film.tavrix')
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: {} }))
+  // The cursor rests in the lower right.
+  const samples = [0, 1900].map((timeMs) => ({ timeMs, cx: 0.7, cy: 0.7, cursorType: 'arrow', interactionType: 'move' }))
+  writeFileSync(`${video}.cursor.json`, JSON.stringify({ version: 2, samples }))
+  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { showCursor: true, cursorStyle: 'painter/dot', cursorSize: 8 } }))
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openProject(project)
 })
@@ -46,9 +49,10 @@ function writeExtension(version: string, colour: string, main = 'main.js'): stri
   mkdirSync(folder)
   writeFileSync(join(folder, 'tavrix-extension.json'), JSON.stringify({
     id: 'painter', name: 'Painter', version, author: 'Ada', main, icon: 'Palette', description: 'Paints half of the picture.',
-    permissions: ['render', 'ui', 'assets'],
+    permissions: ['render', 'ui', 'assets', 'audio'],
   }))
   writeFileSync(join(folder, 'paper.svg'), `<svg xmlns="http://www.w3.org/2000/svg" width="320" height="180"><rect width="320" height="180" fill="${colour}"/></svg>`)
+  copyFileSync(join(userDataDir, 'recordings', 'film.mp4'), join(folder, 'ping.mp4'))
   // In two files: the second is loaded anew, too.
   writeFileSync(join(folder, 'colour.js'), `export const colour = '${colour}'`)
   writeFileSync(join(folder, 'main.js'), `
@@ -59,6 +63,7 @@ function writeExtension(version: string, colour: string, main = 'main.js'): stri
         ctx.fillStyle = colour
         ctx.fillRect(width * 0.25, height * 0.25, width * 0.25, height * 0.5)
       })
+      api.playSound('ping.mp4')
       api.registerWallpaper({ id: 'paper', label: 'Painted paper', file: 'paper.svg' })
       api.registerFrame({ id: 'edge', label: 'Edge', file: 'paper.svg', screenInsets: { top: 0.1, right: 0.1, bottom: 0.1, left: 0.1 } })
       api.registerCursorStyle({ id: 'dot', label: 'Painted dot', defaultImage: 'paper.svg' })
@@ -98,16 +103,27 @@ async function shownColour(x: number, y: number): Promise<string> {
   const middle = await application.placeOnScreen(page, '[data-testid=editor-preview-frame]')
   return screen.colourAt(middle.x + (x - 0.5) * box.width, middle.y + (y - 0.5) * box.height)
 }
+/** Where the extension's picture of the cursor shows, and nothing else of it. */
+const cursor = [0.72, 0.72] as const
 const channels = (colour: string) => [1, 3, 5].map((at) => parseInt(colour.slice(at, at + 2), 16))
 /** The picture has the colours of a video, which are a little off. */
 const isLike = (one: string, other: string) => channels(one).every((value, at) => Math.abs(value - channels(other)[at]!) < 12)
 const shows = (what: string, colour: string, x = 0.3, y = 0.5) => waitFor(what, async () => isLike(await shownColour(x, y), colour))
 
 test('a new version of a running extension draws at once, and a useless one leaves it as it was', async () => {
+  const heard = page.evaluate(() => new Promise<string>((hear) => {
+    const { play } = HTMLMediaElement.prototype
+    Audio.prototype.play = function (this: HTMLAudioElement) {
+      this.addEventListener('playing', () => hear(this.currentSrc))
+      return play.call(this)
+    }
+  }))
   await openSection('extensions')
   await install(writeExtension('1', '#ff0000'))
   await toast('Extension installed and enabled')
   await shows('the first version', '#ff0000')
+  await shows('its cursor', '#ff0000', ...cursor)
+  expect(await heard).toContain('ping.mp4')
 
   await openSection('scene')
   await click('[aria-label="Painted paper"]')
@@ -116,6 +132,7 @@ test('a new version of a running extension draws at once, and a useless one leav
   await openSection('extensions')
   await install(writeExtension('2', '#00ff00'))
   await shows('the second version', '#00ff00')
+  await shows('its cursor', '#00ff00', ...cursor)
   await shows('its background', '#00ff00', 0.02, 0.02)
 
   await install(writeExtension('3', '#0000ff', 'gone.js'))
@@ -149,4 +166,8 @@ test('its settings stand in the rail, and it goes when it is switched off or rem
   await toast('Uninstalled Painter')
   await waitFor('nothing painted', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
   expect(existsSync(folder)).toBe(false)
+  await waitFor('no cursor of its own', async () => !isLike(await shownColour(...cursor), '#00ff00'))
+  await shows('that its background is lost', '#000000', 0.02, 0.02)
+  const kept = await page.evaluate(() => localStorage.getItem('tavrix.editor.preferences'))
+  expect(JSON.parse(kept!).wallpaper).toBe('/wallpapers/tahoe-light.jpg')
 })

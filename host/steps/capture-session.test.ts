@@ -59,7 +59,9 @@ test('the steps of all profiles become one list in the time of the film', async 
   upload(id, 'A', [typed(9500, 'end'), null, typed(6500, 'pause'), typed(1000, 'countdown'), typed(4000, 'begin')])
   upload(id, 'A', [typed(1, 'again')])
   vi.advanceTimersByTime(1400)
-  expect((await getCapturedEvents()).events).toHaveLength(4)
+  // Also before the last profile has answered.
+  expect(await kept()).toEqual(['0 countdown', '1000 begin', '2000 pause', '3500 end'])
+  expect(await loadLastCaptureSession()).toEqual({ ...await getCapturedEvents(), videoStartedAt: 1_003_000 })
   vi.advanceTimersByTime(100)
   expect(await kept()).toEqual(['0 countdown', '1000 begin', '2000 pause', '3000 live of B', '3500 end'])
   expect(await loadLastCaptureSession()).toEqual({ ...await getCapturedEvents(), videoStartedAt: 1_003_000 })

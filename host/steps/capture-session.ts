@@ -43,8 +43,10 @@ export interface CaptureSession {
   /** Null until the recording has its first picture. */
   film: FilmClock | null
   meta: CaptureSessionMeta | null
-  /** What was handed over; once `finalized`, all steps in the film's time. */
-  events: CapturedEvent[]
+  /** What was handed over, as the extensions count the time. */
+  received: CapturedEvent[]
+  /** The same in the film's time and order. */
+  readonly events: CapturedEvent[]
   finalized: boolean
   readonly liveByClient: Map<string, CapturedEvent[]>
   readonly uploadedClients: Set<string>
@@ -81,8 +83,11 @@ export function startCaptureSession(repoId: string, repoName: string): string {
   saveLastCaptureSession(null)
   broadcast(wrenlowOperations.onSessionReset)
   const session: CaptureSession = {
-    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, meta: null, events: [], finalized: false,
+    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, meta: null, received: [], finalized: false,
     liveByClient: new Map(), uploadedClients: new Set(),
+    get events() {
+      return this.film ? retimeEvents(this.received, this.createdAt, this.film).sort((one, other) => one.t - other.t) : this.received
+    },
   }
   captureSessions.set(session.id, session)
   activeCaptureSession = session
@@ -133,7 +138,7 @@ export function stopCaptureSession(id: string, meta: CaptureSessionMeta = {}): v
     if (Array.isArray(meta.cutRanges)) session.meta = meta
     broadcastToExtensions({ type: 'recording:stop', sessionId: id, meta })
     console.log(`[Corvane] Recording stopped: ${id}`)
-    log(`Recording stopped: ${id} (events=${session.events.length})`)
+    log(`Recording stopped: ${id} (events=${session.received.length})`)
   }
   if (meta.discarded || (wasRecording && !session.film)) discardCaptureSession(session)
   else if (wasRecording) finalizeAfter(session, STOP_FALLBACK_MS)
@@ -152,7 +157,7 @@ function discardCaptureSession(session: CaptureSession): void {
   cancelMerge(session)
   // What still comes for it is ignored.
   session.finalized = true
-  session.events = []
+  session.received = []
   session.liveByClient.clear()
   log(`No film — steps of ${session.id} dropped`)
   if (!isLatest(session)) return
@@ -183,9 +188,9 @@ export function takeUpload({ sessionId, clientId, events }: Extract<FromExtensio
   }
   uploadedClients.add(client)
   const whole = events.filter((event) => event !== null)
-  session.events = session.events.concat(whole)
+  session.received = session.received.concat(whole)
   keep(session)
-  log(`events:upload received ${whole.length} from profile ${client} (total ${session.events.length}) for ${id}`)
+  log(`events:upload received ${whole.length} from profile ${client} (total ${session.received.length}) for ${id}`)
   // A list that comes early waits for the stop.
   if (!session.isRecording) finalizeAfter(session, MERGE_DELAY_MS)
   return null
@@ -193,7 +198,7 @@ export function takeUpload({ sessionId, clientId, events }: Extract<FromExtensio
 
 function keep(session: CaptureSession): void {
   if (isLatest(session)) saveLastCaptureSession(capturedBy(session))
-  broadcast(wrenlowOperations.onEventsReady, { sessionId: session.id, count: session.events.length })
+  broadcast(wrenlowOperations.onEventsReady, { sessionId: session.id, count: session.received.length })
 }
 
 function cancelMerge(session: CaptureSession): void {
@@ -210,16 +215,15 @@ export function finalizeCaptureSession(session: CaptureSession): void {
   cancelMerge(session)
   if (session.finalized || !session.film) return
   session.finalized = true
-  const { id, film, createdAt, liveByClient, uploadedClients } = session
+  const { id, liveByClient, uploadedClients } = session
   for (const [client, live] of liveByClient) {
     if (uploadedClients.has(client)) continue
-    session.events = session.events.concat(live)
+    session.received = session.received.concat(live)
     log(`finalize: recovered ${live.length} live events from non-uploading profile ${client}`)
   }
-  session.events = retimeEvents(session.events, createdAt, film).sort((one, other) => one.t - other.t)
   keep(session)
   const profiles = new Set([...uploadedClients, ...liveByClient.keys()]).size
-  log(`finalize ${id}: ${session.events.length} events from ${Math.max(1, profiles)} profile(s)`)
+  log(`finalize ${id}: ${session.received.length} events from ${Math.max(1, profiles)} profile(s)`)
   onFinalized(session)
 }
 

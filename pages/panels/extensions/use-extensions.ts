@@ -3,7 +3,9 @@ import { toast } from 'sonner'
 import { errorText } from '../../../bridge/error-text'
 import type { ExtensionManifest, InstalledExtension } from '../../../bridge/extension-records'
 import { extensionHost } from '../../extensions/extension-host'
-import { forgetImagesIn } from '../../render/assets/asset-sources'
+import { DEFAULT_WALLPAPER } from '../../model/editor-state'
+import { forgetImagesIn, isFileIn } from '../../render/assets/asset-sources'
+import { loadEditorPreferences, saveEditorPreferences } from '../../shell/editor-preferences'
 import { useScopedTranslator } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
 import { useExtensionHost } from './use-extension-host'
@@ -112,7 +114,7 @@ export function useExtensions() {
       }
     },
 
-    async uninstall({ manifest: { id, name } }: InstalledExtension): Promise<void> {
+    async uninstall({ path, manifest: { id, name } }: InstalledExtension): Promise<void> {
       const answer = await pageObjects.appApi?.extensionsUninstall(id).catch(() => null)
       if (answer?.canceled) return
       if (!answer?.success) {
@@ -120,6 +122,9 @@ export function useExtensions() {
         toast.error(t('toast.uninstallFailed', undefined, { name }), { description: t('toast.uninstallFailedNext') })
         return
       }
+      forgetImagesIn(path)
+      // The next recording begins with a background that there is.
+      if (isFileIn(path, loadEditorPreferences().wallpaper)) saveEditorPreferences({ wallpaper: DEFAULT_WALLPAPER })
       await extensionHost.deactivateExtension(id)
       await load().catch(tellUnread)
       toast.success(t('toast.uninstalled', undefined, { name }))

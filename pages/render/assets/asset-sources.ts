@@ -77,12 +77,14 @@ let renewals = 0
 /** Another number whenever pictures that were painted already may look different now. */
 export const imageRenewals = () => renewals
 
+export const renewImages = () => void (renewals += 1)
+
+export const isFileIn = (folder: string, value: string) => (toLocalMediaPath(value) ?? '').startsWith(folder.endsWith('/') ? folder : `${folder}/`)
+
 /** The files of this folder have changed, and what was read of them counts no more. */
 export function forgetImagesIn(folder: string): void {
-  renewals += 1
-  const isInside = (path: string) => path.startsWith(folder.endsWith('/') ? folder : `${folder}/`)
-  for (const path of [...imageDataUrls.keys()]) if (isInside(path)) imageDataUrls.delete(path)
-  for (const value of [...thumbnails.keys()]) if (isInside(toLocalMediaPath(value) ?? '')) thumbnails.delete(value)
+  renewImages()
+  for (const read of [imageDataUrls, thumbnails]) for (const value of [...read.keys()]) if (isFileIn(folder, value)) read.delete(value)
 }
 
 async function isMissing(wallpaper: string): Promise<boolean> {

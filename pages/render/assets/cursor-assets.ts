@@ -7,7 +7,7 @@ import { withHighQualitySmoothing } from '../paint/renderer-start'
 import { cursorShadowReach, type CursorPicture } from '../scene/cursor-box'
 import type { GeneratedCursorStyle, SystemCursorPack } from '../scene/cursor-styles'
 import { isGeneratedCursorStyle, isSystemCursorPack } from '../scene/cursor-styles'
-import { resolveAssetUrl, resolveImageSource } from './asset-sources'
+import { renewImages, resolveAssetUrl, resolveImageSource } from './asset-sources'
 
 export interface CursorAsset extends CursorPicture {
   image: HTMLCanvasElement
@@ -104,7 +104,9 @@ export async function loadExtensionCursorStyles(): Promise<void> {
     const load = { styles, done: Promise.resolve() }
     contributedLoad = load
     load.done = loadContributed(styles).then((loaded) => {
-      if (contributedLoad === load) contributed = loaded
+      if (contributedLoad !== load) return
+      contributed = loaded
+      renewImages()
     })
   }
   await contributedLoad!.done

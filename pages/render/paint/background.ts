@@ -38,6 +38,10 @@ export async function loadBackground(wallpaper: string): Promise<Background> {
   return { kind: 'image', image: lastImage.image }
 }
 
+/** Black where there is none: for the preview, and for films that have told of it. */
+export const loadBackgroundOrBlack = (wallpaper: string): Promise<Background> =>
+  loadBackground(wallpaper).catch(() => ({ kind: 'style', value: '#000000' }))
+
 type Context = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D
 export type BackgroundPicture = Exclude<Background, { kind: 'video' }> | { kind: 'frame'; frame: CanvasImageSource & Partial<Size>; size: Size }
 

@@ -1,7 +1,7 @@
 import { cursorAsset } from '../assets/cursor-assets'
 import type { DeviceFrame } from '../assets/device-frame'
 import { StillCanvas } from '../overlays/still-painter'
-import { loadBackground, paintBackground } from '../paint/background'
+import { loadBackgroundOrBlack, paintBackground } from '../paint/background'
 import type { BackgroundLayer, LayerOf, SceneLayer, StillLayer } from '../scene/layers'
 import type { Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
@@ -70,7 +70,7 @@ type Painted = Omit<ScenePicture, 'key'>
 
 /** Without its blur, which the painter adds. A moving wallpaper has none: its film's pictures go to the painter. */
 async function backgroundPicture({ wallpaper }: BackgroundLayer, canvas: Size): Promise<Painted | null> {
-  const background = await loadBackground(wallpaper)
+  const background = await loadBackgroundOrBlack(wallpaper)
   if (background.kind === 'video') return null
   const context = newContext(canvas)
   paintBackground(context, canvas, background)

@@ -1,12 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { extensionHost } from '../../extensions/extension-host'
 import type { Background } from '../paint/background'
-import { loadBackground, paintBackground } from '../paint/background'
+import { loadBackgroundOrBlack, paintBackground } from '../paint/background'
 import type { Size } from '../scene/layout'
 
 const subscribeToExtensions = (listener: () => void) => extensionHost.onChange(listener)
-
-const black: Background = { kind: 'style', value: '#000000' }
 
 interface PreviewBackgroundProps {
   wallpaper: string
@@ -29,9 +27,7 @@ export function PreviewBackground({ wallpaper, blurPx, size, onVideo, onVideoPic
 
   useEffect(() => {
     let current = true
-    loadBackground(wallpaper)
-      .catch(() => black)
-      .then((loaded) => current && setBackground(loaded))
+    void loadBackgroundOrBlack(wallpaper).then((loaded) => current && setBackground(loaded))
     return () => {
       current = false
     }
