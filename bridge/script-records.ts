@@ -1,6 +1,8 @@
 // What pages and host tell each other to have a narration script written from a recording's steps, and an issue filed.
 // The host takes the steps itself: those of the recording that the editor shows.
 
+import * as z from 'zod/mini'
+
 export type NarrationLanguage = 'hi' | 'hinglish' | 'en'
 export type ScriptStyle = 'demo' | 'problem' | 'tour' | 'story'
 
@@ -55,14 +57,22 @@ export interface NoteQuestions {
   degraded: string | null
 }
 
-interface ScriptVoice {
-  lang?: NarrationLanguage
+/** How scripts are written, as the user has chosen it last. */
+export const scriptWish = z.object({
+  lang: z.optional(z.enum(['hi', 'hinglish', 'en'])),
   /** The narrator for whom the script is written. */
-  gender?: 'male' | 'female'
+  gender: z.optional(z.enum(['male', 'female'])),
+  style: z.optional(z.enum(['demo', 'problem', 'tour', 'story'])),
+})
+export type ScriptWish = z.infer<typeof scriptWish>
+
+/** Under which setting pages keep it for the script that is written before any of them asks. */
+export const scriptWishKey = 'tavrix.script.wish'
+
+interface ScriptVoice extends ScriptWish {
   /** Of the edited film. */
   durationSec?: number
   zooms?: ZoomHint[]
-  style?: ScriptStyle
 }
 
 export interface ScriptRequest extends ScriptVoice {

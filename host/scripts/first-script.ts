@@ -1,17 +1,19 @@
 // Once a recording's steps are whole, they are kept as a part of its walkthrough, and whoever is signed in gets a script of them.
 
+import * as z from 'zod/mini'
 import { wrenlowOperations } from '../../bridge/operations'
-import type { ReadyScript } from '../../bridge/script-records'
+import { scriptWish, scriptWishKey, type ReadyScript } from '../../bridge/script-records'
 import { send } from '../bridge'
 import { appendDebugLog } from '../debug-log'
 import { getBridgeOwner } from '../service/bridge-owner'
 import { requestCaptureScript, uploadCaptureSession } from '../service/script-client'
 import { loadServiceAuth } from '../service/stored-sign-ins'
+import { appSettings } from '../settings-ipc'
 import type { CaptureSession } from '../steps/capture-session'
 import { broadcastToExtensions } from '../steps/extension-connections'
 import { getEditorWindow } from '../window-registry'
 import { getOpenSteps } from './open-steps'
-import { saveScriptPart, titleFromEvents } from './script-parts'
+import { keepNextPart, saveScriptPart, titleFromEvents } from './script-parts'
 
 const log = (text: string) => appendDebugLog('rec', text)
 
@@ -27,9 +29,11 @@ export async function offerReadyScript(): Promise<void> {
   if (readyScript.sessionId === sessionId) readyScript = null
 }
 
-export async function writeFirstScript({ id, events, meta }: CaptureSession): Promise<void> {
-  const part = { events, finalDurationMs: meta?.finalDurationMs, title: titleFromEvents(events) }
-  await saveScriptPart(id, part)
+export async function writeFirstScript(session: CaptureSession): Promise<void> {
+  const { id, events, meta, filmMs } = session
+  const part = { events, finalDurationMs: filmMs, title: titleFromEvents(events) }
+  await Promise.all([keepNextPart(session), saveScriptPart(id, part)])
+  if (events.length === 0) return log('No steps, and so no script')
   const owner = getBridgeOwner()
   if (!owner) {
     console.log(`[Corvane] ${events.length} events saved locally (not logged in)`)
@@ -42,7 +46,9 @@ export async function writeFirstScript({ id, events, meta }: CaptureSession): Pr
   }
   const repoId = (await loadServiceAuth())?.selectedRepoId
   if (!repoId) log('generate-script: no project selected — script written without its QUENBY.md')
-  const written = await requestCaptureScript({ token: owner.token }, uploaded, { repoId })
+  const written = await requestCaptureScript({ token: owner.token }, uploaded, {
+    ...z.safeParse(scriptWish, appSettings.get(scriptWishKey)).data, durationSec: filmMs / 1000, repoId,
+  })
   if ('error' in written) return log(`generate-script: failed — ${written.error}`)
   const { script } = written
   await saveScriptPart(id, { ...part, script })

@@ -7,6 +7,7 @@ import * as z from 'zod/mini'
 import { capturedEvent, type CapturedEvent } from '../../bridge/records'
 import { USER_DATA_DIR } from '../folders'
 import { parseJsonText, replaceFile } from '../json-file'
+import type { CaptureSession } from '../steps/capture-session'
 
 const MAX_SCRIPT_PARTS = 5
 const MAX_TITLE_LENGTH = 60
@@ -29,7 +30,13 @@ const scriptPart = z.object({
 export type ScriptPart = z.infer<typeof scriptPart>
 
 const storedParts = z.array(z.catch(z.nullable(scriptPart), null))
-const storedSeries = z.object({ continueNext: z.literal(true) })
+const storedSeries = z.object({
+  continueNext: z.literal(true),
+  /** The next part is the first recording that begins after this moment... */
+  since: z.catch(z.number(), 0),
+  /** ...which has its name once it is whole. */
+  partId: z.catch(optional(z.string()), undefined),
+})
 
 /** Changes and looks follow one another: each sees what the one before it left. */
 let lastStep: Promise<unknown> = Promise.resolve()
@@ -75,9 +82,25 @@ export const listEarlierParts = async (sessionId: string | null) => (await readS
 
 export const clearScriptParts = () => inOrder(() => write(partsPath, []))
 
-/** Whether the next recording continues the last one. */
-export const isSeriesContinuing = () => inOrder(async () => await read(seriesPath, storedSeries) !== null)
-export const setSeriesContinuing = (continueNext: boolean) => inOrder(() => write(seriesPath, { continueNext }))
+/** The next recording continues the last one. */
+export const beginNextPart = () => inOrder(() => write(seriesPath, { continueNext: true, since: Date.now() }))
+export const endSeries = () => inOrder(() => write(seriesPath, { continueNext: false }))
+
+type Recorded = Pick<CaptureSession, 'id' | 'createdAt' | 'finalized'>
+const beganSince = (since: number, { createdAt }: Recorded) => createdAt > since
+
+/** A recording is whole: if it is the next part, no later one is. */
+export const keepNextPart = (session: Recorded) => inOrder(async () => {
+  const series = await read(seriesPath, storedSeries)
+  if (series && !series.partId && beganSince(series.since, session)) await write(seriesPath, { ...series, partId: session.id })
+})
+
+/** Whether a recording was begun as the next part of the walkthrough. */
+export const isNextPart = (partId: string | null, session: Recorded | null) => inOrder(async () => {
+  const series = await read(seriesPath, storedSeries)
+  if (!series) return false
+  return series.partId ? series.partId === partId : session !== null && !session.finalized && beganSince(series.since, session)
+})
 
 export const whenPartsAreSaved = () => inOrder(async () => {})
 

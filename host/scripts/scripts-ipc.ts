@@ -20,7 +20,7 @@ import { offerReadyScript, writeFirstScript } from './first-script'
 import { buildIssueContext } from './issue-context'
 import { getOpenSteps } from './open-steps'
 import {
-  clearScriptParts, isSeriesContinuing, listEarlierParts, readScriptParts, saveScriptPart, setSeriesContinuing, titleFromEvents, titleFromScript,
+  beginNextPart, clearScriptParts, endSeries, isNextPart, listEarlierParts, readScriptParts, saveScriptPart, titleFromEvents, titleFromScript,
   whenPartsAreSaved,
 } from './script-parts'
 
@@ -46,7 +46,7 @@ export function registerScriptsIpc(): void {
   })
   handle(operations.clearParts, async () => {
     await clearScriptParts()
-    await setSeriesContinuing(false)
+    await endSeries()
     return { ok: true as const }
   })
   handle(operations.startNextPart, (_page, { script }) => startNextPart(script?.trim() ?? ''))
@@ -95,7 +95,7 @@ async function generateScript({ partsMode, ...request }: ScriptRequest): Promise
   const earlier = mode ? await listEarlierParts(partId) : []
   if (mode) log(`generate-script: ${mode} from ${earlier.length} earlier part(s)`)
   const written = await requestCaptureScript(access.auth, steps.id, {
-    ...request, repoId: access.repoId, timed: true, partsMode: mode,
+    ...request, repoId: access.repoId, partsMode: mode,
     previousParts: earlier.map(({ title, script, events, durationSec }) => ({ title, script, events, durationSec })),
   })
   if ('error' in written) {
@@ -104,7 +104,7 @@ async function generateScript({ partsMode, ...request }: ScriptRequest): Promise
   }
   log(`generate-script: got ${written.script.length} chars from ${written.model ?? 'unknown model'}`)
   if (sessionId) await saveScriptPart(sessionId, { script: written.script, events, finalDurationMs: session?.meta?.finalDurationMs })
-  if (mode) await setSeriesContinuing(false)
+  if (mode && await isNextPart(partId, session)) await endSeries()
   return { ok: true, ...written }
 }
 
@@ -137,11 +137,12 @@ async function createIssue({ title, body }: IssueRequest): Promise<ServiceAnswer
 }
 
 async function getParts(): Promise<ScriptParts> {
-  const parts = await listEarlierParts((await getOpenSteps()).partId)
+  const { partId, session } = await getOpenSteps()
+  const parts = await listEarlierParts(partId)
   return {
     parts: parts.map(({ sessionId, title = null, durationSec = null, script = '', finishedAt }) =>
       ({ sessionId, title, durationSec, chars: script.length, finishedAt })),
-    continuing: await isSeriesContinuing(),
+    continuing: await isNextPart(partId, session),
   }
 }
 
@@ -154,6 +155,6 @@ async function startNextPart(script: string): Promise<ServiceAnswer> {
   if (!(await readScriptParts()).length) {
     return failed("Nothing to continue from yet. Write this recording's script first, then record the next part.")
   }
-  await setSeriesContinuing(true)
+  await beginNextPart()
   return { ok: true }
 }

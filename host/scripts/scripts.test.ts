@@ -3,7 +3,7 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CapturedEvent } from '../../bridge/records'
-import type { ScriptParts } from '../../bridge/script-records'
+import { scriptWishKey, type ScriptParts } from '../../bridge/script-records'
 import { startCompanionService, type CompanionService } from '../../testing/companion-service/service'
 import type { HostDesktop } from '../../testing/host-desktop'
 import { titleFromEvents, titleFromScript } from './script-parts'
@@ -126,9 +126,10 @@ test('a walkthrough in parts: the next script knows the last ones, and five are 
     await vi.waitFor(() => expect(service.to(write)).toHaveLength(part))
   }
   await vi.waitFor(async () => expect((await parts()).parts.map(({ title, chars }) => `${title} ${chars}`))
-    .toEqual(['Page 2 22', 'Page 3 22', 'Page 4 22', 'Page 5 22']))
+    .toEqual(['Page 2 30', 'Page 3 30', 'Page 4 30', 'Page 5 30']))
 
   expect(await desktop.ask('corvane:start-next-part', { script: ' Said by me. ' })).toEqual({ ok: true })
+  expect((await parts()).continuing).toBe(false)
   await record()
   await vi.waitFor(() => expect(service.to(write)).toHaveLength(7))
   expect((await parts()).continuing).toBe(true)
@@ -138,8 +139,26 @@ test('a walkthrough in parts: the next script knows the last ones, and five are 
     previousParts: [{ title: 'Page 3' }, { title: 'Page 4' }, { title: 'Page 5' }, { title: 'Page 6', script: 'Said by me.', events: [{ type: 'page' }] }],
   })
   expect((await parts()).continuing).toBe(false)
+
+  // Only the first recording after it is the next part.
+  await desktop.ask('corvane:start-next-part', {})
+  await record()
+  expect((await parts()).continuing).toBe(true)
+  await record()
+  expect((await parts()).continuing).toBe(false)
   await desktop.ask('corvane:clear-parts')
   expect((await parts()).parts).toEqual([])
+})
+
+test('the script that comes by itself is asked for like any other, and not without steps', async () => {
+  const { appSettings } = await import('../settings-ipc')
+  appSettings.set(scriptWishKey, { lang: 'en', style: 'tour', gender: 'male' })
+  await beOwner('repo-shop')
+  await record([])
+  await record()
+  await vi.waitFor(() => expect(service.to(write)).toHaveLength(1))
+  expect(service.to(upload)).toHaveLength(1)
+  expect(service.to(write)[0]!.body).toEqual({ timed: true, lang: 'en', style: 'tour', gender: 'male', repoId: 'repo-shop', durationSec: expect.any(Number) })
 })
 
 test('parts that cannot be read are none', async () => {

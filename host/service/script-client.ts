@@ -38,8 +38,6 @@ export interface EarlierPart {
 
 export type CaptureScriptRequest = Omit<ScriptRequest, 'partsMode'> & {
   repoId?: string
-  /** Whether the script says at which moments of the video it is spoken. */
-  timed?: boolean
   previousParts?: EarlierPart[]
   partsMode?: 'continue' | 'rewrite-all'
 }
@@ -48,7 +46,8 @@ export function requestCaptureScript(
   auth: ServiceCallAuth, sessionId: string, { previousParts, ...request }: CaptureScriptRequest,
 ): Promise<Answered<WrittenScript>> {
   const script = z.object({ script: text.check(z.minLength(1)), model: textOrNull })
-  const body = { ...request, ...(previousParts?.length && { previousParts }) }
+  // Timed: the script says at which moments of the video it is spoken, and the video can follow the voice.
+  const body = { ...request, timed: true, ...(previousParts?.length && { previousParts }) }
   return answerTo('Script API', script, path`/api/v1/capture-sessions/${sessionId}`, { auth, body })
 }
 

@@ -106,7 +106,7 @@ test.each<[what: string, route: string, steering: Steering, call: () => Promise<
 describe('what the service is sent', () => {
   test('owners show their token, testers their session, and lists that hold nothing stay away', async () => {
     const steps = (await client.uploadCaptureSession([step], null))!
-    expect(await client.requestCaptureScript(tester, steps, { timed: true, previousParts: [] })).toEqual({ script: '[@0:01.5] Now Save.', model: 'stand-in' })
+    expect(await client.requestCaptureScript(tester, steps, { previousParts: [] })).toEqual({ script: '[@0:01.5] Now Save.', model: 'stand-in' })
     await client.requestNoteQuestions(owner, steps, [])
     const [written] = service.to(script)
     expect(written).toMatchObject({ body: { timed: true }, headers: { 'x-extension-session': 'tester-session' } })

@@ -43,6 +43,8 @@ export interface CaptureSession {
   /** Null until the recording has its first picture. */
   film: FilmClock | null
   meta: CaptureSessionMeta | null
+  /** The film's length, once it has ended. */
+  filmMs: number
   /** What was handed over, as the extensions count the time. */
   received: CapturedEvent[]
   /** The same in the film's time and order. */
@@ -83,7 +85,7 @@ export function startCaptureSession(repoId: string, repoName: string): string {
   saveLastCaptureSession(null)
   broadcast(wrenlowOperations.onSessionReset)
   const session: CaptureSession = {
-    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, meta: null, received: [], finalized: false,
+    id: randomUUID(), repoId, repoName, createdAt: Date.now(), isRecording: true, tester: bridgeTester, film: null, meta: null, filmMs: 0, received: [], finalized: false,
     liveByClient: new Map(), uploadedClients: new Set(),
     get events() {
       return this.film ? retimeEvents(this.received, this.createdAt, this.film).sort((one, other) => one.t - other.t) : this.received
@@ -136,6 +138,7 @@ export function stopCaptureSession(id: string, meta: CaptureSessionMeta = {}): v
   if (wasRecording) {
     session.isRecording = false
     if (Array.isArray(meta.cutRanges)) session.meta = meta
+    session.filmMs = meta.finalDurationMs ?? Math.round(session.film?.at(Date.now()) ?? 0)
     broadcastToExtensions({ type: 'recording:stop', sessionId: id, meta })
     console.log(`[Corvane] Recording stopped: ${id}`)
     log(`Recording stopped: ${id} (events=${session.received.length})`)

@@ -36,7 +36,7 @@ async function carryOut(narration: Narration, { action, args = {} }: StudioReque
     case 'state': return { ok: true, lang: choices.lang, ...await describe(narration, work) }
     case 'generate-script': {
       narration.openStudio(1)
-      const partsMode = args.parts === 'continue' || args.parts === 'rewrite-all' ? args.parts : undefined
+      const partsMode = args.parts === 'continue' || args.parts === 'rewrite-all' ? args.parts : 'none'
       const written = await runGenerate(narration, work, { lang, partsMode })
       return 'error' in written ? { ok: false, ...written } : { ok: true, ...written }
     }

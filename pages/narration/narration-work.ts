@@ -1,4 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
+import type { PartsMode } from '../../bridge/script-records'
 import { pageObjects } from '../shell/page-objects'
 import { emptyDraft, readDraft, writeDraft, type NarrationDraft, type TakeTiming } from './narration-draft'
 import { noAvatarWork, noIssue, notRefining, notWriting, type AvatarWork, type IssueState, type Refining, type ScriptWriting } from './under-way'
@@ -13,6 +14,8 @@ export interface NarrationWorkState {
   readonly aiScript: { readonly text: string; readonly gender: NarratorGender | null } | null
   /** Texts that another script has taken the place of, the latest last, with the script that did. */
   readonly replaced: readonly { readonly before: Pick<NarrationDraft, 'script' | 'scriptGender'>; readonly by: string }[]
+  /** What the user has chosen; null leaves it to how the recording was begun. */
+  readonly partsMode: PartsMode | null
   /** Where on the timeline the take is to begin. */
   readonly startSec: number
   readonly writing: ScriptWriting
@@ -35,7 +38,7 @@ export class NarrationWork {
     this.recordingPath = recordingPath
     const draft = recordingPath === null ? emptyDraft : readDraft(recordingPath)
     this.store = createStore<NarrationWorkState>(() => ({
-      draft, takeUrl: null, aiScript: null, replaced: [], startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue, avatar: noAvatarWork,
+      draft, takeUrl: null, aiScript: null, replaced: [], partsMode: null, startSec: 0, writing: notWriting, refining: notRefining, voice: noVoiceWork, issue: noIssue, avatar: noAvatarWork,
     }))
     if (recordingPath !== null) this.store.subscribe((state, before) => {
       if (state.draft !== before.draft) writeDraft(recordingPath, state.draft)

@@ -1,5 +1,4 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import type { PartsMode } from '../../bridge/script-records'
 import type { AiAccessResult } from '../../bridge/service-records'
 import { Avatars, type ReadyAvatar } from './avatar/avatars'
 import { noSteps, type CapturedSteps } from './captured-steps'
@@ -17,8 +16,10 @@ export interface NarrationState {
   readonly access: AiAccessResult | null
   readonly steps: CapturedSteps
   readonly choices: NarrationChoices
+  /** Of the walkthrough that the open recording may go on with. */
   readonly earlierParts: number
-  readonly partsMode: PartsMode
+  /** The open recording was begun as the next part. */
+  readonly isNextPart: boolean
 }
 
 export const firstView = { isOpen: true, step: 1 } as const
@@ -32,7 +33,7 @@ export class Narration {
     steps: noSteps,
     choices: readChoices(),
     earlierParts: 0,
-    partsMode: 'none',
+    isNextPart: false,
   }))
   readonly avatars = new Avatars()
   /** Lays a clip over the recording that it was made for, also when the panel or the recording is no longer shown. */
@@ -56,7 +57,7 @@ export class Narration {
     if (recordingPath === this.state.work.recordingPath) return
     const work = (recordingPath !== null && this.opened.get(recordingPath)) || new NarrationWork(recordingPath)
     if (recordingPath !== null) this.opened.set(recordingPath, work)
-    this.store.setState({ work })
+    this.store.setState({ work, isNextPart: false })
     if (this.isShown) work.show()
   }
 

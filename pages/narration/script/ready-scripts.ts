@@ -1,7 +1,10 @@
+import { scriptWishKey, type ScriptWish } from '../../../bridge/script-records'
 import { matchRecordingToEvents } from '../../model/recording-link'
+import { writeAppSetting } from '../../shell/app-setting'
 import { pageObjects } from '../../shell/page-objects'
 import { refreshSteps } from '../follow-steps'
 import type { Narration } from '../narration'
+import { voiceGender } from '../voice/voices'
 
 /** The service can be faster than the editor. */
 const whenRecordingIsOpen = ({ store }: Narration) => new Promise<void>((done) => {
@@ -13,6 +16,11 @@ const whenRecordingIsOpen = ({ store }: Narration) => new Promise<void>((done) =
     done()
   })
 })
+
+/** The host has a script written as soon as a recording ends, and knows no choice of this page. */
+function tellWish({ state: { choices: { lang, style, engine, voice } } }: Narration): void {
+  writeAppSetting(scriptWishKey, { lang, style, gender: voiceGender(engine, voice) } satisfies ScriptWish)
+}
 
 /** Offers the scripts that the service writes by itself after a recording, each with its own recording. Answers how to stop. */
 export function followReadyScripts(narration: Narration): () => void {
@@ -27,5 +35,12 @@ export function followReadyScripts(narration: Narration): () => void {
     work?.store.setState({ aiScript: { text, gender: null } })
     if (work === open) narration.openStudio(1)
   }
-  return pageObjects.wrenlow?.onScriptReady?.(({ script }) => void take(script)) ?? (() => {})
+  tellWish(narration)
+  const ends = [
+    narration.store.subscribe(({ choices }, before) => {
+      if (choices !== before.choices) tellWish(narration)
+    }),
+    pageObjects.wrenlow?.onScriptReady?.(({ script }) => void take(script)),
+  ]
+  return () => ends.forEach((end) => end?.())
 }

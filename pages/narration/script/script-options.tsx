@@ -2,7 +2,7 @@ import type { PartsMode, ScriptStyle } from '../../../bridge/script-records'
 import { LabelledSelect } from '../labelled-select'
 import { languageOptions, scriptStyles } from '../narration-choices'
 import { useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
-import { forgetParts } from './earlier-parts'
+import { forgetParts, partsModeOf } from './earlier-parts'
 import { RepositoryChoice } from './repository-choice'
 
 const styles = Object.entries(scriptStyles).map(([value, { label }]) => ({ value: value as ScriptStyle, label }))
@@ -13,7 +13,8 @@ export function ScriptOptions() {
   const isWriting = useNarrationWork(({ writing }) => writing.isWriting)
   const { lang, style } = useNarration(({ choices }) => choices)
   const parts = useNarration(({ earlierParts }) => earlierParts)
-  const partsMode = useNarration((state) => state.partsMode)
+  const work = useNarration((state) => state.work)
+  const partsMode = partsModeOf(useNarration((state) => state), useNarrationWork((state) => state))
   const t = useTexts()
   return (
     <div className="grid grid-cols-2 gap-2">
@@ -35,7 +36,7 @@ export function ScriptOptions() {
             { value: 'rewrite-all', label: t('script.rewriteParts', { number: parts + 1 }) },
             { value: 'forget', label: t('script.forgetParts') },
           ]}
-          onChange={(chosen) => (chosen === 'forget' ? forgetParts(narration) : narration.store.setState({ partsMode: chosen }))}
+          onChange={(chosen) => (chosen === 'forget' ? forgetParts(narration) : work.store.setState({ partsMode: chosen }))}
         />
       )}
     </div>

@@ -11,6 +11,7 @@ import type { NarrationWork } from '../narration-work'
 import { notWriting } from '../under-way'
 import { voiceGender } from '../voice/voices'
 import { formatDurationShort, pluralize } from '../wording'
+import { partsModeOf } from './earlier-parts'
 import { askQuestions } from './open-questions'
 import { pickSilentMoments } from './silent-moments'
 
@@ -116,12 +117,12 @@ export async function runGenerate(narration: Narration, work: NarrationWork, opt
   try {
     const visualContext = options.visualContext ?? (await captureSilence(narration, work, editor))
     if (narration.state.work !== work) return fail(ANOTHER_OPENED)
-    const { earlierParts, partsMode, choices } = narration.state
+    const { choices } = narration.state
     const facts = scriptFacts(narration, editor)
     const request: ScriptRequest = {
       ...facts,
       lang: options.lang ?? choices.lang,
-      partsMode: options.partsMode ?? (earlierParts > 0 ? partsMode : 'none'),
+      partsMode: options.partsMode ?? partsModeOf(narration.state, work.state),
       ...(options.noteAnswers && { noteAnswers: [...options.noteAnswers] }),
       ...(visualContext.length > 0 && { visualContext: [...visualContext] }),
     }
