@@ -63,7 +63,11 @@ export async function resolveTargetWindow(id?: number): Promise<DesktopWindow> {
   for (const end = performance.now() + NEXT_WINDOW_MS; ;) {
     const shown = shownWindow()
     if (shown) return shown
-    if (performance.now() > end) throw new Error('No Tavrix window is open.')
+    if (performance.now() > end) {
+      const minimised = allWindows().find((window) => window.isMinimized())
+      if (minimised) return minimised
+      throw new Error('No Tavrix window is open.')
+    }
     await pause(TEXT_POLL_MS)
   }
 }
@@ -120,8 +124,16 @@ export async function locateTarget(window: DesktopWindow, query: TargetQuery): P
 
 const nameOf = ({ tag, label }: LocatedTarget) => `<${tag}> ${JSON.stringify(label)}`
 
+/** Nothing is drawn in it, and whoever asks for a picture would wait for good. */
+function requireSeen(window: DesktopWindow): void {
+  if (window.isMinimized()) throw new Error(`Window ${window.id} is minimised. Only the user can bring it back, from the taskbar.`)
+  if (!window.isVisible()) throw new Error(`Window ${window.id} is hidden. Call list_windows for those that are visible.`)
+}
+
 /** The page of a window that waits for a message box hears neither clicks nor keys. */
-function requireFree({ id, heldBy }: DesktopWindow): void {
+function requireFree(window: DesktopWindow): void {
+  if (window.isMinimized()) requireSeen(window)
+  const { id, heldBy } = window
   if (heldBy) throw new Error(`Window ${id} waits for an answer to "${heldBy.title}". Answer it in window ${heldBy.id} first.`)
 }
 
@@ -214,6 +226,7 @@ export async function waitForWindowText(windowId: number | undefined, text: stri
 
 /** A wide window's picture, or that of a dense screen, has other pixels than those by which its page is clicked. */
 export async function captureWindow(window: DesktopWindow): Promise<{ png: Buffer; width: number; pageWidth: number }> {
+  requireSeen(window)
   const [png, pageWidth] = await Promise.all([window.capture({ widest: WIDEST_PICTURE }), window.evaluate('innerWidth')])
   return { png, width: png.readUInt32BE(16), pageWidth: Number(pageWidth) }
 }

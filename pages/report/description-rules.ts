@@ -17,6 +17,8 @@ export function validateReportDescription(description: string): string | null {
   if (greetings.has(text)) return "Please describe the actual issue you're experiencing"
   // The indentation of a pasted error repeats itself, too.
   if (/(\S)\1{4}/u.test(trimmed)) return 'Please provide a meaningful description'
+  // What follows knows English: other scripts write words without blanks and vowels.
+  if (/(?!\p{Script=Latin})\p{L}/u.test(text)) return null
   const words = text.split(/\s+/)
   if (isGibberish(text.replace(/[^a-z]/g, ''), words.length)) return "That doesn't look like a valid description"
   if (words.length === 1 && text.length < shortestWord && !telling.has(text)) return 'Please provide more detail about the issue'

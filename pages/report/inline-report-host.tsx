@@ -16,14 +16,14 @@ export function InlineReportHost() {
   const state = useStore(host.store)
   useEffect(() => host.start(), [host])
   if (state.kind === 'idle') return null
-  if (state.kind === 'open') return <OpenSheet report={state.report} description={host.unsent} onClose={(unsent) => host.close(unsent)} />
+  if (state.kind === 'open') return <OpenSheet report={state.report} host={host} />
   return <Waiting state={state} onClose={() => host.close()} />
 }
 
-function OpenSheet({ report, description, onClose }: { report: OpenReport; description: string; onClose: (unsent: string) => void }) {
+function OpenSheet({ report, host }: { report: OpenReport; host: InlineReport }) {
   const [isFull, setIsFull] = useState(report.attachFullQuality)
   // The widget listens by now.
-  const open = useEffectEvent(() => void window.dispatchEvent(new CustomEvent(openReportEvent, { detail: { description } })))
+  const open = useEffectEvent(() => void window.dispatchEvent(new CustomEvent(openReportEvent, { detail: { description: host.unsent } })))
   useEffect(() => open(), [])
   const choose = (full: boolean) => {
     report.attachFullQuality = full
@@ -32,7 +32,8 @@ function OpenSheet({ report, description, onClose }: { report: OpenReport; descr
   return (
     <ReportWidget
       {...report.options}
-      onClose={onClose}
+      onClose={(unsent) => host.close(unsent)}
+      onReturned={(description) => host.takeBack(description)}
       headerSlot={report.context.recordingPath && (
         <Label className="flex items-center gap-2 font-normal">
           <input type="checkbox" checked={isFull} onChange={(event) => choose(event.target.checked)} className="size-4 accent-accent" />

@@ -69,6 +69,11 @@ export class InlineReport {
     this.show({ kind: 'idle' })
   }
 
+  /** A report could not be filed after it was closed: the next one begins with it. */
+  takeBack(description: string): void {
+    this.unsent = [this.unsent, description].filter(Boolean).join('\n\n')
+  }
+
   private show(state: ReportHostState): void {
     this.store.setState(state, true)
   }

@@ -27,7 +27,7 @@ const colours = (theme: WidgetTheme) => ({
   '--accent-foreground': theme.accentText,
 }) as CSSProperties
 
-/** Over everything that is there. The rest of the page takes no clicks and no keys until it has gone. */
+/** Over everything that is there, toasts among it: nobody could close them meanwhile. The rest of the page takes no clicks and no keys until it has gone. */
 export function ReportLayer({ children }: { children: ReactNode }) {
   const { isDark, theme } = useContext(WidgetLookContext)
   const [element, setElement] = useState<HTMLElement | null>(null)
@@ -38,7 +38,7 @@ export function ReportLayer({ children }: { children: ReactNode }) {
   }, [])
   return element && createPortal(
     <div className={isDark ? 'dark' : undefined}>
-      <div style={colours(theme)} className="fixed inset-0 z-[20000] text-foreground">{children}</div>
+      <div style={colours(theme)} className="fixed inset-0 z-[1000000000] text-foreground">{children}</div>
     </div>,
     element,
   )

@@ -33,4 +33,6 @@ export interface ReportOptions {
   enclosures?: string
   /** `unsent`: what was written and not sent. */
   onClose?(unsent: string): void
+  /** What was on its way when the report was closed has not arrived. */
+  onReturned?(description: string): void
 }

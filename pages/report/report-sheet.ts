@@ -89,6 +89,7 @@ export class ReportSheet {
   private reading: Promise<unknown> = Promise.resolve()
   private readonly timers = new Set<number>()
   private isClosed = false
+  private isLeftSending = false
   /** The assistant's: hands over what was said to it. */
   beforeClose: (() => void) | null = null
 
@@ -128,8 +129,10 @@ export class ReportSheet {
     if (this.isClosed) return
     this.beforeClose?.()
     this.isClosed = true
+    const { work, thanks, description } = this.state
+    this.isLeftSending = work === 'sending'
     this.timers.forEach((timer) => clearTimeout(timer))
-    this.options.onClose?.(this.state.thanks ? '' : this.state.description)
+    this.options.onClose?.(thanks || this.isLeftSending ? '' : description)
   }
 
   private show(): void {
@@ -300,18 +303,21 @@ export class ReportSheet {
     if (target === 'new') this.setKnownIssue(null)
     const issue = target === 'new' ? null : target ?? this.state.knownIssue
 
+    let isFiled = false
     try {
       if (!skipSimilar && !target && !issue && !aiConversationId && await this.findsSimilar(description)) return
       this.set({ work: 'sending', addingTo: target ?? null, validationError: null })
       await Promise.all([this.reading, this.capture && Promise.race([this.capture, wait(CAPTURE_LIMIT_MS)])])
       if (this.isClosed) return
       const answer = await this.options.report(kind, description, this.metadata(issue))
+      isFiled = answer.success
       if (answer.success) this.thank(answer, issue)
       else this.set({ validationError: answer.message || 'Could not send — please try again.' })
     } catch {
       this.set({ validationError: 'Could not send — please try again.' })
     } finally {
       this.set({ work: null, addingTo: null })
+      if (this.isLeftSending && !isFiled) this.options.onReturned?.(description)
     }
   }
 

@@ -161,17 +161,22 @@ test('files that cannot be read or are too large are named and left out; the oth
   reader.mockRestore()
 })
 
-test('what belongs to one opening does not touch the next', async () => {
+test.each([
+  ['is forgotten once it is filed', sent, []], ['comes back when it could not be', { success: false } as const, [[question.description]]],
+])('what is still being sent as its sheet closes %s, and does not touch the next one', async (_, result, returned) => {
   let answer = (_: ReportSendResult) => {}
+  const onReturned = vi.fn()
   report.mockImplementation(() => new Promise((done) => { answer = done }))
-  await show({}, question)
+  await show({ onReturned }, question)
   await button('Send Report').click()
   await vi.waitFor(() => expect(report).toHaveBeenCalledOnce())
   await userEvent.keyboard('{Escape}')
   await expect.element(sheet).not.toBeInTheDocument()
+  expect(onClose.mock.calls).toEqual([['']])
   open({ type: 'SECURITY', description: 'Something else' })
   await expect.element(description).toHaveValue('Something else')
-  answer(sent)
+  answer(result)
   await new Promise((done) => setTimeout(done, 2200))
   await expect.element(description).toHaveValue('Something else')
+  expect(onReturned.mock.calls).toEqual(returned)
 })
