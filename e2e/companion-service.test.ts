@@ -135,13 +135,13 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
   await application.click(bar, button('Stop'))
 
   const editor = await application.page('editor')
-  const script = 'Here is Orders | Acme.\nNow Save.'
+  const script = /^\[@[\d:.]+\] Here is Orders \| Acme\.\n\[@[\d:.]+\] Now Save\.$/
   await editor.waitForSelector('text=Narration', { timeout: 60_000 })
   await application.click(editor, 'text=Narration')
   await editor.waitForSelector('text=Use AI script')
   await application.click(editor, 'text=Use AI script')
-  await waitFor('the script', () => editor.evaluate((text) => [...document.querySelectorAll('textarea')].some(({ value }) => value === text), script))
-  expect(heard.find(({ type }) => type === 'script:ready')?.script).toBe(script)
+  await waitFor('the script', () => editor.evaluate((text) => [...document.querySelectorAll('textarea')].some(({ value }) => new RegExp(text).test(value)), script.source))
+  expect(heard.find(({ type }) => type === 'script:ready')?.script).toMatch(script)
   expect(heard[0]).toMatchObject({ type: 'recording:start', repoName: 'acme/shop' })
   browser.close()
 

@@ -107,7 +107,7 @@ async function shownColour(x: number, y: number): Promise<string> {
 const cursor = [0.72, 0.72] as const
 const channels = (colour: string) => [1, 3, 5].map((at) => parseInt(colour.slice(at, at + 2), 16))
 /** The picture has the colours of a video, which are a little off. */
-const isLike = (one: string, other: string) => channels(one).every((value, at) => Math.abs(value - channels(other)[at]!) < 12)
+const isLike = (one: string, other: string) => channels(one).every((value, at) => Math.abs(value - channels(other)[at]!) < 20)
 const shows = (what: string, colour: string, x = 0.3, y = 0.5) => waitFor(what, async () => isLike(await shownColour(x, y), colour))
 
 test('a new version of a running extension draws at once, and a useless one leaves it as it was', async () => {

@@ -183,6 +183,7 @@ export const narrationTexts = {
     restart: 'Restart required',
     restartHint: 'Quit and relaunch Tavrix to enable event tracking.',
     none: 'No events captured yet.',
+    older: 'Steps are kept for the last recording only.',
     how: 'How to capture events:',
     howLogIn: 'Log in to Wrenlow (top bar)',
     howRepository: 'Select a GitHub repo',

@@ -23,7 +23,7 @@ export const rooms = {
   'host/application.ts': ['host/window-recovery.ts', 'host/recording-controls.ts', 'host', 'bridge', 'desktop', ...allFeatures],
   'host/window-recovery.ts': ['host/recording-controls.ts', 'host', 'bridge', 'desktop'],
   'host/recording-controls.ts': ['host', 'host/capture', 'host/steps'],
-  'host/agent': ['host/recording-controls.ts', 'host/service', 'host/steps', 'host/capture', 'host', 'bridge', 'desktop'],
+  'host/agent': ['host/recording-controls.ts', 'host/scripts', 'host/service', 'host/steps', 'host/capture', 'host', 'bridge', 'desktop'],
   'host/media': ['host', 'bridge', 'desktop'],
   'host/library': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/capture': [

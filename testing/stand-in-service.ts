@@ -28,7 +28,7 @@ export interface Steering {
   /** Answers only then. */
   after?: Promise<unknown>
   /** In place of the route's own answer. `'cut'` breaks the connection. */
-  answer?: Answer | 'cut' | Route
+  answer?: Answer | 'cut' | ((...request: Parameters<Route>) => Answer | 'cut')
 }
 
 export interface StandIn {
@@ -65,9 +65,11 @@ export async function startStandIn(routesAt: (address: () => string) => Routes, 
     const { delayMs = 0, after, answer: wanted } = (found && steered.get(found.name)) ?? {}
     if (delayMs) await new Promise((done) => setTimeout(done, delayMs))
     await after
-    if (wanted === 'cut') return void response.destroy()
     if (!found) return write(response, { status: 404, error: 'Not found' })
-    write(response, typeof wanted === 'object' ? wanted : (wanted ?? found.route)(request, ...found.ids))
+    const given = wanted ?? found.route
+    const content = typeof given === 'function' ? given(request, ...found.ids) : given
+    if (content === 'cut') return void response.destroy()
+    write(response, content)
   }
 
   const server = createServer((message, response) => {

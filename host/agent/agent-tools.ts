@@ -8,6 +8,7 @@ import type { StudioAction, StudioArgs } from '../../bridge/studio-records'
 import { DEV_SERVER_MODE } from '../folders'
 import { isRecordingActive } from '../recording-controls'
 import { appVersion } from '../release'
+import { refreshAiAccess } from '../scripts/ai-access'
 import { getAuthStatus } from '../service/stored-sign-ins'
 import { getActiveCaptureSession, getCapturedEvents } from '../steps/capture-session'
 import { listConnectedExtensions } from '../steps/extension-connections'
@@ -62,10 +63,11 @@ function addRecorderTools(server: McpServer): void {
     description: 'Is Tavrix recording, how many browser steps were captured, and is the user logged in (needed for AI script + voice).',
   }, async () => {
     const { events } = await getCapturedEvents()
-    const { loggedIn, selectedRepoName } = await getAuthStatus()
+    const [{ selectedRepoName }, access] = await Promise.all([getAuthStatus(), refreshAiAccess()])
     return toolText({
       recording: isRecordingActive(), sessionId: getActiveCaptureSession()?.id ?? null, capturedSteps: events.length,
-      loggedIn, repo: selectedRepoName,
+      // Testers may have their scripts written, too.
+      loggedIn: access.ok, repo: selectedRepoName,
       extensionsConnected: await listConnectedExtensions(),
     })
   })

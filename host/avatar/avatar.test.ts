@@ -145,6 +145,16 @@ test('a clip that has been paid for is fetched once the connection is back', asy
   expect(await clip).toMatchObject({ ok: true })
 })
 
+test('a connection that breaks again and again loses no clip, as long as it comes back', async () => {
+  let asked = 0
+  const waiting = answered({ data: { status: 'waiting' } }).answer
+  service.steer(STATUS, { answer: () => (++asked % 2 ? 'cut' : waiting) })
+  const clip = generate({ talkingPhotoId: 'ada-office' })
+  await eventually(() => expect(asked).toBeGreaterThan(30))
+  service.steer(STATUS)
+  expect(await clip).toMatchObject({ ok: true })
+})
+
 test('a clip that did not reach its window comes when the recording is opened again', async () => {
   const recordingPath = join(userDataDir, 'recordings', 'recording-1.mp4')
   service.steer(STATUS, { answer: 'cut' })

@@ -74,10 +74,11 @@ test('a new version takes the place of the old one as a whole, and one that is o
   await registry.setStatus('marker', 'active')
   const installed = () => readdirSync(join(folder, own('marker'))).sort()
 
+  const noManifest = 'Invalid extension: missing or invalid tavrix-extension.json in'
   const refusals: [string, string][] = [
     [put('no-script', marker, {}), 'Entry file not found: main.js'],
-    [put('no-json', '{'), 'Invalid extension: missing or invalid tavrix-extension.json'],
-    [folder, 'Invalid extension: missing or invalid tavrix-extension.json'],
+    [put('no-json', '{'), `${noManifest} ${join(folder, 'no-json')}`],
+    [folder, `${noManifest} ${folder}`],
   ]
   for (const [source, reason] of refusals) expect(await registry.install(source)).toEqual({ success: false, reason })
   // What cannot be copied: a folder into itself.

@@ -6,7 +6,7 @@ import type { ExtensionInstallation, ExtensionManifest, ExtensionStatus, Install
 import { isMissingFile, SettingsFile } from '../json-file'
 import { findFileInside, findManifestFile, readManifest } from './extension-manifest'
 
-const noManifest = 'Invalid extension: missing or invalid tavrix-extension.json'
+const noManifestIn = (folder: string) => `Invalid extension: missing or invalid tavrix-extension.json in ${folder}`
 
 const placeholderManifest = (folder: string, description: string): ExtensionManifest =>
   ({ id: basename(folder), name: basename(folder), version: '0.0.0', description, main: '', permissions: [] })
@@ -39,7 +39,7 @@ async function scanExtensionFolder(root: string, builtin: boolean): Promise<Inst
 }
 
 /** Why a folder cannot be installed; null when it can. Only a manifest that is of no use names no entry file. */
-const faultOf = (extension: InstalledExtension | null) => (extension?.manifest.main ? (extension.error ?? null) : noManifest)
+const faultOf = (extension: InstalledExtension | null, source: string) => (extension?.manifest.main ? (extension.error ?? null) : noManifestIn(source))
 
 const isStoredState = (value: unknown): value is ExtensionStatus => value === 'active' || value === 'disabled' || value === 'installed'
 
@@ -96,13 +96,13 @@ export class ExtensionRegistry {
     return this.inTurn(async () => {
       const arriving = join(this.workshop, randomUUID())
       try {
-        const fault = faultOf(await readExtension(source, false))
+        const fault = faultOf(await readExtension(source, false), source)
         if (fault) return { success: false, reason: fault }
         // Links stay as they are: one that leads out of the folder is no file of the extension's.
         await cp(await realpath(source), arriving, { recursive: true, verbatimSymlinks: true })
         const copy = await readExtension(arriving, false)
-        const faultOfCopy = faultOf(copy)
-        if (!copy || faultOfCopy) return { success: false, reason: faultOfCopy ?? noManifest }
+        const faultOfCopy = faultOf(copy, source)
+        if (!copy || faultOfCopy) return { success: false, reason: faultOfCopy ?? noManifestIn(source) }
         const { id } = copy.manifest
         const extension = { ...copy, path: join(this.userFolder, id) }
         await this.putInPlace(arriving, extension.path)

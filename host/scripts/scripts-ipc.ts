@@ -84,7 +84,7 @@ async function askNoteQuestions(frames: NoteFrame[]): Promise<ServiceAnswer<Note
 async function generateScript({ partsMode, ...request }: ScriptRequest): Promise<ServiceAnswer<WrittenScript>> {
   const access = await refreshAiAccess()
   if (!access.ok) return access
-  if (!access.repoId) return failed('Select a project first — the script is written from its QUENBY.md.')
+  if (!access.repoId) return failed('Select a repo first — the script is written from its QUENBY.md.')
   const { events, sessionId, session, partId } = await getOpenSteps()
   const frames = request.visualContext ? `, ${request.visualContext.length} silent-stretch frames` : ''
   if (events.length) log(`generate-script: uploading ${events.length} events (lang=${request.lang ?? 'hi'}, style=${request.style ?? 'demo'}${frames})`)

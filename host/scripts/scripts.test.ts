@@ -46,7 +46,8 @@ const beTester = (sessionId: string, selectedRepoId?: string) => signIn.signTest
 /** A whole recording with these steps. Answers its session. */
 async function record(events = steps): Promise<string> {
   const id = sessions.startCaptureSession('', '')
-  sessions.markCaptureVideoStart({ startedAt: Date.now(), at: (moment) => moment - sessions.getActiveCaptureSession()!.createdAt })
+  const { createdAt } = sessions.getActiveCaptureSession()!
+  sessions.markCaptureVideoStart({ startedAt: Date.now(), at: (moment) => moment - createdAt })
   sessions.stopCaptureSession(id)
   sessions.takeUpload({ type: 'events:upload', sessionId: id, events })
   await vi.waitFor(() => expect(sessions.getActiveCaptureSession()!.finalized).toBe(true))
@@ -87,7 +88,7 @@ describe('what stops a request before the AI', () => {
   test.each<[what: string, prepare: () => unknown, ask: () => Promise<unknown>, error: string]>([
     ['an issue without a title', () => {}, asking('corvane:create-issue', { title: ' ', body: '' }), 'Title required.'],
     ['an issue for nowhere', () => beOwner(), asking('corvane:create-issue', { title: 'T', body: '' }), 'No repo selected for this recording.'],
-    ['a script without a repository', () => beOwner(), script, 'Select a project first — the script is written from its QUENBY.md.'],
+    ['a script without a repository', () => beOwner(), script, 'Select a repo first — the script is written from its QUENBY.md.'],
     ['a script without steps', () => beOwner('repo-shop'), script, 'No captured events yet.'],
     ['a chat that says nothing', () => beOwner(), asking('corvane:refine-script', { messages: [], currentScript: '' }), 'No message to send.'],
     ['steps that the service does not take', async () => {

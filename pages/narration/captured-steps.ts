@@ -12,6 +12,13 @@ export interface CapturedSteps {
 
 export const noSteps: CapturedSteps = { events: [], videoStartedAt: null, isLoading: true, isAvailable: true }
 
+interface Open {
+  steps: CapturedSteps
+  work: { recordingPath: string | null }
+}
+
+/** A newer one's steps have taken the place of its own. */
+export const isOlderRecording = ({ steps, work }: Open) => matchRecordingToEvents(work.recordingPath, steps.videoStartedAt) === 'other-recording'
+
 /** Those of the open recording. A newer recording's say nothing of it. */
-export const openSteps = ({ steps, work }: { steps: CapturedSteps; work: { recordingPath: string | null } }): readonly CapturedEvent[] =>
-  matchRecordingToEvents(work.recordingPath, steps.videoStartedAt) === 'other-recording' ? noSteps.events : steps.events
+export const openSteps = (open: Open): readonly CapturedEvent[] => (isOlderRecording(open) ? noSteps.events : open.steps.events)

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { Button } from '../shell/ui/button'
 import { classes } from '../shell/ui/classes'
 import { Tip } from '../shell/ui/tip'
-import { openSteps } from './captured-steps'
+import { isOlderRecording, openSteps } from './captured-steps'
 import { refreshSteps } from './follow-steps'
 import { CopyEventsButton } from './events/copy-events-button'
 import { EventList } from './events/event-list'
@@ -86,6 +86,8 @@ function CapturedSteps() {
 
 function NoSteps() {
   const t = useTexts()
+  const isOlder = useNarration(isOlderRecording)
+  if (isOlder) return <p className="text-muted-foreground">{t('steps.older')}</p>
   return (
     <div className="leading-relaxed text-muted-foreground">
       <p className="font-medium text-foreground">{t('steps.none')}</p>

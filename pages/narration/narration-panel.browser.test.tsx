@@ -116,7 +116,7 @@ test('steps and silent moments of a newer recording say nothing of an older one'
   await expect.element(page.getByText('New order')).toBeVisible()
   expect(reportSlots.capturedEventsSnapshot).toHaveLength(2)
   narration.open(older)
-  await expect.element(page.getByText('No events captured yet.')).toBeVisible()
+  await expect.element(page.getByText('Steps are kept for the last recording only.')).toBeVisible()
   expect(reportSlots.capturedEventsSnapshot).toHaveLength(0)
   await button('Generate script from events').click()
   await expect.element(script).toHaveValue('Written by the AI.')
@@ -133,7 +133,7 @@ test('what happens beside a new recording is not added to the one that is open',
   reset()
   host.getEvents = async () => ({ events: [], sessionId: 'two', videoStartedAt: startedAt + 90_000 })
   tell({ t: 100, type: 'click', label: 'Later' })
-  await expect.element(page.getByText('No events captured yet.')).toBeVisible()
+  await expect.element(page.getByText('Steps are kept for the last recording only.')).toBeVisible()
   narration.open(`/films/recording-${startedAt + 89_000}.mp4`)
   await expect.element(page.getByText('Later')).toBeVisible()
 })
@@ -182,6 +182,15 @@ test('whoever may not use the AI learns why and what to do; others see what fail
   await expect.element(page.getByText('Your tester session has ended.')).toBeVisible()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   await expect.element(button('Generate script from events')).toBeDisabled()
+
+  // What is missing is told before any work.
+  host.aiAccess.mockResolvedValueOnce({ ok: true, as: 'owner', repoId: null })
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(button('Generate script from events')).toBeEnabled()
+  host.noteQuestions.mockClear()
+  await button('Generate script from events').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Select a repo first')
+  expect(host.noteQuestions).not.toHaveBeenCalled()
 
   host.aiAccess.mockResolvedValueOnce({ ok: false, reason: 'signed-out', error: '' })
   window.dispatchEvent(new Event('focus'))

@@ -20,6 +20,9 @@ function filmDetails({ timelineDurationSec, zoomRegions }: NarrationEditor): str
   ]
 }
 
+/** Its first line, without the moment at which it is spoken. */
+const titleOf = (script: string) => script.replaceAll(/\[@\d+:\d+(\.\d+)?\]/g, '').trim().split('\n')[0]!.trim().slice(0, 80)
+
 /** Files the script with all that is known of its recording. */
 export async function createIssue(narration: Narration, work: NarrationWork): Promise<void> {
   const host = pageObjects.wrenlow
@@ -34,7 +37,7 @@ export async function createIssue(narration: Narration, work: NarrationWork): Pr
     // The host files for the recording that is open.
     if (narration.state.work !== work) return settle({ error: 'Another recording was opened before the issue was filed. File it again.' })
     const body = composeIssueBody(script, events, { ...context, details: [...context.details, ...filmDetails(editor)] })
-    const answer = await host.createIssue({ title: script.split('\n')[0]!.slice(0, 80), body })
+    const answer = await host.createIssue({ title: titleOf(script), body })
     settle(answer.ok && answer.issueUrl ? { url: answer.issueUrl } : { error: (!answer.ok && answer.error) || FAILED })
   } catch (error) {
     settle({ error: errorText(error) || FAILED })

@@ -16,6 +16,7 @@ import { askQuestions } from './open-questions'
 import { pickSilentMoments } from './silent-moments'
 
 const NEEDS_RESTART = 'Quit & relaunch Tavrix — this feature needs a restart.'
+const NEEDS_REPOSITORY = 'Select a repo first — the script is written from its QUENBY.md.'
 const UNKNOWN = 'unknown error'
 
 /** The host takes the steps of the recording that is open, so the rest would be written from another one's. */
@@ -36,6 +37,8 @@ export async function startScriptWriting(narration: Narration, work: NarrationWo
   const host = pageObjects.wrenlow
   work.setWriting({ ...notWriting, isWriting: work.state.writing.isWriting })
   if (!host?.generateScript) return work.setWriting({ error: NEEDS_RESTART })
+  const { access } = narration.state
+  if (access?.ok && access.repoId === null) return work.setWriting({ error: NEEDS_REPOSITORY })
   const scriptBefore = work.state.draft.script
   if (host.noteQuestions) {
     work.setWriting({ isWriting: true })
