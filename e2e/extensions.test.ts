@@ -168,6 +168,4 @@ test('its settings stand in the rail, and it goes when it is switched off or rem
   expect(existsSync(folder)).toBe(false)
   await waitFor('no cursor of its own', async () => !isLike(await shownColour(...cursor), '#00ff00'))
   await shows('that its background is lost', '#000000', 0.02, 0.02)
-  const kept = await page.evaluate(() => localStorage.getItem('tavrix.editor.preferences'))
-  expect(JSON.parse(kept!).wallpaper).toBe('/wallpapers/tahoe-light.jpg')
 })

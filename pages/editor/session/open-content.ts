@@ -8,6 +8,7 @@ import { isProjectFile, projectEditorState } from '../../model/project-file'
 import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
 import { defaultAutoCaptionSettings } from '../../model/captions'
 import type { ArrivingPart, ProjectOpenResult, RecordingSession } from '../../../bridge/records'
+import { presentWallpaper } from '../../render/assets/asset-sources'
 import { loadEditorPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
 import { pageObjects } from '../../shell/page-objects'
@@ -83,6 +84,7 @@ async function openFresh(session: EditorSession, path: string, options: { footag
     videoUrl: await resolveMediaUrl(sourcePath),
     state: {
       ...document,
+      wallpaper: await presentWallpaper(document.wallpaper),
       zoomRegions: [], trimRegions: [], clipRegions: [], clipTransitions: [], speedRegions: [], annotationRegions: [], audioRegions: [],
       autoCaptions: [],
       autoCaptionSettings: { ...(document.autoCaptionSettings ?? defaultAutoCaptionSettings), enabled: false },

@@ -3,9 +3,7 @@ import { toast } from 'sonner'
 import { errorText } from '../../../bridge/error-text'
 import type { ExtensionManifest, InstalledExtension } from '../../../bridge/extension-records'
 import { extensionHost } from '../../extensions/extension-host'
-import { DEFAULT_WALLPAPER } from '../../model/editor-state'
-import { forgetImagesIn, isFileIn } from '../../render/assets/asset-sources'
-import { loadEditorPreferences, saveEditorPreferences } from '../../shell/editor-preferences'
+import { forgetImagesIn } from '../../render/assets/asset-sources'
 import { useScopedTranslator } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
 import { useExtensionHost } from './use-extension-host'
@@ -123,8 +121,6 @@ export function useExtensions() {
         return
       }
       forgetImagesIn(path)
-      // The next recording begins with a background that there is.
-      if (isFileIn(path, loadEditorPreferences().wallpaper)) saveEditorPreferences({ wallpaper: DEFAULT_WALLPAPER })
       await extensionHost.deactivateExtension(id)
       await load().catch(tellUnread)
       toast.success(t('toast.uninstalled', undefined, { name }))

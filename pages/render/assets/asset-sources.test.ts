@@ -1,12 +1,12 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { eventually } from '../../../testing/eventually'
-import { getWallpaperThumbnail, isVideoPath, resolveImageSource, resolveMediaSourceUrl } from './asset-sources'
+import { getWallpaperThumbnail, isVideoPath, presentWallpaper, resolveImageSource, resolveMediaSourceUrl } from './asset-sources'
 import { BUILTIN_WALLPAPERS, makeWallpaperEntry } from './wallpapers'
 
 const appApi = {
   listAssetDirectory: vi.fn(async () => ({ success: true, files: ['tahoe-light.jpg', 'here.jpg'] })),
   readLocalFile: vi.fn(async (path: string) => (path.includes('gone') ? { success: false } : { success: true, data: new Uint8Array([1, 2, 3]) })),
-  getLocalMediaUrl: vi.fn(async (path: string) => ({ success: true, url: `http://127.0.0.1:9/video?path=${encodeURIComponent(path)}` })),
+  getLocalMediaUrl: vi.fn(async (path: string) => (path.includes('gone') ? { success: false } : { success: true, url: `http://127.0.0.1:9/video?path=${encodeURIComponent(path)}` })),
   generateWallpaperThumbnail: vi.fn(),
 }
 
@@ -28,6 +28,13 @@ describe('a wallpaper', () => {
     ['/opt/gone/assets/wallpapers/here.jpg', '/wallpapers/here.jpg'],
   ])('%s is drawn from %s', async (value, expected) => {
     expect(await resolveImageSource(value)).toBe(expected)
+  })
+
+  it.each([
+    ['#ff0000', true], ['/wallpapers/here.jpg', true], ['file:///home/me/b.jpg', true], ['data:image/png;base64,AQID', true], ['/home/me/film.mp4', true],
+    ['file:///home/me/gone.png', false], ['/home/me/gone.mp4', false],
+  ])('%s begins a new recording: %s', async (value, isThere) => {
+    expect(await presentWallpaper(value)).toBe(isThere ? value : '/wallpapers/tahoe-light.jpg')
   })
 
   it('may be a video', async () => {

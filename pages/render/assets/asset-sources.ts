@@ -79,12 +79,11 @@ export const imageRenewals = () => renewals
 
 export const renewImages = () => void (renewals += 1)
 
-export const isFileIn = (folder: string, value: string) => (toLocalMediaPath(value) ?? '').startsWith(folder.endsWith('/') ? folder : `${folder}/`)
-
 /** The files of this folder have changed, and what was read of them counts no more. */
 export function forgetImagesIn(folder: string): void {
   renewImages()
-  for (const read of [imageDataUrls, thumbnails]) for (const value of [...read.keys()]) if (isFileIn(folder, value)) read.delete(value)
+  const isInside = (value: string) => toLocalMediaPath(value)?.startsWith(folder.endsWith('/') ? folder : `${folder}/`)
+  for (const read of [imageDataUrls, thumbnails]) for (const value of [...read.keys()]) if (isInside(value)) read.delete(value)
 }
 
 async function isMissing(wallpaper: string): Promise<boolean> {
@@ -111,6 +110,13 @@ export async function resolveMediaSourceUrl(value: string): Promise<string> {
   if (!value || /^(blob|data):/.test(value)) return value
   if (isAppAssetPath(value)) return resolveAssetUrl(decoded(value))
   return isLocalFile(value) ? resolveLocalMediaUrl(value) : value
+}
+
+/** The wallpaper itself, or the default one where its file has gone. */
+export async function presentWallpaper(value: string): Promise<string> {
+  if (!isLocalFile(value)) return value
+  const source = await (isVideoPath(value) ? resolveMediaSourceUrl(value) : resolveImageSource(value))
+  return isLocalFile(source) && !/^http/i.test(source) ? DEFAULT_WALLPAPER : value
 }
 
 const thumbnails = new Map<string, string>()
