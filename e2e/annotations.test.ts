@@ -170,6 +170,11 @@ test('every control changes the picture at once', async () => {
     underline: () => press('Toggle underline'),
     alignment: () => choose('Align left'),
     colour: () => pick(/^Text Color/, '#FF0000'),
+    'typed colour': async () => {
+      await press(/^Text Color/)
+      await page.getByLabel('Hex code').fill('00aa88')
+      await page.keyboard.press('Escape')
+    },
     background: () => pick(/^Background/, '#FFD700'),
     arrow: () => page.getByRole('tab', { name: 'Arrow' }).click(),
     direction: () => choose('Arrow direction: up left'),
@@ -214,7 +219,8 @@ test('a font of the web is declared by its address alone, and used from then on'
   await select(2)
   await page.getByRole('button', { name: 'Add Google Font' }).click()
   const add = async (url: string) => {
-    await page.getByLabel('Google Fonts Import URL').fill(url)
+    await page.getByLabel('Google Fonts Import URL').fill('')
+    await page.getByLabel('Google Fonts Import URL').pressSequentially(url)
     await page.getByRole('button', { name: 'Add Font', exact: true }).click()
   }
   await add('https://fonts.googleapis.com.example.org/css2?family=Roboto')

@@ -5,6 +5,7 @@ import type { IntroOutroSide } from '../../model/cards'
 import { pathBaseName } from '../../model/wording'
 import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
+import { useEditor } from '../editor'
 import { showsNoPicture, unseenClipText } from './intro-outro-overlay'
 
 export interface VideoClipPickerProps {
@@ -14,6 +15,7 @@ export interface VideoClipPickerProps {
 
 /** A film of the user's in place of the card. */
 export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPickerProps) {
+  const { session } = useEditor()
   const url = useMediaUrl(videoPath)
   const [notice, setNotice] = useState({ path: '', text: '' })
   // The host reads more kinds of films than the page.
@@ -21,10 +23,10 @@ export function VideoClipPicker({ side: { videoPath }, onChange }: VideoClipPick
     const answer = await pageObjects.appApi?.probeNativeVideoMetadata(videoPath).catch(() => null)
     setNotice({ path: videoPath, text: answer?.success ? unseenClipText : "This clip can't be played. If it was moved or deleted, choose it again." })
   }
-  const choose = async () => {
-    const picked = await pageObjects.appApi?.openVideoFilePicker().catch(() => null)
-    if (picked?.success && picked.path) onChange(picked.path)
-  }
+  const choose = () =>
+    session.ifStillOpen(async () => pageObjects.appApi?.openVideoFilePicker().catch(() => null), (picked) => {
+      if (picked?.success && picked.path) onChange(picked.path)
+    })
   if (!videoPath) {
     return (
       <button
