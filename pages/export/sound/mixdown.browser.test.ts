@@ -71,11 +71,11 @@ test.each([2, 0.5, 1.5])('at speed %f the pitch stays, without a seam where bloc
   }
 })
 
-test('a stretched beep stays where the picture has it', async () => {
-  const path = soundFile(12, (sec) => (sec >= 7 && sec < 7.2 ? tone(1000)(sec) : 0))
-  const samples = await mixed({ outputSec: 6, pieces: [{ startSec: 0, endSec: 12, speed: 2 }], sources: recording(path) })
-  const first = samples.findIndex((sample) => Math.abs(sample) > 0.1) / MIX_RATE
-  expect(Math.abs(first - 3.5)).toBeLessThan(0.03)
+test.each([0.1, 0.25, 0.5, 0.75, 1.5, 2, 5])('at speed %f a beep stays where the picture has it', async (speed) => {
+  const path = soundFile(2, (sec) => (sec >= 1.01 && sec < 1.2 ? tone(1000)(sec) : 0))
+  const samples = await mixed({ outputSec: 2 / speed, pieces: [{ startSec: 0, endSec: 2, speed }], sources: recording(path) })
+  const first = samples.findIndex((sample) => Math.abs(sample) > 0.05) / MIX_RATE
+  expect(Math.abs(first - 1.01 / speed)).toBeLessThan(0.025)
 })
 
 test('a stretched piece lets nothing through of what was cut away or muted beside it', async () => {

@@ -58,8 +58,8 @@ const PIECES_ON_THEIR_WAY = 8
 /** FFmpeg is told of every stretch in one argument, which Linux limits to 128 KB, and reads the whole sound for each of them. */
 const MOST_STRETCHES_OF_FILTER = 300
 
-/** FFmpeg's tempo filter is good between half and double speed. */
-const isFilterSpeed = (speed: number) => speed >= 0.5 && speed <= 2
+/** FFmpeg's tempo filter is good up to double speed. Slowed sound begins up to 60 ms early with it. */
+const isFilterSpeed = (speed: number) => speed >= 1 && speed <= 2
 
 /** The sound of an edited recording: copied where nothing changes, left to FFmpeg where it can do it alone, mixed otherwise. */
 export class RecordingSound implements ExportAudio<SoundPlan> {

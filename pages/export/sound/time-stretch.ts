@@ -12,6 +12,13 @@ const COARSE = 4
 /** A periodic Hann window: two of them, half a window apart, add up to one. */
 const hann = Float32Array.from({ length: WINDOW }, (_, index) => 0.5 - 0.5 * Math.cos((2 * Math.PI * index) / WINDOW))
 
+/** Gains are worked out once a millisecond. */
+const STEP = 0.001 * MIX_RATE
+/** Half a wave of the deepest voice: so far back a level has to look. */
+const LOOK_BACK = 0.014 * MIX_RATE
+/** Overlapping windows are now and then a little louder than their source. */
+const SLACK = 1.5
+
 export type ReadFrames = (fromFrame: number, frames: number) => Promise<Stereo>
 
 /**
@@ -29,6 +36,9 @@ export class TimeStretcher {
   /** Where the last window's wave would go on in the source. */
   private continuation: number | null = null
   private ready: Stereo = silence(0)
+  /** For slowed sound: its last part, and how much of that was let through. */
+  private heard: Stereo = silence(HOP)
+  private gains: [left: number, right: number] = [1, 1]
 
   constructor(read: ReadFrames, startFrame: number, speed: number) {
     this.read = read
@@ -69,9 +79,39 @@ export class TimeStretcher {
     }
     this.continuation = nominal - SEARCH + shift + HOP
     const isLeadIn = this.outputFrame < 0
+    if (this.speed < 1) this.holdBack(finished, near, SEARCH + HOP - HOP * this.speed)
     this.outputFrame += HOP
     return isLeadIn ? silence(0) : finished
   }
+
+  /**
+   * A window that reaches the beginning of a sound lets it be heard before its time, the more so the slower it plays. So
+   * nothing gets louder than the source is at that moment.
+   */
+  private holdBack(finished: Stereo, near: Stereo, from: number): void {
+    for (const channel of [0, 1] as const) {
+      const samples = finished[channel]
+      const heard = new Float32Array(2 * HOP)
+      heard.set(this.heard[channel])
+      heard.set(samples, HOP)
+      this.heard[channel] = samples.slice()
+      for (let start = 0; start < HOP; start += STEP) {
+        const level = levelAt(heard, HOP + start)
+        const gain = Math.min(1, (SLACK * levelAt(near[channel], from + start * this.speed)) / Math.max(level, 1e-9))
+        const before = this.gains[channel]
+        for (let index = 0; index < STEP; index += 1) samples[start + index]! *= before + ((gain - before) * (index + 1)) / STEP
+        this.gains[channel] = gain
+      }
+    }
+  }
+}
+
+/** The loudest sample of the last half wave up to a place. */
+function levelAt(samples: Float32Array, place: number): number {
+  const end = Math.min(samples.length, Math.round(place) + STEP)
+  let level = 0
+  for (let index = Math.max(0, end - STEP - LOOK_BACK); index < end; index += 1) level = Math.max(level, Math.abs(samples[index]!))
+  return level
 }
 
 /** Where in `near` a window begins that goes on most like `wave`. */
