@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bindingOf, defaultShortcuts, findConflict, formatShortcut, formatShortcutTokens, matchesShortcut, pressedKey } from './shortcuts'
+import { bindingOf, defaultShortcuts, findConflict, formatShortcut, formatShortcutTokens, matchesShortcut, pressedKey, readShortcuts } from './shortcuts'
 
 const press = (key: string, held: Partial<Record<'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey', true>> = {}) => ({
   key, ctrlKey: false, metaKey: false, shiftKey: false, altKey: false, ...held,
@@ -24,6 +24,8 @@ test.each([
   ['Delete Selected (alt)', press('Delete')],
 ])('the keys of "%s" go to nothing else', (label, event) => {
   expect(findConflict(defaultShortcuts, 'splitClip', bindingOf(event)!)).toEqual({ type: 'fixed', label })
+  // Earlier versions have stored them.
+  expect(readShortcuts({ splitClip: bindingOf(event), addZoom: { key: 'x' } })).toEqual({ ...defaultShortcuts, addZoom: { key: 'x' } })
 })
 
 test('shortcuts are written as the platform does', () => {

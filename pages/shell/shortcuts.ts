@@ -110,10 +110,15 @@ export const formatShortcutTokens = (tokens: readonly string[], isMac: boolean) 
 
 const isBinding = (value: unknown): value is ShortcutBinding => isRecord(value) && (isNonBlankText(value.key) || value.key === ' ')
 
-/** The user's bindings over the defaults. What cannot be pressed is left out. */
+const fixedShortcutOf = (binding: ShortcutBinding) => fixedShortcuts.find(({ bindings }) => bindings.some((reserved) => bindingsEqual(reserved, binding)))
+
+/** The user's bindings over the defaults. What cannot be pressed, or does something else, is left out. */
 export function readShortcuts(stored: unknown): ShortcutMap {
   const entries = recordOrEmpty(stored)
-  const usable = configurableShortcutActions.filter((action) => isBinding(entries[action]))
+  const usable = configurableShortcutActions.filter((action) => {
+    const binding = entries[action]
+    return isBinding(binding) && !fixedShortcutOf(binding)
+  })
   return { ...defaultShortcuts, ...Object.fromEntries(usable.map((action) => [action, entries[action]])) }
 }
 
@@ -123,7 +128,7 @@ export type ShortcutConflict =
 
 /** What else answers to a binding already. */
 export function findConflict(shortcuts: ShortcutMap, forAction: ShortcutAction, binding: ShortcutBinding): ShortcutConflict | null {
-  const fixed = fixedShortcuts.find(({ bindings }) => bindings.some((reserved) => bindingsEqual(reserved, binding)))
+  const fixed = fixedShortcutOf(binding)
   if (fixed) return { type: 'fixed', label: fixed.label }
   const action = configurableShortcutActions.find((other) => other !== forAction && bindingsEqual(shortcuts[other], binding))
   return action ? { type: 'configurable', action } : null
