@@ -22,6 +22,7 @@ export interface ProbedStream {
   r_frame_rate?: string
   avg_frame_rate?: string
   start_time?: string
+  duration?: string
   sample_rate?: string
   channels?: number
   color_space?: string
@@ -33,7 +34,7 @@ export interface ProbedStream {
 }
 
 export interface ProbedMedia {
-  /** Of the longest track; 0 when the file doesn't tell. */
+  /** Up to the end of the longest track; 0 when the file doesn't tell. */
   statedSec: number
   startSec: number
   /** The first one that is no picture of a cover. */
@@ -43,20 +44,28 @@ export interface ProbedMedia {
 
 const entries = [
   'format=duration,start_time',
-  'stream=codec_type,codec_name,profile,level,pix_fmt,width,height,r_frame_rate,avg_frame_rate,start_time,sample_rate,channels,color_space,color_primaries,color_transfer,color_range',
+  'stream=codec_type,codec_name,profile,level,pix_fmt,width,height,r_frame_rate,avg_frame_rate,start_time,duration,sample_rate,channels,color_space,color_primaries,color_transfer,color_range',
   'stream_disposition=attached_pic',
   'stream_side_data=rotation',
 ].join(':')
 
 const secondsIn = (text: string | undefined) => Number(text) || 0
 
+/** How long a file plays from its first moment on, which may be any time; 0 when it doesn't tell. Some formats state only their end. */
+function statedLength(streams: ProbedStream[], startSec: number, endSec: number): number {
+  const ends = streams.filter(({ duration }) => secondsIn(duration) > 0).map(({ start_time, duration }) => secondsIn(start_time) + secondsIn(duration))
+  const lastSec = ends.length > 0 ? Math.max(...ends) : endSec
+  return lastSec > 0 ? lastSec - startSec : 0
+}
+
 export async function probeMedia(path: string, signal?: AbortSignal): Promise<ProbedMedia> {
   const run = await runProgram(getFfprobePath(), ['-v', 'error', '-show_entries', entries, '-of', 'json', ...inputOf(path)], { timeLimitMs: PROBE_LIMIT_MS, signal })
   if (run.code !== 0) throw new Error(`ffprobe exited ${run.code}: ${run.stderr}`)
   const { streams = [], format = {} } = JSON.parse(run.stdout) as { streams?: ProbedStream[]; format?: { duration?: string; start_time?: string } }
+  const startSec = secondsIn(format.start_time)
   return {
-    statedSec: secondsIn(format.duration),
-    startSec: secondsIn(format.start_time),
+    statedSec: statedLength(streams, startSec, secondsIn(format.duration)),
+    startSec,
     video: streams.find(({ codec_type, disposition }) => codec_type === 'video' && !disposition?.attached_pic),
     audio: streams.find(({ codec_type }) => codec_type === 'audio'),
   }
