@@ -62,7 +62,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
     await serve(request, response)
   } catch (error) {
     log(`MCP request failed: ${error}`)
-    if (!response.headersSent) response.writeHead(500).end()
+    if (!response.headersSent) response.writeHead(500, { 'content-type': 'application/json' }).end(JSON.stringify({ error: errorText(error) }))
   }
 }
 
@@ -75,7 +75,10 @@ function refuse(response: ServerResponse, who: string, error: string): void {
 async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
   const [{ StreamableHTTPServerTransport }, { createAgentMcpServer }] = await Promise.all([
     import('@modelcontextprotocol/sdk/server/streamableHttp.js'), import('./agent-tools'),
-  ])
+  ]).catch((error) => {
+    // Node remembers a file that could not be read once, as for want of handles, until the process ends.
+    throw new Error(`Tavrix could not load what agents need (${errorText(error)}). Quit Tavrix and start it again.`)
+  })
   const protocol = createAgentMcpServer()
   const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: undefined })
   response.on('close', () => {
