@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Agent } from './support/agent'
 import { freePort, makePlainBuild, TestApplication } from './support/application'
 import { ClockWindow } from './support/clock-window'
-import { pause, TestScreen } from './support/screen'
+import { pause, TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
 
@@ -156,7 +156,8 @@ test('a start saves what is open and begins one recording, however often it is a
   await bar.evaluate(() => window.appApi!.cancelCountdown())
   // It is asked for again until it is answered, and does not begin again.
   expect(JSON.parse(await begun)).toMatchObject({ ok: false, recording: false, error: expect.stringContaining('did not begin') })
-  expect(await application.findPage('countdown')).toBeNull()
+  // Its window closes a moment later than the recorder rests.
+  await waitFor('no countdown', async () => await application.findPage('countdown') === null)
 
   const next = agent.ask('start_recording')
   await application.page('countdown')
