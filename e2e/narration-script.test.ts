@@ -95,7 +95,7 @@ test('the steps of a recording become its script, which keeps every word typed i
   await application.click(page, 'button:text-is("Rewrite from steps")')
   await waitFor('the request', () => service.to('POST /api/v1/capture-sessions/:id').length === 2)
   await open(older)
-  await page.getByText('No events captured yet.').waitFor()
+  await page.getByText('Steps are kept for the last recording only.').waitFor()
   await waitFor('the script in its own draft', () => existsSync(`${recording}.narration.json`) && readFileSync(`${recording}.narration.json`, 'utf8').includes('Written late.'))
   expect(await scriptIn(page)).toBe('')
   await open(recording)

@@ -8,6 +8,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import * as z from 'zod/mini'
 import type { AvatarAccountAnswer, AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
 import { errorText } from '../../bridge/error-text'
+import { getDesktop } from '../running-desktop'
 import { waitForAvatarAuthCode } from './auth-callback'
 import { takeFinishedClip, type Tell } from './avatar-clips'
 import { avatarUploadContentType, callAvatarService, MCP_URL, orNoAnswer, UPLOAD_MS } from './avatar-service'
@@ -28,7 +29,7 @@ const signedOut = () => new UnauthorizedError('You are not signed in to HeyGen a
 /** @param mayAskUser without it, a sign-in that no longer holds is a failure, and no browser opens */
 async function connectAvatarMcp({ mayAskUser }: { mayAskUser: boolean }): Promise<Client> {
   if (connection) return connection.client
-  const provider = await AvatarOAuthProvider.load(mayAskUser)
+  const provider = await AvatarOAuthProvider.load()
   // Whoever asks anew has lost the browser's page of the time before.
   if (mayAskUser) waiting?.abort(new Error('The sign-in has begun anew.'))
   const first = openTransport(provider)
@@ -40,9 +41,11 @@ async function connectAvatarMcp({ mayAskUser }: { mayAskUser: boolean }): Promis
   }
   const wait = new AbortController()
   waiting = wait
-  provider.browser?.catch((cause) => wait.abort(new Error('No browser could be opened for the sign-in. Choose a default browser in your system’s settings, then connect again.', { cause })))
+  // Nobody waits for the browser itself: it may be back with the code before the system says that it has started.
+  const openBrowser = () => void getDesktop().system.openUrl(provider.signInAddress!).catch((cause) =>
+    wait.abort(new Error('No browser could be opened for the sign-in. Choose a default browser in your system’s settings, then connect again.', { cause })))
   try {
-    await first.finishAuth(await waitForAvatarAuthCode(provider.expectedState, wait.signal))
+    await first.finishAuth(await waitForAvatarAuthCode(provider.expectedState, openBrowser, wait.signal))
     return await open(provider, openTransport(provider))
   } finally {
     if (waiting === wait) waiting = null
@@ -54,7 +57,6 @@ const openTransport = (provider: AvatarOAuthProvider) => new StreamableHTTPClien
 async function open(provider: AvatarOAuthProvider, transport: StreamableHTTPClientTransport): Promise<Client> {
   const client = new Client({ name: 'tavrix', version: '1.0.0' }, { capabilities: {} })
   await client.connect(transport)
-  provider.mayAskUser = false
   connection = { client, provider }
   return client
 }

@@ -13,8 +13,8 @@ const page = (heading: string) => `<!doctype html>
 <style>body { font: 16px system-ui, sans-serif; margin: 20vh auto; text-align: center; color-scheme: light dark }</style>
 <h1>${heading}</h1><p>You can close this tab and return to Tavrix.</p></html>`
 
-/** The code for the sign-in that carries `state`. Rejects when the user refuses, takes too long, or `signal` ends the wait. */
-export function waitForAvatarAuthCode(state: string, signal: AbortSignal): Promise<string> {
+/** The code for the sign-in that carries `state`, which `open` begins as soon as the browser can come back. Rejects when the user refuses, takes too long, or `signal` ends the wait. */
+export function waitForAvatarAuthCode(state: string, open: () => void, signal: AbortSignal): Promise<string> {
   return new Promise<string>((resolve, reject) => {
     const answer = async (request: IncomingMessage, response: ServerResponse) => {
       const { pathname, searchParams: query } = new URL(request.url ?? '/', AVATAR_AUTH_CALLBACK_URL)
@@ -41,6 +41,6 @@ export function waitForAvatarAuthCode(state: string, signal: AbortSignal): Promi
     server.on('error', (error: NodeJS.ErrnoException) => end(() => reject(
       error.code === 'EADDRINUSE' ? new Error(`Another program uses port ${AVATAR_AUTH_CALLBACK_PORT}, which the sign-in needs. Close it, then connect again.`) : error,
     )))
-    server.listen(AVATAR_AUTH_CALLBACK_PORT, '127.0.0.1')
+    server.listen(AVATAR_AUTH_CALLBACK_PORT, '127.0.0.1', open)
   })
 }

@@ -7,7 +7,6 @@ import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.
 import type { OAuthClientInformationMixed, OAuthClientMetadata, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { USER_DATA_DIR } from '../folders'
 import { isJsonObject } from '../json-file'
-import { getDesktop } from '../running-desktop'
 import { readSecretFile, writeSecretFile } from '../secret-file'
 import { AVATAR_AUTH_CALLBACK_URL } from './auth-callback'
 
@@ -27,7 +26,7 @@ async function loadAuth(): Promise<AvatarMcpAuthFile> {
 export const hasAvatarTokens = async (): Promise<boolean> => Boolean((await loadAuth()).tokens?.access_token)
 export const forgetAvatarAuth = () => rm(authFile, { force: true })
 
-/** The protocol's client asks it for what is stored, and has it open the browser. */
+/** The protocol's client asks it for what is stored, and tells it where the user signs in. */
 export class AvatarOAuthProvider implements OAuthClientProvider {
   /** Comes back with the code, so that nobody else's code is taken. */
   readonly expectedState = randomBytes(24).toString('base64url')
@@ -39,16 +38,15 @@ export class AvatarOAuthProvider implements OAuthClientProvider {
     response_types: ['code'],
     token_endpoint_auth_method: 'none',
   }
-  /** Settles once the browser shows the service's page, or can't. */
-  browser: Promise<void> | null = null
+  /** Where the user signs in. */
+  signInAddress: string | null = null
   private isOver = false
 
-  /** @param mayAskUser until it is connected: later, no browser opens by itself */
-  static async load(mayAskUser: boolean): Promise<AvatarOAuthProvider> {
-    return new AvatarOAuthProvider(await loadAuth(), mayAskUser)
+  static async load(): Promise<AvatarOAuthProvider> {
+    return new AvatarOAuthProvider(await loadAuth())
   }
 
-  private constructor(private auth: AvatarMcpAuthFile, public mayAskUser: boolean) {}
+  private constructor(private auth: AvatarMcpAuthFile) {}
 
   state = () => this.expectedState
   clientInformation = () => this.auth.clientInformation
@@ -62,9 +60,8 @@ export class AvatarOAuthProvider implements OAuthClientProvider {
     return this.auth.codeVerifier
   }
 
-  /** Nobody waits for the browser here: it may be back with the code before the system says that it has started. */
   redirectToAuthorization(address: URL): void {
-    if (this.mayAskUser) this.browser = getDesktop().system.openUrl(address.href)
+    this.signInAddress = address.href
   }
 
   /** The service knows these no more. */
