@@ -2,6 +2,8 @@ import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { CapturedEvent } from '../../bridge/records'
+import type { ScriptRequest } from '../../bridge/script-records'
+import type { StudioRequest } from '../../bridge/studio-records'
 import { standInEditor } from '../../testing/narration-editor'
 import { I18nProvider } from '../shell/i18n'
 import { reportSlots } from '../shell/report-slots'
@@ -30,7 +32,7 @@ const usualHost = () => ({
   noteQuestions: vi.fn(async (_frames?: unknown): Promise<unknown> => ({ ok: true, questions: [], degraded: null })),
   generateScript: vi.fn(async (_request: unknown): Promise<unknown> => ({ ok: true, script: 'Written by the AI.', model: null })),
   refineScript: vi.fn(async (_request: unknown): Promise<unknown> => ({ ok: true, reply: '', script: null })),
-  getParts: async () => ({ parts: [], continuing: false }),
+  getParts: async (): Promise<{ parts: unknown[]; continuing: boolean }> => ({ parts: [], continuing: false }),
 })
 
 let host: ReturnType<typeof usualHost>
@@ -214,6 +216,25 @@ test('a proposal of the chat is taken on request, with what is new in it selecte
   const field = script.element() as HTMLTextAreaElement
   expect(field.value.slice(field.selectionStart, field.selectionEnd)).toBe(' and a half')
   await expect.element(button('Apply to script')).not.toBeInTheDocument()
+})
+
+test('only the recording that was begun as the next part goes on with the one before, unless the user or an agent says so', async () => {
+  let ask!: (request: StudioRequest) => void
+  Object.assign(host, { onAutomation: (listener: typeof ask) => void (ask = listener), automationResult: async () => {} })
+  const lastMode = () => (host.generateScript.mock.lastCall?.[0] as ScriptRequest | undefined)?.partsMode
+  const part = page.getByRole('combobox', { name: 'Part' })
+  host.getParts = async () => ({ parts: [{}], continuing: narration.state.work.recordingPath === newest })
+  show()
+  await expect.element(part).toHaveTextContent('Part 2 — continue')
+  await button('Generate script from events').click()
+  await expect.poll(lastMode).toBe('continue')
+  ask({ id: crypto.randomUUID(), action: 'generate-script', args: {} })
+  await expect.poll(lastMode).toBe('none')
+
+  narration.open(older)
+  await expect.element(part).toHaveTextContent('On its own')
+  narration.open(newest)
+  await expect.element(part).toHaveTextContent('Part 2 — continue')
 })
 
 /** Silence as a sound file. */
