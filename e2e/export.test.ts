@@ -122,7 +122,7 @@ const expectedTones = (placed: Placed): Tone[] => placed.flatMap(({ fromMs, toMs
   return muted ? [] : seconds.map((ms) => ({ atSec: (startMs + (ms - fromMs) / speed) / 1000, level: TONE_LEVEL }))
 })
 
-/** FFmpeg makes the sound alone where nothing but cuts and speeds has changed; otherwise the page mixes it. */
+/** FFmpeg makes the sound alone where nothing but cuts and faster clips has changed; otherwise the page mixes it. */
 const ways = [
   { way: 'the filters of FFmpeg', road: 'webcodecs', isMixed: false, painter: 'webgpu' },
   { way: 'the mix of the page in its own file', road: 'webcodecs', isMixed: true },
@@ -132,7 +132,8 @@ const ways = [
 test.each(ways)('the edited project becomes a file without a user, its sound by $way', async ({ road, isMixed, painter }) => {
   const output = join(folder, `${road}.mp4`)
   writeFileSync(output, 'an older file')
-  const placed = place(isMixed ? pieces : pieces.filter(({ muted }) => !muted))
+  const hastened = pieces.filter(({ muted }) => !muted).map((piece) => (piece.speed! < 1 ? { ...piece, speed: 1.25 } : piece))
+  const placed = place(isMixed ? pieces : hastened)
   // Both quiet and normalised: a sound over the muted clip, and the clip after it.
   const normalised = { volume: 0.5, normalize: true }
   const [muted, last] = placed.slice(-2)

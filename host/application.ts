@@ -190,6 +190,8 @@ async function start(begun: BegunDesktop): Promise<void> {
 async function announceEditor(desktop: Desktop): Promise<void> {
   const { TAVRIX_SMOKE_EXPORT_PROJECT: project, TAVRIX_SMOKE_EXPORT_INPUT: input, TAVRIX_DEV_OPEN_RECORDING_INPUT: recording } = process.env
   if (!SMOKE_EXPORT_MODE) return console.log(`[dev-open-recording] Starting editor for ${recording}`)
+  // Until its film is there, whatever ends the application.
+  process.exitCode = 1
   try {
     const { features, info } = await desktop.describeGraphics()
     console.log('[smoke-export] GPU feature status', JSON.stringify(features))

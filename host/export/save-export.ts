@@ -43,6 +43,8 @@ function automatedTarget(path: string): string {
 const canceled: ExportSaveResult = { success: false, canceled: true, message: 'Export canceled' }
 
 async function saved(path: string): Promise<ExportSaveResult> {
+  const automatedFilm = process.env.TAVRIX_SMOKE_EXPORT_OUTPUT
+  if (automatedFilm && resolvePath(automatedFilm) === resolvePath(path)) process.exitCode = 0
   await approveNamedFile(path, 'user')
   return { success: true, path, canceled: false, message: 'Video exported successfully' }
 }

@@ -2,6 +2,7 @@
 
 import { EncodedPacketSink, type EncodedPacket, type InputVideoTrack } from 'mediabunny'
 import { openFrameDecoder, type FrameDecoder } from './frame-decoder'
+import { minutesAndSeconds } from '../model/wording'
 import { keyPacketBetween } from './media-input'
 
 export interface DecodedFrame {
@@ -71,6 +72,8 @@ export class FrameFeed {
   private stopped = false
   private wake: (() => void)[] = []
   private readSec = 0
+  /** When the pictures come that are in the decoder, in microseconds. */
+  private decoding: number[] = []
 
   /** `spans` in order, one at least. */
   constructor(track: InputVideoTrack, limits: FeedLimits, spans: readonly WantedSpan[] = everything) {
@@ -97,10 +100,12 @@ export class FrameFeed {
       output: (frame) => {
         if (this.stopped) frame.close()
         else this.waiting.push(frame)
+        this.decoding = this.decoding.filter((time) => time > frame.timestamp)
         this.notify()
       },
       error: (error) => {
-        this.error ??= new Error(`VideoDecoder error: ${error.message}`)
+        const atSec = Math.max(0, Math.min(...this.decoding, this.readSec * 1e6) / 1e6)
+        this.error ??= new Error(`VideoDecoder error: ${error.message} It comes at ${minutesAndSeconds(atSec)} of the video; without that moment the rest can be exported.`)
         this.notify()
       },
       dequeue: () => this.notify(),
@@ -115,6 +120,7 @@ export class FrameFeed {
         while (!this.stopped && !this.error && this.isFull(decoder)) await this.change()
         if (this.stopped || this.error) break
         this.readSec = Math.max(this.readSec, packet.timestamp)
+        this.decoding.push(packet.microsecondTimestamp)
         decoder.decode(packet.toEncodedVideoChunk())
       }
       if (!this.stopped && !this.error) await decoder.flush()
