@@ -95,7 +95,8 @@ const isCopied = ({ audioMode, audioSourceCodec = '', isEncoded = false }: Expor
 function soundCodec(options: ExportAudioMuxOptions): string[] {
   if (isCopied(options)) return ['-c:a', 'copy']
   const filter = options.audioMode === 'copy-source' ? ['-af', inTime] : []
-  return [...filter, '-c:a', 'aac', '-b:a', '192k']
+  // At the rate of the page's own mix.
+  return [...filter, '-ar', '48000', '-c:a', 'aac', '-b:a', '192k']
 }
 
 export function buildAudioMuxArgs(

@@ -19,6 +19,7 @@ export interface SourceVideoMetadata {
   hasAudio: boolean
   audioCodec?: string
   audioSampleRate?: number
+  audioChannels?: number
 }
 
 /** The frame belongs to the decoder: use it before the promise settles, and don't close it. */
@@ -65,7 +66,7 @@ export class StreamingVideoDecoder {
       frameRate: Number.isFinite(averagePacketRate) && averagePacketRate > 0 ? averagePacketRate : 60,
       codec: (await video.getCodecParameterString()) ?? 'unknown',
       hasAudio: audio !== null,
-      ...(audio ? { audioCodec: (await audio.getCodecParameterString()) ?? undefined, audioSampleRate: await audio.getSampleRate() } : {}),
+      ...(audio ? { audioCodec: (await audio.getCodecParameterString()) ?? undefined, audioSampleRate: await audio.getSampleRate(), audioChannels: await audio.getNumberOfChannels() } : {}),
     }
     return this.metadata
   }

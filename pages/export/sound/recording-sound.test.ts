@@ -15,6 +15,8 @@ const cases: [name: string, config: Partial<ExportSoundConfig>, source: SourceVi
   ['a cut', { trimRegions: [{ startMs: 1000, endMs: 2000 }] }, video, 'trim-source samples'],
   ['a thousand cuts', { trimRegions: Array.from({ length: 1000 }, (_, index) => ({ startMs: index * 30 + 10, endMs: index * 30 + 20 })) }, video, 'edited-track samples offline-render-fallback'],
   ['one and a half times as fast', { speedRegions: [{ startMs: 10_000, endMs: 20_000, speed: 1.5 }] }, video, 'edited-track samples filtergraph-fast-path'],
+  ['no edit, surround sound', {}, { ...video, audioChannels: 6 }, 'copy-source packets'],
+  ['a cut, surround sound', { trimRegions: [{ startMs: 1000, endMs: 2000 }] }, { ...video, audioChannels: 6 }, 'edited-track samples offline-render-fallback'],
   ['a little slower', { speedRegions: [{ startMs: 10_000, endMs: 20_000, speed: 0.75 }] }, video, 'edited-track samples offline-render-fallback'],
   ['three times as fast', { speedRegions: [{ startMs: 10_000, endMs: 20_000, speed: 3 }] }, video, 'edited-track samples offline-render-fallback'],
   ['a microphone beside the video', { companionPaths: ['/r/a.mp4', '/r/a.mic.m4a'] }, video, 'edited-track samples offline-render-fallback'],

@@ -90,19 +90,22 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     if (!only && sounds.length === 0) return { ...base, audioMode: 'none', muxing: 'none' }
 
     const isOneFile = sources.length === 1 && sounds.length === 0 && only!.startDelaySec === 0 && clips.every(isUnedited)
-    if (!isOneFile) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
+    const mixed = { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' } as const
+    if (!isOneFile) return mixed
 
     const { path } = only!
-    if (pieces.length > MOST_STRETCHES_OF_FILTER) return { ...base, audioMode: 'edited-track', strategy: 'offline-render-fallback', muxing: 'samples' }
     const isEmbedded = mediaPathKey(path) === mediaPathKey(videoUrl)
     const codec = isEmbedded ? video.audioCodec : undefined
     const source = { path, localPath: toLocalMediaPath(path), codec, sampleRate: (isEmbedded && video.audioSampleRate) || MIX_RATE }
     const speeds = pieces.map((piece) => piece.speed).filter((speed) => speed !== 1)
+    const isWhole = speeds.length === 0 && kept.length === 1 && kept[0]!.startSec === 0 && kept[0]!.endSec === recordingSec
+    // Sound that was edited is stereo, whoever does it; a film does not change its channels with the first volume that is set.
+    const isStereo = !isEmbedded || (video.audioChannels ?? 2) === 2
+    if (!isWhole && (!isStereo || pieces.length > MOST_STRETCHES_OF_FILTER)) return mixed
     if (speeds.length > 0) {
       const strategy = source.localPath && speeds.every(isFilterSpeed) ? 'filtergraph-fast-path' : 'offline-render-fallback'
       return { ...base, source, audioMode: 'edited-track', strategy, muxing: 'samples' }
     }
-    const isWhole = kept.length === 1 && kept[0]!.startSec === 0 && kept[0]!.endSec === recordingSec
     if (!isWhole) return { ...base, source, audioMode: 'trim-source', muxing: 'samples' }
     return { ...base, source, audioMode: 'copy-source', muxing: isAacLc(codec) ? 'packets' : 'samples' }
   }
