@@ -132,7 +132,7 @@ const ways = [
 test.each(ways)('the edited project becomes a file without a user, its sound by $way', async ({ road, isMixed, painter }) => {
   const output = join(folder, `${road}.mp4`)
   writeFileSync(output, 'an older file')
-  const hastened = pieces.filter(({ muted }) => !muted).map((piece) => (piece.speed! < 1 ? { ...piece, speed: 1.25 } : piece))
+  const hastened = pieces.filter(({ muted }) => !muted).map((piece) => (piece.speed! < 1 ? { ...piece, toMs: piece.fromMs + 250, speed: 1.25 } : piece))
   const placed = place(isMixed ? pieces : hastened)
   // Both quiet and normalised: a sound over the muted clip, and the clip after it.
   const normalised = { volume: 0.5, normalize: true }

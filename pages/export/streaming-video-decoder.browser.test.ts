@@ -56,7 +56,7 @@ test('what a crash has left of a recording is shown', async () => {
 
 test('a damaged picture is told with its moment, and the rest can be exported', async () => {
   await expect(shownFrames('damaged.mp4', 30)).rejects.toThrow(/It comes at 0:03 of the video/)
-  expect(await shownFrames('damaged.mp4', 30, [{ startMs: 2900, endMs: 5000 }])).toEqual([...count(87), ...count(30, 150)])
+  expect(await shownFrames('damaged.mp4', 30, [{ startMs: 2000, endMs: 5000 }])).toEqual([...count(60), ...count(30, 150)])
 })
 
 test('a recording that is cut away whole, and one without pictures, say so', async () => {

@@ -105,7 +105,7 @@ export class FrameFeed {
       },
       error: (error) => {
         const atSec = Math.max(0, Math.min(...this.decoding, this.readSec * 1e6) / 1e6)
-        this.error ??= new Error(`VideoDecoder error: ${error.message} It comes at ${minutesAndSeconds(atSec)} of the video; without that moment the rest can be exported.`)
+        this.error ??= new Error(`VideoDecoder error: ${error.message} It comes at ${minutesAndSeconds(atSec)} of the video: cut away a few seconds around it to export the rest.`)
         this.notify()
       },
       dequeue: () => this.notify(),

@@ -15,6 +15,8 @@ export interface LayoutToCheck extends Size {
   pieces: readonly PacedSpan[]
   /** How long the sound goes on after the picture. */
   tailSec: number
+  /** Of the recording. */
+  firstStampSec: number
   /** Whether the host may use the compositors of Windows; without them it draws neither cuts nor zooms. */
   experimentalNativeExport: boolean
 }
@@ -30,6 +32,8 @@ const rules: readonly Rule[] = [
   ['odd-output-dimensions', ({ width, height }) => width % 2 !== 0 || height % 2 !== 0],
   ['missing-source-path', ({ videoUrl }) => toLocalMediaPath(videoUrl) === null],
   ['audio-runs-past-video', ({ tailSec }) => tailSec > 0],
+  // A compositor counts from the first picture on, and the sound by its time stamps.
+  ['recording-begins-late', ({ firstStampSec }) => firstStampSec > 0.05],
   ['unsupported-background-video', ({ project }) => isVideoPath(project.wallpaper.trim())],
   ['unsupported-cursor-click-effect', ({ project }) => showsCursor(project) && project.cursorClickEffect !== 'none'],
   ['native-timeline-requires-windows-gpu', ({ pieces, experimentalNativeExport }) => needsTimelineMap(pieces) && !experimentalNativeExport],

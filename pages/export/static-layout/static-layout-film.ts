@@ -128,7 +128,9 @@ export class StaticLayoutFilm {
     const audio = config.createAudio()
     this.audio = audio
     const plan = await steps.step(audio.plan(video))
-    const reasons = getNativeStaticLayoutSkipReasons({ ...config, pieces, tailSec: audio.tailPastVideoSec(durationSec) })
+    const stillSec = (pieces.at(-1)?.endSec ?? 0) - (video.streamDuration ?? Infinity)
+    const tailSec = Math.max(stillSec, audio.tailPastVideoSec(durationSec))
+    const reasons = getNativeStaticLayoutSkipReasons({ ...config, pieces, tailSec, firstStampSec: video.mediaStartTime })
     if (reasons.length > 0) throw new LayoutDeclined(reasons)
 
     const description = await steps.step(describeLayout({ project, width, height, video, pieces, frameRate }, () => steps.step(nextTask())))

@@ -21,7 +21,7 @@ const projectOf = (state: Partial<EditorState> = {}): SceneProject => sceneProje
 const whole = splitBySpeed(computeSegments(30))
 
 test('a film that a compositor cannot show in full names each reason', () => {
-  const plain: LayoutToCheck = { project: projectOf(), videoUrl: '/tmp/take.mp4', width: 1920, height: 1080, pieces: whole, tailSec: 0, experimentalNativeExport: true }
+  const plain: LayoutToCheck = { project: projectOf(), videoUrl: '/tmp/take.mp4', width: 1920, height: 1080, pieces: whole, tailSec: 0, firstStampSec: 0, experimentalNativeExport: true }
   const zoomed = projectOf({ zoomRegions: [{ id: 'zoom-1', startMs: 1000, endMs: 3000, depth: 2, focus: { cx: 0.5, cy: 0.5 } }] as never })
   const webcam = { ...defaultWebcamSettings, enabled: true, sourcePath: '/tmp/face.mp4' }
   const cut = splitBySpeed(computeSegments(30, [{ startMs: 1000, endMs: 2000 }]))
@@ -29,6 +29,7 @@ test('a film that a compositor cannot show in full names each reason', () => {
     [{}, []],
     [{ project: { ...zoomed, webcam: { ...webcam, reactToZoom: false } }, pieces: cut }, []],
     [{ width: 1001, tailSec: 3 }, ['odd-output-dimensions', 'audio-runs-past-video']],
+    [{ firstStampSec: 10 }, ['recording-begins-late']],
     [{ videoUrl: 'blob:take' }, ['missing-source-path']],
     [{ project: projectOf({ wallpaper: '/wallpapers/waves.mp4' }) }, ['unsupported-background-video']],
     [{ project: projectOf({ cursorClickEffect: 'ripple' }) }, ['unsupported-cursor-click-effect']],
