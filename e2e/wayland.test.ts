@@ -31,13 +31,12 @@ test.skipIf(missing.length > 0)('what the user shares is recorded, without the p
     void window.appApi!.openRecorder()
   })
   const bar = await application.shownBar()
-  await pause(1000)
   // Only as large as what is seen of it: beside it clicks reach the windows below.
-  const [{ width, height }] = await session.findWindows('^Tavrix$')
-  expect({ width, height }).toEqual(await bar.evaluate(() => {
-    const { width, height } = document.querySelector('[data-hud-piece]')!.getBoundingClientRect()
-    return { width: Math.round(width), height: Math.round(height) }
-  }))
+  await waitFor('a window as large as the bar', async () => {
+    const [{ width, height }] = await session.findWindows('^Tavrix$')
+    const piece = await bar.evaluate(() => document.querySelector('[data-hud-piece]')!.getBoundingClientRect().toJSON() as DOMRect)
+    return width === Math.round(piece.width) && height === Math.round(piece.height)
+  })
 
   const record = () => application.click(bar, 'button:text-is("Record")')
   await record()
@@ -63,5 +62,15 @@ test.skipIf(missing.length > 0)('what the user shares is recorded, without the p
   const size = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'stream=width,height', '-of', 'csv=p=0', join(folder, video)], { encoding: 'utf8' })
   expect(size.trim()).toBe('1920,1080')
   const { samples } = await editor.evaluate(() => window.appApi!.getCursorTelemetry())
-  for (const place of [[0.5, 0.25], [0.25, 0.5]]) expect(samples!.map(({ cx, cy }) => [cx, cy])).toContainEqual(place)
+  for (const point of [[0.5, 0.25], [0.25, 0.5]]) expect(samples!.map(({ cx, cy }) => [cx, cy])).toContainEqual(point)
+
+  // A dialog of the desktop's over the editor has the keyboard at once, also after the editor was pressed.
+  const [place] = await session.findWindows('^Tavrix')
+  for (let time = 1; time <= 2; time++) {
+    await session.click(place.x + place.width / 2, place.y + place.height / 3)
+    void editor.evaluate(() => window.appApi!.openVideoFilePicker())
+    await waitFor('the dialog with the keyboard', async () => (await session.tell('global.display.focus_window?.get_title()')) === 'Select Video File')
+    await session.press('Escape')
+    await waitFor('its end', async () => (await session.findWindows('^Select Video File$')).length === 0)
+  }
 })

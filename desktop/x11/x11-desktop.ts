@@ -12,6 +12,7 @@ import { eventsOf, type XDisplay } from './x-display'
 import { toLogical, XDisplays } from './x-displays'
 import type { PageSettings } from '../../bridge/protocol'
 
+const SOURCE_IS_USER = 2
 const patienceMs = 20_000
 /** From an order to the last window that follows from it, on a busy machine. */
 const orderedWindowMs = 15_000
@@ -79,6 +80,7 @@ class X11Desktop implements Desktop, DocumentWindows {
     this.x.watch(this.x.root, eventsOf.root, (event) => {
       if (event.name === 'RRScreenChangeNotify' || event.atom === this.x.atom('_NET_WORKAREA')) void this.displays.refresh()
       if (event.atom === this.x.atom('_NET_SUPPORTING_WM_CHECK')) void this.lookForManager()
+      if (event.atom === this.x.atom('_NET_CLIENT_LIST') && this.ground.isWayland && this.dialogs.areFilesAskedFor()) void this.handKeyboardToDialog()
     })
     // The engine starts while the host goes on; the first window waits for it, and reports what went wrong.
     this.runningEngine().catch(() => {})
@@ -295,6 +297,13 @@ class X11Desktop implements Desktop, DocumentWindows {
     const url = URL.canParse(address) ? new URL(address) : null
     if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:') || url.origin === this.pages.origin) return
     this.system.openUrl(url.href).catch((error) => console.error('[desktop] An address could not be opened:', error))
+  }
+
+  /** Dialogs of the desktop's portal come over our windows without the keyboard where one of these was pressed last. */
+  private async handKeyboardToDialog(): Promise<void> {
+    const newest = (await this.x.numbers(this.x.root, '_NET_CLIENT_LIST')).at(-1)
+    const [parent] = newest ? await this.x.numbers(newest, 'WM_TRANSIENT_FOR') : []
+    if (parent && this.open.some(({ systemId }) => systemId === parent)) this.x.tellManager(newest!, '_NET_ACTIVE_WINDOW', [SOURCE_IS_USER, 0, 0])
   }
 
   private async lookForManager(): Promise<void> {

@@ -133,14 +133,20 @@ export class GnomeSession {
     return windows.filter((window) => new RegExp(title).test(window.title ?? ''))
   }
 
-  /** Answers the desktop's question what to record. The only screen is chosen already. */
+  /** Answers the desktop's question what to record: the only screen, which is chosen already where no window can be. */
   async answerScreenShare(answer: 'Cancel' | 'Share'): Promise<void> {
     const dialog = async () => (await this.findWindows('^Screen Share$')).find(({ x }) => x > 0)
     await waitFor('the question', dialog)
     // It grows into its place.
     await pause(1000)
     const { x, y, width } = (await dialog())!
-    await this.click(answer === 'Cancel' ? x + 48 : x + width - 48, y + 22)
+    const press = () => this.click(answer === 'Cancel' ? x + 48 : x + width - 48, y + 22)
+    await press()
+    await pause(1000)
+    if (await dialog()) {
+      await this.click(x + width / 2, y + 178)
+      await press()
+    }
     await waitFor('its end', async () => !await dialog())
   }
 
