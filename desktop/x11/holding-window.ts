@@ -4,8 +4,8 @@ import { eventsOf, type XDisplay, type XEvent } from './x-display'
 const inputOutput = 1
 
 /**
- * A window of ours around one of the engine's, only as large as what is seen of it. Wayland desktops give a window the clicks on
- * its whole area, also on what is cut away. The engine's keeps its size, so that nothing in its page jumps.
+ * A window of ours around one of the engine's. The engine takes its own windows' outlines away whenever they move; this one keeps
+ * its own. It may be only as large as what is seen: the engine's keeps its size, so that nothing in its page jumps.
  */
 export class HoldingWindow {
   private constructor(private readonly x: XDisplay, readonly id: number, private readonly content: number, colours: number) {

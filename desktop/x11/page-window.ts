@@ -124,8 +124,9 @@ export class PageWindow implements DesktopWindow, PageWishes {
       renamed: () => void this.takePagesTitle().catch(() => {}),
     })
     this.window = window
-    await window.catch()
-    if (this.options.transparent && this.around.isWayland) await window.hold()
+    await window.catch({ toBeHeld: this.options.transparent })
+    // Wayland desktops give a window the clicks on its whole area, also on what is cut away.
+    if (this.options.transparent) await window.hold({ closely: this.around.isWayland })
     this.applyLooks()
     await window.measureFrame()
     this.setBounds(this.options.bounds)

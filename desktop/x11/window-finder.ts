@@ -27,7 +27,8 @@ export class WindowFinder {
   private handle(event: XEvent): void {
     const window = event.wid as number
     if (event.name === 'DestroyNotify') this.drop(window)
-    if (event.name !== 'CreateNotify' || event.overrideRedirect) return
+    // What happens to our own is listened to already.
+    if (event.name !== 'CreateNotify' || event.overrideRedirect || this.x.programOf(window) === this.x.ownProgram) return
     this.candidates.set(window, this.x.watch(window, eventsOf.properties, (change) => {
       if (change.name === 'PropertyNotify' && change.atom === this.x.atom('WM_CLASS')) void this.examine(window)
     }))

@@ -97,6 +97,15 @@ export class XDisplay {
     return this.atomNumbers[name]
   }
 
+  /** The same for all that a program has made on the display. */
+  programOf(made: number): number {
+    return (made & ~this.client.display.resource_mask) >>> 0
+  }
+
+  get ownProgram(): number {
+    return this.client.display.resource_base
+  }
+
   /** A request without an answer. */
   do(request: string, ...args: unknown[]): void {
     if (this.isOpen) this.client[request](...args)

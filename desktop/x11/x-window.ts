@@ -46,6 +46,7 @@ export class XWindow {
   private frameMeasured: (() => void) | null = null
   private release: Release
   private holder: HoldingWindow | null = null
+  private heldClosely = false
   /** The part of the window that is inside its holder. */
   private seen: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
   private parent: number
@@ -73,9 +74,10 @@ export class XWindow {
 
   /**
    * The engine shows its windows by itself. This lets it do so where nobody sees it and the window manager does not
-   * look, and takes the window away again.
+   * look, and takes the window away again. One that is to be held never is the window manager's: on a busy machine that would learn
+   * late of its first appearance, and frame it where it is by then.
    */
-  async catch(): Promise<void> {
+  async catch({ toBeHeld = false } = {}): Promise<void> {
     this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 1 })
     this.x.do('ConfigureWindow', this.id, { x: -30_000, y: -30_000 })
     this.x.cut(this.id, [])
@@ -86,15 +88,19 @@ export class XWindow {
     if (mapState === 0) await appeared
     clearTimeout(again)
     this.hide()
-    this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 0 })
+    if (!toBeHeld) this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 0 })
     const { width, height } = await this.x.ask<Size>('GetGeometry', this.id)
     this.inner = { ...this.inner, width, height }
     this.setOutline(null)
   }
 
-  /** From now on it takes only clicks on what is seen of it, also on Wayland desktops. To be called before it gets its looks. */
-  async hold(): Promise<void> {
+  /**
+   * From now on the outline is that of a window around it, which the engine leaves alone. `closely`: that is only as large as what
+   * is seen. To be called before it gets its looks.
+   */
+  async hold({ closely }: { closely: boolean }): Promise<void> {
     this.release()
+    this.heldClosely = closely
     this.holder = await HoldingWindow.around(this.x, this.content)
     this.parent = this.x.root
     this.release = this.x.watch(this.id, eventsOf.window, (event) => this.handle(event))
@@ -346,11 +352,13 @@ export class XWindow {
   }
 
   private fitHolder(holder: HoldingWindow): void {
-    const { inner, outline } = this
-    this.seen = outline?.length ? around(outline) : { x: 0, y: 0, width: inner.width, height: inner.height }
+    const { inner } = this
+    const outline = this.isUnseen ? [] : this.outline
+    this.seen = this.heldClosely && outline?.length ? around(outline) : { x: 0, y: 0, width: inner.width, height: inner.height }
     const place = { ...this.seen, x: inner.x + this.seen.x, y: inner.y + this.seen.y }
     this.writeSizeLimits({ minimum: place, maximum: place, place })
     holder.fit(place, inner, this.seen, outline)
+    if (this.parent !== this.x.root) this.x.cut(this.parent, outline)
   }
 
   /** The engine takes the outline away whenever it learns of a new size. */

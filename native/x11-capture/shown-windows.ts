@@ -29,14 +29,11 @@ export async function shownWindows(display: XDisplay): Promise<ShownWindow[]> {
   return found.slice(firstShown).filter((each) => each !== null && each !== 'guard')
 }
 
-/** The server numbers all windows of a program alike. */
-export const programOf = (display: XDisplay, window: number) => (window & ~display.client.display.resource_mask) >>> 0
-
 /** The menus, lists and tips that a window shows above itself, from the lowest to the highest; `top` is where it lies below the root. */
 export async function popupsOf(display: XDisplay, window: number, top: number): Promise<ShownWindow[]> {
   const [shown, managed] = await Promise.all([shownWindows(display), display.numbers(display.root, '_NET_CLIENT_LIST')])
   const above = shown.slice(shown.findIndex(({ id }) => id === top) + 1)
-    .filter(({ id, isPopup }) => isPopup && programOf(display, id) === programOf(display, window))
+    .filter(({ id, isPopup }) => isPopup && display.programOf(id) === display.programOf(window))
   const owners = await Promise.all(above.map(async ({ id }) => (await display.numbers(id, 'WM_TRANSIENT_FOR').catch(() => []))[0]))
   // A program may have several windows, with menus of their own.
   return above.filter((_, index) => owners[index] === window || !managed.includes(owners[index]))

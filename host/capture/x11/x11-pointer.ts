@@ -1,7 +1,7 @@
 import type { CursorShape } from '../../../pages/model/cursor'
 import type { XDisplay } from '../../../desktop/x11/x-display'
 import type { Rectangle } from '../../../desktop/desktop'
-import { placeOnScreen, popupsOf, programOf } from '../../../native/x11-capture/shown-windows'
+import { placeOnScreen, popupsOf } from '../../../native/x11-capture/shown-windows'
 import type { MouseButton, PointerListeners, PointerPlace, PointerWatch } from '../pointer'
 import { getDesktop } from '../../running-desktop'
 import { looksLikeTextCursor, type CursorPicture } from './cursor-picture'
@@ -67,10 +67,12 @@ async function isBeside(display: XDisplay, window: number): Promise<boolean> {
 
 /** Whatever the page engine shows counts, menus too. */
 async function isOverOwnWindow(display: XDisplay): Promise<boolean> {
-  const own = new Set(getDesktop().windows().flatMap(({ systemId }) => (systemId === null ? [] : [programOf(display, systemId)])))
-  own.add(programOf(display, display.client.display.resource_base))
+  const windows = getDesktop().windows().flatMap(({ systemId }) => systemId ?? [])
+  // The bar's is one of ours around the engine's.
+  const held = await Promise.all(windows.map((window) => display.ask<{ children: number[] }>('QueryTree', window).then(({ children }) => children, () => [])))
+  const own = new Set([...windows, ...held.flat(), display.ownProgram].map((window) => display.programOf(window)))
   for (let window = display.root; window !== 0;) {
-    if (own.has(programOf(display, window))) return true
+    if (own.has(display.programOf(window))) return true
     const { child } = await display.ask<{ child: number }>('QueryPointer', window)
     window = child
   }
