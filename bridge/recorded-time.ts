@@ -5,7 +5,7 @@ export interface RecordedStretch { startMs: number; endMs?: number }
 export class RecordedTime {
   readonly pauses: { from: number; until: number }[] = []
 
-  constructor(readonly startedAt: number) {}
+  constructor(public startedAt: number) {}
 
   /** The moment at which the present pause began. */
   get pausedAt(): number | null {
@@ -33,12 +33,13 @@ export class RecordedTime {
   }
 
   /**
-   * What belongs to this recording in that of a device, which began and paused at moments of its own and gives everything
-   * `lateMs` later.
+   * What belongs to this recording, until its end, in that of a device, which began and paused at moments of its own and gives
+   * everything `lateMs` later.
    */
-  stretchesIn(device: RecordedTime, lateMs: number): RecordedStretch[] {
+  stretchesIn(device: RecordedTime, lateMs: number, endedAt = Infinity): RecordedStretch[] {
     const place = (moment: number) => Math.max(0, Math.round(device.at(moment + lateMs)))
     const starts = [this.startedAt, ...this.pauses.map(({ until }) => until)].filter(Number.isFinite)
-    return starts.map((start, index) => ({ startMs: place(start), endMs: this.pauses[index] && place(this.pauses[index].from) }))
+    const ends = [...this.pauses.map(({ from }) => from), endedAt]
+    return starts.map((start, index) => ({ startMs: place(start), ...(ends[index] !== Infinity && { endMs: place(ends[index]) }) }))
   }
 }

@@ -190,13 +190,13 @@ async function flashesIn(path: string): Promise<number[]> {
   return [...stdout].flatMap((light, frame) => (frame > 0 && light > 128 && stdout[frame - 1] <= 128 ? [(frame * 1000) / fps] : []))
 }
 
-/** Notes in the page when its camera turns white, by the wall clock. */
+/** Notes in the page when its camera turns white, by the wall clock. A busy page sees each picture late, but it tells when it was taken. */
 async function watchFlashes(page: Page): Promise<() => Promise<number[]>> {
   await page.evaluate(async () => {
     const seen: number[] = []
     Object.assign(window, { flashesSeen: seen })
     const [track] = (await navigator.mediaDevices.getUserMedia({ video: true })).getVideoTracks()
-    const pictures = new MediaStreamTrackProcessor({ track }).readable.getReader() as ReadableStreamDefaultReader<VideoFrame>
+    const pictures = new MediaStreamTrackProcessor({ track, maxBufferSize: 10 }).readable.getReader() as ReadableStreamDefaultReader<VideoFrame>
     const dot = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
     const watch = async (wasLit: boolean): Promise<void> => {
       const { value } = await pictures.read()
@@ -204,12 +204,13 @@ async function watchFlashes(page: Page): Promise<() => Promise<number[]>> {
       dot.drawImage(value, 0, 0, 1, 1)
       value.close()
       const isLit = dot.getImageData(0, 0, 1, 1).data[0] > 128
-      if (isLit && !wasLit) seen.push(Date.now())
+      if (isLit && !wasLit) seen.push(value.timestamp / 1000)
       return watch(isLit)
     }
     void watch(true)
   })
-  return () => page.evaluate(() => (window as unknown as { flashesSeen: number[] }).flashesSeen)
+  const machineStartedAt = Date.now() - Number(process.hrtime.bigint()) / 1e6
+  return async () => (await page.evaluate(() => (window as unknown as { flashesSeen: number[] }).flashesSeen)).map((at) => machineStartedAt + at)
 }
 
 test('camera and microphone lie beside the screen, in step with it', async () => {
@@ -233,13 +234,12 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
       const answer = await editor.evaluate(() => window.appApi!.getCurrentRecordingSession())
       return answer.session?.webcamPath ? (answer.session as Required<RecordingSession>) : null
     })
-    // The clock on the recorded screen tells when the screen's film began. On a busy machine its pictures come late, some
-    // hardly, so the latest of these moments count; the very last may come from a picture that was half drawn.
+    // The clock on the recorded screen tells when the screen's film began, on a busy machine some pictures too early and some too late.
     // The search fails when another window closes meanwhile.
     const { x, y } = await waitFor('the clock', async () => (await screen.findWindows('^Clock$'))[0])
     const moments = (await readClock(session.videoPath, seen[0], { x, y })).map(({ clock: time, timeMs }) => time - timeMs)
     const began = moments.filter((moment) => Math.abs(moment - seen[0]) < 30_000).sort((one, other) => one - other)
-    const cameraBegan = began[Math.floor(began.length * 0.97)] + session.timeOffsetMs
+    const cameraBegan = began[began.length >> 1] + session.timeOffsetMs
     const late = (await flashesIn(session.webcamPath!)).map((flash) => cameraBegan + flash).map((flash) =>
       seen.map((other) => flash - other).sort((one, other) => Math.abs(one) - Math.abs(other))[0])
     expect(late.length).toBeGreaterThanOrEqual(2)

@@ -20,6 +20,8 @@ export interface MicrophoneChoice {
 
 /** From a word to its piece of the recording: 125 and 146 ms in the takes that were measured. */
 const SOUND_ON_ITS_WAY_MS = 135
+/** The same on a busy machine. */
+const LAST_WORD_MS = 300
 
 export class MicrophoneTrack {
   /** The host's file; null when it could not be opened, and the sound waits here for the end. */
@@ -34,6 +36,8 @@ export class MicrophoneTrack {
   private meta: MicrophoneSidecarMeta
   private readonly recorder: MediaRecorder
   private isAskedToEnd = false
+  /** The moment after which nothing belongs to the take. */
+  private stoppedAt = Infinity
   /** After its last piece; also when the microphone was pulled out. */
   private readonly ended: Promise<void>
 
@@ -116,10 +120,14 @@ export class MicrophoneTrack {
     this.time.resume(steadyNow())
   }
 
-  /** Ends the track and waits until all of it is written. */
+  /** Ends the track, as soon as the last word has come, and waits until all of it is written. */
   async stop(): Promise<void> {
-    this.isAskedToEnd = true
-    if (this.recorder.state !== 'inactive') this.recorder.stop()
+    if (!this.isAskedToEnd) {
+      this.stoppedAt = steadyNow()
+      this.isAskedToEnd = true
+      if (this.recorder.state === 'recording') await new Promise((resolve) => setTimeout(resolve, LAST_WORD_MS))
+      if (this.recorder.state !== 'inactive') this.recorder.stop()
+    }
     await this.ended
     release(this.stream)
     await this.writing
@@ -143,7 +151,7 @@ export class MicrophoneTrack {
     if (!this.events.length) return this.discard()
     const meta = {
       ...this.meta,
-      stretches: take.stretchesIn(this.time, SOUND_ON_ITS_WAY_MS),
+      stretches: take.stretchesIn(this.time, SOUND_ON_ITS_WAY_MS, this.stoppedAt),
       chunkEvents: this.events,
       ...(this.time.pauses.length && { pauseIntervals: this.time.pauses.map((pause) => this.intervalOf(pause)) }),
     }

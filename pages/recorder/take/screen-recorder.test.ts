@@ -403,7 +403,8 @@ describe('the recorder', () => {
     recorder.connect()
     await settle()
     for (const step of steps) await step({ ...bench, recorder })
-    await settle()
+    // The microphone goes on for a moment.
+    await vi.advanceTimersByTimeAsync(500)
 
     expect(short(bench.asked)).toEqual(asked)
     expect(recorder.state.getState().phase).toBe(ends)
@@ -435,9 +436,15 @@ describe('the recorder', () => {
     expect(states).toEqual(['recording', 'recording', 'recording', 'paused', 'recording', 'paused', 'recording', 'recording'])
     recorder.toggle()
     await settle()
+    // The last word is still on its way.
+    expect(TestMediaRecorder.last.state).toBe('recording')
+    await vi.advanceTimersByTimeAsync(500)
+    expect(TestMediaRecorder.last.state).toBe('inactive')
     // 300 ms after the pause, 200 ms for the request that failed and 200 ms before the film went on.
     const { stretches } = bench.given('finishMicrophoneRecording')[2] as Required<MicrophoneSidecarMeta>
     expect(stretches).toHaveLength(2)
     expect(stretches[1].startMs - stretches[0].endMs!).toBe(700)
+    // The film went on for a second until Stop.
+    expect(stretches[1].endMs! - stretches[1].startMs).toBe(1000)
   })
 })
