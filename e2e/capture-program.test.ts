@@ -278,26 +278,29 @@ test('under a compositor the film shows the desktop where our own bar is, and wh
   let over: ClockWindow | undefined
   try {
     await other.tell('wmctrl', '-i', '-r', String(bar.id), '-b', 'add,above')
-    await pause(500)
+    await waitFor('the bar above all', async () => (await other.colourAt(100, 280)) === '#ff0000')
     const ground = await other.colourAt(600, 440)
     const take = await startCapture({ hiddenWindow: bar.id }, other.environment)
-    await pause(500)
+    const [green, yellow] = ['#20a020', '#ffff00']
+    // The film can be read while it grows.
+    const filmShows = (colours: string[]) => waitFor(`a film that shows ${colours}`, async () => {
+      const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=10', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+        { encoding: 'buffer', maxBuffer: 1 << 30 })
+      const last = film.subarray(-640 * 480 * 3)
+      return colours.every((colour, place) => {
+        const [x, y] = [[400, 380], [100, 280], [290, 280]][place]
+        return [1, 3, 5].every((digit, part) => Math.abs(last[(y * 640 + x) * 3 + part] - parseInt(colour.slice(digit, digit + 2), 16)) < 24)
+      })
+    })
+    await filmShows([ground, green])
     covered.close()
-    await pause(1500)
+    await filmShows([ground, ground])
     over = await ClockWindow.open(other, { x: 240, y: 230, width: 100, height: 80, title: 'Over', colour: 0xffff00, clock: false })
     await other.tell('wmctrl', '-i', '-r', String(over.id), '-b', 'add,above')
     await other.tell('wmctrl', '-i', '-a', String(over.id))
-    await pause(1500)
+    await filmShows([ground, ground, yellow])
     take.say('stop')
     await take.ended
-    const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=10', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
-      { encoding: 'buffer', maxBuffer: 1 << 28 })
-    const size = 640 * 480 * 3
-    const colour = (picture: number, x: number, y: number) => [...film.subarray(picture + (y * 640 + x) * 3).subarray(0, 3)].map((value) => Math.round(value / 32))
-    const groundColour = [1, 3, 5].map((place) => Math.round(parseInt(ground.slice(place, place + 2), 16) / 32))
-    const last = film.length - size
-    expect([colour(0, 400, 380), colour(0, 100, 280)]).toEqual([groundColour, [1, 5, 1]])
-    expect([colour(last, 400, 380), colour(last, 100, 280), colour(last, 290, 280)]).toEqual([groundColour, groundColour, [8, 8, 0]])
   } finally {
     for (const window of [behind, bar, over]) window?.close()
     await other.close()
