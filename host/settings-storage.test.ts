@@ -53,6 +53,18 @@ describe('app settings', () => {
     await underWay
   })
 
+  test('what could not be written is tried again', async () => {
+    const profile = join(folder, 'profile')
+    const settings = new AppSettings(join(profile, 'settings.json'))
+    settings.set('theme', 'dark')
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    writeFileSync(profile, 'in the way of the folder')
+    await settings.flush()
+    rmSync(profile)
+    await settings.flush()
+    expect(JSON.parse(readFileSync(join(profile, 'settings.json'), 'utf8'))).toEqual({ theme: 'dark' })
+  })
+
   test('reads a file with a byte-order mark', () => {
     writeFileSync(path, '\uFEFF{"theme":"dark"}')
     expect(new AppSettings(path).get('theme')).toBe('dark')

@@ -3,12 +3,13 @@ import { createPublicKey, randomBytes, verify } from 'node:crypto'
 import { chmodSync, copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { makersKey, startDownloadServer } from '../../testing/download-server'
 import { makeArchive, makeRelease, publishRelease } from '../../testing/release-archive'
 import { mountSmallDisk } from '../../testing/small-disk'
 import type { DownloadProgress } from '../desktop'
 import { createReleaseUpdater, settleOn } from '.'
+import { downloadRelease } from './download'
 import { feedName } from './feed'
 
 const server = await startDownloadServer()
@@ -96,6 +97,26 @@ test('a release says whether it can start here', () => {
   }
   expect(ask(1)).toMatchObject({ status: 0, stderr: '' })
   expect(ask(9999)).toMatchObject({ status: 1, stdout: expect.stringContaining('chromium'), stderr: '' })
+})
+
+test('a slow download goes on for as long as something comes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
+  const pieces = ['a', 'b', 'c', 'd']
+  const body = (signal: AbortSignal) => new ReadableStream<Uint8Array>({
+    pull(stream) {
+      vi.advanceTimersByTime(40_000)
+      if (signal.aborted) return stream.error(signal.reason)
+      const piece = pieces.shift()
+      if (piece) stream.enqueue(Buffer.from(piece))
+      else stream.close()
+    },
+  }, { highWaterMark: 0 })
+  vi.stubGlobal('fetch', async (_url: string, { signal }: { signal: AbortSignal }) => new Response(body(signal)))
+  const path = await downloadRelease({ version: '0.2.0', url: server.url, size: pieces.length, signature: new Uint8Array() }, {
+    folder: root, isSigned: async () => true, onProgress: () => {}, signal: new AbortController().signal,
+  })
+  expect(readFileSync(path, 'utf8')).toBe('abcd')
 })
 
 test('a download that is ended leaves nothing', async () => {

@@ -89,6 +89,18 @@ describe('on macOS', () => {
     expect(messageBoxes).toMatchObject([{ title: 'Screen Recording Permission Required' }])
   })
 
+  test('a program that does not start is ended, or it would film the screen until the application closes', async () => {
+    runOn('darwin')
+    const { whenStarted } = CaptureProgram.prototype
+    let pid = 0
+    vi.spyOn(CaptureProgram.prototype, 'whenStarted').mockImplementationOnce(function (this: CaptureProgram) {
+      pid = this.pid!
+      return whenStarted.call(this, 500)
+    })
+    expect(await startNativeRecording(source, { microphoneLabel: 'silent' })).toMatchObject({ success: false })
+    await eventually(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'))
+  })
+
   test.each([
     ['window closes', 'window-unavailable', 'The selected window is no longer capturable. Please reselect a window.'],
     ['disk full', 'disk-full', 'The disk is full. Free some space or choose another recordings folder.'],
