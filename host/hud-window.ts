@@ -7,6 +7,7 @@ import type { HudShape, RecorderPhase } from '../bridge/records'
 import type { DesktopWindow, Point, Rectangle, Release } from '../desktop/desktop'
 import { considerEnding } from './application-life'
 import { handle, listen, send } from './bridge'
+import { isRecording } from './recording-state'
 import { getDesktop, getScreen } from './running-desktop'
 import { hudOverlaySettings } from './settings-files'
 import { barPlace, contains, firstBarAnchor, seenOf } from './window-place'
@@ -49,7 +50,6 @@ export function onBarCrash(goOn: typeof recover): void {
 let rememberedAnchor: Point | null = null
 let passthroughRequested = true
 let sourceSelectionActive = false
-let recordingMode = false
 
 export const isLetGoBar = (window: DesktopWindow) => bars.get(window)?.letGo ?? false
 
@@ -110,7 +110,7 @@ function rememberMove(bar: Bar): void {
 /** The page ignores the mouse only where the system can let it through, and never while it must be reachable. */
 function applyIgnoreMouse(bar: Bar): void {
   if (!getDesktop().abilities.mousePassThrough) return
-  bar.window.setIgnoreMouse(passthroughRequested && !recordingMode && !sourceSelectionActive)
+  bar.window.setIgnoreMouse(passthroughRequested && !isRecording() && !sourceSelectionActive)
 }
 
 function raiseIfShown({ window }: Bar): void {
@@ -235,9 +235,8 @@ export function closeHud(window: DesktopWindow): boolean {
   return true
 }
 
-export function setHudRecordingMode(recording: boolean): void {
-  recordingMode = recording
-  passthroughRequested = !recording
+export function letMouseThroughBar(through: boolean): void {
+  passthroughRequested = through
   for (const bar of bars.values()) applyIgnoreMouse(bar)
 }
 

@@ -1,22 +1,17 @@
-import { filmClock, stopCursorTelemetry } from './capture/cursor-telemetry'
+import { filmClock } from './capture/cursor-telemetry'
 import { coverInFilm } from './capture/direct-capture'
 import { stopNativeRecording } from './capture/native-recorder'
 import { runningCapture } from './capture/running-capture'
 import { cancelCountdown } from './countdown'
-import { setHudRecordingMode, showHudWindow } from './hud-window'
+import { letMouseThroughBar, showHudWindow } from './hud-window'
+import { noteRecorder } from './recording-state'
 import { markCaptureVideoStart, stopCapturedFilm } from './steps/capture-session'
 import { updateTray } from './tray'
 import { getHudWindow } from './window-registry'
 
-let recordingActive = false
-
-/** From the first recorded picture to the end of the take. */
-export const isRecordingActive = () => recordingActive
-
 /** Called whenever a recording starts or stops: the tray, the bar and the services follow. */
 export function handleRecordingStateChange(recording: boolean, sourceName: string): void {
-  recordingActive = recording
-  setHudRecordingMode(recording)
+  letMouseThroughBar(!recording)
   // Where the bar is to stand next, the film shows what lies behind it before it comes.
   getHudWindow()?.guardPlace(recording ? coverInFilm() : null)
   updateTray(recording ? sourceName : null)
@@ -29,9 +24,8 @@ export function handleRecordingStateChange(recording: boolean, sourceName: strin
 /** The capture program outlives the page that started it; its take is kept for the library. Gives its path when there is one. */
 export async function saveTakeOfLostBar(): Promise<string | null> {
   cancelCountdown()
-  stopCursorTelemetry()
   const wasRunning = runningCapture() !== null
   const { success, path } = await stopNativeRecording()
-  handleRecordingStateChange(false, '')
+  noteRecorder('page', false)
   return wasRunning && success && path ? path : null
 }

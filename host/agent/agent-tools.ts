@@ -6,7 +6,7 @@ import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
 import type { StudioAction, StudioArgs } from '../../bridge/studio-records'
 import { DEV_SERVER_MODE } from '../folders'
-import { isRecordingActive } from '../recording-controls'
+import { isRecording } from '../recording-state'
 import { appVersion } from '../release'
 import { refreshAiAccess } from '../scripts/ai-access'
 import { getAuthStatus } from '../service/stored-sign-ins'
@@ -65,7 +65,7 @@ function addRecorderTools(server: McpServer): void {
     const { events } = await getCapturedEvents()
     const [{ selectedRepoName }, access] = await Promise.all([getAuthStatus(), refreshAiAccess()])
     return toolText({
-      recording: isRecordingActive(), sessionId: getActiveCaptureSession()?.id ?? null, capturedSteps: events.length,
+      recording: isRecording(), sessionId: getActiveCaptureSession()?.id ?? null, capturedSteps: events.length,
       // Testers may have their scripts written, too.
       loggedIn: access.ok, repo: selectedRepoName,
       extensionsConnected: await listConnectedExtensions(),

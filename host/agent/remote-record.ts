@@ -6,7 +6,7 @@ import { ensureDefaultSource } from '../capture/source-ipc'
 import { appendDebugLog } from '../debug-log'
 import { isExporting } from '../editor-window'
 import { getRecorderPhase } from '../hud-window'
-import { isRecordingActive } from '../recording-controls'
+import { isRecording } from '../recording-state'
 import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../window-registry'
 import { openRecorder } from '../window-switch'
@@ -28,8 +28,8 @@ const EDITOR_LIMIT_MS = 15_000
 const POLL_MS = 200
 
 const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms))
-const succeeded = (): RemoteRecordResult => ({ ok: true, recording: isRecordingActive() })
-const failed = (error: string): RemoteRecordResult => ({ ok: false, recording: isRecordingActive(), error })
+const succeeded = (): RemoteRecordResult => ({ ok: true, recording: isRecording() })
+const failed = (error: string): RemoteRecordResult => ({ ok: false, recording: isRecording(), error })
 const phase = () => getRecorderPhase(getHudWindow())
 
 let channel: RendererRequestChannel<{ action: Action }, { recording: boolean }> | null = null
@@ -43,7 +43,7 @@ export function requestRemoteRecord(action: Action): Promise<RemoteRecordResult>
 }
 
 async function startRecording(): Promise<RemoteRecordResult> {
-  if (isRecordingActive()) return succeeded()
+  if (isRecording()) return succeeded()
   if (start || stopping) return failed('Already starting or stopping')
   let tell = () => {}
   const run = { heard: new Promise<void>((resolve) => { tell = resolve }), calledOff: false }
@@ -56,11 +56,11 @@ async function startRecording(): Promise<RemoteRecordResult> {
     if (run.calledOff) return failed('The recording was called off.')
     if (!(await askBar('start'))) return failed('Recorder window did not respond')
     tell()
-    await waitUntil(() => isRecordingActive() || phase() === 'idle', TIME_LIMITS_MS.start)
-    if (!isRecordingActive() && phase() === 'idle') {
+    await waitUntil(() => isRecording() || phase() === 'idle', TIME_LIMITS_MS.start)
+    if (!isRecording() && phase() === 'idle') {
       return failed(run.calledOff ? 'The recording was called off.' : 'The recording did not begin. The recording bar may say why: see screenshot_window.')
     }
-    return outcome('start', isRecordingActive())
+    return outcome('start', isRecording())
   } finally {
     tell()
     start = null
@@ -76,7 +76,7 @@ async function stopRecording(): Promise<RemoteRecordResult> {
       start.calledOff = true
       await start.heard
     }
-    const isOver = () => !isRecordingActive() && ['idle', 'finishing'].includes(phase())
+    const isOver = () => !isRecording() && ['idle', 'finishing'].includes(phase())
     if (isOver()) return succeeded()
     if (!(await askBar('stop'))) return failed('Recorder window did not respond')
     return outcome('stop', await waitUntil(isOver, TIME_LIMITS_MS.stop))

@@ -179,8 +179,8 @@ export async function startDirectCapture(
 function noticeEnd(ended: Take): void {
   if (take !== ended || ended.program.stopRequested) return
   take = null
-  setRunningCapture(null)
   reportInterruption(ended.program.output)
+  setRunningCapture(null)
 }
 
 export async function stopDirectCapture(system: DirectSystem): Promise<StoredRecordingResult> {

@@ -5,6 +5,7 @@ import { handle } from '../bridge'
 import { currentRecording } from '../library/current-recording'
 import { requireNamedVideo } from '../library/side-files'
 import { onQuit } from '../quit'
+import { followRecording, noteRecorder } from '../recording-state'
 import { toLocalPath } from '../paths'
 import { broadcast } from '../window-registry'
 import {
@@ -17,6 +18,7 @@ import {
   pauseNativeRecording, prepareNativeRecording, recoverNativeScreenRecording, resumeNativeRecording, startNativeRecording, stopNativeRecording,
 } from './native-recorder'
 import { explainFailure, recordedSourceName } from './recording-interruption'
+import { runningCapture } from './running-capture'
 import { getSystemCursorAssets } from './system-cursors'
 import { nameTake } from './take-name'
 import { isNativeWindowsCaptureAvailable, killWindowsCaptureHelper } from './windows-capture'
@@ -61,7 +63,7 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
   handle(appApiOperations.startFfmpegRecording, (_page, source) => startFfmpegRecording(source))
   handle(appApiOperations.stopFfmpegRecording, () => stopFfmpegRecording())
 
-  handle(appApiOperations.setRecordingState, async (_page, recording) => {
+  followRecording(async (recording) => {
     // Who follows the recording does not wait until the pointer is found, or the end could overtake the beginning.
     const pointerFound = recording && startCursorTelemetry()
     if (!recording) {
@@ -77,6 +79,10 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
       console.error('Failed to show the recording state:', error)
     }
     await pointerFound
+  })
+  handle(appApiOperations.setRecordingState, async (_page, recording) => {
+    // That of its own program the host knows by itself.
+    if (!runningCapture()) await noteRecorder('page', recording)
   })
   handle(appApiOperations.pauseCursorCapture, (_page, at) => {
     pauseCursorCapture(at)

@@ -3,6 +3,7 @@
 
 import type { PictureSize } from '../../native/x11-capture/window-fit'
 import { filesInWork } from '../library/files-in-work'
+import { noteRecorder } from '../recording-state'
 import type { PointerPlace } from './pointer'
 
 export interface RunningCapture {
@@ -28,4 +29,5 @@ export function setRunningCapture(next: RunningCapture | null): void {
   if (capture) filesInWork.delete(capture.videoPath)
   if (next) filesInWork.add(next.videoPath)
   capture = next
+  noteRecorder('program', next !== null)
 }

@@ -171,8 +171,8 @@ export async function startWindowsCapture(source: CaptureSource, options: Native
 function noticeEnd(program: CaptureProgram): void {
   if (take?.program !== program || program.stopRequested) return
   take = null
-  setRunningCapture(null)
   reportInterruption(program.output)
+  setRunningCapture(null)
 }
 
 /** The video then waits for `muxNativeWindowsRecording`. */
