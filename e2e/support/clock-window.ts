@@ -32,7 +32,7 @@ export class ClockWindow {
 
   private constructor(private readonly client: XClient, readonly id: number) {}
 
-  static async open(screen: TestScreen, options: ClockWindowOptions): Promise<ClockWindow> {
+  static async open(screen: Pick<TestScreen, 'display'>, options: ClockWindowOptions): Promise<ClockWindow> {
     const { client, screen: [{ root }] } = await new Promise<{ client: XClient; screen: { root: number }[] }>((resolve, reject) => {
       x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display))
     })
