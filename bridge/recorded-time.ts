@@ -5,7 +5,7 @@ export interface RecordedStretch { startMs: number; endMs?: number }
 export class RecordedTime {
   readonly pauses: { from: number; until: number }[] = []
 
-  constructor(public startedAt: number) {}
+  constructor(readonly startedAt: number) {}
 
   /** The moment at which the present pause began. */
   get pausedAt(): number | null {

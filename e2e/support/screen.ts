@@ -178,8 +178,10 @@ export class TestScreen {
 
   /** Top-level windows whose title matches, whether they are shown or not. */
   async findWindows(title: string): Promise<ScreenWindow[]> {
-    const ids = await this.tell('xdotool', 'search', '--name', title).catch(() => '')
-    return Promise.all(ids.split('\n').filter(Boolean).map((id) => this.describeWindow(Number(id))))
+    const ids = (await this.tell('xdotool', 'search', '--name', title).catch(() => '')).split('\n').filter(Boolean).map(Number)
+    // The page engine's own windows bear the name too, inside of those that hold them.
+    const inner = await Promise.all(ids.map(async (id) => ids.includes(Number(/Parent window id: (\S+)/.exec(await this.tell('xwininfo', '-children', '-id', String(id)))?.[1]))))
+    return Promise.all(ids.filter((_, place) => !inner[place]).map((id) => this.describeWindow(id)))
   }
 
   async close(): Promise<void> {

@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { rm, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -10,6 +10,7 @@ import type { ReadableStream } from 'node:stream/web'
 import type { AvatarResult } from '../../bridge/avatar-records'
 import { runProgram } from '../../desktop/run-program'
 import { USER_DATA_DIR } from '../folders'
+import { writeWhole } from '../json-file'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { isPathInside } from '../media/recording-files'
 import { onQuit } from '../quit'
@@ -90,20 +91,18 @@ const fileNameOf = (videoId: string) => videoId.replace(/[^A-Za-z0-9_-]/g, '').s
 
 /** @param tell given when the person has to be cut out */
 async function fetchClip(url: string, path: string, tell: Tell | null): Promise<void> {
-  await mkdir(avatarsDir, { recursive: true })
-  const arriving = `${path}.${randomUUID()}.download`
-  const cutOut = `${arriving}.webm`
-  try {
-    await download(url, arriving)
-    await checkClip(arriving)
-    if (tell) {
+  await writeWhole(path, async (arriving) => {
+    const loaded = tell ? arriving.replace(/\w+$/, 'green') : arriving
+    try {
+      await download(url, loaded)
+      await checkClip(loaded)
+      if (!tell) return
       tell('Cutting out the background…')
-      await cutOutOfGreen(arriving, cutOut)
+      await cutOutOfGreen(loaded, arriving)
+    } finally {
+      if (loaded !== arriving) await rm(loaded, { force: true })
     }
-    await rename(tell ? cutOut : arriving, path)
-  } finally {
-    await Promise.all([arriving, cutOut].map((each) => rm(each, { force: true })))
-  }
+  })
 }
 
 /** However long a clip takes: only one that stops arriving is given up. */

@@ -27,9 +27,10 @@ export const keepsAudioSidecars = () =>
 const steadyClock = 'aresample=async=1:first_pts=0'
 /**
  * Each microphone's clock runs a hair fast or slow: stretched by as much, the voice neither slides away nor jumps back.
- * "res" from the start, as a resampler that is begun later puts 0.26 s of silence before the rest.
+ * "res" from the start, as a resampler that is begun later puts 0.26 s of silence before the rest. A clock never gets 30 ms ahead
+ * of that: then sound was lost, as on a busy machine, and silence stands in its place.
  */
-const evenClock = 'aresample=async=200:flags=res:first_pts=0'
+const evenClock = 'aresample=async=200:min_hard_comp=0.03:flags=res:first_pts=0'
 /** By how much the filters that clean delay the sound. */
 const CLEANING_SEC = 0.03
 const fromStart = 'asetpts=PTS-STARTPTS'

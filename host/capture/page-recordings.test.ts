@@ -93,10 +93,16 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
   // Killed on its way an hour ago, and just now by somebody else.
   const arriving = (digit: number) => `.recording-1000000000009.mp4.0000000${digit}-0000-4000-8000-000000000000.tmp`
   for (const digit of [1, 2]) await writeFile(at(arriving(digit)), 'part')
-  await utimes(at(arriving(1)), new Date(), new Date(Date.now() - 4_000_000))
+  // So do films and pictures that others make.
+  const avatars = join(userDataDir, 'avatars')
+  await mkdir(avatars, { recursive: true })
+  const clip = join(avatars, '.00000003-0000-4000-8000-000000000000.tmp.webm')
+  await writeFile(clip, 'part')
+  for (const left of [at(arriving(1)), clip]) await utimes(left, new Date(), new Date(Date.now() - 4_000_000))
   await repairUnfinishedRecordings()
   await removeLeftoverFiles()
   expect((await readdir(folder)).filter((name) => name.endsWith('.tmp'))).toEqual([arriving(2)])
+  expect(await readdir(avatars)).toEqual([])
   const repaired = probe(at(`recording-1000000000003.${kind}`))
   expect(repaired.duration).toBeGreaterThan(5)
   expect(repaired.keyFrameBefore6).toBeGreaterThanOrEqual(4)

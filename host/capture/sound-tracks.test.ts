@@ -80,11 +80,11 @@ test('a microphone recording becomes a clean side track with its timing beside i
   for (const profile of ['raw', 'processed', undefined]) expect(microphoneFilters(profile)).not.toContain('speechnorm')
 })
 
-/** A recorder's file with a beep at each of these times. `pace`: how much slower than ours the microphone's clock runs. */
-function recordBeeps(atMs: number[], lengthMs: number, pace = 1): Buffer {
+/** A recorder's file with a beep at each of these times. `stamp`: when a packet really came, in terms of FFmpeg's "setts". */
+function recordBeeps(atMs: number[], lengthMs: number, stamp = 'TS'): Buffer {
   const loud = atMs.map((start) => `between(t,${start / 1000},${start / 1000 + 0.2})`).join('+')
   return execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `aevalsrc='0.4*sin(2*PI*500*t)*(${loud})':s=48000:d=${lengthMs / 1000}`,
-    '-c:a', 'libopus', '-bsf:a', `setts=ts=TS*${pace}`, '-f', 'webm', '-live', '1', '-'], { maxBuffer: 1 << 26 })
+    '-c:a', 'libopus', '-bsf:a', `setts=ts='${stamp}'`, '-f', 'webm', '-live', '1', '-'], { maxBuffer: 1 << 26 })
 }
 
 function beepsIn(path: string): number[] {
@@ -109,7 +109,8 @@ test.each([
     { stretches: [{ startMs: 1000, endMs: 3000 }, { startMs: 3500, endMs: 5000 }, { startMs: 5500 }] }, [1000, 2500, 5000]],
   ['the first sound came 1.3 s after the start', twoBeeps[0], { stretches: [{ startMs: 0 }], ...cameAfter(5280, twoBeeps[0]) }, [2000, 3000]],
   ['at first more sound came than time had passed', twoBeeps[1], { stretches: [{ startMs: 300 }], ...cameAfter(3480, twoBeeps[1]) }, [900, 1900]],
-  ["the microphone's clock is 0.2 % off", recordBeeps(seconds, 81_000, 1.002), { stretches: [{ startMs: 0 }] }, seconds.map((ms) => ms * 1.002)],
+  ["the microphone's clock is 0.2 % off", recordBeeps(seconds, 81_000, 'TS*1.002'), { stretches: [{ startMs: 0 }] }, seconds.map((ms) => ms * 1.002)],
+  ['a busy machine lost 70 ms of it', recordBeeps([1000, 3000, 4000], 5000, 'TS+gte(N,100)*70'), { stretches: [{ startMs: 0 }] }, [1000, 3070, 4070]],
 ])('each word stands where it was said: %s', async (_what, recorded, meta, expected) => {
   const { path } = await storeMicrophoneSidecar(recorded, video, meta)
   const heard = beepsIn(path!)

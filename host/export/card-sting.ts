@@ -1,9 +1,8 @@
 // The short sounds that come with the application: synthesised on first use, then kept.
 
-import { randomUUID } from 'node:crypto'
-import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { USER_DATA_DIR } from '../folders'
+import { writeWhole } from '../json-file'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { countSoundChannels } from './media-probe'
 import { runTrackedProcess } from './tracked-process'
@@ -44,15 +43,9 @@ export async function ensureStingFile(trackId: string, signal?: AbortSignal): Pr
   const folder = join(USER_DATA_DIR, 'intro-stings')
   const path = join(folder, `${id}.m4a`)
   if ((await countSoundChannels(path)) > 0) return path
-  await mkdir(folder, { recursive: true })
-  const unfinished = join(folder, `.${id}-${randomUUID().slice(0, 6)}.m4a`)
-  const args = ['-y', '-v', 'error', ...stings[id], '-c:a', 'aac', '-b:a', '128k', '-ar', '22050', '-ac', '1', unfinished]
-  try {
-    const run = await runTrackedProcess(getFfmpegPath(), args, RUN_LIMIT_MS, { signal })
-    if (!run.success) return null
-    await rename(unfinished, path)
-    return path
-  } finally {
-    await rm(unfinished, { force: true })
-  }
+  const args = ['-y', '-v', 'error', ...stings[id], '-c:a', 'aac', '-b:a', '128k', '-ar', '22050', '-ac', '1']
+  return writeWhole(path, async (arriving) => {
+    const run = await runTrackedProcess(getFfmpegPath(), [...args, arriving], RUN_LIMIT_MS, { signal })
+    if (!run.success) throw new Error('The sound of a card could not be made')
+  }).then(() => path, () => null)
 }

@@ -1,5 +1,6 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { USER_DATA_DIR } from '../folders'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
 /** Files on their way to their real names, as `writeWhole` writes them; earlier versions put the real name before. */
@@ -9,7 +10,11 @@ const ABANDONED_AFTER_MS = 60 * 60 * 1000
 
 /** Removes what writes left that were killed on their way. */
 export async function removeLeftoverFiles(): Promise<void> {
-  const folders = (await allRecordingsDirs()).flatMap((folder) => [folder, join(folder, PROJECTS_DIR_NAME)])
+  const kept = await readdir(USER_DATA_DIR, { withFileTypes: true }).catch(() => [])
+  const folders = new Set([
+    USER_DATA_DIR, ...kept.filter((entry) => entry.isDirectory()).map(({ name }) => join(USER_DATA_DIR, name)),
+    ...(await allRecordingsDirs()).flatMap((folder) => [folder, join(folder, PROJECTS_DIR_NAME)]),
+  ])
   for (const folder of folders) {
     for (const name of await readdir(folder).catch(() => [])) {
       if (!ARRIVING.test(name)) continue

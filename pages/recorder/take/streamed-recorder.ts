@@ -75,11 +75,6 @@ export class StreamedRecorder {
     return startedAtMs
   }
 
-  /** The file begins with its first picture, which may come later. */
-  noteFirstPicture(takenAtMs: number): void {
-    if (this.time) this.time.startedAt = takenAtMs
-  }
-
   pause(): void {
     if (this.recorder.state !== 'recording') return
     this.recorder.pause()

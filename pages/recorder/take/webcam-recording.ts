@@ -2,7 +2,6 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { RecordedTime } from '../../../bridge/recorded-time'
-import { steadyNow } from '../../../bridge/steady-time'
 import { pickRecorderMimeType, webcamMimeTypes } from './media-choices'
 import { StreamedRecorder } from './streamed-recorder'
 
@@ -17,26 +16,7 @@ export class WebcamRecording {
 
   private constructor(private readonly stream: MediaStream, private readonly recorder: StreamedRecorder, onLost: () => void) {
     // Not told when the track is stopped here.
-    const [track] = stream.getVideoTracks()
-    track?.addEventListener('ended', () => { if (this.startedAtMs !== null) onLost() })
-    if (track) void this.findFirstPicture(track).catch(() => {})
-  }
-
-  /** The engine stamps pictures with a clock of its own. The one that came here quickest tells how that goes beside ours. */
-  private async findFirstPicture(track: MediaStreamTrack): Promise<void> {
-    const pictures = new MediaStreamTrackProcessor({ track: track as MediaStreamVideoTrack }).readable.getReader()
-    let clockShift = Infinity
-    for (;;) {
-      const { value } = await pictures.read()
-      if (!value) return
-      const stamp = value.timestamp / 1000
-      value.close()
-      clockShift = Math.min(clockShift, steadyNow() - stamp)
-      if (this.startedAtMs === null || stamp + clockShift < this.startedAtMs) continue
-      this.startedAtMs = stamp + clockShift
-      this.recorder.noteFirstPicture(this.startedAtMs)
-      return void pictures.cancel()
-    }
+    stream.getVideoTracks()[0]?.addEventListener('ended', () => { if (this.startedAtMs !== null) onLost() })
   }
 
   /** Opens the camera and the file; `start` then begins at once. */
