@@ -178,6 +178,14 @@ test.each(ways)('the edited project becomes a file without a user, its sound by 
   expect(readdirSync(environment().TMPDIR).filter((name) => name.startsWith('tavrix-export'))).toEqual([])
 })
 
+test('an automated export that fails ends with a code that says so', async () => {
+  const output = join(folder, 'never.mp4')
+  const smoke = { TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_INPUT: join(folder, 'gone.mp4'), TAVRIX_SMOKE_EXPORT_OUTPUT: output }
+  application = await TestApplication.launch({ screen, environment: { ...environment(), ...smoke } })
+  expect(await application.waitForExit(100_000)).toBe(1)
+  expect(JSON.parse(readFileSync(`${output}.report.json`, 'utf8'))).toMatchObject({ success: false })
+})
+
 const buttonNamed = (name: string) => `button:text-is("${name}")`
 
 async function openEditor(recording = shortVideo): Promise<Page> {

@@ -35,6 +35,10 @@ export default async function setup(): Promise<void> {
       const at = (share: number) => pictures + Math.round((file.indexOf('moov') - pictures) * share)
       return file.fill(0, at(0.55), at(0.6))
     }),
+    // A silent commentary, which the file prefers.
+    makeNumberedVideo('two-soundtracks.mkv', {
+      seconds: 1, encoding: [...h264, '-map', '0:v', '-map', '1:a', '-map', '1:a', '-filter:a:1', 'volume=0', '-disposition:a:0', '0', '-disposition:a:1', 'default'],
+    }),
     // A still screen: a frame every two seconds.
     makeNumberedVideo('still-8s.mp4', { seconds: 8, fps: 0.5, sound: false }),
   ])

@@ -112,6 +112,12 @@ test('the voice in the centre of surround sound is heard on both sides', async (
   expect(right[0]).toBeCloseTo(0.4 * Math.SQRT1_2, 3)
 })
 
+test('of several soundtracks the first one is heard, whatever the file prefers', async () => {
+  const path = new URL('/.cache/media/two-soundtracks.mkv', location.href).href
+  const samples = await mixed({ outputSec: 1, pieces: [{ startSec: 0, endSec: 1, speed: 1 }], sources: recording(path) })
+  expect(samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0)).toBeGreaterThan(0.4)
+})
+
 test('added sounds play at their places; music goes round without a dip and fades out', async () => {
   const flat = soundFile(2, () => 0.3)
   const samples = await mixed({
