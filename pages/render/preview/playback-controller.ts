@@ -49,7 +49,7 @@ export class PreviewPlaybackController {
   private lastFrameAt = performance.now()
   private frameGapMs = 0
   private momentRequest: number | null = null
-  /** The last moment between two pictures. The next picture may have been taken before it. */
+  /** What was shown last: the next picture may have been taken before it, and the element's clock may lag behind it. */
   private lastMomentSec = -1
   /** Where the last jump led. The picture that is there was taken before, on a still screen long before. */
   private landedAtSec = -1
@@ -176,7 +176,10 @@ export class PreviewPlaybackController {
     // The element may have moved on since it presented the picture that it tells of.
     const shownSec = Math.max(timeSec, this.momentOf(picture.timestamp / 1e6))
     if (this.trimAt(shownSec) || shownSec >= this.endSec()) picture.close()
-    else this.options.onPicture(picture, shownSec * 1000)
+    else {
+      this.lastMomentSec = shownSec
+      this.options.onPicture(picture, shownSec * 1000)
+    }
     return true
   }
 
