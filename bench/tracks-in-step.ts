@@ -1,6 +1,6 @@
 // Whether voice and camera stand where they were, from a take's beginning to its end and over its pauses. Microphone and
 // system sound hear the same beeps, and the system's sound is laid by the picture's own moments; a made camera lights up
-// with each even second of the clock in the picture. Needs a build.
+// with each even second of the clock in the picture, on a busy machine now and then a little late. Needs a build.
 //   npx tsx bench/tracks-in-step.ts [takes, default 2] [seconds between pauses, default 10] [pauses, default 3] [wayland]
 
 import { execFileSync, spawn } from 'node:child_process'

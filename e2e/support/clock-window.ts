@@ -74,7 +74,10 @@ export class ClockWindow {
       client.CopyArea(sheet, id, context, 0, 0, 0, 0, clockWidth, clockHeight)
     }
     if (clock) window.timer = setInterval(draw, 1000 / fps)
+    // A window manager that has only just started may miss the request.
+    const again = setInterval(() => client.MapWindow(id), 1000)
     await new Promise<void>((resolve) => client.on('event', (event) => { if (event.name === 'MapNotify') resolve() }))
+    clearInterval(again)
     return window
   }
 
