@@ -2,4 +2,6 @@
 
 delete process.env.NODE_OPTIONS
 const { platform } = process
-Object.defineProperty(process, 'platform', { get: () => (/node_modules.x11\b/.test(new Error().stack) ? platform : 'win32') })
+/** In the bundled host, the X11 client lies in the file of whoever uses it. */
+const isScreenClient = ([, , caller = '']) => /node_modules.x11\b|\bx-display\b/.test(caller)
+Object.defineProperty(process, 'platform', { get: () => (isScreenClient(new Error().stack.split('\n')) ? platform : 'win32') })
