@@ -1,6 +1,7 @@
 // The editor with a real recording, a real pointer and a real keyboard.
 
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -257,4 +258,34 @@ test('a recording that names no length has its whole one in the editor, and its 
   await waitFor('the saved clip', () => clipsIn(`${endless}.project.json`).length === 1)
   const [{ endMs, muted }] = clipsIn(`${endless}.project.json`) as { endMs: number; muted: boolean }[]
   expect([Math.floor(endMs / 1000), muted]).toEqual([4, true])
+})
+
+test('backgrounds that the user has brought along outlive a killed application and the step from an earlier version, and the next recording has the last one', async () => {
+  const pictures = ['red', 'blue'].map((colour) => execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=64x36`, '-frames:v', '1', '-f', 'mjpeg', '-']))
+  const [earlier, uploaded] = pictures.map((picture) => `data:image/jpeg;base64,${picture.toString('base64')}`)
+  const settingsPath = join(userDataDir, 'app-settings.json')
+  const settings = () => JSON.parse(readFileSync(settingsPath, 'utf8')) as Record<string, Record<string, unknown>>
+  const own = (page: Page) => page.locator('[aria-label^="Remove "]').count()
+  const showBackgrounds = (page: Page) => application.click(page, '[data-testid=rail-section-scene]')
+
+  await application.stop()
+  writeFileSync(settingsPath, JSON.stringify({ ...settings(), 'tavrix.editor.wallpapers': [earlier] }))
+  application = await TestApplication.start({ screen, userDataDir })
+  const page = await openEditor()
+  await showBackgrounds(page)
+  await waitFor('the earlier one', async () => (await own(page)) === 1)
+  await page.locator('input[type=file]').setInputFiles({ name: 'picture.jpg', mimeType: 'image/jpeg', buffer: pictures[1]! })
+  await waitFor('both', async () => (await own(page)) === 2)
+  await waitFor('the settings without pictures', () => !('wallpaper' in settings()['tavrix.editor.preferences']!) && !JSON.stringify(settings()).includes('data:'))
+  application.process.kill('SIGKILL')
+  await application.waitForExit()
+
+  application = await TestApplication.start({ screen, userDataDir })
+  const next = video.replace(/(\.\w+)$/, '-next$1')
+  copyFileSync(video, next)
+  const reopened = await openEditor(next)
+  await showBackgrounds(reopened)
+  await waitFor('both again', async () => (await own(reopened)) === 2)
+  await waitFor('the new project', () => existsSync(`${next}.project.json`))
+  expect((JSON.parse(readFileSync(`${next}.project.json`, 'utf8')) as { editor: { wallpaper: string } }).editor.wallpaper).toBe(uploaded)
 })

@@ -1,6 +1,8 @@
-// The looks that the user has named: a file for each, and one for each uploaded background that they name.
+// The looks that the user has named and the backgrounds brought along: a file for each, and one for each uploaded picture
+// that they name.
 
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
@@ -26,10 +28,10 @@ export class EditorPresetFiles {
     return presets.filter((preset) => preset !== null)
   }
 
-  /** The picture first: no preset ever names one that is not there. */
+  /** The picture first: no preset ever names one that is not there. Its name says its content, so it is written only once. */
   save(id: string, preset: unknown, picture?: { name: string; content: string }): Promise<void> {
     return this.inTurn(async () => {
-      if (picture) await replaceFile(this.picturePath(picture.name), picture.content)
+      if (picture && !existsSync(this.picturePath(picture.name))) await replaceFile(this.picturePath(picture.name), picture.content)
       await writeJsonFile(this.presetPath(id), preset)
     })
   }

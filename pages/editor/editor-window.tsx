@@ -1,5 +1,6 @@
 import { Toolbar } from 'radix-ui'
 import { useEffect, useState } from 'react'
+import { storeEditorPreferences } from '../shell/editor-preferences'
 import { pageObjects } from '../shell/page-objects'
 import { storeRecordingNotes } from '../shell/recording-notes'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
@@ -67,7 +68,9 @@ function EditorScreen() {
 
 /** Before the window closes. What belongs to the recording is stored in any case: nobody is asked where to. */
 async function keepWork(editor: Editor, silent: boolean): Promise<boolean> {
-  const [areNotesStored, isSaved] = await Promise.all([storeRecordingNotes(), silent ? editor.saver.flush() : saveProject(editor)])
+  const [areNotesStored, isSaved] = await Promise.all([
+    storeRecordingNotes(), silent ? editor.saver.flush() : saveProject(editor), editor.backgrounds.whenStored(), storeEditorPreferences(),
+  ])
   return areNotesStored && isSaved
 }
 

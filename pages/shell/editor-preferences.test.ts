@@ -1,17 +1,20 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { frozen } from '../model/frozen'
 import { normalizeEditorState } from '../model/normalize-editor-state'
-import { defaultEditorPreferences, loadEditorPreferences, saveEditorPreferences, saveEditorPreferencesSoon } from './editor-preferences'
+import {
+  defaultEditorPreferences, loadEditorPreferences, loadStartingPreferences, saveEditorPreferences, saveEditorPreferencesSoon, takeOverNextBackground,
+} from './editor-preferences'
 import {
   applyPresetSnapshot, deleteEditorPreset, isSameSnapshot, loadEditorPresets, normalizePresetSnapshot, presetFingerprint, presetSettings,
 } from './editor-presets'
+import { deleteOwnBackground, loadOwnBackgrounds, saveOwnBackground, takeOverBackgrounds } from './own-backgrounds'
 
 const key = 'tavrix.editor.preferences'
 let host: Map<string, unknown>
 let page: Map<string, string>
 let kept: Map<string, unknown>
 let pictures: Map<string, string>
-/** For so many presets. */
+/** For so many presets and backgrounds. */
 let room: number
 
 beforeEach(() => {
@@ -57,14 +60,14 @@ describe('preferences', () => {
   })
 
   test('take a patch over what is stored, within range, without what belongs to one project', () => {
-    saveEditorPreferences({ frame: 'laptop', cursorStyle: 'dot', customWallpapers: ['a', '', 'a', 'b'], whisperModelPath: ' /m.bin ' })
+    saveEditorPreferences({ frame: 'laptop', cursorStyle: 'dot', whisperModelPath: ' /m.bin ' })
     saveEditorPreferences({
-      frame: null, cursorStyle: null, cursorSize: 99, customWallpapers: 'x', zoomMotionBlur: 0.8, zoomMotionBlurSampleCount: 21,
+      frame: null, cursorStyle: null, cursorSize: 99, zoomMotionBlur: 0.8, zoomMotionBlurSampleCount: 21,
       webcam: { ...defaultEditorPreferences.webcam, size: 50, ...footage },
     } as object)
     const stored = host.get(key)
     expect(stored).toMatchObject({
-      frame: null, cursorStyle: 'dot', cursorSize: 10, customWallpapers: ['a', 'b'], zoomTemporalMotionBlur: 0.8, zoomMotionBlurSampleCount: 13,
+      frame: null, cursorStyle: 'dot', cursorSize: 10, zoomTemporalMotionBlur: 0.8, zoomMotionBlurSampleCount: 13,
       zoomInOverlapMs: 200, whisperModelPath: '/m.bin', webcam: { size: 50, sourcePath: null, timeOffsetMs: 0 },
     })
     expect(stored).not.toHaveProperty('zoomMotionBlurTuning')
@@ -74,24 +77,56 @@ describe('preferences', () => {
     expect(loadEditorPreferences().whisperModelPath).toBeNull()
   })
 
-  test('keep uploaded pictures apart from what sliders write, and find those that earlier versions stored among them', () => {
+  test('leave an uploaded background to the host, and the next recording begins with whatever was chosen last, also in an earlier version', async () => {
     const [old, recent] = ['data:image/jpeg;base64,b2xk', 'data:image/jpeg;base64,bmV3']
-    host.set(key, { wallpaper: old, customWallpapers: [old, '/clouds.mp4'], cursorSize: 4 })
-    expect(loadEditorPreferences()).toMatchObject({ wallpaper: old, customWallpapers: [old, '/clouds.mp4'] })
-    saveEditorPreferences({ cursorSize: 5 })
-    expect(JSON.stringify(host.get(key))).not.toContain('data:')
+    const next = async () => (await loadStartingPreferences()).wallpaper
     const write = vi.spyOn(window.appApi!, 'setAppSetting')
-    saveEditorPreferences({ cursorSize: 6 })
-    expect(write).toHaveBeenCalledTimes(1)
-    expect(loadEditorPreferences()).toMatchObject({ wallpaper: old, customWallpapers: [old, '/clouds.mp4'], cursorSize: 6 })
-    saveEditorPreferences({ wallpaper: '#00ff00', customWallpapers: [recent, old] })
-    expect(loadEditorPreferences()).toMatchObject({ wallpaper: '#00ff00', customWallpapers: [recent, old] })
-    // An earlier version that has run in between knows only of its own list.
-    host.set(key, { ...host.get(key) as object, wallpaper: '/clouds.mp4', customWallpapers: ['/clouds.mp4', old] })
-    saveEditorPreferences({ cursorSize: 7 })
-    expect(loadEditorPreferences()).toMatchObject({ wallpaper: '/clouds.mp4', customWallpapers: ['/clouds.mp4', old, recent] })
-    saveEditorPreferences({ wallpaper: recent, customWallpapers: [] })
-    expect(loadEditorPreferences()).toMatchObject({ wallpaper: recent, customWallpapers: [] })
+    // Each earlier version has its own place for them.
+    const among = () => void host.set(key, { wallpaper: old, cursorSize: 4 })
+    const apart = () => void host.set(key, { cursorSize: 4 }).set('tavrix.editor.wallpaper', old)
+    for (const store of [among, apart]) {
+      store()
+      room = 0
+      await expect(takeOverNextBackground()).rejects.toThrow()
+      saveEditorPreferences({ cursorSize: 5 })
+      expect(await next()).toBe(old)
+      room = Infinity
+      await takeOverNextBackground()
+      expect([await next(), JSON.stringify([...host])]).toEqual([old, expect.not.stringContaining('data:')])
+      saveEditorPreferences({ wallpaper: '#00ff00' })
+      expect(await next()).toBe('#00ff00')
+      write.mockClear()
+      saveEditorPreferences({ wallpaper: recent })
+      expect(JSON.stringify(write.mock.calls)).not.toContain('data:')
+      expect([await next(), loadEditorPreferences().cursorSize]).toEqual([recent, 5])
+    }
+  })
+
+  test('hand over the backgrounds that earlier versions have stored, each time there are some, and none is lost on the way', async () => {
+    const [sea, woods, sky] = ['data:image/jpeg;base64,c2Vh', 'data:image/jpeg;base64,d29v', 'data:image/jpeg;base64,c2t5'] as const
+    const clouds = '/clouds.mp4'
+    host.set(key, { customWallpapers: [sea, clouds] }).set('tavrix.editor.wallpapers', [woods, sea])
+    // The disk is full after the first one.
+    room = 1
+    await expect(takeOverBackgrounds()).rejects.toThrow()
+    saveEditorPreferences({ cursorSize: 5 })
+    expect(await loadOwnBackgrounds()).toEqual([sea, clouds, woods])
+    room = Infinity
+    await deleteOwnBackground(clouds)
+    await takeOverBackgrounds()
+    expect([await loadOwnBackgrounds(), JSON.stringify([...host])]).toEqual([[sea, woods], expect.not.stringContaining('data:')])
+
+    vi.advanceTimersByTime(1000)
+    host.set('tavrix.editor.wallpapers', [sky])
+    await takeOverBackgrounds()
+    await saveOwnBackground(clouds, Date.now())
+    expect(await loadOwnBackgrounds()).toEqual([sky, sea, woods, clouds])
+    // A picture that cannot be read just now.
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    vi.spyOn(window.appApi!, 'readPresetPicture').mockRejectedValueOnce(new Error('EIO'))
+    expect(await loadOwnBackgrounds()).toEqual([sea, woods, clouds])
+    expect(await loadOwnBackgrounds()).toEqual([sky, sea, woods, clouds])
+    expect(await loadEditorPresets()).toEqual([])
   })
 
   test('of a dragged slider are written once, but read at once, and never lost with the window', () => {

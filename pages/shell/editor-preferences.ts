@@ -4,8 +4,10 @@ import { frozen } from '../model/frozen'
 import { inPresentWords, normalizeEditorState } from '../model/normalize-editor-state'
 import { stripZoomMotionBlurTuning } from '../model/project-file'
 import type { UnknownRecord } from '../model/values'
-import { booleanOr, isRecord, recordOrEmpty } from '../model/values'
+import { booleanOr, isNonBlankText, isRecord, recordOrEmpty } from '../model/values'
 import { readAppSetting, readPageSetting, writeAppSetting, writePageSetting } from './app-setting'
+import { backgroundName, backgroundNamed, isUploaded, saveNaming } from './kept-pictures'
+import { pageObjects } from './page-objects'
 
 const next = 'next recording'
 const project = 'this project'
@@ -42,8 +44,6 @@ export type LookPreferences = Pick<EditorState, LookKey>
 export interface EditorPreferences extends LookPreferences {
   readonly customAspectWidth: string
   readonly customAspectHeight: string
-  /** Newest first. */
-  readonly customWallpapers: readonly string[]
   readonly autoApplyFreshRecordingAutoZooms: boolean
   readonly whisperExecutablePath: string | null
   readonly whisperModelPath: string | null
@@ -59,7 +59,6 @@ export const defaultEditorPreferences: EditorPreferences = frozen({
   ...lookOf(normalizeEditorState({})),
   customAspectWidth: '16',
   customAspectHeight: '9',
-  customWallpapers: [] as readonly string[],
   autoApplyFreshRecordingAutoZooms: true,
   whisperExecutablePath: null,
   whisperModelPath: null,
@@ -95,7 +94,6 @@ export function normalizeEditorPreferences(value: unknown, defaults = defaultEdi
     ...normalizeLookPreferences(stored, defaults),
     customAspectWidth: positiveIntString(stored.customAspectWidth, defaults.customAspectWidth),
     customAspectHeight: positiveIntString(stored.customAspectHeight, defaults.customAspectHeight),
-    customWallpapers: uniqueNonEmptyStrings(stored.customWallpapers, defaults.customWallpapers),
     autoApplyFreshRecordingAutoZooms: booleanOr(stored.autoApplyFreshRecordingAutoZooms, defaults.autoApplyFreshRecordingAutoZooms),
     // Null is a choice here: the model may have been deleted.
     whisperExecutablePath: stored.whisperExecutablePath === undefined ? defaults.whisperExecutablePath : trimmedOrNull(stored.whisperExecutablePath),
@@ -122,16 +120,34 @@ export function writeStoredValue(key: string, value: unknown): boolean {
 
 const preferencesKey = 'tavrix.editor.preferences'
 
-/** Uploaded pictures are megabytes of text. They lie apart from what every slider writes, each setting under its own key. */
-const pictureKeys = { wallpaper: 'tavrix.editor.wallpaper', customWallpapers: 'tavrix.editor.wallpapers' } as const
-const pictureNames = Object.keys(pictureKeys) as (keyof typeof pictureKeys)[]
+/** Where earlier versions keep the next recording's background as a whole picture, and all that the user has brought along. */
+const earlierKeys = { wallpaper: 'tavrix.editor.wallpaper', customWallpapers: 'tavrix.editor.wallpapers' } as const
 
-const holdsPicture = (value: string | readonly string[]) => [value].flat().some((text) => text.startsWith('data:'))
+/** Where an uploaded background is kept for the next recording. It counts while the preferences name no other. */
+const nextBackgroundId = 'background of the next recording'
+let lastKept: Promise<void> = Promise.resolve()
 
-/** An earlier version does not know that the uploads lie apart, and has begun a list of its own. */
-function withAllUploads(stored: UnknownRecord): UnknownRecord {
-  const apart = 'customWallpapers' in stored ? uniqueNonEmptyStrings(readStoredValue(pictureKeys.customWallpapers), []) : []
-  return apart.length === 0 ? stored : { ...stored, customWallpapers: [...uniqueNonEmptyStrings(stored.customWallpapers, []), ...apart] }
+const keepForNext = (background: string) => saveNaming(background, nextBackgroundId, { nextBackground: backgroundName(background) })
+
+/** What an earlier version has stored goes from its old place only when it has arrived. */
+export async function takeOverNextBackground(): Promise<void> {
+  const { wallpaper } = loadEditorPreferences()
+  if (!isUploaded(wallpaper)) return
+  await keepForNext(wallpaper)
+  if (loadEditorPreferences().wallpaper === wallpaper) saveEditorPreferences({ wallpaper })
+}
+
+/** The backgrounds that an earlier version has stored, among its preferences or apart from them. */
+export function earlierBackgrounds(): readonly string[] {
+  const among = uniqueNonEmptyStrings(recordOrEmpty(readStoredValue(preferencesKey)).customWallpapers, [])
+  return [...new Set([...among, ...uniqueNonEmptyStrings(readStoredValue(earlierKeys.customWallpapers), [])])]
+}
+
+export function forgetEarlierBackgrounds(gone: readonly string[]): void {
+  const left = earlierBackgrounds().filter((background) => !gone.includes(background))
+  writeStoredValue(earlierKeys.customWallpapers, left.length > 0 ? left : null)
+  const { customWallpapers, ...others } = recordOrEmpty(readStoredValue(preferencesKey))
+  if (customWallpapers !== undefined) writeStoredValue(preferencesKey, others)
 }
 
 let waiting: Partial<EditorPreferences> | null = null
@@ -144,30 +160,52 @@ function writeWaiting() {
   if (patch) saveEditorPreferences(patch)
 }
 
-export function loadEditorPreferences(): EditorPreferences {
+function readPreferences(): { preferences: EditorPreferences; hasBackground: boolean } {
   writeWaiting()
   const stored = readStoredValue(preferencesKey)
-  if (!isRecord(stored)) return defaultEditorPreferences
-  const apart = pictureNames.filter((name) => !(name in stored)).map((name) => [name, readStoredValue(pictureKeys[name])])
-  return normalizeEditorPreferences({ ...withAllUploads(stored), ...Object.fromEntries(apart) })
+  if (!isRecord(stored)) return { preferences: defaultEditorPreferences, hasBackground: true }
+  const wallpaper = 'wallpaper' in stored ? stored.wallpaper : readStoredValue(earlierKeys.wallpaper)
+  return { preferences: normalizeEditorPreferences({ ...stored, wallpaper }), hasBackground: wallpaper !== null }
+}
+
+/** With the usual background where the next recording has an uploaded one: reading that takes its time. */
+export const loadEditorPreferences = (): EditorPreferences => readPreferences().preferences
+
+/** The preferences with which a recording begins. */
+export async function loadStartingPreferences(): Promise<EditorPreferences> {
+  const { preferences, hasBackground } = readPreferences()
+  if (hasBackground) return preferences
+  try {
+    await lastKept
+    const kept = (await pageObjects.appApi?.listEditorPresets() ?? []).map((record) => recordOrEmpty(record).nextBackground).find(isNonBlankText)
+    return kept ? { ...preferences, wallpaper: await backgroundNamed(kept) } : preferences
+  } catch (error) {
+    console.warn('Failed to read the background for the next recording:', error)
+    return preferences
+  }
 }
 
 /** Lays the patch over what is stored. Never fails; a look setting that is null keeps its stored value. */
 export function saveEditorPreferences(patch: Partial<EditorPreferences>): void {
   writeWaiting()
   const value = readStoredValue(preferencesKey)
-  const stored = isRecord(value) ? withAllUploads(value) : defaultEditorPreferences
-  const hadTwoLists = isRecord(value) && stored !== value
+  const stored = isRecord(value) ? value : { ...defaultEditorPreferences }
   const before = normalizeEditorPreferences(stored)
-  const patched = normalizeEditorPreferences({ ...before, ...patch }, before)
-  const kept: Partial<EditorPreferences> = { ...patched }
-  for (const name of pictureNames) {
-    const wasApart = !(name in stored)
-    const isApart = wasApart && (patch[name] ?? null) === null
-    if (isApart || (holdsPicture(patched[name]) && writeStoredValue(pictureKeys[name], patched[name]))) delete kept[name]
-    else if (wasApart || hadTwoLists) writeStoredValue(pictureKeys[name], null)
-  }
+  const kept: Record<string, unknown> = { ...normalizeEditorPreferences({ ...before, ...patch }, before) }
+  // Until they have been taken over.
+  if ('customWallpapers' in stored) kept.customWallpapers = stored.customWallpapers
+  const wallpaper = patch.wallpaper ?? null
+  const isUpload = wallpaper !== null && isUploaded(wallpaper)
+  if (isUpload) lastKept = keepForNext(wallpaper).catch((error) => console.warn('Failed to keep the background for the next recording:', error))
+  if (isUpload || (wallpaper === null && !('wallpaper' in stored))) delete kept.wallpaper
   writeStoredValue(preferencesKey, stripZoomMotionBlurTuning(kept))
+  if (isUpload || (wallpaper !== null && !('wallpaper' in stored))) writeStoredValue(earlierKeys.wallpaper, null)
+}
+
+/** Settles once all that has been saved is with the host, also an uploaded background. */
+export function storeEditorPreferences(): Promise<void> {
+  writeWaiting()
+  return lastKept
 }
 
 /** Long enough to cover the steps of a dragged slider. */

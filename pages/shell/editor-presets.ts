@@ -7,6 +7,7 @@ import { normalizeCropRegion } from '../model/framing'
 import { isNonBlankText, isRecord, recordOrEmpty } from '../model/values'
 import type { LookPreferences } from './editor-preferences'
 import { normalizeEditorPreferences, readStoredValue, writeStoredValue } from './editor-preferences'
+import { backgroundName, backgroundNamed, saveNaming } from './kept-pictures'
 import { pageObjects } from './page-objects'
 
 export interface EditorPresetSnapshot extends LookPreferences {
@@ -29,7 +30,7 @@ export interface EditorPreset {
 export function normalizePresetSnapshot(value: unknown): EditorPresetSnapshot {
   const stored = recordOrEmpty(value)
   const {
-    customAspectWidth: _1, customAspectHeight: _2, customWallpapers: _3, autoApplyFreshRecordingAutoZooms: _4, ...settings
+    customAspectWidth: _1, customAspectHeight: _2, autoApplyFreshRecordingAutoZooms: _3, ...settings
   } = normalizeEditorPreferences(stored)
   return {
     ...settings,
@@ -41,28 +42,9 @@ export function normalizePresetSnapshot(value: unknown): EditorPresetSnapshot {
 /** Equal for equal settings. */
 export const presetFingerprint = (value: unknown) => JSON.stringify(normalizePresetSnapshot(value))
 
-/** A preset names an uploaded background, which is megabytes of text, by its content. */
-const pictureSign = 'picture-'
-export const isPictureName = (wallpaper: string) => wallpaper.startsWith(pictureSign)
-
-let lastNamed = { picture: '', name: '' }
-
-function pictureNameOf(picture: string): string {
-  if (lastNamed.picture === picture) return lastNamed.name
-  let [one, other] = [0x9e3779b9, 0x85ebca6b]
-  for (let index = 0; index < picture.length; index += 1) {
-    const code = picture.charCodeAt(index)
-    one = Math.imul(one ^ code, 0x01000193)
-    other = Math.imul(other + code, 0x27d4eb2f) ^ (other >>> 15)
-  }
-  const name = `${pictureSign}${[picture.length, one >>> 0, other >>> 0].map((part) => part.toString(36)).join('-')}`
-  lastNamed = { picture, name }
-  return name
-}
-
 /** Whether a preset holds these settings. Wallpapers are compared last. */
 export function isSameSnapshot({ wallpaper: kept, ...preset }: EditorPresetSnapshot, { wallpaper, ...settings }: EditorPresetSnapshot): boolean {
-  return deepEqual(preset, settings) && kept === (isPictureName(kept) && wallpaper.startsWith('data:') ? pictureNameOf(wallpaper) : wallpaper)
+  return deepEqual(preset, settings) && (kept === wallpaper || kept === backgroundName(wallpaper))
 }
 
 /** The state with a preset's settings. The webcam keeps its footage. */
@@ -100,16 +82,9 @@ const earlierKey = 'tavrix.editor.presets'
 
 /** Settles once the host has the preset on its disk. */
 export async function saveEditorPreset(preset: EditorPreset): Promise<EditorPreset> {
-  const host = pageObjects.appApi
-  if (!host) throw new Error('Presets are kept by the host')
   const { wallpaper } = preset.snapshot
-  if (!wallpaper.startsWith('data:')) {
-    await host.saveEditorPreset(preset.id, preset)
-    return preset
-  }
-  const name = pictureNameOf(wallpaper)
-  const named = { ...preset, snapshot: { ...preset.snapshot, wallpaper: name } }
-  await host.saveEditorPreset(preset.id, named, { name, content: wallpaper })
+  const named = { ...preset, snapshot: { ...preset.snapshot, wallpaper: backgroundName(wallpaper) } }
+  await saveNaming(wallpaper, preset.id, named)
   return named
 }
 
@@ -129,7 +104,5 @@ export async function deleteEditorPreset(id: string): Promise<void> {
 }
 
 /** A preset's settings as the editor takes them, with the picture itself. */
-export async function presetSettings({ snapshot }: EditorPreset): Promise<EditorPresetSnapshot> {
-  if (!isPictureName(snapshot.wallpaper)) return snapshot
-  return { ...snapshot, wallpaper: await pageObjects.appApi!.readPresetPicture(snapshot.wallpaper) }
-}
+export const presetSettings = async ({ snapshot }: EditorPreset): Promise<EditorPresetSnapshot> =>
+  ({ ...snapshot, wallpaper: await backgroundNamed(snapshot.wallpaper) })

@@ -2,22 +2,25 @@ import { toast } from 'sonner'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { extensionHost } from '../../extensions/extension-host'
 import { isAppAssetPath, isVideoPath } from '../../render/assets/asset-sources'
-import { saveEditorPreferencesSoon } from '../../shell/editor-preferences'
+import { takeOverNextBackground } from '../../shell/editor-preferences'
+import { deleteOwnBackground, loadOwnBackgrounds, saveOwnBackground, takeOverBackgrounds } from '../../shell/own-backgrounds'
 import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
 
 /** The backgrounds that the user has brought along: pictures as data URLs and films by their paths, the same in every project. */
 export class BackgroundShelf {
-  readonly store: StoreApi<readonly string[]>
+  readonly store: StoreApi<readonly string[]> = createStore<readonly string[]>(() => [])
   private readonly session: EditorSession
+  /** Changes wait for what is kept, and follow each other. */
+  private last: Promise<unknown> = Promise.resolve()
 
   constructor(session: EditorSession) {
     this.session = session
-    this.store = createStore(() => session.preferences.customWallpapers)
   }
 
   /** What a project has as its background joins the others. Answers how to end it. */
   start(): () => void {
+    this.inTurn(() => this.load())
     void this.adopt(this.session.state.document.wallpaper)
     return this.session.store.subscribe(({ document }, before) => {
       if (document.wallpaper !== before.document.wallpaper) void this.adopt(document.wallpaper)
@@ -32,19 +35,38 @@ export class BackgroundShelf {
     if (!isContributed && !isAppAssetPath(wallpaper)) this.keepFirst(wallpaper)
   }
 
-  private keepFirst(background: string): void {
-    const backgrounds = this.store.getState()
-    if (!backgrounds.includes(background)) this.keep([background, ...backgrounds])
+  /** Settles once the host has all of them. */
+  async whenStored(): Promise<void> {
+    await this.last
   }
 
-  private keep(backgrounds: readonly string[]): void {
-    this.store.setState(backgrounds, true)
-    if (this.session.keepsPreferences) saveEditorPreferencesSoon({ customWallpapers: backgrounds })
+  private inTurn(step: () => Promise<void>): void {
+    this.last = this.last.then(step).catch((error) => console.warn('Failed to keep the own backgrounds:', error))
+  }
+
+  private async load(): Promise<void> {
+    if (this.session.keepsPreferences) {
+      await Promise.all([takeOverBackgrounds(), takeOverNextBackground()])
+        .catch((error) => console.warn('Failed to take over the backgrounds of an earlier version:', error))
+    }
+    this.store.setState(await loadOwnBackgrounds(), true)
+  }
+
+  private keepFirst(background: string): void {
+    this.keep(background, -Date.now(), (others) => [background, ...others])
+  }
+
+  private keep(background: string, place: number, add: (others: readonly string[]) => readonly string[]): void {
+    this.inTurn(async () => {
+      const backgrounds = this.store.getState()
+      if (backgrounds.includes(background)) return
+      this.store.setState(add(backgrounds), true)
+      if (this.session.keepsPreferences) await saveOwnBackground(background, place)
+    })
   }
 
   addPicture(dataUrl: string): void {
-    const backgrounds = this.store.getState()
-    if (!backgrounds.includes(dataUrl)) this.keep([...backgrounds, dataUrl])
+    this.keep(dataUrl, Date.now(), (others) => [...others, dataUrl])
     this.session.change({ wallpaper: dataUrl })
   }
 
@@ -67,6 +89,9 @@ export class BackgroundShelf {
   }
 
   remove(background: string): void {
-    this.keep(this.store.getState().filter((each) => each !== background))
+    this.inTurn(async () => {
+      this.store.setState((backgrounds) => backgrounds.filter((each) => each !== background), true)
+      if (this.session.keepsPreferences) await deleteOwnBackground(background)
+    })
   }
 }

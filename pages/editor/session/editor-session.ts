@@ -118,8 +118,6 @@ export class EditorSession {
   readonly store: StoreApi<SessionState>
   /** Automated runs leave the user's preferences alone. */
   readonly keepsPreferences: boolean
-  /** As they were when the editor opened. */
-  readonly preferences: EditorPreferences
   /** What the user is doing now, with the history as it has left it. */
   private action: { history: EditHistory | null } | null = null
   /** The states that are being written, each with what the application has completed in it since. */
@@ -127,7 +125,7 @@ export class EditorSession {
 
   constructor(options: { keepsPreferences?: boolean } = {}) {
     this.keepsPreferences = options.keepsPreferences ?? true
-    const preferences = this.preferences = loadEditorPreferences()
+    const preferences = loadEditorPreferences()
     const document = openDocument(normalizeEditorState(preferences))
     this.store = createStore<SessionState>(() => ({
       document,

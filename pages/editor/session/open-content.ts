@@ -9,7 +9,7 @@ import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
 import { defaultAutoCaptionSettings } from '../../model/captions'
 import type { ArrivingPart, ProjectOpenResult, RecordingSession } from '../../../bridge/records'
 import { presentWallpaper } from '../../render/assets/asset-sources'
-import { loadEditorPreferences } from '../../shell/editor-preferences'
+import { loadEditorPreferences, loadStartingPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
 import { pageObjects } from '../../shell/page-objects'
 import { fetchRecordingNotes } from '../../shell/recording-notes'
@@ -76,7 +76,7 @@ function tellBroken(path: string): void {
 async function openFresh(session: EditorSession, path: string, options: { footage?: Footage; awaitsAutoZooms?: boolean; webcam?: Partial<WebcamSettings> } = {}): Promise<void> {
   const sourcePath = fileUrlToPath(path)
   await fetchRecordingNotes(sourcePath)
-  const document = normalizeEditorState(loadEditorPreferences())
+  const document = normalizeEditorState(await loadStartingPreferences())
   const footage = options.footage ?? { sourcePath: null, timeOffsetMs: 0 }
   const webcam = withFootage({ ...(document.webcam ?? defaultWebcamSettings), sourcePath: null }, footage)
   session.open({
@@ -117,7 +117,7 @@ export async function applyProjectFile(
   if (!isProjectFile(project)) return false
   const sourcePath = fileUrlToPath(project.videoPath)
   await fetchRecordingNotes(sourcePath)
-  const stored = projectEditorState(project, loadEditorPreferences() as never)
+  const stored = projectEditorState(project, (project.editor.wallpaper ? loadEditorPreferences() : await loadStartingPreferences()) as never)
   const state = recording ? { ...stored, webcam: joinFootage(stored.webcam, footageOf(recording)) } : stored
   const videoUrl = await resolveMediaUrl(sourcePath)
   if (!recording) await announceRecording(sourcePath, state.webcam, projectPath)

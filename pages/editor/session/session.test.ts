@@ -416,6 +416,7 @@ test.each([
   const films = () => [session.state.document.webcam.sourcePath, session.state.document.wallpaper]
   const pick = (meanwhile: () => Promise<unknown>) => Object.assign(host, {
     openVideoFilePicker: async () => ((await meanwhile()), { success: true, path: '/r/me.mp4' }),
+    saveEditorPreset: async () => {},
   })
   pick(() => library.open('b'))
   await choose(session)
