@@ -1,7 +1,7 @@
 // The editor with a real recording, a real pointer and a real keyboard.
 
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -264,19 +264,20 @@ test('backgrounds that the user has brought along outlive a killed application a
   const pictures = ['red', 'blue'].map((colour) => execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', `color=${colour}:s=64x36`, '-frames:v', '1', '-f', 'mjpeg', '-']))
   const [earlier, uploaded] = pictures.map((picture) => `data:image/jpeg;base64,${picture.toString('base64')}`)
   const settingsPath = join(userDataDir, 'app-settings.json')
-  const settings = () => JSON.parse(readFileSync(settingsPath, 'utf8')) as Record<string, Record<string, unknown>>
-  const own = (page: Page) => page.locator('[aria-label^="Remove "]').count()
+  const own = (page: Page) => page.getByRole('button', { name: 'Remove Wallpaper preview' }).count()
   const showBackgrounds = (page: Page) => application.click(page, '[data-testid=rail-section-scene]')
 
   await application.stop()
-  writeFileSync(settingsPath, JSON.stringify({ ...settings(), 'tavrix.editor.wallpapers': [earlier] }))
+  writeFileSync(settingsPath, JSON.stringify({ 'tavrix.editor.preferences': { cursorSize: 4 }, 'tavrix.editor.wallpapers': [earlier] }))
   application = await TestApplication.start({ screen, userDataDir })
   const page = await openEditor()
   await showBackgrounds(page)
   await waitFor('the earlier one', async () => (await own(page)) === 1)
   await page.locator('input[type=file]').setInputFiles({ name: 'picture.jpg', mimeType: 'image/jpeg', buffer: pictures[1]! })
   await waitFor('both', async () => (await own(page)) === 2)
-  await waitFor('the settings without pictures', () => !('wallpaper' in settings()['tavrix.editor.preferences']!) && !JSON.stringify(settings()).includes('data:'))
+  const records = () => readdirSync(join(userDataDir, 'presets')).filter((name) => name.endsWith('.json')).map((name) => readFileSync(join(userDataDir, 'presets', name), 'utf8'))
+  await waitFor('its record for the next recording', () => records().some((text) => text.includes('nextBackground')))
+  await waitFor('the settings without pictures', () => !readFileSync(settingsPath, 'utf8').includes('data:'))
   application.process.kill('SIGKILL')
   await application.waitForExit()
 
