@@ -433,6 +433,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
   destroy({ hangs = false } = {}): void {
     if (this.gone) return
     this.closeAllowed = true
+    // Compositors let closed windows fade away.
+    if (this.options.transparent) this.window?.setUnseen(true)
     this.window?.hide()
     this.around.beforeEnd(this.closePage({ hangs }))
     this.die()

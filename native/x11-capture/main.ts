@@ -38,6 +38,8 @@ interface Order {
 const LONGEST_SILENCE_MS = 2500
 /** Wayland desktops let a window that closes fade away, and the last one was the countdown. */
 const FADING_MS = 250
+const LONGEST_CLOSING_MS = 1000
+const [UNMAPPED, MINIMISED] = [0, 3]
 
 const say = (line: string) => process.stdout.write(`${line}\n`)
 
@@ -101,7 +103,7 @@ async function main(): Promise<void> {
   const isTold = order.startsWhenTold && new Promise<void>((resolve) => { tellStart = resolve })
   // A sound server may have prepared its next seconds already, and gives only what comes after them.
   void Promise.all([isTold, Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)])])
-    .then(() => shared && pause(FADING_MS)).then(() => take.start())
+    .then(() => shared && whenClosedAreGone(display)).then(() => take.start())
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {
@@ -135,6 +137,21 @@ async function main(): Promise<void> {
 async function openShared(stream: number, events: SharedScreenEvents): Promise<SharedScreen> {
   const { SharedScreen } = await import('./shared-screen')
   return SharedScreen.open(stream, events)
+}
+
+/** Waits until the desktop has let go of each window that was closed, the countdown's above all. A busy one shows it on for a while. */
+async function whenClosedAreGone(display: XDisplay): Promise<void> {
+  const isLeaving = async (window: number) => {
+    const [attributes, [state]] = await Promise.all([
+      display.ask<{ mapState: number }>('GetWindowAttributes', window).catch(() => null), display.numbers(window, 'WM_STATE'),
+    ])
+    return !attributes || (attributes.mapState === UNMAPPED && state !== MINIMISED)
+  }
+  for (const end = steadyNow() + LONGEST_CLOSING_MS; steadyNow() < end; await pause(20)) {
+    const windows = await display.numbers(display.root, '_NET_CLIENT_LIST')
+    if (!(await Promise.all(windows.map(isLeaving))).includes(true)) break
+  }
+  await pause(FADING_MS)
 }
 
 /** Whether the screen is still as large as what is filmed of it. */
