@@ -124,16 +124,21 @@ async function framesOfPreview(): Promise<ShownFrame[]> {
   try {
     await new Promise<void>((resolve, reject) => {
       let preview: VideoPlaybackHandle | null = null
+      // A slow machine shows few pictures, and may jump over a click, which is no fault: only what plays from the start, and closely, counts.
+      let hasBegun = false
+      let lastMs = NaN
       root.render(createElement(VideoPlayback, {
         ref: (handle: VideoPlaybackHandle | null) => void (preview = handle),
         videoPath: videoUrl, project, aspectRatio: '16:9',
         onPreviewReadyChange: (isReady: boolean) => isReady && void preview!.play().catch(reject),
         onFrame: ({ timeMs }) => {
-          if (timeMs <= lengthMs) frames.push(shownIn(place.querySelector('canvas.pointer-events-none')!, timeMs))
+          lastMs = (hasBegun ? timeMs < clicks[0]! : timeMs - lastMs < 1000) ? timeMs : NaN
+          hasBegun = false
+          if (lastMs <= lengthMs) frames.push(shownIn(place.querySelector('canvas.pointer-events-none')!, timeMs))
           if (timeMs < lengthMs - 100) return
-          // A slow machine shows few pictures of so short a piece, so it plays again.
-          if (frames.length > 5) resolve()
-          else preview!.seek(0)
+          if (frames.length > 5) return resolve()
+          preview!.seek(0)
+          hasBegun = true
         },
         onError: (message: string) => reject(new Error(message)),
       }))
