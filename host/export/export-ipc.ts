@@ -18,7 +18,7 @@ import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFra
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
 import {
-  createExportFolder, deleteAllExportTemps, discardExportTemp, hasExportTemps, hasUnplacedExportTemps, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
+  createExportFolder, deleteAllExportTemps, discardExportTemp, givenTo, hasExportTemps, hasUnplacedExportTemps, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
 } from './export-temps'
 import { whenArrived } from './into-place'
 import { probeNativeVideoMetadata } from './media-probe'
@@ -117,18 +117,19 @@ export function registerExportIpc(): void {
     const list = Array.isArray(message.frameDataList) ? message.frameDataList : []
     if (list.every(isBytes)) writeFrames(page, message, list.map(asBytes))
   })
-  handle(operations.nativeVideoExportFinish, (_page, sessionId, options) => finishSession(sessionId, options))
+  handle(operations.nativeVideoExportFinish, (page, sessionId, options) => givenTo(page, finishSession(sessionId, options)))
   handle(operations.nativeVideoExportCancel, async (_page, sessionId) => {
     await cancelSession(sessionId)
     return { success: true }
   })
 
   handle(operations.probeNativeVideoMetadata, (_page, path) => probeNativeVideoMetadata(path))
-  handle(operations.muxExportedVideoAudioFromPath, async (_page, tempPath, options) =>
+  handle(operations.muxExportedVideoAudioFromPath, async (page, tempPath, options) =>
     typeof tempPath === 'string' && isAppManagedExportTemp(tempPath)
-      ? answering(() => muxExportTemp(tempPath, options ?? { audioMode: 'none' }))
+      ? givenTo(page, answering(() => muxExportTemp(tempPath, options ?? { audioMode: 'none' })))
       : { success: false, error: 'Video path is not an app-managed export temp' })
-  handle(operations.muxExportedVideoAudio, (_page, video, options) => answering(() => muxInMemoryVideo(video, options ?? { audioMode: 'none' })))
+  handle(operations.muxExportedVideoAudio, (page, video, options) =>
+    givenTo(page, answering(() => muxInMemoryVideo(video, options ?? { audioMode: 'none' }))))
 
   handle(operations.decodeExportSound, async (page, mediaPath, tempPath) => {
     const path = await approveMediaFile(mediaPath)
@@ -149,7 +150,7 @@ export function registerExportIpc(): void {
     await writeExportTempStream(streamId, position, bytes)
     return {}
   }))
-  handle(operations.closeExportStream, (_page, streamId, options) => answering(() => closeExportTempStream(streamId, options)))
+  handle(operations.closeExportStream, (page, streamId, options) => givenTo(page, answering(() => closeExportTempStream(streamId, options))))
   handle(operations.discardExportedTemp, (_page, tempPath) => discardExportTemp(tempPath))
 
   handle(operations.stageIntroOutroFrames, stageIntroOutroFrames)

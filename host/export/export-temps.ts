@@ -3,6 +3,8 @@
 
 import { mkdtemp, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { whenPageIsGone } from '../page-gone'
 import { resolvePath } from '../paths'
 import { listTemporary, tempFolder, tempFolders } from '../temp-folders'
 
@@ -12,6 +14,8 @@ const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
 const appManagedExportTemps = new Set<string>()
 /** Films whose place is chosen: they arrive there also without their page. */
 const placed = new Set<string>()
+/** Films that are being saved. Whoever saves one also answers for its end. */
+const savings = new Map<string, Promise<unknown>>()
 /** What reads a temporary file ends when the file is discarded. */
 const readers = new Map<string, AbortController>()
 
@@ -28,6 +32,17 @@ export async function whilePlaced<Value>(path: string, deliver: () => Promise<Va
     return await deliver()
   } finally {
     placed.delete(resolved)
+  }
+}
+
+export async function whileSaved<Value>(path: string, save: () => Promise<Value>): Promise<Value> {
+  const resolved = resolvePath(path)
+  const saving = save()
+  savings.set(resolved, saving)
+  try {
+    return await saving
+  } finally {
+    if (savings.get(resolved) === saving) savings.delete(resolved)
   }
 }
 
@@ -66,6 +81,17 @@ export async function discardExportTemp(path: unknown): Promise<{ success: boole
   readers.get(resolvePath(path))?.abort()
   await deleteExportTemp(path)
   return { success: true }
+}
+
+/** A file that a page is given goes with the page, which can't say any more that it goes. One that is being saved arrives first. */
+export function givenTo<Answer extends { tempPath?: string | null }>(page: DesktopWindow, making: Promise<Answer>): Promise<Answer> {
+  const gone = new Promise<void>((resolve) => void whenPageIsGone(page, resolve))
+  void Promise.all([making, gone]).then(async ([{ tempPath }]) => {
+    if (!tempPath) return
+    await savings.get(resolvePath(tempPath))?.catch(() => {})
+    await discardExportTemp(tempPath)
+  }, () => {})
+  return making
 }
 
 /** What an application that was killed has left, unless another one still writes there. */

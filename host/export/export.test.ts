@@ -13,7 +13,7 @@ import { approveMediaPath, approveRecordingSession, isServableMediaPath } from '
 import { useChannels } from '../bridge'
 import { useDesktop } from '../running-desktop'
 import { buildEditedAudioGraph, buildTrimAudioGraph } from './audio-mux'
-import { registerExportIpc } from './export-ipc'
+import { hasUnsavedExport, registerExportIpc } from './export-ipc'
 import { removeLeftoverExports } from './export-temps'
 
 const temporary = join(userDataDir, 'tmp')
@@ -265,6 +265,29 @@ test('a cancel at any moment ends FFmpeg and leaves no file, and the next export
   const saving = ask(operations.finalizeExportedVideo, { tempPath: finished.tempPath, fileName: 'film.mp4' })
   await ask(operations.discardExportedTemp, finished.tempPath)
   expect(await saving).toMatchObject({ canceled: true })
+})
+
+test('a film that nobody has saved goes with its page; one that is being saved arrives', async () => {
+  const closePage = () => pageEnds.splice(0).forEach((end) => end())
+  const makeFilm = async (): Promise<string> => {
+    const { streamId, tempPath } = await ask(operations.openExportStream)
+    await ask(operations.writeExportStreamChunk, streamId, 0, readFileSync(target))
+    await ask(operations.closeExportStream, streamId)
+    return (await ask(operations.muxExportedVideoAudioFromPath, tempPath, { audioMode: 'copy-source', audioSourcePath: sound })).tempPath
+  }
+  dialogAnswer = null
+  expect(await ask(operations.finalizeExportedVideo, { tempPath: await makeFilm(), fileName: 'film.mp4' })).toMatchObject({ canceled: true })
+  await makeFilm()
+  expect(hasUnsavedExport()).toBe(true)
+  closePage()
+  await eventually(() => expect([hasUnsavedExport(), temporaryFiles()]).toEqual([false, []]))
+
+  vi.stubEnv('HOME', join(userDataDir, 'home'))
+  const saving = ask(operations.finalizeExportedVideo, { tempPath: await makeFilm(), fileName: 'late.mp4', toDownloads: true })
+  closePage()
+  const { success, path } = await saving
+  expect([success, existsSync(path)]).toEqual([true, true])
+  await eventually(() => expect([hasUnsavedExport(), temporaryFiles()]).toEqual([false, []]))
 })
 
 test('an FFmpeg that is killed is told in plain words to every write and to the finish', async () => {

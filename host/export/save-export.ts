@@ -11,7 +11,7 @@ import { resolvePath } from '../paths'
 import { whyNotWritten } from '../plain-failure'
 import { discardIntroOutroFrames } from './card-frames'
 import { deliverToDownloads } from './downloads'
-import { deleteExportTemp, discardExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp, whilePlaced } from './export-temps'
+import { deleteExportTemp, discardExportTemp, isAppManagedExportTemp, isInsideTempFolder, readExportTemp, whilePlaced, whileSaved } from './export-temps'
 import { onItsWay, writeIntoPlace } from './into-place'
 import { deliverWithCards } from './intro-outro'
 import { chooseSavePath, mp4Filter } from './save-dialog'
@@ -84,7 +84,7 @@ async function finalize(page: DesktopWindow | null, request: FinalizeExportReque
     return { success: false, error: 'Temp path is not an app-managed export temp' }
   }
   // From the first moment: a cancel that comes together with this must not leave a dialog behind.
-  return readExportTemp(tempPath, async (signal) => {
+  return whileSaved(tempPath, () => readExportTemp(tempPath, async (signal) => {
     try {
       if (!(await isFile(tempPath))) return signal.aborted ? canceled : { success: false, error: `Exported video temp file is missing: ${tempPath}` }
       if (toDownloads) return await onItsWay(deliverToDownloads(fileName, (target) => deliver(request, target, signal)))
@@ -95,7 +95,7 @@ async function finalize(page: DesktopWindow | null, request: FinalizeExportReque
       console.error('Failed to finalize exported video:', error)
       return failed('Failed to save exported video', error)
     }
-  })
+  }))
 }
 
 export const asBytes = (file: Bytes) => (file instanceof ArrayBuffer ? new Uint8Array(file) : file)

@@ -6,7 +6,7 @@ import type { DesktopWindow } from '../../../desktop/desktop'
 import { handle, send } from '../../bridge'
 import { whenPageIsGone } from '../../page-gone'
 import { onQuit } from '../../quit'
-import { discardExportTemp, registerExportTemp } from '../export-temps'
+import { discardExportTemp, givenTo, registerExportTemp } from '../export-temps'
 import { approveStaticLayoutRequest } from './approve-request'
 import { readNativeExportCapabilities } from './gpu-compositors'
 import { exportStaticLayout } from './static-layout-export'
@@ -44,7 +44,7 @@ async function handleNativeStaticLayoutExport(page: DesktopWindow, request: Stat
     staticLayoutJobs.delete(sessionId)
   })
   staticLayoutJobs.set(sessionId, { cancel, ended: exporting })
-  return exporting
+  return givenTo(page, exporting)
 }
 
 async function makeStaticLayout(page: DesktopWindow, request: StaticLayoutExportRequest, sessionId: string, signal: AbortSignal): Promise<StaticLayoutExportResult> {
