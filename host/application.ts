@@ -10,6 +10,7 @@ import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './application-life'
 import { buildApplicationMenu } from './application-menu'
 import { registerAgentIpc, startAgentMcpServer, stopAgentMcpServer } from './agent/agent-server'
+import { removeNotedFiles } from './arriving-files'
 import { registerAvatarIpc } from './avatar/avatar-ipc'
 import { handle, useChannels } from './bridge'
 import { approveNamedFile } from './media/approved-media'
@@ -158,6 +159,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerExtensionIpc()
 
   void removeLeftoverTempFolders()
+  void removeNotedFiles()
   startAgentMcpServer()
   onQuit('the server for agents', stopAgentMcpServer)
 

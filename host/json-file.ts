@@ -2,8 +2,10 @@
 // disk leaves the old content; never wiped because they could not be read.
 
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, extname, join } from 'node:path'
+import { mkdir, open, readFile, realpath, rename, writeFile } from 'node:fs/promises'
+import { dirname, extname, join, sep } from 'node:path'
+import { whileArriving } from './arriving-files'
+import { USER_DATA_DIR } from './folders'
 
 export type JsonObject = Record<string, unknown>
 
@@ -50,15 +52,12 @@ export async function writeWhole(
   const target = await realpath(path).catch(() => path)
   await mkdir(dirname(target), { recursive: true })
   const arriving = join(dirname(target), `.${randomUUID()}.tmp${extension}`)
-  try {
+  await whileArriving(arriving, async () => {
     await write(arriving)
     const file = await open(arriving, 'r+')
     await file.sync().finally(() => file.close())
     await rename(arriving, target)
-  } catch (error) {
-    await rm(arriving, { force: true }).catch(() => {})
-    throw error
-  }
+  }, { isNoted: !path.startsWith(USER_DATA_DIR + sep) })
 }
 
 /** Nothing lists a file on its way, whatever lists are made by endings. */

@@ -5,6 +5,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { chmod, mkdir, realpath, rename, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { whileArriving } from '../arriving-files'
 import { isMissingFile } from '../json-file'
 
 let arriving: Promise<unknown> = Promise.resolve()
@@ -60,13 +61,10 @@ export async function writeIntoPlace(chosen: string, write: (arriving: string) =
   const target = await behindLink(chosen)
   await mkdir(dirname(target), { recursive: true })
   const arriving = partialPath(target)
-  try {
+  await whileArriving(arriving, async () => {
     await write(arriving)
     await putInPlace(arriving, target)
-  } catch (error) {
-    await rm(arriving, { force: true }).catch(() => {})
-    throw error
-  }
+  })
 }
 
 /** Afterwards the target is the new file or, if this fails, the file that was there before. */

@@ -1,49 +1,20 @@
 // Files that a recorder still writes, closes or converts, and takes that are open in an editor. A mark beside each says who
 // has them, as others may share the folder.
 
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { appendFile, readFile, stat } from 'node:fs/promises'
-import { hostname } from 'node:os'
 import { isJsonObject, isMissingFile, parseJsonText } from '../json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
+import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing } from '../process-mark'
 
-/** Nobody can see from here whether a process of another machine still lives. */
-const ABANDONED_AFTER_MS = 6 * 60 * 60 * 1000
 const CLOSED_AFTER_MS = 14 * 24 * 60 * 60 * 1000
-
-function readOrNothing(path: string): string {
-  try {
-    return readFileSync(path, 'utf8')
-  } catch {
-    return ''
-  }
-}
-
-/** Machines in one network may have the same name. */
-const machine = `${hostname()} ${readOrNothing('/etc/machine-id')}`.trim()
-
-/** Process numbers come round again. Where the system doesn't tell when one began, the number has to do. */
-const startOf = (pid: number) => readOrNothing(`/proc/${pid}/stat`).split(') ').at(-1)!.split(' ')[19] ?? ''
-
-function isAlive(pid: number, start: unknown): boolean {
-  try {
-    process.kill(pid, 0)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ESRCH') return false
-  }
-  const found = startOf(pid)
-  return !found || !start || found === start
-}
-
-const ownMark = () => JSON.stringify({ machine, process: process.pid, started: startOf(process.pid) })
 
 /** Whether another process than this one has left the mark and still lives; null where that cannot be seen from here. */
 function isOfAnother(text: string): boolean | null {
   // Empty ones lie beside what could not be closed, and beside all that earlier versions left.
   const mark = text ? parseJsonText(text) : null
   if (!isJsonObject(mark) || typeof mark.process !== 'number') return false
-  if (mark.machine !== machine) return null
-  return mark.process !== process.pid && isAlive(mark.process, mark.started)
+  return isAlive({ ...mark, process: mark.process }) && mark.process !== process.pid
 }
 
 type Listener = (path: string) => void
@@ -59,7 +30,7 @@ class FilesInWork extends Set<string> {
   override add(path: string): this {
     try {
       // At once: whoever starts now must not take this for a leftover.
-      writeFileSync(unfinishedMarkPath(path), ownMark())
+      writeFileSync(unfinishedMarkPath(path), JSON.stringify(ownMark()))
     } catch (error) {
       console.warn('A recording could not be marked as being written:', path, error)
     }
@@ -96,7 +67,7 @@ export async function isInWork(path: string): Promise<boolean> {
 export async function markOpened(videoPath: string): Promise<void> {
   if (!takeOf(videoPath)) return
   const path = openedMarkPath(videoPath)
-  const line = `${ownMark()}\n`
+  const line = `${JSON.stringify(ownMark())}\n`
   // Added to what is there: several may have the same take open.
   if (!readOrNothing(path).includes(line)) {
     await appendFile(path, line).catch((error) => console.warn('A recording could not be marked as open:', videoPath, error))

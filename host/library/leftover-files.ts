@@ -1,10 +1,9 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ARRIVING } from '../arriving-files'
 import { USER_DATA_DIR } from '../folders'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
-/** Files on their way to their real names, as `writeWhole` writes them; earlier versions put the real name before. */
-const ARRIVING = /^\.(.+\.)?[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp(\.\w+)?$/
 /** A folder may be shared with another machine that is writing just now. */
 const ABANDONED_AFTER_MS = 60 * 60 * 1000
 
