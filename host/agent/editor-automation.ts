@@ -16,6 +16,8 @@ export async function runEditorAutomation(action: StudioAction, args: StudioArgs
   // Only there does somebody hear the request.
   send(editor, wrenlowOperations.onOpenWrenlowPanel)
   channel ??= new RendererRequestChannel(wrenlowOperations.onAutomation, wrenlowOperations.automationResult)
-  const answer = await channel.send(getEditorWindow, { action, args }, { deliverTimeoutMs: DELIVERY_LIMIT_MS, resultTimeoutMs: limitMs })
-  return answer ?? { ok: false, error: `Editor did not finish "${action}" in time` }
+  const answer = await channel.send(editor, { action, args }, { deliverTimeoutMs: DELIVERY_LIMIT_MS, resultTimeoutMs: limitMs })
+  if (answer === 'late') return { ok: false, error: `Editor did not finish "${action}" in time` }
+  if (answer === 'gone') return { ok: false, error: `The editor was closed before "${action}" was done. Open the recording again and call get_narration_state: it may have what was asked for.` }
+  return answer
 }

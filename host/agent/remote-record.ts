@@ -89,7 +89,8 @@ async function askBar(action: Action): Promise<boolean> {
   appendDebugLog('rec', `remote ${action}: asking HUD`)
   getDesktop().leaveKeyboard()
   channel ??= new RendererRequestChannel(wrenlowOperations.onRemoteRecord, wrenlowOperations.remoteRecordAck)
-  return (await channel.send(getHudWindow, { action }, BAR_LIMITS)) !== null
+  const bar = getHudWindow()
+  return bar !== null && typeof await channel.send(bar, { action }, BAR_LIMITS) === 'object'
 }
 
 function outcome(action: Action, done: boolean): RemoteRecordResult {

@@ -1,10 +1,11 @@
 // Asks a page to do something and waits for its answer. A page that still loads hears nothing, so the request is repeated
-// until it is answered; its id tells the page that it is the same one.
+// until it is answered; its id tells the page that it is the same one. It ends with its page: the next one shows something else.
 
 import { randomUUID } from 'node:crypto'
 import type { Event, Reply } from '../../bridge/operation'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { listen, send } from '../bridge'
+import { whenPageIsGone } from '../page-gone'
 
 const REPEAT_MS = 700
 
@@ -22,20 +23,21 @@ export class RendererRequestChannel<Payload extends object, Result extends objec
     listen(reply, (_page, { id, result }) => this.pendingRendererReplies.get(id)?.(result))
   }
 
-  /** `findWindow` is asked each time: the window may only be opening. Null when no answer came in time. */
-  async send(findWindow: () => DesktopWindow | null, payload: Payload, { deliverTimeoutMs, resultTimeoutMs }: Deadlines): Promise<Result | null> {
+  /** `page` may still be loading. */
+  async send(page: DesktopWindow, payload: Payload, { deliverTimeoutMs, resultTimeoutMs }: Deadlines): Promise<Result | 'late' | 'gone'> {
     const id = randomUUID()
     const startedMs = performance.now()
     const deliver = () => {
-      const window = findWindow()
-      if (window && !window.isGone() && !window.isLoading()) send(window, this.request, { id, ...payload })
+      if (!page.isGone() && !page.isLoading()) send(page, this.request, { id, ...payload })
     }
     let repeat: NodeJS.Timeout | undefined
     let limit: NodeJS.Timeout | undefined
+    let release = () => {}
     try {
-      return await new Promise<Result | null>((resolve) => {
+      return await new Promise<Result | 'late' | 'gone'>((resolve) => {
         this.pendingRendererReplies.set(id, resolve)
-        limit = setTimeout(() => resolve(null), resultTimeoutMs)
+        release = whenPageIsGone(page, () => resolve('gone'))
+        limit = setTimeout(() => resolve('late'), resultTimeoutMs)
         repeat = setInterval(() => {
           if (performance.now() - startedMs < deliverTimeoutMs) deliver()
           else clearInterval(repeat)
@@ -43,6 +45,7 @@ export class RendererRequestChannel<Payload extends object, Result extends objec
         deliver()
       })
     } finally {
+      release()
       clearInterval(repeat)
       clearTimeout(limit)
       this.pendingRendererReplies.delete(id)
