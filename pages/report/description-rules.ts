@@ -20,14 +20,15 @@ export function validateReportDescription(description: string): string | null {
   // What follows knows English: other scripts write words without blanks and vowels.
   if (/(?!\p{Script=Latin})\p{L}/u.test(text)) return null
   const words = text.split(/\s+/)
-  if (isGibberish(text.replace(/[^a-z]/g, ''), words.length)) return "That doesn't look like a valid description"
+  if (isGibberish(words.map((word) => word.replace(/[^a-z]/g, '')))) return "That doesn't look like a valid description"
   if (words.length === 1 && text.length < shortestWord && !telling.has(text)) return 'Please provide more detail about the issue'
   return null
 }
 
-function isGibberish(letters: string, words: number): boolean {
+function isGibberish(words: string[]): boolean {
+  const letters = words.join('')
   if (letters.length < 4) return false
   if (letters.replace(/[^aeiou]/g, '').length / letters.length < fewestVowels) return true
-  if (words > 2) return false
-  return /[^aeiou]{5}/.test(letters) || (letters.length >= 6 && new Set(letters).size / letters.length < fewestDistinctLetters)
+  if (words.length > 2) return false
+  return words.some((word) => /[^aeiou]{5}/.test(word)) || (letters.length >= 6 && new Set(letters).size / letters.length < fewestDistinctLetters)
 }

@@ -15,7 +15,7 @@ test.each([
   ['aaaaa broken', noMeaning],
   ['qwrtz plx', noWords], ['angstrom units', noWords], ['ababab abab', noWords],
   ['crashes', tooShort], ['Crash!', tooShort],
-  ['crash', null], ['OOM', null], ['screenshot', null], ['angstrom units here', null], ['书签不见了，请看看这里好吗', null],
+  ['crash', null], ['Exports crash', null], ['Scripts crash', null], ['OOM', null], ['screenshot', null], ['angstrom units here', null], ['书签不见了，请看看这里好吗', null],
   ['导出的 MP4 在 HTML 页面里不能播放，PNG 也不行', null], ['비디오를 MP4 로 내보내면 HTML 에서 재생되지 않아요', null], ['导出视频后没有声音', null], ['哈哈哈哈哈', noMeaning],
   ['TypeError: x is undefined\n        at render', null],
 ])('"%s" as a description: %s', (description, refusal) => {
