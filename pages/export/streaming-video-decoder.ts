@@ -1,5 +1,5 @@
 import { IsobmffInputFormat, type Input, type InputVideoTrack } from 'mediabunny'
-import { mediaLengthSec, openMediaInput, trackEndSec, type MediaInput } from '../media/media-input'
+import { mediaLengthSec, notedEndSec, openMediaInput, trackEndSec, type MediaInput } from '../media/media-input'
 import { recordingLengthSec } from '../media/media-time'
 import { computeSegments, outputDurationSec, outputFrameCount, outputSlots, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from './output-grid'
 import { ShownPictures } from './shown-pictures'
@@ -53,7 +53,7 @@ export class StreamingVideoDecoder {
     const { input, video, audio } = this.media
     if (!video) throw new Error('This file has no video')
     const streamStartTime = await video.getFirstTimestamp()
-    const streamDuration = await video.getDurationFromMetadata()
+    const streamDuration = await notedEndSec(video)
     const { averagePacketRate } = await video.computePacketStats(120)
     this.metadata = {
       width: (await video.getDisplayWidth()) || 1920,

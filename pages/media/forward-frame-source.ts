@@ -1,5 +1,5 @@
 import { FrameFeed, type DecodedFrame, type FeedLimits } from './frame-feed'
-import { keyPacketBetween, mediaLengthSec, openMediaInput, preRollSec, type MediaInput } from './media-input'
+import { keyPacketBetween, mediaLengthSec, notedEndSec, openMediaInput, preRollSec, type MediaInput } from './media-input'
 import { clampMediaTime, resolveEffectiveDurationSec } from './media-time'
 
 export interface FrameSourceMetadata {
@@ -42,7 +42,7 @@ export class ForwardFrameSource {
     if (!video) throw new Error('This file has no video')
     const mediaStartTime = await input.getFirstTimestamp()
     const streamStartTime = await video.getFirstTimestamp()
-    const streamDuration = await video.getDurationFromMetadata()
+    const streamDuration = await notedEndSec(video)
     const metadata: FrameSourceMetadata = {
       width: await video.getDisplayWidth(),
       height: await video.getDisplayHeight(),

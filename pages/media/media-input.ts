@@ -1,4 +1,4 @@
-import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, UrlSource, type EncodedPacket, type Source, type InputAudioTrack, type InputTrack, type InputVideoTrack } from 'mediabunny'
+import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, IsobmffInputFormat, UrlSource, type EncodedPacket, type Source, type InputAudioTrack, type InputTrack, type InputVideoTrack } from 'mediabunny'
 import { isMediaServerUrl, readLocalMediaFile, resolveLocalMediaUrl } from './media-address'
 import { retryDelaySec, servedFileSource } from './served-file'
 
@@ -58,10 +58,17 @@ export async function trackEndSec(track: InputTrack): Promise<number> {
   return endSec
 }
 
+/** Where a track ends as its file notes it, if it does. Of an MP4 that was written in pieces, it may note the first one only. */
+export async function notedEndSec(track: InputTrack): Promise<number | null> {
+  const noted = await track.getDurationFromMetadata()
+  if (noted === null || !((await track.input.getFormat()) instanceof IsobmffInputFormat)) return noted
+  return Math.max(noted, await trackEndSec(track))
+}
+
 /** How long a file plays. */
 export async function mediaLengthSec({ input, video, audio }: MediaInput): Promise<number> {
-  const noted = await input.getDurationFromMetadata()
-  return noted ?? Math.max(0, ...await Promise.all([video, audio].filter((track) => track !== null).map(trackEndSec)))
+  const ends = [video, audio].filter((track) => track !== null).map(async (track) => (await notedEndSec(track)) ?? trackEndSec(track))
+  return Math.max((await input.getDurationFromMetadata()) ?? 0, ...await Promise.all(ends))
 }
 
 /** Time stamps are finer than a millisecond, pictures never that close. */
