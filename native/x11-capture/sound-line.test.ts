@@ -6,6 +6,7 @@ const SAMPLES_PER_MS = SAMPLE_RATE / 1000
 
 interface Delivery {
   seconds: number
+  pieceMs?: number
   /** How much faster the sound card's clock runs than ours. */
   drift?: number
   /** Later than it was played; 0 by default. */
@@ -15,17 +16,17 @@ interface Delivery {
 }
 
 /** Each sample tells when it was played; gives these times as they lie in the take, one for each ms, null for silence. */
-function record({ seconds, drift = 0, lateMs = () => 0, isMissing = () => false, recordedMs = (moment) => moment }: Delivery): (number | null)[] {
+function record({ seconds, pieceMs = CHUNK_MS, drift = 0, lateMs = () => 0, isMissing = () => false, recordedMs = (moment) => moment }: Delivery): (number | null)[] {
   const heard: number[] = []
   const line = new SoundLine(recordedMs, (sound) => {
     for (let place = 0; place < sound.length; place += BYTES_PER_SAMPLE) heard.push(sound.readInt16LE(place) * 4)
   })
   let arrived = 0
-  const cardMs = CHUNK_MS / (1 + drift)
+  const cardMs = pieceMs / (1 + drift)
   for (let played = 0; played < seconds * 1000; played += cardMs) {
     if (isMissing(played)) continue
-    const sound = Buffer.alloc(CHUNK_MS * SAMPLES_PER_MS * BYTES_PER_SAMPLE)
-    for (let sample = 0; sample < CHUNK_MS * SAMPLES_PER_MS; sample++) {
+    const sound = Buffer.alloc(pieceMs * SAMPLES_PER_MS * BYTES_PER_SAMPLE)
+    for (let sample = 0; sample < pieceMs * SAMPLES_PER_MS; sample++) {
       sound.writeInt16LE(Math.round((played + sample / SAMPLES_PER_MS / (1 + drift)) / 4) + 1, sample * BYTES_PER_SAMPLE)
     }
     arrived = Math.max(arrived, played + cardMs + lateMs(played))
@@ -55,11 +56,11 @@ test.each<[string, Delivery, number]>([
   expect(Math.abs(silent - silentMs)).toBeLessThan(CHUNK_MS)
 })
 
-test('what was played before the first picture and during a pause is left out', () => {
+test.each([CHUNK_MS, 300])('what was played before the first picture and during a pause is left out of pieces of %i ms', (pieceMs) => {
   const recordedMs = (moment: number) => (moment < 2000 ? moment - 500 : moment < 3000 ? null : moment - 1500)
-  const heard = record({ seconds: 5, recordedMs })
-  expect(heard).toHaveLength(3500)
-  // A piece that the pause cuts in two belongs to the side on which it began.
+  const heard = record({ seconds: 6, pieceMs, recordedMs })
+  expect(heard).toHaveLength(4500)
+  // A part that the pause cuts in two belongs to the side on which it began.
   const [before, after] = [1500 - CHUNK_MS, 1500 + CHUNK_MS]
   for (const part of [judge(heard.slice(0, before), (ms) => ms + 500), judge(heard.slice(after), (ms) => ms + after + 1500)]) {
     expect(part.furthest).toBeLessThan(10)

@@ -13,6 +13,8 @@ const HELD_MS = 1000
 const GAP_MS = 40
 /** Deliveries are never more exact. */
 const SLACK_MS = 2
+/** A busy machine delivers long pieces. Placed in short parts, none reaches far into a pause or is lost with one. */
+const PART_BYTES = 20 * SAMPLES_PER_MS * BYTES_PER_SAMPLE
 
 interface Piece { arrivedAt: number; sound: Buffer }
 
@@ -45,7 +47,10 @@ export class SoundLine {
 
   private placeFirst(): void {
     const began = this.firstBegan()
-    let { sound } = this.held.shift()!
+    const [first] = this.held
+    let sound = first.sound.subarray(0, PART_BYTES)
+    first.sound = first.sound.subarray(PART_BYTES)
+    if (first.sound.length === 0) this.held.shift()
     const placeMs = this.recordedMs(began)
     if (placeMs === null) {
       this.inStep = false
