@@ -14,7 +14,8 @@ export function TimelinePanBar({ range, totalMs, onRangeChange }: TimelinePanBar
   const grab = useRef<number | null>(null)
   const width = totalMs > 0 ? Math.min(1, lengthOf(range) / totalMs) : 1
   const hidden = totalMs - lengthOf(range)
-  const left = hidden > 0 ? clampRange(range.startMs / totalMs, 0, 1) : 0
+  // The view may reach behind the end of a timeline that has become shorter.
+  const left = hidden > 0 ? clampRange(range.startMs / totalMs, 0, 1 - width) : 0
   if (width >= 0.999999) return null
 
   const shareAt = ({ clientX, currentTarget }: PointerEvent<HTMLElement>) => {
