@@ -55,14 +55,13 @@ function EditTools() {
   const trimmedMs = useSession(({ document, durationSec }) => (durationSec > 0 ? trimmedTailMs(document.clipRegions, durationSec * 1000) : 0))
   const hasClip = useSession(({ document }) => document.selection?.kind === 'clip')
   /** The texts end with the key that an action has at first; the user may have chosen another. */
-  const tip = (text: string, action: ShortcutAction) => text.replace(/\(\w\)$/, () => `(${formatShortcut(shortcuts[action], isMac)})`)
+  const withKey = (text: string, action: ShortcutAction) => text.replace(/\(\w\)$/, () => `(${formatShortcut(shortcuts[action], isMac)})`)
   const canRestore = trimmedMs >= 1
   return (
     <div className="flex items-center gap-0.5 @max-[560px]/main:gap-0 @max-[440px]/main:col-span-2">
       <AddLayerMenu />
       <ToolButton
-        name={t('timeline.zoom.addZoom')}
-        tip={tip(t('timeline.zoom.addZoom'), 'addZoom')}
+        name={withKey(t('timeline.zoom.addZoom'), 'addZoom')}
         icon={<MagnifyingGlassPlusIcon size={17} />}
         onClick={() => editCommands.addZoom(editor)}
       />
@@ -75,8 +74,7 @@ function EditTools() {
       />
       <Toolbar.Separator className="mx-1.5 h-5 w-px bg-border @max-[480px]/main:hidden" />
       <ToolButton
-        name={t('editor.toolbar.splitClip')}
-        tip={tip(t('editor.toolbar.splitClip'), 'splitClip')}
+        name={withKey(t('editor.toolbar.splitClip'), 'splitClip')}
         icon={<ScissorsIcon size={17} />}
         onClick={() => editCommands.splitClip(editor)}
       />
