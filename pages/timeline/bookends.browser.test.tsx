@@ -4,9 +4,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { openDocument, type Operation } from '../model/editor-document'
 import { normalizeEditorState } from '../model/normalize-editor-state'
-import { timelineMs, type TimelineMs } from '../model/time'
+import { combinedMs, timelineMs, type TimelineMs } from '../model/time'
 import '../shell/theme.css'
 import { TipProvider } from '../shell/ui/tip'
+import { TimelinePanBar } from './pan-bar'
 import { TimelineEditor } from './timeline-editor'
 import { TimelineView } from './timeline-view'
 import { wholeRange } from './visible-range'
@@ -22,6 +23,8 @@ async function showTimeline() {
   let document = openDocument(normalizeEditorState({
     clipRegions: [{ id: 'clip-1', startMs: 0, endMs: 10_000 }],
     zoomRegions: [{ id: 'zoom-1', startMs: 1000, endMs: 3000 }],
+    // Left behind by a clip that has become faster.
+    audioRegions: [{ id: 'audio-1', startMs: 15_000, endMs: 20_000, audioPath: '/late.wav' }],
   }))
   let changed = () => {}
   const run = (operation: Operation) => {
@@ -53,6 +56,14 @@ async function showTimeline() {
     spanOf: () => document.zoomRegions.map(({ startMs, endMs }) => [Math.round(startMs / 100) * 100, Math.round(endMs / 100) * 100])[0],
     leftOf: () => Math.round(block.getBoundingClientRect().left - canvas.getBoundingClientRect().left - heads),
     dragTo: (x: number) => userEvent.dragAndDrop(block, canvas, { sourcePosition: { x: 100, y: 5 }, targetPosition: { x: heads + x, y: block.getBoundingClientRect().top - canvas.getBoundingClientRect().top + 5 } }),
+    pullSoundBy: async (x: number) => {
+      view.show(wholeRange(25_000))
+      await expect.poll(() => place.querySelector('[data-region=audio-1]')).not.toBeNull()
+      const sound = place.querySelector('[data-region=audio-1]')!
+      const { width } = sound.getBoundingClientRect()
+      await userEvent.dragAndDrop(sound, sound, { sourcePosition: { x: width - 1, y: 5 }, targetPosition: { x: width - 1 + x, y: 5 } })
+      return document.audioRegions.map(({ startMs, endMs }) => [startMs, endMs])[0]
+    },
     pressRuler: (x: number) => userEvent.click(canvas, { position: { x: heads + x, y: 20 } }),
   }
 }
@@ -68,4 +79,20 @@ test('what lies on the recording is drawn behind the intro, and never gets into 
   await timeline.pressRuler(100)
   expect(Math.round(timeline.dragged.at(-1)! / 100)).toBe(-10)
   await expect.element(page.getByRole('button', { name: 'Play intro' })).toBeVisible()
+})
+
+test('a sound that begins behind the end keeps its length when its edge is pulled', async () => {
+  const timeline = await showTimeline()
+  expect(await timeline.pullSoundBy(12)).toEqual([15_000, 20_000])
+})
+
+test('the pan bar holds its thumb where the view reaches behind the end', async () => {
+  const place = window.document.body.appendChild(window.document.createElement('div'))
+  const root = createRoot(place)
+  onTestFinished(() => root.unmount())
+  root.render(<TimelinePanBar range={{ startMs: combinedMs(45_000), endMs: combinedMs(55_000) }} totalMs={51_000} onRangeChange={() => {}} />)
+  const bar = page.elementLocator(place).getByRole('scrollbar')
+  await expect.element(bar).toBeVisible()
+  const [thumb, track] = [bar.element().firstElementChild!, bar.element()].map((element) => element.getBoundingClientRect().right)
+  expect(thumb).toBeCloseTo(track, 0)
 })

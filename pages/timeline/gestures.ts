@@ -120,8 +120,10 @@ function dragBlock({ view, session, playhead, leadInMs, tailMs }: Timeline, surf
   const { document } = session.state
   const item = timelineItems(document, false).find((candidate) => candidate.id === id)
   if (!item) return {}
-  // A sound's end that lies behind the timeline's is held where the block is seen to end.
-  const endMs = item.variant === 'audio' && grip === 'end' ? timelineMs(Math.min(item.span.endMs, playhead.endMs + tailMs)) : item.span.endMs
+  const shownEndMs = timelineMs(playhead.endMs + tailMs)
+  // A sound that goes on behind the timeline's end is held where its block is seen to end. One that begins there has no such place.
+  const isHeldAtEnd = item.variant === 'audio' && grip === 'end' && item.span.startMs < shownEndMs && shownEndMs < item.span.endMs
+  const endMs = isHeldAtEnd ? shownEndMs : item.span.endMs
   const held = { id, span: { ...item.span, endMs } }
   const pressedAt = surface.timeAt(press.x)
   const row = surface.rowPlace(item.rowId)
