@@ -277,7 +277,10 @@ test('backgrounds that the user has brought along outlive a killed application a
   await waitFor('both', async () => (await own(page)) === 2)
   const records = () => readdirSync(join(userDataDir, 'presets')).filter((name) => name.endsWith('.json')).map((name) => readFileSync(join(userDataDir, 'presets', name), 'utf8'))
   await waitFor('its record for the next recording', () => records().some((text) => text.includes('nextBackground')))
-  await waitFor('the settings without pictures', () => !readFileSync(settingsPath, 'utf8').includes('data:'))
+  // The host writes them a moment later.
+  const settings = () => readFileSync(settingsPath, 'utf8')
+  await waitFor('the settings that name no other', () => !('wallpaper' in (JSON.parse(settings()) as Record<string, object>)['tavrix.editor.preferences']!))
+  expect(settings()).not.toContain('data:')
   application.process.kill('SIGKILL')
   await application.waitForExit()
 
