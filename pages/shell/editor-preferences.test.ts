@@ -178,6 +178,7 @@ describe('presets', () => {
     // The disk is full after the first one.
     room = 1
     expect(await wallpapers()).toEqual(all)
+    expect(await loadEditorPresets()).toHaveLength(4)
     expect(host.get(earlierKey)).toEqual(earlier)
     await deleteEditorPreset('3')
     room = Infinity

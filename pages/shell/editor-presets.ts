@@ -94,7 +94,9 @@ export async function loadEditorPresets(): Promise<EditorPreset[]> {
   const left: EditorPreset[] = []
   for (const preset of earlier) await saveEditorPreset(preset).catch(() => left.push(preset))
   if (earlier.length > 0 && left.length === 0) writeStoredValue(earlierKey, null)
-  return normalizeEditorPresets([...left, ...(await pageObjects.appApi?.listEditorPresets() ?? [])])
+  const kept = normalizeEditorPresets(await pageObjects.appApi?.listEditorPresets())
+  // On a disk that is nearly full, one that arrived the last time may be refused now.
+  return normalizeEditorPresets([...left.filter(({ id }) => !kept.some((preset) => preset.id === id)), ...kept])
 }
 
 export async function deleteEditorPreset(id: string): Promise<void> {
