@@ -1,5 +1,7 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { normalizeEditorState } from '../model/normalize-editor-state'
+import { playedTimeline } from '../model/played-timeline'
 import { computeSegments, outputDurationSec, outputFrameCount, outputSlots, splitBySpeed } from './output-grid'
 
 test.each([
@@ -11,6 +13,15 @@ test.each([
 ])('kept spans: $name', ({ trims, kept }) => {
   const ranges = trims.map(([startMs, endMs]) => ({ startMs, endMs }))
   expect(computeSegments(10, ranges).map((span) => [span.startSec, span.endSec])).toEqual(kept)
+})
+
+test.each([
+  { name: 'part of a millisecond longer than its player says', playerMs: 11_999.33, fileSec: 11.99933 },
+  { name: 'longer, as its time stamps begin late', playerMs: 6022, fileSec: 6.8 },
+])('what was cut off at the end stays out of a film whose file is $name', ({ playerMs, fileSec }) => {
+  const { clipRegions } = normalizeEditorState({ clipRegions: [{ id: 'clip-1', startMs: 0, endMs: 4000 }] })
+  const { trimRegions } = playedTimeline(clipRegions, playerMs)
+  expect(outputFrameCount(splitBySpeed(computeSegments(fileSec, trimRegions)), 30)).toBe(120)
 })
 
 test('overlapping speed ranges: the earlier one wins, the rest plays at its own speed', () => {

@@ -78,7 +78,9 @@ export function fitToRecording(
   const duration = Math.round(durationMs)
   if (!(duration > 0 && duration < Infinity)) return { document, tracking }
   const { clips, fullTrackClip } = clipsFor(document, tracking, duration)
-  const trimRegions = clips.length > 0 ? playedTimeline(clips, duration).trimRegions : document.trimRegions
+  const trimRegions = clips.length > 0
+    ? playedTimeline(clips, duration).trimRegions.map((trim) => ({ ...trim, endMs: Math.min(trim.endMs, duration) as SourceMs }))
+    : document.trimRegions
   const isNew = !tracking.initialised && document.clipRegions.length === 0
   return {
     document: edit(document, {

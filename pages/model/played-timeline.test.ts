@@ -21,7 +21,7 @@ const gapped = documentWith({
 test('gaps are left out, and what lies on the timeline moves up with the footage', () => {
   const played = playedTimeline(gapped.clipRegions, 9000)
   expect([spans(played.clips), played.endMs, played.sourceEndMs]).toEqual([[[0, 1000], [1000, 2000]], 2000, 5000])
-  expect(spans(played.trimRegions)).toEqual([[1000, 3000], [5000, 9000]])
+  expect(spans(played.trimRegions)).toEqual([[1000, 3000], [5000, Infinity]])
   expect(played.speedRegions).toEqual([{ id: 'clip-speed-b', startMs: 3000, endMs: 5000, speed: 2 }])
   const regions = [[1500, 5500], [2500, 4500], [5000, 5200]].map(([startMs, endMs]) => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) }))
   expect(spans(playedRegions(regions, gapped.clipRegions))).toEqual([[500, 1500], [1000, 1200]])
@@ -36,14 +36,16 @@ test('clips and trims cover the recording together, each moment once, whatever t
   fc.assert(
     fc.property(fc.oneof(soundClips(), strayClips), fc.integer({ min: 1, max: 300_000 }), (entries, durationMs) => {
       const { clipRegions } = normalizeEditorState({ clipRegions: entries })
-      const { clips, trimRegions, endMs } = playedTimeline(clipRegions, durationMs)
+      const timeline = playedTimeline(clipRegions, durationMs)
+      const { clips, trimRegions, endMs } = timeline
       const shown = clips.map((clip) => ({ startMs: clip.sourceStartMs, endMs: clip.sourceEndMs }))
       const parts = [...shown, ...trimRegions].filter(({ startMs }) => startMs < durationMs).toSorted((a, b) => a.startMs - b.startMs)
       expect(parts.reduce((end, part) => (expect(part.startMs).toBe(end), part.endMs), 0)).toBeGreaterThanOrEqual(durationMs)
       expect(clips.reduce((end, clip) => (expect(clip.startMs).toBe(end), clip.endMs), 0)).toBe(endMs)
       const kept = clipsFromTrims(trimRegions, durationMs)
-      const isRounding = trimRegions.some(({ startMs, endMs }) => endMs - startMs <= 1)
-      if (kept.length > 0 && !isRounding) expect(spans(playedTimeline(kept, durationMs).trimRegions)).toEqual(spans(trimRegions))
+      const cuts = (played: PlayedTimeline) => played.trimRegions.map(({ startMs, endMs }) => [startMs, Math.min(endMs, durationMs)])
+      const isRounding = cuts(timeline).some(([startMs, endMs]) => endMs - startMs <= 1)
+      if (kept.length > 0 && !isRounding) expect(cuts(playedTimeline(kept, durationMs))).toEqual(cuts(timeline))
     }),
     { numRuns: 300 },
   )

@@ -45,11 +45,11 @@ function placeClips(clips: readonly ClipRegion[], durationMs: number): PlayedCli
   })
 }
 
+/** The last one has no end: a file may go on longer than the page's player says, by part of a millisecond or by seconds. */
 function listTrims(clips: readonly PlayedClip[], durationMs: number): TrimRegion[] {
-  const starts = [...clips.map(({ sourceStartMs }) => Math.min(sourceStartMs, durationMs)), durationMs]
-  return starts
-    .map((endMs, index) => ({ startMs: clips[index - 1]?.sourceEndMs ?? (0 as SourceMs), endMs: endMs as SourceMs }))
-    .filter(({ startMs, endMs }) => endMs > startMs)
+  return [...clips.map(({ sourceStartMs }) => sourceStartMs), Infinity as SourceMs]
+    .map((endMs, index) => ({ startMs: clips[index - 1]?.sourceEndMs ?? (0 as SourceMs), endMs }))
+    .filter(({ startMs, endMs }) => endMs > startMs && startMs < durationMs)
     .map((span, index) => ({ id: `trim-gap-${index + 1}`, ...span }))
 }
 
