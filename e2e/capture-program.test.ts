@@ -142,6 +142,8 @@ test('what happened last is in the film of an encoder that cannot keep up', asyn
 test('our own bar is not in the film of a screen, but what lies behind it, wherever it is moved', async () => {
   const behind = await ClockWindow.open(screen, { x: 50, y: 40, width: 400, height: 300, title: 'Behind', colour: 0x20a020 })
   const bar = await ClockWindow.open(screen, { x: 300, y: 200, width: 201, height: 101, title: 'Bar', colour: 0xff0000, clock: false })
+  // Another program's window may lie over all of it and show only a strip elsewhere.
+  const closeStrip = behind.openMenu(0, 0, 640, 480, 0x2020c0, [0, 440, 640, 20])
   await pause(300)
   const take = await startCapture({ hiddenWindow: bar.id })
   await pause(1000)
@@ -171,6 +173,7 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
     expect(ofBar(pixels)).toBe(0)
     expect(count(pixels, (red, green) => green > 130 && red < 80)).toBeGreaterThan(400 * 300 * 0.6)
   }
+  closeStrip()
   behind.close()
   bar.close()
 })

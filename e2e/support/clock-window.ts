@@ -81,12 +81,13 @@ export class ClockWindow {
     return window
   }
 
-  /** As a program shows its menus: without the window manager, placed on the screen. */
-  openMenu(x: number, y: number, width: number, height: number, colour: number): () => void {
+  /** As a program shows its menus: without the window manager, placed on the screen. `shownPart` is all that is not cut away. */
+  openMenu(x: number, y: number, width: number, height: number, colour: number, shownPart?: [x: number, y: number, width: number, height: number]): () => void {
     const id = this.client.AllocID()
     const [{ root }] = this.client.display.screen as { root: number }[]
     this.client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, { backgroundPixel: colour, overrideRedirect: 1 })
     this.client.MapWindow(id)
+    if (shownPart) this.client.require('shape', (_error, shape) => (shape as XClient).Rectangles(0, 0, id, 0, 0, [shownPart]))
     return () => this.client.DestroyWindow(id)
   }
 

@@ -43,13 +43,17 @@ export class KeptWindows {
     const { damage, render } = this.extensions
     for (const each of this.windows) {
       damage.Subtract(each.damage, 0, 0)
-      const seen = common(each, area)
-      if (seen.width <= 0 || seen.height <= 0) continue
+      if (!overlap(each, area)) continue
       if (scale !== 1) render.SetPictureTransform(each.picture, [1 / scale, 0, 0, 0, 1 / scale, 0, 0, 0, 1])
-      const [fromX, fromY, toX, toY, width, height] = [
-        each.offset.x + seen.x - each.x, each.offset.y + seen.y - each.y, seen.x - area.x, seen.y - area.y, seen.width, seen.height,
-      ].map((length) => Math.round(length * scale))
-      render.Composite(render.PictOp.Over, each.picture, 0, target, fromX, fromY, 0, 0, at.x + toX, at.y + toY, width, height)
+      const scaled = (length: number) => Math.round(length * scale)
+      const [fromX, fromY] = [scaled(each.offset.x + area.x - each.x), scaled(each.offset.y + area.y - each.y)]
+      for (const part of each.outline) {
+        const seen = common(part, area)
+        if (seen.width <= 0 || seen.height <= 0) continue
+        const [left, top] = [scaled(seen.x - area.x), scaled(seen.y - area.y)]
+        const [right, bottom] = [scaled(seen.x + seen.width - area.x), scaled(seen.y + seen.height - area.y)]
+        render.Composite(render.PictOp.Over, each.picture, 0, target, fromX + left, fromY + top, 0, 0, at.x + left, at.y + top, right - left, bottom - top)
+      }
     }
   }
 

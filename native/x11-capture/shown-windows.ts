@@ -19,6 +19,8 @@ export interface ShownWindow extends Rectangle {
   isPopup: boolean
   /** Of what is seen, in the window's own picture. */
   offset: { x: number; y: number }
+  /** The parts of the screen that it covers. What is cut away from a window holds an old picture. */
+  outline: Rectangle[]
 }
 
 /** The windows right below the root that show something, from the lowest to the highest. */
@@ -48,7 +50,17 @@ async function describe(display: XDisplay, id: number): Promise<ShownWindow | 'g
   if (klass === INPUT_ONLY) return GUARD.test(String(await display.property(id, 'WM_NAME'))) ? 'guard' : null
   const whole = { x: 0, y: 0, width: width + 2 * borderWidth, height: height + 2 * borderWidth }
   const seen = common(await seenPart(display, id) ?? whole, whole)
-  return { ...seen, id, visual, isPopup: overrideRedirect !== 0, x: xPos + seen.x, y: yPos + seen.y, offset: { x: seen.x, y: seen.y } }
+  const place = { ...seen, x: xPos + seen.x, y: yPos + seen.y }
+  const outline = (await outlineOf(display, id))
+    .map(([x, y, w, h]) => common({ x: xPos + borderWidth + x, y: yPos + borderWidth + y, width: w, height: h }, place))
+  return { ...place, id, visual, isPopup: overrideRedirect !== 0, offset: { x: seen.x, y: seen.y }, outline }
+}
+
+/** Seen from the window's inner corner. Its next change is reported. */
+async function outlineOf(display: XDisplay, window: number): Promise<number[][]> {
+  const shape = await display.extension('shape')
+  shape.SelectInput(window, 1)
+  return (await display.askExtension<{ rectangles: number[][] }>(shape, 'GetRectangles', window, shape.Kind.Bounding)).rectangles
 }
 
 /** Of a window manager's frame: the window in it with what the manager draws around that. Null for other windows. */
