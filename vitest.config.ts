@@ -25,7 +25,7 @@ export default defineConfig({
         publicDir: 'public',
         plugins: [tailwindcss(), pictureKernels()],
         worker: { format: 'es', plugins: () => [pictureKernels()] },
-        optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder', 'pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur', '@phosphor-icons/react/ssr'] },
+        optimizeDeps: { include: ['mediabunny', 'fast-check', '@mediabunny/aac-encoder', 'pixi.js', 'pixi-filters/motion-blur', 'pixi-filters/zoom-blur', '@phosphor-icons/react/ssr', 'motion/react', 'zod/mini'] },
         test: {
           name: 'browser',
           globalSetup: './testing/browser-media.setup.ts',

@@ -21,8 +21,8 @@ export function useEditorKeys(): void {
     if (isConfigOpen) return
     const { session, transport } = editor
 
-    /** Answers whether the key was one of the editor's. In panels and header most of its letters are none. */
-    const act = (event: KeyboardEvent, isInPanel: boolean): boolean => {
+    /** Answers whether the key was one of these. */
+    const undoOrRedo = (event: KeyboardEvent): boolean => {
       const key = pressedKey(event)
       const command = isMac ? event.metaKey : event.ctrlKey
       if (key === 'z' && command && !event.altKey) {
@@ -34,6 +34,14 @@ export function useEditorKeys(): void {
         session.redo()
         return true
       }
+      return false
+    }
+
+    /** Answers whether the key was one of the editor's. In panels and header most of its letters are none. */
+    const act = (event: KeyboardEvent, isInPanel: boolean): boolean => {
+      if (undoOrRedo(event)) return true
+      const key = pressedKey(event)
+      const command = isMac ? event.metaKey : event.ctrlKey
       if (matchesShortcut(event, shortcuts.playPause, isMac)) {
         if (!event.repeat) transport.toggle()
         return true
@@ -51,6 +59,7 @@ export function useEditorKeys(): void {
     }
 
     let isWalking = false
+    let hasTyped = false
     const listener = (event: KeyboardEvent) => {
       // A hand that holds a block does nothing else: an undo would change what it holds.
       if (editor.timeline.state.isDragging) return event.preventDefault()
@@ -76,7 +85,10 @@ export function useEditorKeys(): void {
         isWalking = true
         focusNextRegion(event.shiftKey ? -1 : 1)
       }
-      else if (isTextField(target)) return
+      // Before anything is typed, a note's field has nothing of its own to take back: the note itself may just have been added.
+      else if (isTextField(target)) {
+        if (hasTyped || !target.matches('[data-note-text]') || !undoOrRedo(event)) return
+      }
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
       else if (event.key === 'Tab') session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
       else if (!act(event, panel !== null)) return
@@ -84,6 +96,8 @@ export function useEditorKeys(): void {
     }
     const ends = new AbortController()
     window.addEventListener('keydown', listener, { capture: true, signal: ends.signal })
+    window.addEventListener('focusin', () => { hasTyped = false }, { signal: ends.signal })
+    window.addEventListener('input', () => { hasTyped = true }, { capture: true, signal: ends.signal })
     // Who takes the pointer again has the keys of the whole editor.
     window.addEventListener('pointerdown', () => { isWalking = false }, { capture: true, signal: ends.signal })
     return () => ends.abort()

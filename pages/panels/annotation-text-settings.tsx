@@ -49,11 +49,13 @@ export function AnnotationTextSettings({ annotation, onEdit, writing }: Annotati
         <Textarea
           id={textId}
           ref={field}
+          data-note-text
           rows={5}
           dir="auto"
           value={textContent || content}
           placeholder={t('annotations.textPlaceholder')}
           onChange={({ target: { value } }) => onEdit((document) => setAnnotationContent(document, id, value))}
+          onKeyDown={({ key, nativeEvent, currentTarget }) => key === 'Escape' && !nativeEvent.isComposing && currentTarget.blur()}
         />
       </div>
       <div className="grid grid-cols-[1fr_6rem] gap-x-2 gap-y-1.5">

@@ -1,0 +1,64 @@
+import { createRoot } from 'react-dom/client'
+import { expect, onTestFinished, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { normalizeEditorState } from '../model/normalize-editor-state'
+import { I18nProvider } from '../shell/i18n'
+import { ShortcutsProvider } from '../shell/shortcuts-provider'
+import { TipProvider } from '../shell/ui/tip'
+import { Editor, EditorContext } from './editor'
+import { SidePanel } from './rail/side-panel'
+import { PreviewToolbar } from './toolbar/preview-toolbar'
+import { useEditorKeys } from './use-editor-keys'
+
+function Keyboard() {
+  useEditorKeys()
+  return null
+}
+
+test('a note just added is taken back by the editor, typed letters by their field; buttons name the keys in force', async () => {
+  Object.assign(window, { appApi: { getPlatform: async () => 'linux', getShortcuts: async () => ({ splitClip: { key: 'x' } }) } })
+  const editor = new Editor({ automated: true, projectPath: null, videoPath: null, webcamPath: null })
+  const { session } = editor
+  session.open({ work: { sourcePath: '/r/film.mp4', projectPath: null, projectId: null, isStored: false }, videoUrl: '', state: normalizeEditorState({}) })
+  session.setDuration(10)
+  const root = createRoot(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => root.unmount())
+  root.render(
+    <I18nProvider>
+      <EditorContext value={editor}>
+        <ShortcutsProvider>
+          <TipProvider>
+            <Keyboard />
+            <PreviewToolbar />
+            <SidePanel />
+          </TipProvider>
+        </ShortcutsProvider>
+      </EditorContext>
+    </I18nProvider>,
+  )
+  await expect.element(page.getByRole('button', { name: 'Split Clip (X)' })).toBeVisible()
+
+  const notes = () => session.state.document.annotationRegions.map(({ textContent, content }) => textContent || content)
+  const field = page.getByRole('textbox')
+  const press = async (keys: string) => {
+    session.startAction()
+    await userEvent.keyboard(keys)
+  }
+  await press('a')
+  await expect.element(field).toHaveFocus()
+  const [words] = notes()
+  await press('{Control>}z{/Control}')
+  expect(notes()).toEqual([])
+  await press('{Control>}y{/Control}')
+  expect(notes()).toEqual([words])
+
+  await field.click()
+  await press('!')
+  expect(notes()).toEqual([`${words}!`])
+  await press('{Control>}z{/Control}')
+  expect(notes()).toEqual([words])
+  await press('{Escape}')
+  await expect.element(field).not.toHaveFocus()
+  await press('{Delete}')
+  expect(notes()).toEqual([])
+})
