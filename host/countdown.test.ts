@@ -8,10 +8,11 @@ afterEach(() => { vi.useRealTimers() })
 /** A countdown window whose opening and loading the test settles. */
 function makeScreen() {
   const ticks: number[] = []
-  const settle = { opened: () => {}, refused: () => {}, loaded: () => {}, gone: () => {} }
+  const settle = { opened: () => {}, refused: () => {}, loaded: () => {}, broken: () => {}, gone: () => {} }
   let isGone = false
   const loaded = new Promise<void>((done, fail) => {
     settle.loaded = done
+    settle.broken = () => fail(new Error('The page could not be loaded'))
     settle.gone = () => {
       isGone = true
       fail(new Error('The window has closed'))
@@ -85,10 +86,21 @@ test.each<[moment: string, events: (screen: ReturnType<typeof makeScreen>) => Pr
   expect([screen.ticks.length, screen.countdown.remainingSec, screen.isOpen()]).toEqual([ticksSoFar, null, false])
 })
 
-test('a window that cannot open rejects the start and leaves the next one free', async () => {
+test.each<[failure: string, fail: (settle: ReturnType<typeof makeScreen>['settle']) => Promise<void> | void]>([
+  ['open', (settle) => settle.refused()],
+  ['load', async (settle) => {
+    settle.opened()
+    await passSeconds(0)
+    settle.broken()
+  }],
+])('a window that cannot %s does not keep the take from beginning after its seconds', async (_failure, fail) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   const { countdown, settle } = makeScreen()
-  const refused = expect(countdown.start(3)).rejects.toThrow('No window')
-  settle.refused()
-  await refused
+  const answer = countdown.start(3)
+  await fail(settle)
+  await passSeconds(2)
+  expect(countdown.remainingSec).toBe(1)
+  await passSeconds(1)
+  expect(await answer).toEqual({ success: true })
   expect(countdown.remainingSec).toBe(null)
 })

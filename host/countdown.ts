@@ -17,7 +17,6 @@ interface Run {
   remainingSec: number
   timer: NodeJS.Timeout | null
   answer(answer: CountdownAnswer): void
-  fail(error: unknown): void
 }
 
 export class Countdown {
@@ -33,8 +32,8 @@ export class Countdown {
   start(seconds: number): Promise<CountdownAnswer> {
     if (this.run) return Promise.resolve({ success: false, error: 'Countdown already in progress' })
     if (!Number.isFinite(seconds)) return Promise.resolve({ success: false, error: 'The countdown needs a number of seconds' })
-    return new Promise((answer, fail) => {
-      const run: Run = { remainingSec: seconds, timer: null, answer, fail }
+    return new Promise((answer) => {
+      const run: Run = { remainingSec: seconds, timer: null, answer }
       this.run = run
       void this.count(run)
     })
@@ -46,25 +45,20 @@ export class Countdown {
   }
 
   private async count(run: Run): Promise<void> {
-    let window: DesktopWindow
+    let window: DesktopWindow | null = null
     try {
       window = await this.screen.open()
-    } catch (error) {
-      if (this.run === run) this.run = null
-      run.fail(error)
-      return
-    }
-    if (this.run !== run) {
-      // Cancelled before the window was there to be closed.
-      if (!window.isGone()) window.destroy()
-      return
-    }
-    try {
+      if (this.run !== run) {
+        // Cancelled before the window was there to be closed.
+        if (!window.isGone()) window.destroy()
+        return
+      }
       await window.whenLoaded()
-    } catch {
-      // Nobody saw a number: better no recording than one that starts unannounced.
-      this.end(run, { success: false, cancelled: true })
-      return
+    } catch (error) {
+      // Closed by the user before it showed a number.
+      if (window?.isGone()) return this.end(run, { success: false, cancelled: true })
+      // The take begins when the user expects it, though nobody sees the seconds.
+      console.error('The countdown cannot be shown:', error)
     }
     if (this.run !== run) return
     send(window, appApiOperations.onCountdownTick, run.remainingSec)

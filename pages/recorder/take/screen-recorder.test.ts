@@ -101,6 +101,7 @@ const orders: Order[] = [
   { name: 'Record, Stop', steps: [record, settle, stop], asked: [...begun, 'stop', ...handedOver], ends: 'idle' },
   { name: 'a second press on Record', steps: [record, record, settle, settle], asked: begun, ends: 'recording' },
   { name: 'a cancelled countdown', steps: [record], answers: { startCountdown: { success: false, cancelled: true } }, asked: ['startCountdown'], ends: 'idle' },
+  { name: 'a countdown that fails', steps: [record, settle], answers: { startCountdown: { success: false, error: 'No window' } }, asked: begun, ends: 'recording' },
   {
     name: 'a stop during the countdown, whose answer comes late',
     steps: [hold('startCountdown'), record, settle, trayStop, settle, answer('startCountdown')],

@@ -195,7 +195,8 @@ export class ScreenRecorder {
     }
     if (countdownDelay <= 0) return 'done'
     const answer = await this.host.startCountdown(countdownDelay).catch(() => null)
-    if (answer?.success && !answer.cancelled) return 'done'
+    // One that fails is no reason to record nothing.
+    if (!answer?.cancelled) return 'done'
     await this.letGoOfPrepared()
     return 'failed'
   }
