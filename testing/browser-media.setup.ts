@@ -14,6 +14,10 @@ export default async function setup(): Promise<void> {
     makeTurnedVideo('turned-1s.mp4', { seconds: 1, sound: false }),
     makeColourVideo('colours-2s.mp4'),
     makeCutOutVideo('cut-out-1s.webm'),
+    makeNumberedVideo('colours-left-open.webm', {
+      seconds: 1, fps: 5, width: 1280, height: 720, sound: false,
+      encoding: ['-vf', 'format=yuv420p,setparams=colorspace=unknown', '-c:v', 'libvpx-vp9', '-deadline', 'realtime', '-cpu-used', '8'],
+    }),
     // What was trimmed off is still in the file.
     makeCopiedVideo('trimmed-1.5s.mp4', (source) => ['-ss', '1.5', '-i', source]),
     makeCopiedVideo('picture-after-1s.mp4', (source) => ['-i', source, '-itsoffset', '1', '-i', source, '-map', '1:v', '-map', '0:a']),

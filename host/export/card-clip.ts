@@ -76,7 +76,9 @@ async function encodeFrames({ side, framesDir, params, setId, signal }: CardJob,
 async function encodeOwnVideo(videoPath: string, { params, setId, signal }: CardJob, outPath: string): Promise<void> {
   const { width, height, fps, pixFmt, colors } = params
   const { lengthSec, video } = await probeVideo(videoPath, signal)
-  const ownColors = completeColors(colorsIn(video), video.height)
+  // Where these leave their colours open, players take BT.601, however large the picture is.
+  const isAlwaysStandard = video.codec_name === 'vp9' || video.codec_name === 'av1'
+  const ownColors = completeColors(colorsIn(video), isAlwaysStandard ? 0 : video.height)
   const even = (side: string) => `'2*round(${side}/2)'`
   const filters = [
     `scale=w=${even(`min(${width},${height}*dar)`)}:h=${even(`min(${height},${width}/dar)`)}:${colorScaling(ownColors, 'in')}:${colorScaling(colors)}:flags=bicubic+accurate_rnd+full_chroma_int`,

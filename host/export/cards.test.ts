@@ -232,6 +232,10 @@ const clips = [
   { clip: 'a page has recorded, without a length', file: 'clip.webm', codecs: ['-c:v', 'libvpx', '-c:a', 'libopus', '-f', 'webm', '-live', '1'], sound: ['-f', 'lavfi', '-i', 'sine=d=1'] },
   { clip: 'is called as FFmpeg calls its tracks, and begins late', file: 'clip.webm', codecs: ['-metadata', 'title=Tutorial Video: how to', '-output_ts_offset', '10'] },
   { clip: 'leaves its colours to the player', size: '1280x720', filter: 'scale=out_color_matrix=bt709,format=yuv420p,setparams=colorspace=unknown', isWide: true },
+  {
+    clip: 'leaves them to the player as VP9', size: '1280x720', filter: 'scale=out_color_matrix=bt601,format=yuv420p,setparams=colorspace=unknown', isWide: true,
+    file: 'clip.webm', codecs: ['-c:v', 'libvpx-vp9', '-deadline', 'realtime', '-cpu-used', '8'],
+  },
   { clip: 'has pixels that are not square', size: '720x576', filter: 'setsar=64/45', isWide: true, file: 'clip.avi', codecs: ['-c:v', 'mpeg4', '-q:v', '2'] },
   { clip: 'is heard longer than seen', codecs: ['-t', '2', '-c:a', 'aac'], sound: ['-f', 'lavfi', '-i', 'sine=d=2'], plays: 60 },
 ]

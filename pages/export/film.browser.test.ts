@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { completeColorSpace } from '../render/planes/colors'
 import { openFilmFile } from './film'
 
 const url = new URL('/.cache/media/cut-out-1s.webm', location.href).href
@@ -21,4 +22,13 @@ test('a cut-out person has the colours of the preview, also where the file names
   film.destroy()
   expect(nothing![3]).toBe(0)
   expect(skin!.every((channel, index) => Math.abs(channel - shownSkin![index]!) <= 3), `${skin} instead of ${shownSkin}`).toBe(true)
+})
+
+test('a large webcam film that leaves its colours open is painted in those that players take for it', async () => {
+  const film = await openFilmFile('webcam', new URL('/.cache/media/colours-left-open.webm', location.href).href)
+  const picture = (await film.pictureAt(0))!
+  const { matrix } = completeColorSpace(picture)
+  picture.close()
+  film.destroy()
+  expect(matrix).toBe('smpte170m')
 })

@@ -1,5 +1,5 @@
 import { VideoSample, VideoSampleSink, type Input, type InputVideoTrack } from 'mediabunny'
-import { ForwardFrameSource } from '../media/forward-frame-source'
+import { ForwardFrameSource, standardColors } from '../media/forward-frame-source'
 import { openMediaInput } from '../media/media-input'
 import { resolveEffectiveDurationSec } from '../media/media-time'
 import type { FilmSize } from '../render/scene/bubbles'
@@ -90,8 +90,7 @@ async function inPlayersColors(sample: VideoSample): Promise<VideoSample> {
   const data = new Uint8Array(sample.allocationSize())
   await sample.copyTo(data)
   sample.close()
-  const colorSpace = { primaries: 'smpte170m', transfer: 'smpte170m', matrix: 'smpte170m', fullRange: false } as const
-  return new VideoSample(data, { format: format!, codedWidth, codedHeight, timestamp, duration, colorSpace })
+  return new VideoSample(data, { format: format!, codedWidth, codedHeight, timestamp, duration, colorSpace: standardColors })
 }
 
 /** Starts over when it has ended. */

@@ -1,3 +1,4 @@
+import type { InputVideoTrack } from 'mediabunny'
 import { FrameFeed, type DecodedFrame, type FeedLimits } from './frame-feed'
 import { keyPacketBetween, mediaLengthSec, notedEndSec, openMediaInput, preRollSec, type MediaInput } from './media-input'
 import { clampMediaTime, resolveEffectiveDurationSec } from './media-time'
@@ -13,12 +14,22 @@ export interface FrameSourceMetadata {
   codec: string
 }
 
+/** BT.601 */
+export const standardColors = { primaries: 'smpte170m', transfer: 'smpte170m', matrix: 'smpte170m', fullRange: false } as const satisfies VideoColorSpaceInit
+
 /** Callers ask on a grid of their own; a hair backwards is the same moment. */
 const SAME_MOMENT_SEC = 0.001
 /** Several of these may be open at once. */
 const limits: FeedLimits = { maxDecodeQueue: 8, maxPendingFrames: 8 }
 /** Further ahead than this, what lies between is not decoded where a key frame allows it. */
 const FAR_AHEAD_SEC = 2
+
+/** Players take BT.601 for what a VP9 or AV1 file leaves open, however large it is; painters go by the height. */
+async function colorsLeftOpen(video: InputVideoTrack): Promise<VideoColorSpaceInit | undefined> {
+  const codec = await video.getCodec()
+  const { matrix, fullRange } = await video.getColorSpace()
+  return (codec === 'vp9' || codec === 'av1') && !matrix ? { ...standardColors, fullRange: fullRange ?? false } : undefined
+}
 
 /**
  * The pictures of a second video (webcam, moving wallpaper, avatar) for a renderer that draws frame by frame. It decodes
@@ -84,7 +95,7 @@ export class ForwardFrameSource {
       this.feed.stop()
       this.letGo()
     }
-    const feed = new FrameFeed(video!, limits, [{ startSec: target, endSec: Infinity }])
+    const feed = new FrameFeed(video!, limits, [{ startSec: target, endSec: Infinity }], await colorsLeftOpen(video!))
     this.feed = feed
     if (this.cancelled) feed.stop()
     else await feed.start()

@@ -75,8 +75,8 @@ export class FrameFeed {
   /** When the pictures come that are in the decoder, in microseconds. */
   private decoding: number[] = []
 
-  /** `spans` in order, one at least. */
-  constructor(track: InputVideoTrack, limits: FeedLimits, spans: readonly WantedSpan[] = everything) {
+  /** `spans` in order, one at least. `colorSpace` stands in for what the file says of its colours. */
+  constructor(track: InputVideoTrack, limits: FeedLimits, spans: readonly WantedSpan[] = everything, private readonly colorSpace?: VideoColorSpaceInit) {
     this.track = track
     this.spans = spans
     this.limits = limits
@@ -94,7 +94,7 @@ export class FrameFeed {
   async start(): Promise<void> {
     const stored = await this.track.getDecoderConfig()
     if (!stored) throw new Error('This video has no format that can be decoded here')
-    const config = { ...stored, rotation: await this.track.getRotation() }
+    const config = { ...stored, rotation: await this.track.getRotation(), ...(this.colorSpace && { colorSpace: this.colorSpace }) }
     if (this.stopped) return
     this.decoder = openFrameDecoder({
       output: (frame) => {
