@@ -4,7 +4,7 @@ import { completeMetrics, type ExportMetrics } from './export-metrics'
 import { ProgressReporter, type ExportProgress, type RoadTaken } from './export-progress'
 import type { ExportRoad, FinishedFile } from './export-road'
 import { nothingDrawn, type FilmPictures } from './film-pictures'
-import { mediaFileName } from './missing-media'
+import { missingEndOf, UNNOTICED_SEC } from './missing-media'
 import { outputFrameCount, type SpeedRange, type TimeRange } from './output-grid'
 import { resolveBackpressureProfile, type BackpressureProfile, type EncodingMode } from './pacing'
 import { RunSteps } from './run-steps'
@@ -49,9 +49,6 @@ export interface ExportResult extends FinishedFile {
   missingMedia?: readonly string[]
   metrics: ExportMetrics
 }
-
-/** A recording may lack so much of its end without anything being missed. */
-const UNNOTICED_SEC = 0.1
 
 /** One film from its recording to its file: frames are decoded, drawn and handed on, whatever becomes of them. */
 export class ExportRun {
@@ -134,7 +131,7 @@ export class ExportRun {
     const durationSec = videoSec + (this.pipeline.endsWithPicture ? 0 : audio.tailPastVideoSec(videoSec))
     steps.durationSec = durationSec
 
-    if (source.breaksOffAtSec !== undefined && (pieces.at(-1)?.endSec ?? 0) > source.breaksOffAtSec + UNNOTICED_SEC) this.missingOfRecording = [`${mediaFileName(config.videoUrl)} (end)`]
+    if (source.breaksOffAtSec !== undefined && (pieces.at(-1)?.endSec ?? 0) > source.breaksOffAtSec + UNNOTICED_SEC) this.missingOfRecording = [missingEndOf(config.videoUrl)]
     const pictures = config.createPictures()
     this.pictures = pictures
     const { frameRate, trimRegions, speedRegions } = config

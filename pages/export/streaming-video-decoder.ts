@@ -1,5 +1,4 @@
-import { IsobmffInputFormat, type Input, type InputVideoTrack } from 'mediabunny'
-import { mediaLengthSec, notedEndSec, openMediaInput, trackEndSec, type MediaInput } from '../media/media-input'
+import { breaksOffAtSec, mediaLengthSec, notedEndSec, openMediaInput, type MediaInput } from '../media/media-input'
 import { recordingLengthSec } from '../media/media-time'
 import { computeSegments, outputDurationSec, outputFrameCount, outputSlots, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from './output-grid'
 import { ShownPictures } from './shown-pictures'
@@ -24,12 +23,6 @@ export interface SourceVideoMetadata {
 
 /** The frame belongs to the decoder: use it before the promise settles, and don't close it. */
 export type OutputFrameHandler = (frame: VideoFrame, outputTimestampUs: number, sourceTimeMs: number, cursorTimeMs: number) => Promise<void>
-
-/** Only an MP4 knows where each picture lies before it is read. */
-async function breakOf(input: Input, video: InputVideoTrack): Promise<Pick<SourceVideoMetadata, 'breaksOffAtSec'>> {
-  const isWhole = !((await input.getFormat()) instanceof IsobmffInputFormat) || (await video.computeDuration({ metadataOnly: true })) > 0
-  return isWhole ? {} : { breaksOffAtSec: await trackEndSec(video) }
-}
 
 /** Reads a recording once, front to back, and hands out one frame for each output frame of the edit. */
 export class StreamingVideoDecoder {
@@ -62,7 +55,7 @@ export class StreamingVideoDecoder {
       mediaStartTime: await input.getFirstTimestamp(),
       streamStartTime,
       ...(streamDuration === null ? {} : { streamDuration }),
-      ...(await breakOf(input, video)),
+      breaksOffAtSec: await breaksOffAtSec(this.media),
       frameRate: Number.isFinite(averagePacketRate) && averagePacketRate > 0 ? averagePacketRate : 60,
       codec: (await video.getCodecParameterString()) ?? 'unknown',
       hasAudio: audio !== null,

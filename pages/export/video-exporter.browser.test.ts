@@ -8,6 +8,7 @@ import { ExportMuxer } from './export-muxer'
 import type { ExportRenderer } from './export-renderer'
 import type { ExportResult } from './export-run'
 import { LegacyVideoExporter } from './legacy-video-exporter'
+import { withoutTheirEnd } from './missing-media'
 import { PagePictures } from './page-pictures'
 import { SegmentedPictures } from './segments/segmented-pictures'
 import { RecordingSound } from './sound/recording-sound'
@@ -134,6 +135,8 @@ test('a recording that breaks off lacks its end, one whose pictures end before i
   }
   expect(await missingOf('lacks-its-end.mp4')).toEqual({ success: true, missingMedia: ['lacks-its-end.mp4 (end)'] })
   expect(await missingOf('sound-goes-on.mp4')).toEqual({ success: true })
+  const clips = ['lacks-its-end.mp4', 'sound-goes-on.mp4', 'broken-off.mp4', 'gone.mp4'].map((file) => new URL(`/.cache/media/${file}`, location.href).href)
+  expect(await withoutTheirEnd(clips)).toEqual(['lacks-its-end.mp4 (end)'])
 })
 
 test('sound lies beside its pictures in the file, so that neither had to wait in memory for the other', async () => {

@@ -58,6 +58,12 @@ export async function trackEndSec(track: InputTrack): Promise<number> {
   return endSec
 }
 
+/** Where an MP4 breaks off that promises more than is there. Only an MP4 knows where each picture lies before it is read. */
+export async function breaksOffAtSec({ input, video }: MediaInput): Promise<number | undefined> {
+  const isWhole = !video || !((await input.getFormat()) instanceof IsobmffInputFormat) || (await video.computeDuration({ metadataOnly: true })) > 0
+  return isWhole ? undefined : trackEndSec(video)
+}
+
 /** Where a track ends as its file notes it, if it does. Of an MP4 that was written in pieces, it may note the first one only. */
 export async function notedEndSec(track: InputTrack): Promise<number | null> {
   const noted = await track.getDurationFromMetadata()

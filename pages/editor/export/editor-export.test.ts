@@ -15,6 +15,8 @@ vi.mock('./export-job', () => ({
   createExport: async () => ({ exporter: { cancel() {}, export: () => new Promise((resolve) => { finish = resolve }) }, size: { width: 640, height: 360 } }),
 }))
 
+vi.mock('../../export/missing-media', () => ({ withoutTheirEnd: async (videos: string[]) => videos.filter((path) => path.includes('broken')) }))
+
 vi.mock('../../shell/agent-acting', () => ({ isAgentActing: () => false }))
 
 const host = {
@@ -103,6 +105,7 @@ test.each([{ opened: null, playsOn: true }, { opened: 'Other', playsOn: false }]
 
 test('an export that runs by itself reports what its film had to go without', async () => {
   const { session, filmExport } = openEditor()
+  session.change({ introOutro: clipped('/r/broken.mp4') })
   session.store.setState({ isPreviewReady: true, loading: false })
   const leftOutCards = [{ card: 'intro', reason: 'The disk is full' }]
   host.finalizeExportedVideo.mockResolvedValue({ success: true, path: '/r/film.mp4', leftOutCards })
@@ -112,5 +115,5 @@ test('an export that runs by itself reports what its film had to go without', as
   finish(film)
   await ended
   const [[report]] = host.writeExportedVideoToPath.mock.calls
-  expect(JSON.parse(new TextDecoder().decode(report))).toMatchObject({ success: true, outputPath: '/r/film.mp4', leftOutCards })
+  expect(JSON.parse(new TextDecoder().decode(report))).toMatchObject({ success: true, outputPath: '/r/film.mp4', leftOutCards, missingMedia: ['/r/broken.mp4'] })
 })

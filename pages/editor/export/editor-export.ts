@@ -7,6 +7,7 @@ import type { FinalizeExportRequest, LeftOutCard } from '../../../bridge/export-
 import { stageCardFrames, type FilmFormat, type StagedCards } from '../../cards/card-clips'
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
+import { withoutTheirEnd } from '../../export/missing-media'
 import { extensionHost } from '../../extensions/extension-host'
 import { cardsInFilm, type IntroOutroConfig } from '../../model/cards'
 import { hasClipLooks } from '../../model/clip-tracks'
@@ -260,9 +261,11 @@ export class EditorExport {
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
     const { tempPath, missingMedia, isWithoutAvatar, isWithoutSoftness, introOutro, format } = film
-    const hasCards = cardsInFilm(introOutro).length > 0
+    const inFilm = cardsInFilm(introOutro).map((band) => introOutro![band])
+    const hasCards = inFilm.length > 0
     this.store.setState({ hasCards, drawnCards: 0 })
     const cards = hasCards ? await this.drawCards(introOutro!, format) : null
+    const missingEnds = await withoutTheirEnd(inFilm.filter(({ mode }) => mode === 'video').map(({ videoPath }) => videoPath))
     if (this.film !== film) {
       for (const dir of Object.values(cards?.dirs ?? {})) void pageObjects.appApi!.discardIntroOutroFrames(dir).catch(() => {})
       return {}
@@ -289,7 +292,7 @@ export class EditorExport {
     recordEditorAction('export-done')
     // Why a card could not be drawn is known here, why it could not be joined the host knows.
     const leftOutCards = (answer.leftOutCards ?? []).map((left) => cards?.leftOut.find(({ card }) => card === left.card) ?? left)
-    const lacks = { missingMedia, leftOutCards, isWithoutAvatar, isWithoutSoftness }
+    const lacks = { missingMedia: [...missingMedia, ...missingEnds], leftOutCards, isWithoutAvatar, isWithoutSoftness }
     this.send('done', { savedPath: answer.path, ...lacks, isOpen: false })
     this.notices.saved(answer.path, lacks)
     return { savedPath: answer.path }
