@@ -17,7 +17,7 @@ export function useStepStatuses(): StepStatus[] {
   const t = useTexts()
   const work = useNarrationWork((state) => state)
   const words = countWords(work.draft.script)
-  const hasTake = work.takeUrl !== null
+  const hasTake = work.takeUrl !== null && !work.voice.isGenerating
   const place = placeOfTake(work, useFilm(({ narrationOnTimeline }) => narrationOnTimeline))
   return [
     { step: 1, name: t('studio.steps.script'), isDone: words > 0, text: words > 0 ? t('studio.status.words', { count: words }) : t('studio.status.notWritten') },

@@ -28,7 +28,6 @@ export async function voiceScript(narration: Narration, work: NarrationWork, scr
     work.setVoice({ error })
     return { error }
   }
-  work.store.setState({ takeUrl: null })
   work.setVoice({ isGenerating: true, askedAtMs: performance.now(), error: null, progress: 'Starting…' })
   const stopListening = host.onNarrationProgress?.((progress) => work.setVoice({ progress }))
   try {

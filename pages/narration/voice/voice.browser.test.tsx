@@ -77,6 +77,7 @@ test.each([
 
 test('clips that the user has cut stay, and the panel says so', async () => {
   film.editor.applyAutoPace.mockReturnValueOnce({ ok: false, reason: 'clips-edited' })
+  Object.assign(window.appApi!, { getLocalMediaUrl: async () => ({ success: true, url: 'data:,' }) })
   show()
   await openVoiceStep()
   await button('Generate narration').click()
@@ -97,6 +98,7 @@ test('clips that the user has cut stay, and the panel says so', async () => {
   speak({ ok: false, error: 'No voice today.' })
   await expect.element(page.getByRole('alert')).toHaveTextContent('No voice today.')
   expect(narration.state.work.state.draft.audioPath).toBe('/take.wav')
+  await expect.element(page.getByRole('tab', { name: 'Voice' })).toHaveTextContent('Voiceready')
 })
 
 test('a request that the host repeats is carried out once, also by a panel that has gone and come back', async () => {
