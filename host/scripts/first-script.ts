@@ -40,13 +40,13 @@ export async function writeFirstScript(session: CaptureSession): Promise<void> {
     return log(`${events.length} events saved locally (not logged in)`)
   }
   const uploaded = await uploadCaptureSession(events, meta)
-  if (!uploaded) {
-    log(`${events.length} events saved locally (the service did not take them)`)
-    return broadcastToExtensions({ type: 'error', message: 'Failed to save capture session' })
+  if ('error' in uploaded) {
+    log(`${events.length} events saved locally: ${uploaded.error}`)
+    return broadcastToExtensions({ type: 'error', message: uploaded.error })
   }
   const repoId = (await loadServiceAuth())?.selectedRepoId
   if (!repoId) log('generate-script: no project selected — script written without its QUENBY.md')
-  const written = await requestCaptureScript({ token: owner.token }, uploaded, {
+  const written = await requestCaptureScript({ token: owner.token }, uploaded.id, {
     ...z.safeParse(scriptWish, appSettings.get(scriptWishKey)).data, durationSec: filmMs / 1000, repoId,
   })
   if ('error' in written) return log(`generate-script: failed — ${written.error}`)

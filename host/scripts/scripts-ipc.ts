@@ -64,8 +64,8 @@ async function checkingOwner<Data>(asked: Promise<ServiceAnswer<Data>>): Promise
 /** The service's own id for the steps; it forgets them, so they are sent anew each time. */
 async function upload(events: CapturedEvent[], meta: CaptureSessionMeta | null): Promise<{ ok: true; id: string } | { ok: false; error: string }> {
   if (!events.length) return failed('No captured events yet.')
-  const id = await uploadCaptureSession(events, meta)
-  return id ? { ok: true, id } : failed('Failed to save capture session.')
+  const uploaded = await uploadCaptureSession(events, meta)
+  return 'error' in uploaded ? failed(uploaded.error) : { ok: true, ...uploaded }
 }
 
 async function askNoteQuestions(frames: NoteFrame[]): Promise<ServiceAnswer<NoteQuestions>> {

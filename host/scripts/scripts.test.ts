@@ -95,7 +95,12 @@ describe('what stops a request before the AI', () => {
       await beOwner('repo-shop')
       service.steer(upload, { answer: { status: 500 } })
       await record()
-    }, script, 'Failed to save capture session.'],
+    }, script, 'Failed to save capture session (Wrenlow answered 500). Try again in a moment.'],
+    ['steps while nobody answers', async () => {
+      await beOwner('repo-shop')
+      service.steer(upload, { answer: 'cut' })
+      await record()
+    }, script, 'Failed to save capture session. Wrenlow cannot be reached. Check your connection, then try again.'],
     ['a next part after nothing', () => {}, asking('corvane:start-next-part', {}), "Nothing to continue from yet. Write this recording's script first, then record the next part."],
   ])('%s', async (_what, prepare, ask, error) => {
     await prepare()

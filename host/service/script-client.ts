@@ -7,7 +7,7 @@ import type { CapturedEvent, CaptureSessionMeta } from '../../bridge/records'
 import type {
   CreatedIssue, NoteFrame, NoteQuestions, RefinedScript, RefineRequest, ScriptRequest, WrittenScript,
 } from '../../bridge/script-records'
-import { ask, askQuietly, callService, path, readEnvelope, type ServiceCall, type ServiceCallAuth } from './service-call'
+import { ask, callService, path, readEnvelope, type ServiceCall, type ServiceCallAuth } from './service-call'
 
 type Answered<Data> = Data | { error: string }
 
@@ -23,10 +23,14 @@ async function answerTo<Data>(what: string, answer: z.ZodMiniType<Data>, to: str
 const text = z.string()
 const textOrNull = z.catch(z.nullable(text), null)
 
-/** The service's own id for these steps; null when it has not taken them. */
-export async function uploadCaptureSession(events: CapturedEvent[], meta: CaptureSessionMeta | null): Promise<string | null> {
-  const answer = await askQuietly(z.object({ sessionId: text }), '/api/v1/capture-sessions', { body: { events, meta }, limitMs: undefined })
-  return answer?.sessionId ?? null
+/** The service's own id for these steps. An error is a sentence for the user. */
+export async function uploadCaptureSession(events: CapturedEvent[], meta: CaptureSessionMeta | null): Promise<Answered<{ id: string }>> {
+  try {
+    const { status, data, error } = await ask(z.object({ sessionId: text }), '/api/v1/capture-sessions', { body: { events, meta } })
+    return data ? { id: data.sessionId } : { error: `Failed to save capture session (${error ?? `Wrenlow answered ${status}`}). Try again in a moment.` }
+  } catch (error) {
+    return { error: `Failed to save capture session. ${errorText(error)}` }
+  }
 }
 
 export interface EarlierPart {

@@ -105,7 +105,7 @@ test.each<[what: string, route: string, steering: Steering, call: () => Promise<
 
 describe('what the service is sent', () => {
   test('owners show their token, testers their session, and lists that hold nothing stay away', async () => {
-    const steps = (await client.uploadCaptureSession([step], null))!
+    const steps = (await client.uploadCaptureSession([step], null) as { id: string }).id
     expect(await client.requestCaptureScript(tester, steps, { previousParts: [] })).toEqual({ script: '[@0:01.5] Now Save.', model: 'stand-in' })
     await client.requestNoteQuestions(owner, steps, [])
     const [written] = service.to(script)
