@@ -51,11 +51,12 @@ function replaceClips(document: EditorDocument, clips: readonly ClipRegion[], ol
 
 export type AutoPaceResult = (Edit & { readonly ok: true }) | { readonly ok: false; readonly reason: 'clips-edited' | 'empty-plan' }
 
+export const isAutoPaced = (clips: readonly ClipRegion[]) => clips.length > 0 && clips.every(({ id }) => id.startsWith(autoPaceClipIdPrefix))
+
 /** Replaces the clips by a plan, unless the user has cut them by hand. */
 export function applyAutoPacePlan(document: EditorDocument, plan: readonly AutoPaceSegment[], durationMs: number): AutoPaceResult {
   const old = document.clipRegions
-  const isAutoPaced = old.length > 0 && old.every(({ id }) => id.startsWith(autoPaceClipIdPrefix))
-  if (!isAutoPaced && !isUneditedClipList(old, durationMs)) return { ok: false, reason: 'clips-edited' }
+  if (!isAutoPaced(old) && !isUneditedClipList(old, durationMs)) return { ok: false, reason: 'clips-edited' }
   const usable = sortByStart(plan.filter(({ startMs, endMs }) => Math.round(endMs) > Math.round(startMs)))
   if (usable.length === 0) return { ok: false, reason: 'empty-plan' }
 

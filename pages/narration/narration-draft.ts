@@ -23,13 +23,13 @@ export interface NarrationDraft {
   /** The current voice take. */
   readonly audioPath: string | null
   readonly takeVoice: string | null
-  /** Of a take to which the video has not been paced yet. */
-  readonly unpaced: TakeTiming | null
+  /** Of the take, where it tells that: the video can be paced to it. */
+  readonly timing: TakeTiming | null
   /** For whose voice the script was written. */
   readonly scriptGender: NarratorGender | null
 }
 
-export const emptyDraft: NarrationDraft = { script: '', chat: [], audioPath: null, takeVoice: null, unpaced: null, scriptGender: null }
+export const emptyDraft: NarrationDraft = { script: '', chat: [], audioPath: null, takeVoice: null, timing: null, scriptGender: null }
 
 const textOrNull = (value: unknown) => (typeof value === 'string' && value !== '' ? value : null)
 
@@ -50,13 +50,13 @@ const timingOrNull = (value: unknown): TakeTiming | null => {
 
 /** A draft that cannot be read counts as none. */
 export function readDraft(recordingPath: string): NarrationDraft {
-  const { script, chat, audioPath, takeVoice, unpaced, scriptGender } = recordOrEmpty(readRecordingNote(recordingPath, 'script'))
+  const { script, chat, audioPath, takeVoice, timing, scriptGender } = recordOrEmpty(readRecordingNote(recordingPath, 'script'))
   return {
     script: typeof script === 'string' ? script : '',
     chat: Array.isArray(chat) ? chat.filter(isMessage) : [],
     audioPath: textOrNull(audioPath),
     takeVoice: textOrNull(takeVoice),
-    unpaced: timingOrNull(unpaced),
+    timing: timingOrNull(timing),
     scriptGender: scriptGender === 'male' || scriptGender === 'female' ? scriptGender : null,
   }
 }

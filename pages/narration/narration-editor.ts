@@ -15,6 +15,8 @@ export interface NarrationEditor {
   readonly videoDurationSec: number
   /** Something is cut or plays at another speed. */
   readonly isCutOrPaced: boolean
+  /** It follows a voice, be it at its own speed. */
+  readonly isPaced: boolean
   readonly zoomRegions: readonly ZoomRegion[]
   readonly narrationOnTimeline: { readonly audioPath: string; readonly startMs: number } | null
   readonly isNarrationMuted: boolean

@@ -90,9 +90,9 @@ export class NarrationWork {
   }
 
   /** A new take takes the place of the one before. */
-  async setTake(audioPath: string, takeVoice: string, unpaced: TakeTiming | null): Promise<void> {
+  async setTake(audioPath: string, takeVoice: string, timing: TakeTiming | null): Promise<void> {
     this.store.setState({ takeUrl: null })
-    this.edit({ audioPath, takeVoice, unpaced })
+    this.edit({ audioPath, takeVoice, timing })
     await this.findTake(audioPath)
   }
 

@@ -1,4 +1,4 @@
-import { applyAutoPacePlan, resetClipsToOriginal } from '../../model/auto-pace'
+import { applyAutoPacePlan, isAutoPaced, resetClipsToOriginal } from '../../model/auto-pace'
 import { addNarrationRegion, setNarrationVolume } from '../../model/audio-edits'
 import { addSpotlight } from '../../model/bubble'
 import { isUneditedClipList } from '../../model/clip-list'
@@ -20,6 +20,7 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     get timelineDurationSec() { return timelineEndMs(session.state.document.clipRegions, durationMs()) / 1000 },
     get videoDurationSec() { return session.state.durationSec },
     get isCutOrPaced() { return !isUneditedClipList(session.state.document.clipRegions, durationMs()) },
+    get isPaced() { return isAutoPaced(session.state.document.clipRegions) },
     get zoomRegions() { return session.state.document.zoomRegions },
     get narrationOnTimeline() { return narration() },
     get isNarrationMuted() { return session.state.voices.isNarrationMuted },

@@ -3,14 +3,15 @@ import { useFilm, useNarration, useNarrationPanel, useNarrationWork, useTexts } 
 import { placeOfTake } from '../placed-take'
 import { followTake } from '../voice/pace-video'
 
-/** A take that came while something else was shown has left the video alone. */
+/** A take that came while something else was shown has left the video alone, and what was paced can be taken back. */
 export function PaceStrip() {
   const { narration } = useNarrationPanel()
   const work = useNarration((state) => state.work)
-  const isUnpaced = useNarrationWork(({ draft, voice }) => draft.unpaced !== null && !voice.isGenerating)
+  const hasTiming = useNarrationWork(({ draft, voice }) => draft.timing !== null && !voice.isGenerating)
   const { isPlaced } = placeOfTake(useNarrationWork((state) => state), useFilm(({ narrationOnTimeline }) => narrationOnTimeline))
+  const isPacedOrCut = useFilm((film) => film.isPaced || film.isCutOrPaced)
   const t = useTexts()
-  if (!isUnpaced || isPlaced) return null
+  if (!hasTiming || (isPlaced && isPacedOrCut)) return null
   const follow = () => {
     followTake(narration, work)
     narration.openStudio(3)

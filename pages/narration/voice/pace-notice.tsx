@@ -1,9 +1,11 @@
-import { useTexts } from '../panel-context'
+import { useFilm, useTexts } from '../panel-context'
 import type { PaceOutcome } from './voice-work'
 
 /** What became of the video's pace, and what to do where it was left alone. */
 export function PaceNotice({ pacing }: { pacing: PaceOutcome }) {
   const t = useTexts()
+  const isPaced = useFilm((film) => film.isPaced)
+  if (pacing.became === 'paced' && !isPaced) return null
   return (
     <p role="status" className="rounded-xl bg-muted px-3 py-2.5 text-xs leading-snug">
       {pacing.became === 'paced' ? t('voice.paced', {

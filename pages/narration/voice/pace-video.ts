@@ -55,14 +55,13 @@ export function paceVideo(
   }
 }
 
-/** Has the video follow the work's take, unless it does. What is not open or not shown stays as it is, and the panel offers it later. */
+/** Has the video follow the work's take. What is not open or not shown stays as it is, and the panel offers it later. */
 export function followTake(narration: Narration, work: NarrationWork): void {
-  const { audioPath, unpaced } = work.state.draft
+  const { audioPath, timing } = work.state.draft
   const editor = narration.editorOf(work)
-  if (audioPath === null || !unpaced || !editor) return
-  const paced = paceVideo({ path: audioPath, ...unpaced }, editor, work.recordingPath, narration.state.steps)
+  if (audioPath === null || !timing || !editor) return
+  const paced = paceVideo({ path: audioPath, ...timing }, editor, work.recordingPath, narration.state.steps)
   const told = reportSlots.lastNarrationTiming
   if (told?.audioPath === audioPath) reportSlots.lastNarrationTiming = { ...told, pacing: paced?.pacing ?? null }
   work.setVoice({ pacing: paced?.outcome ?? null })
-  if (paced?.outcome.became === 'paced') work.edit({ unpaced: null })
 }

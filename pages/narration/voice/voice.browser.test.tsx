@@ -66,12 +66,19 @@ test.each([
   await expect.element(button('Pace video to voice')).not.toBeInTheDocument()
 
   // Also in a window that was opened since.
-  expect(readDraft(shop).unpaced).toEqual({ durationSec: 8, segments: spoken.ok && spoken.segments })
+  expect(readDraft(shop).timing).toEqual({ durationSec: 8, segments: spoken.ok && spoken.segments })
   comeBack()
   await button('Pace video to voice').click()
-  expect(film.editor.applyAutoPace).toHaveBeenCalledOnce()
   expect(film.editor.addNarration.mock.calls).toEqual([['/take.wav', 0, 8]])
+  film.change({ isPaced: true, narrationOnTimeline: { audioPath: '/take.wav', startMs: 0 } })
   await expect.element(button('Pace video to voice')).not.toBeInTheDocument()
+  await expect.element(page.getByText(/^Video paced to the voice/)).toBeVisible()
+
+  // Pacing is undone, which the voice on the timeline may outlive.
+  film.change({ isPaced: false })
+  await expect.element(page.getByText(/^Video paced to the voice/)).not.toBeInTheDocument()
+  await button('Pace video to voice').click()
+  expect(film.editor.applyAutoPace).toHaveBeenCalledTimes(2)
   expect(generateNarration).toHaveBeenCalledOnce()
 })
 
