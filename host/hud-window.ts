@@ -46,6 +46,13 @@ export function onBarCrash(goOn: typeof recover): void {
   recover = goOn
 }
 
+let endWithBar: () => void = () => {}
+/** What ends when the user turns away from a bar that does not record. */
+export function onBarLeft(end: () => void): void {
+  endWithBar = end
+}
+export const tellBarLeft = () => endWithBar()
+
 /** The screen point of the bar's anchor, where the user left it. */
 let rememberedAnchor: Point | null = null
 let passthroughRequested = true
@@ -227,6 +234,7 @@ export function closeHud(window: DesktopWindow): boolean {
   const bar = bars.get(window)
   if (!bar) return false
   if (bar.phase === 'idle') {
+    tellBarLeft()
     window.destroy()
     return true
   }
@@ -300,6 +308,7 @@ export function registerHudIpc(): void {
     // The last step of a recording; a bar that records cannot be closed by a stray click.
     if (bar.phase !== 'idle' && bar.phase !== 'finishing') return
     console.log('[main] Closing HUD window via hud-overlay-close')
+    if (bar.phase === 'idle') tellBarLeft()
     bar.window.destroy()
   }))
   listen(appApiOperations.hudOverlaySetShape, (page, shape) => {

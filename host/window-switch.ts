@@ -6,7 +6,7 @@ import type { DesktopWindow } from '../desktop/desktop'
 import { whileSwitching } from './application-life'
 import { handle, send } from './bridge'
 import { closeEditor, openEditorWindow } from './editor-window'
-import { closeHud, getRecorderPhase, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow } from './hud-window'
+import { closeHud, getRecorderPhase, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow, tellBarLeft } from './hud-window'
 import { isQuitting } from './quit'
 import { getEditorWindow, getHomeWindow, getHudWindow, getSourceSelectorWindow } from './window-registry'
 import { createSourceSelectorWindow, openHomeWindow, revealWindow } from './windows'
@@ -49,6 +49,9 @@ export function openRecorder(): Promise<boolean> {
     await showHudWindow()
     getHomeWindow()?.destroy()
     return true
+  }).then((isOpen) => {
+    if (!isOpen) tellBarLeft()
+    return isOpen
   }).finally(() => {
     openingRecorder = null
   })

@@ -95,6 +95,13 @@ export const keepNextPart = (session: Recorded) => inOrder(async () => {
   if (series && !series.partId && beganSince(series.since, session)) await write(seriesPath, { ...series, partId: session.id })
 })
 
+/** The user has left the bar without recording it. A recording whose steps are still awaited stays the next part. */
+export const callOffNextPart = (session: Recorded | null) => inOrder(async () => {
+  const series = await read(seriesPath, storedSeries)
+  const isBegun = series?.partId || (session && !session.finalized && series && beganSince(series.since, session))
+  if (series && !isBegun) await write(seriesPath, { continueNext: false })
+})
+
 /** Whether a recording was begun as the next part of the walkthrough. */
 export const isNextPart = (partId: string | null, session: Recorded | null) => inOrder(async () => {
   const series = await read(seriesPath, storedSeries)

@@ -8,19 +8,20 @@ import type {
 import type { ServiceAnswer } from '../../bridge/service-records'
 import { handle } from '../bridge'
 import { appendDebugLog } from '../debug-log'
+import { onBarLeft } from '../hud-window'
 import { onQuit } from '../quit'
 import { getBridgeOwner } from '../service/bridge-owner'
 import {
   createServiceIssue, requestCaptureScript, requestNoteQuestions, requestScriptRefinement, uploadCaptureSession,
 } from '../service/script-client'
 import { checkServiceAuthExpiry } from '../service/sign-in'
-import { useFinalizedSessions } from '../steps/capture-session'
+import { getActiveCaptureSession, useFinalizedSessions } from '../steps/capture-session'
 import { refreshAiAccess } from './ai-access'
 import { offerReadyScript, writeFirstScript } from './first-script'
 import { buildIssueContext } from './issue-context'
 import { getOpenSteps } from './open-steps'
 import {
-  beginNextPart, clearScriptParts, endSeries, isNextPart, listEarlierParts, readScriptParts, saveScriptPart, titleFromEvents, titleFromScript,
+  beginNextPart, callOffNextPart, clearScriptParts, endSeries, isNextPart, listEarlierParts, readScriptParts, saveScriptPart, titleFromEvents, titleFromScript,
   whenPartsAreSaved,
 } from './script-parts'
 
@@ -50,6 +51,7 @@ export function registerScriptsIpc(): void {
     return { ok: true as const }
   })
   handle(operations.startNextPart, (_page, { script }) => startNextPart(script?.trim() ?? ''))
+  onBarLeft(() => void callOffNextPart(getActiveCaptureSession()))
   onQuit('the parts of a walkthrough', whenPartsAreSaved)
 }
 

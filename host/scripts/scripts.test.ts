@@ -152,6 +152,18 @@ test('a walkthrough in parts: the next script knows the last ones, and five are 
   expect((await parts()).continuing).toBe(true)
   await record()
   expect((await parts()).continuing).toBe(false)
+
+  // It is called off by leaving the bar before it is recorded, and not afterwards.
+  const { callOffNextPart } = await import('./script-parts')
+  const leaveBar = () => callOffNextPart(sessions.getActiveCaptureSession())
+  await desktop.ask('corvane:start-next-part', {})
+  await leaveBar()
+  await record()
+  expect((await parts()).continuing).toBe(false)
+  await desktop.ask('corvane:start-next-part', {})
+  await record()
+  await leaveBar()
+  expect((await parts()).continuing).toBe(true)
   await desktop.ask('corvane:clear-parts')
   expect((await parts()).parts).toEqual([])
 })
