@@ -12,6 +12,8 @@ export const narrationOptions = z.object({
   /** Counts without a `voice`. */
   speaker: optional(string()),
   pace: optional(number()),
+  /** The recording that the take is for: it is kept there when the page has gone. */
+  recordingPath: optional(string()),
 })
 export type NarrationOptions = z.infer<typeof narrationOptions>
 

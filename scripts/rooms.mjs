@@ -35,7 +35,7 @@ export const rooms = {
   'host/export/static-layout': ['host/export', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
   'host/avatar': ['host/library', 'host/media', 'host', 'bridge', 'desktop'],
-  'host/narration': ['host/service', 'host', 'bridge', 'desktop'],
+  'host/narration': ['host/library', 'host/service', 'host', 'bridge', 'desktop'],
   'host/service': ['host', 'bridge', 'desktop'],
   'host/reports': ['host/service', 'host/media', 'host', 'bridge', 'desktop'],
   'host/steps': ['host/service', 'host', 'bridge', 'desktop'],

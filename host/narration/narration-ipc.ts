@@ -2,12 +2,14 @@
 
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { narrationTesterRoot } from '../../bridge/narration-records'
+import { narrationTesterRoot, type NarrationResult } from '../../bridge/narration-records'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { OkResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { handle, send } from '../bridge'
+import { loadRecordingNotes, saveRecordingNotes } from '../library/recording-notes'
 import { addressOnPageServer } from '../page-address'
+import { whenPageIsGone } from '../page-gone'
 import { resolveRendererFilePath } from '../page-server'
 import { getDesktop } from '../running-desktop'
 import { revealWindow, whenPainted } from '../windows'
@@ -17,14 +19,28 @@ import { localVoicesDir } from './local-voices'
 const TESTER_PAGE = 'narration-tester.html'
 
 export function registerNarrationIpc(): void {
-  handle(operations.generateNarration, (page, script, options = {}) =>
-    generateNarration(script, options, (progress) => send(page, operations.onNarrationProgress, progress)))
+  handle(operations.generateNarration, async (page, script, { recordingPath, ...options } = {}) => {
+    let hasAsker = true
+    const release = whenPageIsGone(page, () => { hasAsker = false })
+    const answer = await generateNarration(script, options, (progress) => send(page, operations.onNarrationProgress, progress))
+    release()
+    if (!hasAsker && recordingPath && answer.ok) await keepTake(recordingPath, answer, options.voice)
+    return answer
+  })
   handle(operations.openNarrationTester, openNarrationTester)
   handle(operations.hasNarrationTester, hasTesterPage)
 }
 
 export const findNarrationTesterFile = (requestPath: string) =>
   resolveRendererFilePath(localVoicesDir(), requestPath.slice(narrationTesterRoot.length))
+
+/** The editor offers it when the recording is opened again. */
+async function keepTake(recordingPath: string, { path, durationSec, segments }: NarrationResult & { ok: true }, voice?: string): Promise<void> {
+  const newTake = { audioPath: path, takeVoice: voice, timing: durationSec && segments?.length ? { durationSec, segments } : null }
+  const { notes } = await loadRecordingNotes(recordingPath)
+  const kept = await saveRecordingNotes(recordingPath, { newTake }, notes)
+  if (!kept.success) console.warn(`The voice ${path} could not be kept with its recording:`, kept.error)
+}
 
 const hasTesterPage = () => stat(join(localVoicesDir(), TESTER_PAGE)).then(() => true, () => false)
 

@@ -1,7 +1,10 @@
 import { userDataDir } from '../../testing/own-user-data'
+import { EventEmitter } from 'node:events'
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { appApiOperations } from '../../bridge/operations'
+import type { DesktopWindow, PageChannels } from '../../desktop/desktop'
 import { startCompanionService, type CompanionService } from '../../testing/companion-service/service'
 import { getDebugLogPath } from '../debug-log'
 import { wavDuration } from './wav-duration'
@@ -35,6 +38,29 @@ test('the service speaks a script as it stands, and its places in the sound come
   })
   expect(tell.mock.calls).toEqual([['Generating…']])
   expect(readFileSync(getDebugLogPath(), 'utf8').match(/narration: spoken at 2→0 7\.5→/g)).toHaveLength(1)
+})
+
+test('a take whose page has closed meanwhile is kept with its recording', async () => {
+  const recording = join(userDataDir, 'recordings', 'recording-1.mp4')
+  mkdirSync(join(userDataDir, 'recordings'), { recursive: true })
+  const handlers = new Map<string, (page: DesktopWindow, ...args: unknown[]) => unknown>()
+  ;(await import('../bridge')).useChannels({ answer: (channel, handler) => { handlers.set(channel, handler); return () => {} } } as PageChannels)
+  ;(await import('./narration-ipc')).registerNarrationIpc()
+  const { loadRecordingNotes } = await import('../library/recording-notes')
+  const generateFor = async (closes: boolean) => {
+    const events = new EventEmitter()
+    const page = { isGone: () => false, send() {}, on: (name: string, listener: () => void) => { events.on(name, listener); return () => events.off(name, listener) } }
+    const options = { lang: 'en', voice: 'ritu', recordingPath: recording }
+    const answer = handlers.get(appApiOperations.generateNarration.channel)!(page as unknown as DesktopWindow, '[@0:02] Hello.', options)
+    if (closes) events.emit('closed')
+    return await answer as { path: string }
+  }
+  await generateFor(false)
+  expect(await loadRecordingNotes(recording)).toEqual({ success: true, notes: {} })
+  const { path } = await generateFor(true)
+  expect(await loadRecordingNotes(recording)).toEqual({ success: true, notes: {
+    newTake: { audioPath: path, takeVoice: 'ritu', timing: { durationSec: expect.any(Number), segments: [{ atSec: 2, spokenSec: 0 }] } },
+  } })
 })
 
 test('what cannot be spoken leaves no file behind', async () => {

@@ -50,7 +50,9 @@ const timingOrNull = (value: unknown): TakeTiming | null => {
 
 /** A draft that cannot be read counts as none. */
 export function readDraft(recordingPath: string): NarrationDraft {
-  const { script, chat, audioPath, takeVoice, timing, scriptGender } = recordOrEmpty(readRecordingNote(recordingPath, 'script'))
+  const kept = recordOrEmpty(readRecordingNote(recordingPath, 'script'))
+  const { script, chat, scriptGender } = kept
+  const { audioPath, takeVoice, timing } = recordOrEmpty(readRecordingNote(recordingPath, 'newTake') ?? kept)
   return {
     script: typeof script === 'string' ? script : '',
     chat: Array.isArray(chat) ? chat.filter(isMessage) : [],
@@ -61,4 +63,7 @@ export function readDraft(recordingPath: string): NarrationDraft {
   }
 }
 
-export const writeDraft = (recordingPath: string, draft: NarrationDraft) => writeRecordingNote(recordingPath, 'script', draft)
+export function writeDraft(recordingPath: string, draft: NarrationDraft): void {
+  writeRecordingNote(recordingPath, 'script', draft)
+  if (readRecordingNote(recordingPath, 'newTake') !== null) writeRecordingNote(recordingPath, 'newTake', null)
+}

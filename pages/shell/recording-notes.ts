@@ -12,6 +12,8 @@ import { noteUnstored } from './unstored-work'
 /** Each note, and where pages have kept it by themselves until now. */
 const pageKeys = {
   script: 'wl.script.',
+  /** A voice that has been made since the recording was last open. */
+  newTake: 'wl.take.',
   avatar: 'wl.avatar.proj.',
   /** A clip that has been made since the recording was last open. */
   avatarClip: 'wl.avatar.clip.',

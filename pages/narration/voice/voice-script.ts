@@ -31,7 +31,7 @@ export async function voiceScript(narration: Narration, work: NarrationWork, scr
   work.setVoice({ isGenerating: true, askedAtMs: performance.now(), error: null, progress: 'Starting…' })
   const stopListening = host.onNarrationProgress?.((progress) => work.setVoice({ progress }))
   try {
-    const answer = await host.generateNarration(script, settings)
+    const answer = await host.generateNarration(script, { ...settings, ...(work.recordingPath !== null && { recordingPath: work.recordingPath }) })
     if (!answer.ok) return fail(answer.error || 'Generation failed')
     const { path, durationSec = null, segments = [] } = answer
     reportSlots.lastNarrationTiming = {

@@ -5,6 +5,7 @@ import type { NarrationResult } from '../../../bridge/narration-records'
 import type { StudioRequest } from '../../../bridge/studio-records'
 import { standInEditor } from '../../../testing/narration-editor'
 import { I18nProvider } from '../../shell/i18n'
+import { readRecordingNote, writeRecordingNote } from '../../shell/recording-notes'
 import '../../shell/theme.css'
 import { TipProvider } from '../../shell/ui/tip'
 import { Narration } from '../narration'
@@ -72,6 +73,7 @@ test.each([
   expect(film.editor.addNarration.mock.calls).toEqual([['/take.wav', 0, 8]])
   film.change({ isPaced: true, narrationOnTimeline: { audioPath: '/take.wav', startMs: 0 } })
   await expect.element(button('Pace video to voice')).not.toBeInTheDocument()
+  await openVoiceStep()
   await expect.element(page.getByText(/^Video paced to the voice/)).toBeVisible()
 
   // Pacing is undone, which the voice on the timeline may outlive.
@@ -80,6 +82,18 @@ test.each([
   await button('Pace video to voice').click()
   expect(film.editor.applyAutoPace).toHaveBeenCalledTimes(2)
   expect(generateNarration).toHaveBeenCalledOnce()
+})
+
+test('a take that was finished while no window was open is offered with its recording', async () => {
+  writeRecordingNote(garden, 'script', { script: 'Hello.', audioPath: '/old.wav' })
+  writeRecordingNote(garden, 'newTake', { audioPath: '/new.wav', takeVoice: 'ritu', timing: { durationSec: 8, segments: [{ atSec: 2, spokenSec: 0 }] } })
+  narration.open(garden)
+  show()
+  await button('Pace video to voice').click()
+  expect(film.editor.addNarration.mock.calls).toEqual([['/new.wav', 0, 8]])
+  narration.state.work.edit({ script: 'Hello again.' })
+  expect(readRecordingNote(garden, 'newTake')).toBeNull()
+  expect(readDraft(garden)).toMatchObject({ script: 'Hello again.', audioPath: '/new.wav', takeVoice: 'ritu' })
 })
 
 test('clips that the user has cut stay, and the panel says so', async () => {
