@@ -24,7 +24,7 @@ export function registerNarrationIpc(): void {
     const release = whenPageIsGone(page, () => { hasAsker = false })
     const answer = await generateNarration(script, options, (progress) => send(page, operations.onNarrationProgress, progress))
     release()
-    if (!hasAsker && recordingPath && answer.ok) await keepTake(recordingPath, answer, options.voice)
+    if (recordingPath && answer.ok) await keepTake(recordingPath, hasAsker ? null : takeNote(answer, options.voice))
     return answer
   })
   handle(operations.openNarrationTester, openNarrationTester)
@@ -34,12 +34,15 @@ export function registerNarrationIpc(): void {
 export const findNarrationTesterFile = (requestPath: string) =>
   resolveRendererFilePath(localVoicesDir(), requestPath.slice(narrationTesterRoot.length))
 
-/** The editor offers it when the recording is opened again. */
-async function keepTake(recordingPath: string, { path, durationSec, segments }: NarrationResult & { ok: true }, voice?: string): Promise<void> {
-  const newTake = { audioPath: path, takeVoice: voice, timing: durationSec && segments?.length ? { durationSec, segments } : null }
+const takeNote = ({ path, durationSec, segments }: NarrationResult & { ok: true }, voice?: string) =>
+  ({ audioPath: path, takeVoice: voice, timing: durationSec && segments?.length ? { durationSec, segments } : null })
+
+/** The editor offers it when the recording is opened again. Null when a page has got a later one. */
+async function keepTake(recordingPath: string, newTake: ReturnType<typeof takeNote> | null): Promise<void> {
   const { notes } = await loadRecordingNotes(recordingPath)
+  if (!newTake && !notes?.newTake) return
   const kept = await saveRecordingNotes(recordingPath, { newTake }, notes)
-  if (!kept.success) console.warn(`The voice ${path} could not be kept with its recording:`, kept.error)
+  if (!kept.success) console.warn('A voice could not be kept with its recording:', kept.error)
 }
 
 const hasTesterPage = () => stat(join(localVoicesDir(), TESTER_PAGE)).then(() => true, () => false)

@@ -61,6 +61,9 @@ test('a take whose page has closed meanwhile is kept with its recording', async 
   expect(await loadRecordingNotes(recording)).toEqual({ success: true, notes: {
     newTake: { audioPath: path, takeVoice: 'ritu', timing: { durationSec: expect.any(Number), segments: [{ atSec: 2, spokenSec: 0 }] } },
   } })
+  // It must not come back over a later one.
+  await generateFor(false)
+  expect((await loadRecordingNotes(recording)).notes?.newTake ?? null).toBeNull()
 })
 
 test('what cannot be spoken leaves no file behind', async () => {
