@@ -100,6 +100,8 @@ export const appApiOperations = {
   storeMicrophoneSidecar: request<[audio: Bytes, videoPath: string, meta?: MicrophoneSidecarMeta], SuccessResult<{ path?: string }>>('store-microphone-sidecar'),
   // The microphone beside a running capture program goes to disk as it comes, by `appendPageRecording` and `discardPageRecording`.
   openMicrophoneRecording: request<[meta: MicrophoneSidecarMeta], PageRecordingResult>('microphone-recording-open'),
+  /** Keeps beside it what is known by now of its place in the video, should nobody be there to say it at its end. */
+  noteMicrophoneRecording: request<[recordingId: string, meta: MicrophoneSidecarMeta], SuccessResult>('microphone-recording-note'),
   /** Without a video the sound is kept beside what is left of the take. */
   finishMicrophoneRecording: request<[recordingId: string, videoPath: string | null, meta?: MicrophoneSidecarMeta], SuccessResult<{ path?: string }>>('microphone-recording-finish'),
   muxNativeWindowsRecording: request<[expectedDurationMs?: number], StoredRecordingResult>('mux-native-windows-recording'),

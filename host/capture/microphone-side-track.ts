@@ -4,11 +4,11 @@ import { open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes, MicrophoneChunkEvent, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { isJsonObject, parseJsonText, replaceFile } from '../json-file'
+import { parseJsonText, replaceFile } from '../json-file'
 import { toLocalPath } from '../paths'
 import { inputOf, measureLengthSec, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
-import { diskFailure, endPieces, receivePieces } from './page-recordings'
+import { diskFailure, endPieces, pathOfPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
 import { ARRIVING_NARRATION_SUFFIX, basePath, fileSize, moveFile, trackTimingPath, unfinishedMarkPath } from '../media/recording-files'
 import { filesInWork, isInWork } from '../library/files-in-work'
@@ -85,11 +85,18 @@ function placingFilters({ leadMs = 0, stretches }: MicrophoneSidecarMeta, missin
   ]
 }
 
+/** Brings the recorder's sound into the video's time. */
+async function placeInVideo(source: string, meta: MicrophoneSidecarMeta): Promise<string> {
+  return [evenClock, ...placingFilters(meta, await fileStartMs(source, meta.chunkEvents).catch(() => 0))].join(',')
+}
+
+const limitFor = async (source: string) => Math.max(SHORTEST_LIMIT_MS, 1000 * (await measureLengthSec(source).catch(() => 0)))
+
 /** The cleaned track, else the plain one, else none. */
 async function convertMicrophone(source: string, wav: string, meta: MicrophoneSidecarMeta): Promise<string | null> {
-  const limitMs = Math.max(SHORTEST_LIMIT_MS, 1000 * (await measureLengthSec(source).catch(() => 0)))
+  const limitMs = await limitFor(source)
   // First of all: the filters that clean would close the gaps that a microphone leaves while it is exchanged.
-  const placed = [evenClock, ...placingFilters(meta, await fileStartMs(source, meta.chunkEvents).catch(() => 0))].join(',')
+  const placed = await placeInVideo(source, meta)
   const cleaned = [placed, `apad=pad_dur=${CLEANING_SEC}`, microphoneFilters(meta.browserMicrophoneProfile), `atrim=start=${CLEANING_SEC}`, fromStart].join(',')
   for (const filters of [cleaned, placed]) {
     try {
@@ -110,16 +117,21 @@ async function storeTiming(trackPath: string, timing: object): Promise<void> {
   })
 }
 
-/** Gives a track its place unchanged, but for what was heard before the first picture. */
-async function placeUnconverted(arrived: string, track: string, leadMs: unknown): Promise<void> {
-  if (typeof leadMs === 'number' && leadMs > 0) {
-    const trimmed = `${track}.trimmed.webm`
-    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(arrived), '-ss', (leadMs / 1000).toFixed(3), '-c', 'copy', trimmed], SHORTEST_LIMIT_MS)
-    if (run.code === 0 && (await fileSize(trimmed))) {
-      await moveFile(trimmed, track)
+/** Gives a track its place uncleaned; unchanged as far as it belongs to the video anyway. */
+async function placeUnconverted(arrived: string, track: string, meta: MicrophoneSidecarMeta): Promise<void> {
+  const { leadMs = 0, stretches } = meta
+  const placed = `${track}.placed.webm`
+  const ways = [
+    ...(stretches?.length ? [['-vn', '-ac', '1', '-af', await placeInVideo(arrived, meta), '-c:a', 'libopus', '-b:a', '128k']] : []),
+    ...(leadMs > 0 ? [['-ss', seconds(leadMs), '-c', 'copy']] : []),
+  ]
+  for (const way of ways) {
+    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(arrived), ...way, placed], await limitFor(arrived))
+    if (run.code === 0 && (await fileSize(placed))) {
+      await moveFile(placed, track)
       return rm(arrived, { force: true })
     }
-    await rm(trimmed, { force: true })
+    await rm(placed, { force: true })
   }
   await moveFile(arrived, track)
 }
@@ -129,7 +141,8 @@ async function keepAsItCame(arrived: string): Promise<void> {
   const base = arrived.slice(0, -ARRIVING_NARRATION_SUFFIX.length)
   const track = `${base}.mic.webm`
   const timing = await readFile(trackTimingPath(track), 'utf8').then(parseJsonText, () => null)
-  await placeUnconverted(arrived, track, isJsonObject(timing) ? timing.leadMs : 0)
+  // Read as carefully as what a page tells.
+  await placeUnconverted(arrived, track, buildMicrophoneTiming(timing))
     .then(() => rm(`${base}.mic.wav`, { force: true }))
     .catch((error) => console.warn('A microphone recording could not be rescued:', arrived, error))
 }
@@ -166,6 +179,14 @@ export async function openMicrophoneRecording(page: DesktopWindow, meta: Microph
     console.error('Failed to open a microphone recording:', error)
     return diskFailure(error)
   }
+}
+
+/** Should the application be killed, the narration finds its place by this. */
+export async function noteMicrophoneRecording(recordingId: string, meta: MicrophoneSidecarMeta): Promise<SuccessResult> {
+  const path = pathOfPieces(recordingId)
+  if (!path) return { success: false, error: 'Unknown recording' }
+  await storeTiming(`${path.slice(0, -ARRIVING_NARRATION_SUFFIX.length)}.mic.webm`, buildMicrophoneTiming(meta))
+  return { success: true }
 }
 
 /** The page has gone in the middle of its recording. */
@@ -228,7 +249,7 @@ async function storeNarration(
     const path = wav ?? unconverted
     if (wav) await storeTiming(wav, metadata)
     let sourceWebmPath: string | null = null
-    if (!wav) await placeUnconverted(arrived, path, meta?.leadMs)
+    if (!wav) await placeUnconverted(arrived, path, meta ?? {})
     else if (keepsAudioSidecars()) await moveFile(arrived, (sourceWebmPath = keptSource))
     else await rm(arrived, { force: true })
     // An earlier attempt must not play beside this one.

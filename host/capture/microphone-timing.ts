@@ -1,5 +1,6 @@
 // The timing file of a page's microphone track: what the page reported, cleaned, and what its chunks say of it.
 
+import type { RecordedStretch } from '../../bridge/recorded-time'
 import { isJsonObject, type JsonObject } from '../json-file'
 
 const DEFAULT_TIMESLICE_MS = 250
@@ -51,6 +52,10 @@ function readPauseIntervals(value: unknown): PauseInterval[] {
   })
 }
 
+function readStretches(value: unknown): RecordedStretch[] {
+  return list(value).flatMap(({ startMs, endMs }) => (isAmount(startMs) ? [{ startMs, ...(isAmount(endMs) && { endMs }) }] : []))
+}
+
 /**
  * A pause shows as a gap on the wall clock that the paused time explains; a gap that persists in recorded time means
  * that sound may be missing.
@@ -97,6 +102,7 @@ export function buildMicrophoneTiming(meta: unknown): JsonObject {
   if (isAmount(given.startDelayMs)) timing.startDelayMs = Math.round(given.startDelayMs)
   // For who has to store the track after a crash.
   if (isAmount(given.leadMs) && given.leadMs > 0) timing.leadMs = Math.round(given.leadMs)
+  add('stretches', readStretches(given.stretches))
   for (const key of ['browserMicrophoneProfile', 'requestedBrowserMicrophoneProfile']) {
     if (typeof given[key] === 'string') timing[key] = given[key]
   }

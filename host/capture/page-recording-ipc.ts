@@ -4,7 +4,9 @@ import { appApiOperations as operations } from '../../bridge/operations'
 import { handle } from '../bridge'
 import { removeLeftoverFiles } from '../library/leftover-files'
 import { requireNamedVideo } from '../library/side-files'
-import { finishMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar } from './microphone-side-track'
+import {
+  finishMicrophoneRecording, noteMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar,
+} from './microphone-side-track'
 import {
   appendPageRecording, discardPageRecording, finishPageRecording, openPageRecording, repairUnfinishedRecordings, storeRecordedVideo,
 } from './page-recordings'
@@ -21,6 +23,7 @@ export function registerPageRecordingIpc(): void {
     return storeMicrophoneSidecar(audio, videoPath, meta)
   })
   handle(operations.openMicrophoneRecording, openMicrophoneRecording)
+  handle(operations.noteMicrophoneRecording, (_page, recordingId, meta) => noteMicrophoneRecording(recordingId, meta))
   handle(operations.finishMicrophoneRecording, async (_page, recordingId, videoPath, meta) => {
     await requireNamedVideo(videoPath)
     return finishMicrophoneRecording(recordingId, videoPath, meta)

@@ -44,6 +44,9 @@ export function receivePieces(
   return recordingId
 }
 
+/** While it takes pieces. */
+export const pathOfPieces = (recordingId: string): string | undefined => recordings.get(recordingId)?.path
+
 /** Takes no more pieces; answers once those that came are written. The file is still open. */
 export async function endPieces(recordingId: string): Promise<PageRecording | null> {
   const recording = recordings.get(recordingId)

@@ -13,7 +13,7 @@ import { getVideoAudioFallbackPaths } from '../library/companion-audio'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import {
-  finishMicrophoneRecording, microphoneFilters, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar,
+  finishMicrophoneRecording, microphoneFilters, noteMicrophoneRecording, openMicrophoneRecording, rescueNarrations, storeMicrophoneSidecar,
 } from './microphone-side-track'
 import { lastNativeCaptureDiagnostics } from './native-diagnostics'
 import { appendPageRecording, discardPageRecording } from './page-recordings'
@@ -162,6 +162,27 @@ test('a rescued narration begins with the film, without what was heard before it
   const loudFrom = Array.from({ length: heard.length / 2 }, (_, index) => Math.abs(heard.readInt16LE(index * 2))).findIndex((value) => value > 3000)
   expect(loudFrom / 8000).toBeLessThan(0.05)
   expect(heard.length / 16_000).toBeGreaterThan(2.2)
+})
+
+test('a narration that broke off after a pause is rescued in step with the film', async () => {
+  // Its first sound came 1.3 s after the start; the second beep fell into the pause.
+  const recorded = recordBeeps([700, 1700, 2700], 4000)
+  let crash = () => {}
+  const page = { on: (_name: string, listener: () => void) => ((crash = listener), () => {}) } as unknown as DesktopWindow
+  setRunningCapture({ videoPath: video, startedAtMs: 0, windowPicture: null })
+  try {
+    const { recordingId } = await openMicrophoneRecording(page, { leadMs: 1000 })
+    await appendPageRecording(recordingId!, recorded)
+    const stretches = [{ startMs: 1000, endMs: 2500 }, { startMs: 3500 }]
+    await noteMicrophoneRecording(recordingId!, { leadMs: 1000, stretches, ...cameAfter(5280, recorded) })
+  } finally {
+    setRunningCapture(null)
+  }
+  crash()
+  await eventually(async () => expect(await readdir(folder)).not.toContain('recording-1000000000001.mic.source.webm.tmp'))
+  const beeps = beepsIn(at('recording-1000000000001.mic.webm'))
+  expect(beeps).toHaveLength(2)
+  for (const [index, ms] of [1000, 2000].entries()) expect(Math.abs(beeps[index] - ms)).toBeLessThan(25)
 })
 
 test('a narration is on disk while it is recorded, whatever ends its page or the host', async () => {

@@ -22,6 +22,8 @@ export interface MicrophoneChoice {
 const SOUND_ON_ITS_WAY_MS = 135
 /** The same on a busy machine. */
 const LAST_WORD_MS = 300
+/** By then the sound comes steadily, and its pieces tell where it began. */
+const NOTED_PIECES = 64
 
 export class MicrophoneTrack {
   /** The host's file; null when it could not be opened, and the sound waits here for the end. */
@@ -33,6 +35,9 @@ export class MicrophoneTrack {
   private isCut = false
   private readonly events: MicrophoneChunkEvent[] = []
   private time = new RecordedTime(0)
+  /** The video's. */
+  private take = new RecordedTime(0)
+  private notedStretches = ''
   private meta: MicrophoneSidecarMeta
   private readonly recorder: MediaRecorder
   private isAskedToEnd = false
@@ -96,8 +101,10 @@ export class MicrophoneTrack {
     return true
   }
 
-  /** `videoStartedAtMs`: the moment of the video's first picture. What was heard before it is left out in the end. */
-  placeBeside(videoStartedAtMs: number): void {
+  /** `take`: the video's clock. What was heard before its first picture is left out in the end. */
+  placeBeside(take: RecordedTime): void {
+    this.take = take
+    const videoStartedAtMs = take.startedAt
     this.meta = {
       ...this.meta,
       startDelayMs: Math.max(0, this.time.startedAt - videoStartedAtMs),
@@ -141,17 +148,18 @@ export class MicrophoneTrack {
     release(this.stream)
     // Without a video there never was one.
     this.openFile(null)
+    await this.writing
     const recordingId = await this.file
     if (recordingId) await this.host.discardPageRecording(recordingId).catch(() => {})
   }
 
   /** Stores the ended track beside the video, or beside what is left of a take whose video could not be stored. */
-  async store(videoPath: string | null, take: RecordedTime): Promise<void> {
+  async store(videoPath: string | null): Promise<void> {
     await this.stop()
     if (!this.events.length) return this.discard()
     const meta = {
       ...this.meta,
-      stretches: take.stretchesIn(this.time, SOUND_ON_ITS_WAY_MS, this.stoppedAt),
+      stretches: this.take.stretchesIn(this.time, SOUND_ON_ITS_WAY_MS, this.stoppedAt),
       chunkEvents: this.events,
       ...(this.time.pauses.length && { pauseIntervals: this.time.pauses.map((pause) => this.intervalOf(pause)) }),
     }
@@ -169,6 +177,18 @@ export class MicrophoneTrack {
     if (!recordingId) return void this.pieces.push(piece)
     const answer = await this.host.appendPageRecording(recordingId, await piece.arrayBuffer())
     if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'The narration could not be written.')
+    await this.noteFor(recordingId)
+  }
+
+  /** What a narration that breaks off with the application needs to be laid under the video. */
+  private async noteFor(recordingId: string): Promise<void> {
+    const count = this.events.length
+    const stretches = this.take.stretchesIn(this.time, SOUND_ON_ITS_WAY_MS, this.stoppedAt)
+    const known = JSON.stringify(stretches)
+    const tellsMore = count <= NOTED_PIECES && Number.isInteger(Math.log2(count))
+    if (known === this.notedStretches && !tellsMore) return
+    this.notedStretches = known
+    await this.host.noteMicrophoneRecording(recordingId, { ...this.meta, stretches, chunkEvents: this.events.slice(0, NOTED_PIECES) }).catch(() => {})
   }
 
   private intervalOf({ from, until }: { from: number; until: number }) {

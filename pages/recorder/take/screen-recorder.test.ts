@@ -435,6 +435,7 @@ describe('the recorder', () => {
     await ask('resume', false, 200)
     await ask('resume', true, 200)
     expect(states).toEqual(['recording', 'recording', 'recording', 'paused', 'recording', 'paused', 'recording', 'recording'])
+    const noted = (bench.given('noteMicrophoneRecording')[1] as Required<MicrophoneSidecarMeta>).stretches
     recorder.toggle()
     await settle()
     // The last word is still on its way.
@@ -447,5 +448,7 @@ describe('the recorder', () => {
     expect(stretches[1].startMs - stretches[0].endMs!).toBe(700)
     // The film went on for a second until Stop.
     expect(stretches[1].endMs! - stretches[1].startMs).toBe(1000)
+    // The host knew as much before, should the application have been killed.
+    expect(noted).toEqual([stretches[0], { startMs: stretches[1].startMs }])
   })
 })

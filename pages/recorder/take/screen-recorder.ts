@@ -259,13 +259,13 @@ export class ScreenRecorder {
       const capture = await this.startCapture(platform, prepared)
       // At once: the cursor's clock starts with this.
       void this.host.setRecordingState(true).catch(() => {})
-      const microphone = this.startMicrophoneTrack(isHeard ? prepared.microphone : null, capture)
+      const clock = new RecordedTime(capture.startedAtMs)
+      const microphone = this.startMicrophoneTrack(isHeard ? prepared.microphone : null, capture, clock)
       // Only now: what keeps the camera's file from being written mostly keeps the whole take, which is told once.
       const webcam = prepared.webcam?.start() ? prepared.webcam : null
       if (prepared.choice.webcamEnabled && !webcam) {
         this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
       }
-      const clock = new RecordedTime(capture.startedAtMs)
       const take: Take = { capture, clock, webcam, microphone: null }
       this.take = take
       this.state.setState({ clock })
@@ -371,7 +371,7 @@ export class ScreenRecorder {
     }
   }
 
-  private async startMicrophoneTrack(opened: MicrophoneTrack | null, capture: ScreenCapture): Promise<MicrophoneTrack | null> {
+  private async startMicrophoneTrack(opened: MicrophoneTrack | null, capture: ScreenCapture, clock: RecordedTime): Promise<MicrophoneTrack | null> {
     if (!capture.needsMicrophoneTrack) {
       await opened?.discard()
       return null
@@ -382,7 +382,7 @@ export class ScreenRecorder {
         track = await MicrophoneTrack.open(this.host, this.microphoneChoice())
         if (!track.start()) throw new Error('The microphone has gone')
       }
-      track.placeBeside(capture.startedAtMs)
+      track.placeBeside(clock)
       return track
     } catch (error) {
       await track?.discard()
@@ -449,7 +449,7 @@ export class ScreenRecorder {
     } catch (error) {
       this.messages.toast('error', describeError(error), longToast)
     }
-    if (!videoPath) await take.microphone?.store(null, take.clock).catch(() => {})
+    if (!videoPath) await take.microphone?.store(null).catch(() => {})
     return 'done'
   }
 
@@ -477,7 +477,7 @@ export class ScreenRecorder {
       // The editor is open by now, and may have saved a project.
       await this.host.setCurrentRecordingSession({ ...session, webcamPath: null, timeOffsetMs: 0 }, { preserveProjectPath: true })
     }).catch(() => {})
-    await take.microphone?.store(session.videoPath, take.clock).catch((error: unknown) => {
+    await take.microphone?.store(session.videoPath).catch((error: unknown) => {
       this.messages.toast('error', `${describeError(error).replace(/\.$/, '')}. Recording was saved without the fallback microphone track.`, {
         ...longToast, id: 'recording-microphone-sidecar-error',
       })
@@ -514,7 +514,7 @@ export class ScreenRecorder {
     this.take = null
     if (!take) return
     void take.microphone?.stop()
-    void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath, take.clock)).catch(() => {})
+    void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath)).catch(() => {})
     void take.webcam?.store(take.clock)
   }
 }
