@@ -168,7 +168,8 @@ test('keys work beside the panels; in them only Delete does', async () => {
   await screen.press('f', 'g', 'a')
   await waitFor('a keyframe and a note', async () => (await count('[data-keyframe]')) === 1 && (await selected())[0] === 'annotation-3')
 
-  await application.click(page, '[data-testid=rail-section-cursor]')
+  await page.locator('[data-note-text]:focus').waitFor()
+  await application.focusByKey(page, 'F6', 'Back to Home')
   await screen.press('z', 'c', 'Delete')
   await waitFor('the note to go', async () => (await count('[data-region=annotation-3]')) === 0)
   expect(await zooms()).toBe(before + 1)
@@ -183,9 +184,8 @@ test('the rows of one project leave the next one its picture', async () => {
   await screen.press('a')
   await waitFor('a row more', async () => (await height()) > 160)
   const before = await height()
-  // Out of the new text's field.
-  await application.click(page, '[data-testid=rail-section-cursor]')
-  await screen.press('Delete')
+  await page.locator('[data-note-text]:focus').waitFor()
+  await screen.press('Escape', 'Delete')
   await waitFor('its room to come back', async () => (await height()) < before)
   await click('row-annotation-1', 10)
   await screen.press('a')
