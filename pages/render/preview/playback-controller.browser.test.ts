@@ -53,3 +53,16 @@ test('playing goes on behind a cut that ends while the screen stands still', asy
   expect(shown.filter((timeMs) => timeMs > 600 && timeMs < 3000)).toEqual([])
   expect(shown.toSorted((a, b) => a - b)).toEqual(shown)
 })
+
+test('a jump out of footage that has been removed shows no picture of it', async () => {
+  const plan: Partial<PlaybackPlan> = {}
+  const { controller, shown } = await openStill(plan)
+  controller.seek(5)
+  await vi.waitFor(() => expect(shown.at(-1)).toBe(5000), { timeout: 20_000 })
+  plan.trimRegions = [{ id: 'cut', startMs: 3000, endMs: 8000 }] as unknown as PlaybackPlan['trimRegions']
+  const before = shown.length
+  controller.seek(1)
+  controller.reportStill()
+  expect(shown.length).toBe(before)
+  await vi.waitFor(() => expect(shown.at(-1)).toBe(1000), { timeout: 20_000 })
+})

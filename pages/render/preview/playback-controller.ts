@@ -173,9 +173,11 @@ export class PreviewPlaybackController {
     } catch {
       return false
     }
+    const takenSec = picture.timestamp / 1e6
     // The element may have moved on since it presented the picture that it tells of.
-    const shownSec = Math.max(timeSec, this.momentOf(picture.timestamp / 1e6))
-    if (this.trimAt(shownSec) || shownSec >= this.endSec()) picture.close()
+    const shownSec = Math.max(timeSec, this.momentOf(takenSec))
+    // On a jump out of removed footage, the picture from there still stands in the element.
+    if (this.isRemoved(shownSec) || (this.options.video.seeking && this.isRemoved(takenSec))) picture.close()
     else {
       this.lastMomentSec = shownSec
       this.options.onPicture(picture, shownSec * 1000)
@@ -269,6 +271,10 @@ export class PreviewPlaybackController {
     const end = this.endSec()
     // The last picture that is kept stands for the end.
     this.options.onTimeUpdate(seconds >= end - 2 * hairSec ? end : seconds)
+  }
+
+  private isRemoved(seconds: number): boolean {
+    return this.trimAt(seconds) !== null || seconds >= this.endSec()
   }
 
   private trimAt(seconds: number): TrimRegion | null {
