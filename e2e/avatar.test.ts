@@ -98,7 +98,8 @@ async function expectPersonOnVideo(): Promise<void> {
   const before = readdirSync(join(folder, 'downloads'))
   await agent.do('click', { text: 'Export' })
   await agent.do('click', { text: 'Export Video' })
-  await agent.do('wait_for_text', { value: 'Exported successfully', timeoutMs: 90_000 })
+  // The notice of the film before may still be fading.
+  await agent.do('wait_for_text', { value: before.length > 0 ? 'take (2).mp4' : 'take.mp4', timeoutMs: 90_000 })
   // The next film begins once this one has been looked at.
   const done = page.getByRole('button', { name: 'Done' })
   await done.waitFor({ state: 'detached' })

@@ -169,6 +169,7 @@ export class EditorExport {
 
   private async make(content: Promise<ExportContent>, choice: ExportChoice, options: ExportOptions): Promise<ExportOutcome | null> {
     if (!this.send('start', { choice })) return null
+    this.notices.begun()
     this.filmed = this.current
     const run = ++this.run
     const isCurrent = () => this.run === run

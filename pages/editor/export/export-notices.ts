@@ -8,6 +8,8 @@ import type { FilmLacks } from './editor-export'
 import { whatFilmLacks } from './film-lacks'
 
 export interface ExportNotices {
+  /** What was told of the film before this one must not be taken for this one's. */
+  begun(): void
   info(text: string): void
   /** Long texts: the first line is the title. */
   error(text: string): void
@@ -19,9 +21,10 @@ export interface ExportNotices {
 }
 
 /** For exports that run by themselves. */
-export const silentExport: ExportNotices = { info() {}, error() {}, saved() {}, notReady() {}, withoutClipLooks() {} }
+export const silentExport: ExportNotices = { begun() {}, info() {}, error() {}, saved() {}, notReady() {}, withoutClipLooks() {} }
 
 const ERROR_NOTICE_MS = 20_000
+const savedNotice = 'exported'
 
 export async function showInFolder(path: string): Promise<void> {
   const answer = await pageObjects.appApi?.revealInFolder(path).catch((error) => ({ success: false, error: String(error), message: undefined }))
@@ -31,6 +34,7 @@ export async function showInFolder(path: string): Promise<void> {
 const t: Translator = (key, fallback, values) => translate(detectInitialLocale(), key, fallback, values)
 
 export const exportNotices: ExportNotices = {
+  begun: () => void toast.dismiss(savedNotice),
   info: (text) => void toast.info(text),
   error(text) {
     const title = text.split('\n').find((line) => line.trim()) ?? text
@@ -42,6 +46,7 @@ export const exportNotices: ExportNotices = {
   withoutClipLooks: () => void toast.warning(t('editor.clipLook.notInThisExport')),
   saved: (path, lacks) =>
     void toast.success(`Exported successfully to ${path}`, {
+      id: savedNotice,
       action: { label: 'Show in Folder', onClick: () => void showInFolder(path) },
       description: whatFilmLacks(lacks, t).join('\n') || undefined,
     }),
