@@ -3,7 +3,7 @@
 
 import { createStore } from 'zustand/vanilla'
 import { errorText, failureText } from '../../../bridge/error-text'
-import type { FinalizeExportRequest, LeftOutCard } from '../../../bridge/export-records'
+import type { FinalizeExportRequest } from '../../../bridge/export-records'
 import { stageCardFrames, type FilmFormat, type StagedCards } from '../../cards/card-clips'
 import type { ExportMetrics } from '../../export/export-metrics'
 import type { ExportProgress } from '../../export/export-progress'
@@ -24,6 +24,7 @@ import { takeExportContent } from './export-content'
 import { createExport, isEarlierExport, type ExportChoice, type ExportContent, type ExportJob } from './export-job'
 import type { ExportNotices } from './export-notices'
 import { isRunning, nextStage, type ExportEvent, type ExportStage } from './export-stage'
+import type { FilmLacks } from './film-lacks'
 
 /** A finished film in a temporary folder of the host. */
 interface FinishedFilm {
@@ -43,7 +44,7 @@ interface FilmedContent {
   project: StoredEditorState
 }
 
-export interface EditorExportState {
+export interface EditorExportState extends FilmLacks {
   stage: ExportStage
   /** What was asked for. */
   choice: ExportChoice | null
@@ -53,20 +54,11 @@ export interface EditorExportState {
   /** Why the last step failed or was put off. */
   error: string
   savedPath: string
-  /** What the film had to go without. */
-  missingMedia: readonly string[]
-  leftOutCards: readonly LeftOutCard[]
-  /** The project has one, and this kind of export does not. */
-  isWithoutAvatar: boolean
-  isWithoutSoftness: boolean
   /** The film that is being saved has some. */
   hasCards: boolean
   /** How much of them is drawn, from 0 to 1. */
   drawnCards: number
 }
-
-/** What a saved film had to go without. */
-export type FilmLacks = Pick<EditorExportState, 'missingMedia' | 'leftOutCards' | 'isWithoutAvatar' | 'isWithoutSoftness'>
 
 export interface ExportOptions {
   outputPath?: string | null

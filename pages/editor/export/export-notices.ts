@@ -4,8 +4,7 @@ import { toast } from 'sonner'
 import { pageObjects } from '../../shell/page-objects'
 import { detectInitialLocale, translate } from '../../shell/translate'
 import type { Translator } from '../../shell/i18n'
-import type { FilmLacks } from './editor-export'
-import { whatFilmLacks } from './film-lacks'
+import { whatFilmLacks, type FilmLacks } from './film-lacks'
 
 export interface ExportNotices {
   /** What was told of the film before this one must not be taken for this one's. */

@@ -1,5 +1,14 @@
+import type { LeftOutCard } from '../../../bridge/export-records'
 import type { Translator } from '../../shell/i18n'
-import type { FilmLacks } from './editor-export'
+
+/** What a saved film had to go without. */
+export interface FilmLacks {
+  missingMedia: readonly string[]
+  leftOutCards: readonly LeftOutCard[]
+  /** The project has one, and this kind of export does not. */
+  isWithoutAvatar: boolean
+  isWithoutSoftness: boolean
+}
 
 /** A sentence for everything that a saved film had to go without. */
 export function whatFilmLacks({ missingMedia, leftOutCards, isWithoutAvatar, isWithoutSoftness }: FilmLacks, t: Translator): string[] {
