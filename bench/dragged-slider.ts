@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { makePlainBuild, makeUserDataDir, TestApplication } from '../e2e/support/application'
 import { pause, TestScreen, waitFor } from '../e2e/support/screen'
+import { chooseFile, openInEditor } from './open-editor'
 
 const PRESSES = 15
 const DRAG_MS = 3000
@@ -139,12 +140,8 @@ async function sizePreview(page: Page): Promise<void> {
 }
 
 async function addPresetsAndUploads(page: Page): Promise<void> {
-  // The driver's own way takes twenty seconds for each.
-  const session = await page.context().newCDPSession(page)
-  const { root } = await session.send('DOM.getDocument')
-  const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input[type=file]' })
   for (let count = 0; count < 5; count += 1) {
-    await session.send('DOM.setFileInputFiles', { files: [upload], nodeId })
+    await chooseFile(page, upload)
     await pause(500)
   }
   await page.getByRole('button', { name: 'Open presets' }).click()
@@ -161,12 +158,7 @@ try {
   const plainMs = await measurePlainPage()
   const application = await TestApplication.start({ screen, userDataDir })
   try {
-    await (await application.page('home')).evaluate(async (video) => {
-      await window.appApi!.setCurrentVideoPath(video)
-      void window.appApi!.switchToEditor()
-    }, recording)
-    const page = await application.page('editor')
-    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 60_000 })
+    const page = await openInEditor(application, recording)
     await sizePreview(page)
     await measureEditor(application, page, 'as installed', plainMs)
     await addPresetsAndUploads(page)

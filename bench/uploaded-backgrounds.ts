@@ -6,7 +6,8 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { makeUserDataDir, TestApplication } from '../e2e/support/application'
-import { pause, TestScreen, waitFor } from '../e2e/support/screen'
+import { pause, TestScreen } from '../e2e/support/screen'
+import { chooseFile, openInEditor } from './open-editor'
 
 const UPLOADS = 6
 
@@ -22,15 +23,8 @@ uploads.forEach((path, index) => draw(`color=gray:s=2400x1400,noise=alls=100:all
 try {
   const application = await TestApplication.start({ screen, userDataDir })
   try {
-    await (await application.page('home')).evaluate(async (video) => {
-      await window.appApi!.setCurrentVideoPath(video)
-      void window.appApi!.switchToEditor()
-    }, recording)
-    const page = await application.page('editor')
-    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 60_000 })
+    const page = await openInEditor(application, recording)
     await page.getByTestId('rail-section-scene').click()
-    // The driver's own way takes twenty seconds for each.
-    const session = await page.context().newCDPSession(page)
     const stillMs: number[] = []
     for (const path of uploads) {
       await pause(2000)
@@ -53,9 +47,7 @@ try {
         }
         look()
       })`)
-      const { root } = await session.send('DOM.getDocument')
-      const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input[type=file]' })
-      await session.send('DOM.setFileInputFiles', { files: [path], nodeId })
+      await chooseFile(page, path)
       const { longest, calls, storage } = await still
       stillMs.push(longest)
       console.log(`${(statSync(path).size / 1e6).toFixed(1)} MB with ${stillMs.length - 1} there: still for ${longest.toFixed(0)} ms at most;`,

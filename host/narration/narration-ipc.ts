@@ -22,8 +22,7 @@ export function registerNarrationIpc(): void {
   handle(operations.generateNarration, async (page, script, { recordingPath, ...options } = {}) => {
     let hasAsker = true
     const release = whenPageIsGone(page, () => { hasAsker = false })
-    const answer = await generateNarration(script, options, (progress) => send(page, operations.onNarrationProgress, progress))
-    release()
+    const answer = await generateNarration(script, options, (progress) => send(page, operations.onNarrationProgress, progress)).finally(release)
     if (recordingPath && answer.ok) await keepTake(recordingPath, hasAsker ? null : takeNote(answer, options.voice))
     return answer
   })
