@@ -12,7 +12,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { makePlainBuild, makeUserDataDir, TestApplication } from '../e2e/support/application'
 import { pause, TestScreen, waitFor } from '../e2e/support/screen'
-import { chooseFile, openInEditor } from './open-editor'
+import { chooseFile } from './choose-file'
 
 const PRESSES = 15
 const DRAG_MS = 3000
@@ -158,7 +158,7 @@ try {
   const plainMs = await measurePlainPage()
   const application = await TestApplication.start({ screen, userDataDir })
   try {
-    const page = await openInEditor(application, recording)
+    const page = await application.openRecording(recording)
     await sizePreview(page)
     await measureEditor(application, page, 'as installed', plainMs)
     await addPresetsAndUploads(page)

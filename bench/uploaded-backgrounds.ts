@@ -7,7 +7,7 @@ import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { makeUserDataDir, TestApplication } from '../e2e/support/application'
 import { pause, TestScreen } from '../e2e/support/screen'
-import { chooseFile, openInEditor } from './open-editor'
+import { chooseFile } from './choose-file'
 
 const UPLOADS = 6
 
@@ -23,7 +23,7 @@ uploads.forEach((path, index) => draw(`color=gray:s=2400x1400,noise=alls=100:all
 try {
   const application = await TestApplication.start({ screen, userDataDir })
   try {
-    const page = await openInEditor(application, recording)
+    const page = await application.openRecording(recording)
     await page.getByTestId('rail-section-scene').click()
     const stillMs: number[] = []
     for (const path of uploads) {

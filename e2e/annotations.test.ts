@@ -35,12 +35,7 @@ beforeAll(async () => {
   project = `${video}.project.json`
   writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { annotationRegions: annotations } }))
   application = await TestApplication.start({ screen, userDataDir })
-  await (await application.page('home')).evaluate(async (path) => {
-    await window.appApi!.setCurrentVideoPath(path)
-    void window.appApi!.switchToEditor()
-  }, video)
-  page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  page = await application.openRecording(video)
   // The narration studio would make room for the preview at the first selection.
   await application.click(page, '[data-testid=rail-section-scene]')
 })

@@ -68,12 +68,7 @@ beforeAll(async () => {
   writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { ...plain, clipRegions: clips, autoCaptionSettings, webcam } }))
 
   application = await TestApplication.start({ screen, userDataDir })
-  await (await application.page('home')).evaluate(async (path) => {
-    await window.appApi!.setCurrentVideoPath(path)
-    void window.appApi!.switchToEditor()
-  }, video)
-  page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  page = await application.openRecording(video)
 })
 afterAll(async () => {
   await application?.stop()

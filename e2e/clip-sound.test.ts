@@ -77,12 +77,7 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
 
   const application = await TestApplication.start({ screen, userDataDir, environment: sound.environment })
   onTestFinished(() => application.stop())
-  await (await application.page('home')).evaluate(async (video) => {
-    await window.appApi!.setCurrentVideoPath(video)
-    void window.appApi!.switchToEditor()
-  }, recording)
-  const page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  const page = await application.openRecording(recording)
 
   await application.click(page, '[data-kind=clip] >> nth=1')
   const card = (track: string, control: string) => `section[aria-label="Source ${track}"] [role=${control}]`

@@ -53,17 +53,7 @@ async function recordClicks(page: Page): Promise<string> {
   }
 }
 
-/** Opens the recording's editor from wherever the application is. */
-async function openEditor(recording = video): Promise<Page> {
-  const from = (await application.findPage('home')) ?? (await application.page('hud-overlay'))
-  await from.evaluate(async (path) => {
-    await window.appApi!.setCurrentVideoPath(path)
-    void window.appApi!.switchToEditor()
-  }, recording)
-  const page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
-  return page
-}
+const openEditor = (recording = video) => application.openRecording(recording)
 
 const countOf = (page: Page, selector: string) => page.locator(selector).count()
 const shownTime = async (page: Page) => (await page.getByTestId('editor-playback-time').textContent())!

@@ -12,7 +12,7 @@ import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { Agent } from './support/agent'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
-import { TestScreen, waitFor } from './support/screen'
+import { TestScreen } from './support/screen'
 
 const run = promisify(execFile)
 const FPS = 30
@@ -91,12 +91,7 @@ test('an agent has a recording narrated, and the film waits and hurries with the
   await application.answerQuestion('Sign in as Tom Quist')
 
   expect(await ask('get_narration_state')).toEqual({ ok: false, error: 'No recording is open in the editor. Stop a recording first.' })
-  await (await application.page('home')).evaluate(async (video) => {
-    await window.appApi!.setCurrentVideoPath(video)
-    void window.appApi!.switchToEditor()
-  }, recording)
-  const page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  await application.openRecording(recording)
   await agent.do('click', { text: 'Scene' })
   expect(await ask('generate_audio')).toEqual({ ok: false, error: 'Empty script' })
   expect(await ask('set_script', { text: ' ' })).toEqual({ ok: false, error: 'Empty script' })

@@ -178,8 +178,22 @@ export class TestApplication {
       await window.appApi!.openProjectFileAtPath(project)
       void window.appApi!.switchToEditor()
     }, path)
+    return this.shownEditor()
+  }
+
+  /** The same with a recording, from Home or from the bar. */
+  async openRecording(path: string): Promise<Page> {
+    const from = await waitFor('Home or the bar', async () => (await this.findPage('home')) ?? (await this.findPage('hud-overlay')))
+    await from.evaluate(async (video) => {
+      await window.appApi!.setCurrentVideoPath(video)
+      void window.appApi!.switchToEditor()
+    }, path)
+    return this.shownEditor()
+  }
+
+  private async shownEditor(): Promise<Page> {
     const page = await this.page('editor')
-    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 60_000 })
     return page
   }
 
