@@ -144,6 +144,7 @@ test('a start saves what is open and begins one recording, however often it is a
   await agent.do('wait_for_text', { value: 'Background' })
   expect(takes()).toHaveLength(earlier.length + 1)
 
+  await application.countLong()
   await agent.do('click', { text: 'New recording' })
   const bar = await application.page('hud-overlay')
   await bar.evaluate(() => {

@@ -58,7 +58,7 @@ beforeAll(async () => {
     void window.appApi!.switchToEditor()
   }, [recording, take])
   page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count())
   await application.click(page, '[data-testid=rail-section-avatar]')
 })
 afterAll(async () => {
@@ -115,7 +115,7 @@ async function expectPersonOnVideo(): Promise<void> {
 }
 
 const generated = () => waitFor('the clip', async () =>
-  await page.getByRole('button', { name: 'Generate avatar' }).isEnabled() && page.getByRole('button', { name: 'Reveal file →' }).count(), { timeoutMs: 60_000 })
+  await page.getByRole('button', { name: 'Generate avatar' }).isEnabled() && page.getByRole('button', { name: 'Reveal file →' }).count())
 
 test('by key, a look of the library is cut out and speaks', async () => {
   await application.click(page, '[role=radio]:text-is("HeyGen avatar")')

@@ -93,7 +93,7 @@ test.for([
     screen, userDataDir,
     environment: { TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_INPUT: take, TAVRIX_SMOKE_EXPORT_OUTPUT: film, TAVRIX_SMOKE_EXPORT_QUALITY: 'source' },
   })
-  expect(await application.waitForExit(100_000), application.output).toBe(0)
+  expect(await application.waitForExit(), application.output).toBe(0)
   expect(statSync(film).size).toBeGreaterThan(10_000)
   expect(existsSync(`${take}.cursor.json`)).toBe(true)
   expect(await loudness(film)).toBeGreaterThan(-40)

@@ -129,6 +129,7 @@ test('a web page is refused, and a countdown that is called off leaves nothing',
   expect(await refusal).toContain('403')
   site.close()
 
+  await application.countLong()
   const bar = await pressRecord(home)
   const countdown = await application.page('countdown')
   await application.click(countdown, 'button')

@@ -36,7 +36,7 @@ beforeAll(async () => {
     void window.appApi!.switchToEditor()
   }, [video, join(avatars, 'avatar.mp4')])
   page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count())
 })
 afterAll(async () => {
   await application?.stop()

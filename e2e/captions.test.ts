@@ -154,7 +154,7 @@ async function exportFilm(): Promise<Uint8Array[]> {
     environment: { TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: edited, TAVRIX_SMOKE_EXPORT_OUTPUT: film, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: '30' },
   })
   try {
-    await waitFor('the film', () => existsSync(`${film}.report.json`), { timeoutMs: 60_000 })
+    await waitFor('the film', () => existsSync(`${film}.report.json`))
   } finally {
     await exporting.stop()
   }

@@ -47,7 +47,7 @@ async function openStudio(button: string): Promise<void> {
 }
 /** And has the keyboard. */
 const dialogOpens = (title: string) =>
-  waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title, { timeoutMs: 60_000 })
+  waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title)
 const studioCloses = () => page.locator('[role=dialog]').waitFor({ state: 'detached' })
 
 /** A red square with clear corners, and a short tone. */

@@ -102,7 +102,7 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
   await screen.press('Return')
   await application.focusByKey(page, 'Tab', 'Export Video')
   await screen.press('Return')
-  await waitFor('the save dialog', async () => (await screen.findWindows('Save Exported Video'))[0], { timeoutMs: 60_000 })
+  await waitFor('the save dialog', async () => (await screen.findWindows('Save Exported Video'))[0])
   await screen.press('ctrl+a')
   await screen.type(film)
   await screen.press('Return')

@@ -36,7 +36,7 @@ function killEngine(): void {
 }
 
 const sentence = async () => {
-  const question = await waitFor('the sentence', async () => (await application.openQuestions())[0], { timeoutMs: 30_000 })
+  const question = await waitFor('the sentence', async () => (await application.openQuestions())[0])
   return question.textContent('#message')
 }
 

@@ -153,7 +153,7 @@ test('a named project is saved by the close guard, and by leaving for another on
   await waitFor('the second project', async () => (await countOf(page, '[data-item-kind=clip]')) === 3)
   expect([clipsIn(fileOf('First')).length, clipsIn(fileOf('Second')).length]).toEqual([4, 3])
 
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  await waitFor('the preview', () => page.locator('[data-ready=true]').count())
   await screen.press('ctrl+z')
   await clickRuler(page, 0.25)
   await screen.press('c')
@@ -199,7 +199,7 @@ test('what is chosen in Home shows in the open editor, and a new recording begin
       void window.appApi!.switchToEditor()
     }, join(userDataDir, 'recordings', 'Projects', `${name}.tavrix`))
     await page.getByRole('button', { name: 'Rename project' }).getByText(name).waitFor()
-    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+    await waitFor('the preview', () => page.locator('[data-ready=true]').count())
   }
   await split()
   await chooseInHome('First')

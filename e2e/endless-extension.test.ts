@@ -45,7 +45,7 @@ async function openHeldUpEditor(): Promise<void> {
 }
 
 const question = async () => {
-  const box = await waitFor('a question', async () => (await application.openQuestions())[0], { timeoutMs: 60_000 })
+  const box = await waitFor('a question', async () => (await application.openQuestions())[0])
   return box.textContent('#message')
 }
 
@@ -53,7 +53,7 @@ async function expectEditorWithoutIt(): Promise<void> {
   expect(await question()).toBe('The editor stopped answering while extensions ran. Those that you installed are now off: Endless.')
   await application.answerQuestion('OK')
   const editor = await application.page('editor')
-  await waitFor('the preview', () => editor.locator('[data-ready=true]').count(), { timeoutMs: 30_000 })
+  await waitFor('the preview', () => editor.locator('[data-ready=true]').count())
   expect(stored()).toEqual({ endless: 'disabled' })
 }
 
@@ -69,7 +69,7 @@ test('after the application was killed with it, the next start leaves it out', a
   turnOn()
   application = await TestApplication.start({ screen, userDataDir })
   await openHeldUpEditor()
-  await waitFor('the extension at work', () => existsSync(join(userDataDir, 'extensions-at-work')), { timeoutMs: 30_000 })
+  await waitFor('the extension at work', () => existsSync(join(userDataDir, 'extensions-at-work')))
   application.process.kill('SIGKILL')
   await application.waitForExit()
   await application.stop()

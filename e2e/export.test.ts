@@ -155,7 +155,7 @@ test.each(ways)('the edited project becomes a file without a user, its sound by 
       TAVRIX_SMOKE_EXPORT_RENDER_BACKEND: painter,
     },
   })
-  expect(await application.waitForExit(100_000)).toBe(0)
+  expect(await application.waitForExit()).toBe(0)
   expect(application.output).toMatch(/\[smoke-export\] GPU feature status \{.*\n\[smoke-export\] GPU info \{.*\n\[smoke-export\] Starting editor smoke export for \/.*/)
   const report = JSON.parse(readFileSync(`${output}.report.json`, 'utf8')) as Record<string, unknown>
   expect(report).toMatchObject({ success: true, phase: 'saved', backendPreference: road, metrics: { encodeBackend: road === 'devido' ? 'ffmpeg' : 'webcodecs' } })
@@ -182,7 +182,7 @@ test('an automated export that fails ends with a code that says so', async () =>
   const output = join(folder, 'never.mp4')
   const smoke = { TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_INPUT: join(folder, 'gone.mp4'), TAVRIX_SMOKE_EXPORT_OUTPUT: output }
   application = await TestApplication.launch({ screen, environment: { ...environment(), ...smoke } })
-  expect(await application.waitForExit(100_000)).toBe(1)
+  expect(await application.waitForExit()).toBe(1)
   expect(JSON.parse(readFileSync(`${output}.report.json`, 'utf8'))).toMatchObject({ success: false })
 })
 
@@ -243,7 +243,7 @@ test('a finished film is kept until it is saved, and names the sound that it had
   const dialogs = () => screen.findWindows('Save Exported Video')
   /** Keys that are pressed before it has them go to the editor. */
   const dialog = async () => {
-    const window = await waitFor('the save dialog', async () => (await dialogs())[0], { timeoutMs: 60_000 })
+    const window = await waitFor('the save dialog', async () => (await dialogs())[0])
     await screen.tell('xdotool', 'windowactivate', '--sync', String(window.id))
     return window
   }

@@ -85,7 +85,7 @@ function writeExtension(version: string, colour: string, main = 'main.js'): stri
 async function install(folder: string): Promise<void> {
   await click('button:text-is("Add"), button:text-is("Install")')
   const title = 'Select Extension Folder'
-  await waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title, { timeoutMs: 60_000 })
+  await waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title)
   // The first key opens the field for a path, and those right behind it may be lost.
   await screen.type('/')
   const isOpen = async () => (await screen.tell('xdotool', 'search', '--name', title).catch(() => '')) !== ''

@@ -78,7 +78,7 @@ test.each(['webcodecs', 'devido'])('the cards of a project are in its film, enco
     },
   })
   try {
-    expect(await application.waitForExit(100_000)).toBe(0)
+    expect(await application.waitForExit()).toBe(0)
   } finally {
     await application.stop()
   }

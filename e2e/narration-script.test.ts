@@ -58,7 +58,7 @@ async function open(path: string): Promise<Page> {
   await waitFor('the recording', () => page.evaluate(async (chosen) => {
     const { url } = await window.appApi!.getLocalMediaUrl(chosen)
     return document.querySelector('[data-ready=true]') !== null && [...document.querySelectorAll('video')].some(({ src }) => src === url)
-  }, path), { timeoutMs: 30_000 })
+  }, path))
   return page
 }
 

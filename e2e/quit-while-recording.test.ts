@@ -43,7 +43,7 @@ test('quitting in the middle of a recording stores the take first; who starts it
   application.process.kill('SIGTERM')
   const link = `tavrix://again/${basename(userDataDir)}`
   const second = await TestApplication.launch({ screen, userDataDir, args: [link] })
-  expect(await application.waitForExit(30_000)).toBe(0)
+  expect(await application.waitForExit()).toBe(0)
   expect(await second.waitForExit()).toBe(0)
   const files = readdirSync(join(userDataDir, 'recordings'))
   const [video] = files.filter((name) => name.endsWith('.mp4'))

@@ -36,11 +36,12 @@ afterAll(async () => {
 const button = (name: string) => `button:is([title="${name}"], [aria-label="${name}"])`
 const recordButton = 'button:text-is("Record")'
 
-async function openBar(options: Partial<ApplicationOptions> = {}): Promise<Page> {
+async function openBar({ countsLong, ...options }: Partial<ApplicationOptions> & { countsLong?: boolean } = {}): Promise<Page> {
   userDataDir = makeUserDataDir()
   application = await TestApplication.start({ screen, userDataDir, ...options })
   const home = await application.page('home')
   await home.waitForSelector('text=No recordings yet')
+  if (countsLong) await application.countLong()
   await application.click(home, 'text=New Recording')
   const bar = await application.page('hud-overlay')
   await bar.waitForSelector(recordButton)
@@ -299,7 +300,7 @@ test('an application that is killed in the middle of a take leaves picture, narr
 test('a countdown that is called off leaves no file and nothing that records', async () => {
   const camera = await installFlashingCamera()
   try {
-    const bar = await openBar({ environment: camera.environment })
+    const bar = await openBar({ environment: camera.environment, countsLong: true })
     await chooseSource(bar, 'Screen 1')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
@@ -417,7 +418,7 @@ test('Home deletes a recording with all that belongs to it; a quit in the middle
   await recordAtOnce(bar)
   await pause(2000)
   application.process.kill('SIGTERM')
-  expect(await application.waitForExit(60_000)).toBe(0)
+  expect(await application.waitForExit()).toBe(0)
   const [take] = readdirSync(recordings).filter((name) => name.endsWith('.mp4') && !kept.includes(name))
   expect(await durationOf(join(recordings, take))).toBeGreaterThan(1.5)
 })

@@ -118,7 +118,7 @@ test('the editor’s picture, its project and its recording arrive, although the
   service.steer('PUT /uploads/:id', { delayMs: 1500 })
   await report(editor)
   application.process.kill('SIGTERM')
-  expect(await application.waitForExit(60_000)).toBe(0)
+  expect(await application.waitForExit()).toBe(0)
   expect(await arrivedVideo()).toBe('h264,1280,720,30')
 
   const filed = received()
@@ -171,6 +171,6 @@ test('while the recording of a report still goes its way, the application comes 
   await pause(1000)
   expect(application.isRunning).toBe(true)
   arrive()
-  expect(await application.waitForExit(60_000)).toBe(0)
+  expect(await application.waitForExit()).toBe(0)
   expect(await arrivedVideo()).toBe('h264,1280,720,30')
 })

@@ -57,7 +57,7 @@ async function open(path: string, from: Page): Promise<Page> {
     void window.appApi!.switchToEditor()
   }, path)
   const editor = await application.page('editor')
-  await waitFor('the preview', () => editor.locator('[data-ready=true]:not([data-before])').count(), { timeoutMs: 30_000 })
+  await waitFor('the preview', () => editor.locator('[data-ready=true]:not([data-before])').count())
   return editor
 }
 

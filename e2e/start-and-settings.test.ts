@@ -167,5 +167,5 @@ test('an idle host uses no processor time', async () => {
     await pause(5000)
     // A tick is a hundredth of a second.
     return ticks() - before <= 1
-  }, { timeoutMs: 30_000 })
+  })
 })

@@ -80,7 +80,7 @@ async function exportFilm(name: string, environment: NodeJS.ProcessEnv) {
       TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: String(FPS), ...environment,
     },
   })
-  expect(await application.waitForExit(100_000), application.output).toBe(0)
+  expect(await application.waitForExit(), application.output).toBe(0)
   const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', output, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
   const size = WIDTH * HEIGHT * 4
   return {

@@ -62,7 +62,7 @@ test('a release finds the next one, loads it, starts it with its settings, and s
   await home.evaluate(() => window.appApi!.setAppSetting('tavrix.theme', 'dark'))
   await home.getByRole('button', { name: 'Update to 0.2.0' }).waitFor()
   await application.click(home, 'button:text-is("Update to 0.2.0")')
-  expect(await application.waitForExit(60_000)).toBe(0)
+  expect(await application.waitForExit()).toBe(0)
 
   home = await application.page('home')
   await home.getByText('Updated to 0.2.0').waitFor()

@@ -71,7 +71,7 @@ const loudIn = (row: string, share = 0.5) => page.evaluate(({ row, share }) => {
 }, { row, share })
 
 const waitForSounds = (row: string, expected: string, share?: number) =>
-  waitFor(`loud at ${expected} on ${row}`, async () => (await loudIn(row, share)) === expected, { timeoutMs: 30_000 })
+  waitFor(`loud at ${expected} on ${row}`, async () => (await loudIn(row, share)) === expected)
     .catch(async (error) => { throw new Error(`${row} is loud at ${await loudIn(row, share)} instead of ${expected}`, { cause: error }) })
 
 test('sounds stand where they are heard, through cuts, speeds, late starts and volumes', async () => {

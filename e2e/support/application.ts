@@ -8,13 +8,10 @@ import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { waitFor, type TestScreen } from './screen'
+import { LONGEST_WAIT_MS, waitFor, type TestScreen } from './screen'
 
 /** Where `dist` and `dist-host` lie. Another build is tried with `TAVRIX_TEST_ROOT`. */
 export const BUILD_ROOT = resolve(process.env.TAVRIX_TEST_ROOT ?? join(import.meta.dirname, '..', '..'))
-
-/** On a machine that is busy with other tests. */
-const SLOWEST_START_MS = 60_000
 
 export type PageKind = 'home' | 'editor' | 'hud-overlay' | 'source-selector' | 'countdown' | 'update-toast'
 
@@ -129,10 +126,11 @@ export class TestApplication {
     await waitFor('a first page', async () => {
       const pages = await (await fetch(`${engine}/json/list`)).json() as { url: string }[]
       return pages.some(({ url }) => url.includes('windowType='))
-    }, { timeoutMs: SLOWEST_START_MS })
+    })
     this.browser = await chromium.connectOverCDP(engine, { timeout: 5000 })
     // Without a listener the driver lets windows close that the host wants to ask about.
     for (const context of this.browser.contexts()) {
+      context.setDefaultTimeout(LONGEST_WAIT_MS)
       context.on('dialog', () => {})
       context.on('console', (message) => {
         if (message.text().includes('Content Security Policy')) this.blocked.push(message.text())
@@ -151,11 +149,11 @@ export class TestApplication {
 
   /** The page of a window that is open or will soon be. */
   async page(kind: PageKind): Promise<Page> {
-    const page = await waitFor(`the ${kind} window`, () => this.findPage(kind), { timeoutMs: SLOWEST_START_MS })
+    const page = await waitFor(`the ${kind} window`, () => this.findPage(kind))
     await page.waitForLoadState('domcontentloaded')
     // While an extension starts, the host is out of everybody's reach, a test's too.
     if (kind === 'editor' && !this.hasPagesOfTheTest) {
-      await waitFor('the extensions', () => page.evaluate(() => performance.getEntriesByName('extensions-started').length > 0), { timeoutMs: SLOWEST_START_MS })
+      await waitFor('the extensions', () => page.evaluate(() => performance.getEntriesByName('extensions-started').length > 0))
     }
     return page
   }
@@ -169,6 +167,12 @@ export class TestApplication {
       return (await this.screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && widths.includes(width))
     })
     return bar
+  }
+
+  /** The next recording bar counts a minute: time enough to call it off, also on a busy machine. */
+  async countLong(): Promise<void> {
+    const answer = await (await this.openPages())[0].evaluate(() => window.appApi!.setCountdownDelay(60))
+    if (!answer.success) throw new Error(`The countdown could not be set: ${answer.error}`)
   }
 
   /** Opens a project from Home, and waits until its editor shows it. */
@@ -193,7 +197,7 @@ export class TestApplication {
 
   private async shownEditor(): Promise<Page> {
     const page = await this.page('editor')
-    await waitFor('the preview', () => page.locator('[data-ready=true]').count(), { timeoutMs: 60_000 })
+    await waitFor('the preview', () => page.locator('[data-ready=true]').count())
     return page
   }
 
@@ -215,10 +219,12 @@ export class TestApplication {
 
   /** Clicks the middle of an element with the real pointer. */
   async click(page: Page, selector: string): Promise<void> {
-    const { x, y } = await this.placeOnScreen(page, selector)
-    await this.screen.movePointer(x, y)
-    // A page is ready before its window shows.
-    await waitFor('the window under the pointer', () => page.evaluate(() => document.querySelector(':hover') !== null))
+    // A page is ready before its window shows, and before it knows where that stands.
+    const { x, y } = await waitFor('the window under the pointer', async () => {
+      const place = await this.placeOnScreen(page, selector)
+      await this.screen.movePointer(place.x, place.y)
+      return await page.evaluate(() => document.querySelector(':hover') !== null) && place
+    })
     await this.screen.click(x, y)
   }
 
@@ -256,7 +262,7 @@ export class TestApplication {
     }
   }
 
-  async waitForExit(timeoutMs = 15_000): Promise<number> {
+  async waitForExit(timeoutMs = LONGEST_WAIT_MS): Promise<number> {
     await waitFor('the end of the application', () => !this.isRunning, { timeoutMs })
     return this.exitCode!
   }
@@ -271,7 +277,7 @@ export class TestApplication {
         return false
       }
     }
-    await waitFor('the end of the page engine', () => !readdirSync('/proc').some(isEngine), { timeoutMs: 15_000 })
+    await waitFor('the end of the page engine', () => !readdirSync('/proc').some(isEngine))
   }
 
   /** Ends it as a closing session would, more and more firmly. Fails when the pages' content policy was in the way of something. */

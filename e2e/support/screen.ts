@@ -194,11 +194,14 @@ export class TestScreen {
   }
 }
 
-/** Waits until the condition holds, and names it when it does not. The limit is for what hangs, not for a busy machine. */
+/** The limit is for what hangs, not for a busy machine. */
+export const LONGEST_WAIT_MS = 90_000
+
+/** Waits until the condition holds, and names it when it does not. */
 export async function waitFor<Value>(
   what: string,
   condition: () => Value | Promise<Value>,
-  { timeoutMs = 40_000, everyMs = 50 } = {},
+  { timeoutMs = LONGEST_WAIT_MS, everyMs = 50 } = {},
 ): Promise<Exclude<Value, false | null | undefined>> {
   const endMs = Date.now() + timeoutMs
   let lastError: unknown = null

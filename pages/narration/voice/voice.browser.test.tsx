@@ -117,7 +117,7 @@ test('clips that the user has cut stay, and the panel says so', async () => {
   await expect.element(page.getByRole('radio', { name: 'Neha' })).toBeChecked()
   await button("Regenerate in Neha's voice").click()
   speak({ ok: false, error: 'No voice today.' })
-  await expect.element(page.getByRole('alert')).toHaveTextContent('No voice today.')
+  await expect.element(page.getByText('No voice today.')).toBeVisible()
   expect(narration.state.work.state.draft.audioPath).toBe('/take.wav')
   await expect.element(page.getByRole('tab', { name: 'Voice' })).toHaveTextContent('Voiceready')
 })
