@@ -333,6 +333,9 @@ describe('pages', () => {
     const width = () => test1.run<number>(window, 'innerWidth')
     const turn = (x: number, y: number) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'sleep', '0.1', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.3', 'click', '4', 'keyup', 'ctrl')
     const before = await width()
+    // Nobody turns it over what is not to be seen yet.
+    await test1.run(window, 'document.body.style.background = "#0080ff"')
+    await waitFor('the page on the screen', async () => await screen.colourAt(500, 400) === '#0080ff')
     await turn(500, 400)
     await pause(300)
     expect(await width()).toBe(before)

@@ -40,9 +40,9 @@ export interface Surroundings {
  */
 const KEEP_SIZE = 'addEventListener("wheel", (event) => { if (event.ctrlKey) event.preventDefault() }, { passive: false });'
 
-/** A page that hangs is not waited for any longer. */
 /** The engine learns of the focus a little later than this side. */
 const FOCUS_ON_ITS_WAY_MS = 50
+/** A page that hangs is not waited for any longer. */
 const LAST_WORDS_MS = 3000
 
 let lastId = 0
