@@ -2,7 +2,7 @@
 
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readdirSync, readSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { USER_DATA_DIR } from './folders'
+import { USER_DATA_DIR } from './storage/folders'
 
 /** Host events, editor actions reported by pages, lines of a connected browser extension. */
 export type DebugLogTag = 'rec' | 'editor' | 'ext'

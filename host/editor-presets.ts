@@ -7,8 +7,8 @@ import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import { handle } from './bridge'
-import { USER_DATA_DIR } from './folders'
-import { isMissingFile, parseJsonText, replaceFile, writeJsonFile } from './json-file'
+import { USER_DATA_DIR } from './storage/folders'
+import { isMissingFile, parseJsonText, replaceFile, writeJsonFile } from './storage/json-file'
 
 export class EditorPresetFiles {
   private last: Promise<unknown> = Promise.resolve()

@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { errorText } from '../bridge/error-text'
 import { beginDesktop } from '../desktop'
 import { appendDebugLog } from './debug-log'
-import { APP_ICON, APP_ROOT, DEBUG_PORT, MAIN_DIST, USER_DATA_DIR } from './folders'
+import { APP_ICON, APP_ROOT, DEBUG_PORT, MAIN_DIST, USER_DATA_DIR } from './storage/folders'
 import { canQuit, isQuitting, quit } from './quit'
 import { startLine } from './release'
 

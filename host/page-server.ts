@@ -5,7 +5,7 @@ import { createServer, request as sendRequest, type IncomingMessage, type Server
 import { readFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { extname, posix, resolve, sep } from 'node:path'
-import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from './json-file'
+import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from './storage/json-file'
 import { whyOutside } from './local-door'
 
 const MIME_TYPES: Record<string, string> = {

@@ -2,12 +2,12 @@ import { filmClock } from './capture/cursor-telemetry'
 import { coverInFilm } from './capture/direct-capture'
 import { stopNativeRecording } from './capture/native-recorder'
 import { runningCapture } from './capture/running-capture'
-import { cancelCountdown } from './countdown'
-import { letMouseThroughBar, showHudWindow } from './hud-window'
+import { cancelCountdown } from './windows/countdown'
+import { letMouseThroughBar, showHudWindow } from './windows/hud-window'
 import { noteRecorder } from './recording-state'
 import { markCaptureVideoStart, stopCapturedFilm } from './steps/capture-session'
-import { updateTray } from './tray'
-import { getHudWindow } from './window-registry'
+import { updateTray } from './windows/tray'
+import { getHudWindow } from './windows/window-registry'
 
 /** Called whenever a recording starts or stops: the tray, the bar and the services follow. */
 export function handleRecordingStateChange(recording: boolean, sourceName: string): void {

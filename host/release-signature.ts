@@ -4,7 +4,7 @@
 import { createPublicKey, verify } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { APP_ROOT } from './folders'
+import { APP_ROOT } from './storage/folders'
 
 /** An Ed25519 key as PEM, put there when a release is packaged. */
 export const releaseKeyPath = join(APP_ROOT, 'release-key.pem')

@@ -9,7 +9,7 @@ test('an installed release knows its server, its service and how it is started, 
   writeFileSync(join(root, 'tavrix'), '')
   writeFileSync(join(folder, 'release.json'), JSON.stringify({ version: '1.2.3', server: 'https://cdn.example/', service: 'https://service.example', installer: 'it.tar.gz' }))
   for (const name of ['WRENLOW_API_URL', 'TAVRIX_CDN_BASE']) vi.stubEnv(name, undefined)
-  vi.doMock('./folders', () => ({ APP_ROOT: folder, MAIN_DIST: folder }))
+  vi.doMock('./storage/folders', () => ({ APP_ROOT: folder, MAIN_DIST: folder }))
   const release = await import('./release')
   expect([release.appVersion, release.getCdnBase(), release.SERVICE_API_URL, release.startLine])
     .toEqual(['1.2.3', 'https://cdn.example', 'https://service.example', join(userDataDir, 'My\\ Tavrix/tavrix')])

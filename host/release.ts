@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { TesterSetupInfo } from '../bridge/records'
 import { version as sourceVersion } from '../package.json'
-import { APP_ROOT, MAIN_DIST } from './folders'
+import { APP_ROOT, MAIN_DIST } from './storage/folders'
 
 interface Release {
   version: string

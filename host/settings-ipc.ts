@@ -4,13 +4,13 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import type { RecordingAudioLabConfig, RecordingPreferences } from '../bridge/records'
-import { AppSettings } from './app-settings'
+import { AppSettings } from './storage/app-settings'
 import { handle, handleSync } from './bridge'
-import { USER_DATA_DIR } from './folders'
+import { USER_DATA_DIR } from './storage/folders'
 import { errorText } from '../bridge/error-text'
-import { parseJsonText, writeJsonFile } from './json-file'
+import { parseJsonText, writeJsonFile } from './storage/json-file'
 import { appVersion } from './release'
-import { countdownSettings, recordingsSettings } from './settings-files'
+import { countdownSettings, recordingsSettings } from './storage/settings-files'
 
 const DEFAULT_COUNTDOWN_SEC = 3
 const MICROPHONE_PROFILES = ['processed', 'no-agc', 'no-echo', 'no-noise-suppression', 'raw'] as const

@@ -3,9 +3,9 @@ import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, s
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { AppSettings } from './app-settings'
+import { AppSettings } from './storage/app-settings'
 import { EditorPresetFiles } from './editor-presets'
-import { replaceFile, SettingsFile } from './json-file'
+import { replaceFile, SettingsFile } from './storage/json-file'
 
 let folder = ''
 let path = ''

@@ -3,16 +3,16 @@
 import { basename } from 'node:path'
 import { errorText } from '../bridge/error-text'
 import type { DesktopWindow } from '../desktop/desktop'
-import { whileSwitching } from './application-life'
+import { whileSwitching } from './windows/application-life'
 import { appendDebugLog } from './debug-log'
-import { EXPORT_FAULT, openEditorWindow } from './editor-window'
-import { SMOKE_EXPORT_MODE } from './folders'
-import { showHudWindow } from './hud-window'
+import { EXPORT_FAULT, openEditorWindow } from './windows/editor-window'
+import { SMOKE_EXPORT_MODE } from './storage/folders'
+import { showHudWindow } from './windows/hud-window'
 import { isQuitting, quit } from './quit'
 import { saveTakeOfLostBar } from './recording-controls'
 import { getDesktop } from './running-desktop'
-import { getEditorWindow, getHomeWindow } from './window-registry'
-import { openHomeWindow, whenPainted } from './windows'
+import { getEditorWindow, getHomeWindow } from './windows/window-registry'
+import { openHomeWindow, whenPainted } from './windows/windows'
 
 /** A second crash so soon after the first is no accident. */
 const CRASHES_APART_MS = 60_000

@@ -16,7 +16,7 @@ const ReportHost = () => <Suspense fallback={null}><InlineReportHost /></Suspens
 
 const screens: Partial<Record<string, () => Promise<ComponentType>>> = {
   home: async () => {
-    const { HomeScreen } = await import('./recorder/home/home-screen')
+    const { HomeScreen } = await import('./home/home-screen')
     return () => (
       <TipProvider>
         <HomeScreen />

@@ -4,9 +4,11 @@ import { dirname, join, relative } from 'node:path'
 import { projectDir } from './project.mjs'
 
 const belowPanels = ['pages/account', 'pages/report', 'pages/render', 'pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'locales']
+const hall = ['host', 'host/storage', 'host/running-desktop.ts', 'bridge', 'desktop']
+const belowFeatures = ['host/windows', ...hall]
 const allFeatures = ['host/capture', 'host/library', 'host/media', 'host/export', 'host/export/static-layout', 'host/captions', 'host/avatar', 'host/narration', 'host/service', 'host/reports', 'host/steps', 'host/scripts', 'host/agent', 'host/extensions', 'host/updates']
 
-/** A folder, or a file that stands above the rest of its folder, with the rooms that it may import from. */
+/** A folder, or a file that stands above or below the rest of its folder, with the rooms that it may import from. */
 export const rooms = {
   bridge: ['pages/model'],
   locales: ['pages/model'],
@@ -18,30 +20,31 @@ export const rooms = {
   'desktop/x11': ['desktop', 'bridge'],
   native: ['desktop', 'desktop/x11', 'bridge'],
 
-  host: ['bridge', 'desktop'],
-  'host/main.ts': ['host/application.ts', 'host', 'bridge', 'desktop'],
-  'host/application.ts': ['host/window-recovery.ts', 'host/recording-controls.ts', 'host', 'bridge', 'desktop', ...allFeatures],
-  'host/window-recovery.ts': ['host/recording-controls.ts', 'host', 'bridge', 'desktop'],
-  'host/recording-controls.ts': ['host', 'host/capture', 'host/steps'],
-  'host/agent': ['host/recording-controls.ts', 'host/scripts', 'host/service', 'host/steps', 'host/capture', 'host', 'bridge', 'desktop'],
-  'host/media': ['host', 'bridge', 'desktop'],
-  'host/library': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/capture': [
-    'host/capture/x11', 'host/capture/capture-sources.ts', 'host/library', 'host/media', 'host', 'bridge', 'desktop', 'native', 'pages/model',
-  ],
-  'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'host', 'bridge', 'desktop', 'desktop/x11'],
-  'host/capture/x11': ['host/capture', 'host', 'desktop', 'desktop/x11', 'native', 'pages/model'],
-  'host/export': ['host/media', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/export/static-layout': ['host/export', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/captions': ['host/library', 'host/media', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/avatar': ['host/library', 'host/media', 'host', 'bridge', 'desktop'],
-  'host/narration': ['host/library', 'host/service', 'host', 'bridge', 'desktop'],
-  'host/service': ['host', 'bridge', 'desktop'],
-  'host/reports': ['host/service', 'host/media', 'host', 'bridge', 'desktop'],
-  'host/steps': ['host/service', 'host', 'bridge', 'desktop'],
-  'host/scripts': ['host/steps', 'host/service', 'host/library', 'host', 'bridge', 'desktop', 'pages/model'],
-  'host/extensions': ['host/media', 'host', 'bridge', 'desktop'],
-  'host/updates': ['host', 'bridge', 'desktop', 'desktop/releases'],
+  'host/running-desktop.ts': ['desktop'],
+  'host/storage': ['host/running-desktop.ts', 'bridge'],
+  host: hall,
+  'host/windows': hall,
+  'host/main.ts': ['host/application.ts', ...hall],
+  'host/application.ts': ['host/window-recovery.ts', 'host/recording-controls.ts', ...belowFeatures, ...allFeatures],
+  'host/window-recovery.ts': ['host/recording-controls.ts', ...belowFeatures],
+  'host/recording-controls.ts': ['host/capture', 'host/steps', ...belowFeatures],
+  'host/agent': ['host/recording-controls.ts', 'host/scripts', 'host/service', 'host/steps', 'host/capture', ...belowFeatures],
+  'host/media': hall,
+  'host/library': ['host/media', 'pages/model', ...belowFeatures],
+  'host/capture': ['host/capture/x11', 'host/capture/capture-sources.ts', 'host/library', 'host/media', 'native', 'pages/model', ...belowFeatures],
+  'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'desktop/x11', ...belowFeatures],
+  'host/capture/x11': ['host/capture', 'desktop/x11', 'native', 'pages/model', ...hall],
+  'host/export': ['host/media', 'pages/model', ...belowFeatures],
+  'host/export/static-layout': ['host/export', 'host/media', 'pages/model', ...belowFeatures],
+  'host/captions': ['host/library', 'host/media', 'pages/model', ...belowFeatures],
+  'host/avatar': ['host/library', 'host/media', ...belowFeatures],
+  'host/narration': ['host/library', 'host/service', ...belowFeatures],
+  'host/service': belowFeatures,
+  'host/reports': ['host/service', 'host/media', ...belowFeatures],
+  'host/steps': ['host/service', ...belowFeatures],
+  'host/scripts': ['host/steps', 'host/service', 'host/library', 'pages/model', ...belowFeatures],
+  'host/extensions': ['host/media', ...belowFeatures],
+  'host/updates': ['desktop/releases', ...belowFeatures],
 
   'pages/model': [],
   'pages/agent': ['bridge'],
@@ -51,15 +54,16 @@ export const rooms = {
   'pages/media': ['pages/shell', 'pages/model', 'bridge', 'workers'],
   'pages/extensions': ['pages/shell', 'pages/model', 'bridge'],
   'pages/render': ['pages/extensions', 'pages/media', 'pages/shell', 'pages/model', 'bridge', 'workers/kernels'],
-  'pages/library': belowPanels,
+  'pages/home/library': belowPanels,
   'pages/cards': belowPanels,
   'pages/narration': ['pages/panels', ...belowPanels],
   'pages/panels': belowPanels,
   'pages/timeline': ['workers', ...belowPanels],
   'pages/export': ['workers', ...belowPanels],
-  'pages/recorder': ['pages/library', ...belowPanels],
-  'pages/editor': ['pages/cards', 'pages/narration', 'pages/panels', 'pages/timeline', 'pages/export', 'pages/library', ...belowPanels],
-  pages: ['pages/report', 'pages/editor', 'pages/recorder', 'pages/export', 'pages/shell'],
+  'pages/recorder': ['pages/home/library', ...belowPanels],
+  'pages/home': ['pages/home/library', 'pages/recorder', ...belowPanels],
+  'pages/editor': ['pages/cards', 'pages/narration', 'pages/panels', 'pages/timeline', 'pages/export', 'pages/home/library', ...belowPanels],
+  pages: ['pages/report', 'pages/editor', 'pages/home', 'pages/recorder', 'pages/export', 'pages/shell'],
 }
 
 /** Plain data and pure functions that run anywhere: no package either. */

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { wrenlowOperations } from '../../bridge/operations'
 import type { DesktopWindow, PageChannels } from '../../desktop/desktop'
 import { useChannels } from '../bridge'
-import { keepWindow } from '../window-registry'
+import { keepWindow } from '../windows/window-registry'
 import { runEditorAutomation } from './editor-automation'
 
 const listeners = new Map<string, (page: DesktopWindow, ...args: unknown[]) => void>()

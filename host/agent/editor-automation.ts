@@ -3,7 +3,7 @@
 import { wrenlowOperations } from '../../bridge/operations'
 import type { StudioAction, StudioAnswer, StudioArgs } from '../../bridge/studio-records'
 import { send } from '../bridge'
-import { getEditorWindow } from '../window-registry'
+import { getEditorWindow } from '../windows/window-registry'
 import { RendererRequestChannel } from './renderer-requests'
 
 const DELIVERY_LIMIT_MS = 15_000

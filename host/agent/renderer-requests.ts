@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto'
 import type { Event, Reply } from '../../bridge/operation'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { listen, send } from '../bridge'
-import { whenPageIsGone } from '../page-gone'
+import { whenPageIsGone } from '../windows/page-gone'
 
 const REPEAT_MS = 700
 

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentHands, CursorKind, LocatedTarget, TargetQuery, WindowSnapshot } from '../../bridge/agent-hands'
 import type { DesktopWindow, KeyModifier, Point } from '../../desktop/desktop'
-import { MAIN_DIST } from '../folders'
+import { MAIN_DIST } from '../storage/folders'
 import { getDesktop } from '../running-desktop'
 
 /** The cursor's glide and a moment more: the click lands when it has arrived. */

@@ -5,9 +5,9 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js'
 import type { OAuthClientInformationMixed, OAuthClientMetadata, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
-import { USER_DATA_DIR } from '../folders'
-import { isJsonObject } from '../json-file'
-import { readSecretFile, writeSecretFile } from '../secret-file'
+import { USER_DATA_DIR } from '../storage/folders'
+import { isJsonObject } from '../storage/json-file'
+import { readSecretFile, writeSecretFile } from '../storage/secret-file'
 import { AVATAR_AUTH_CALLBACK_URL } from './auth-callback'
 
 interface AvatarMcpAuthFile {

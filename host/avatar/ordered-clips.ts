@@ -3,8 +3,8 @@
 
 import { join } from 'node:path'
 import * as z from 'zod/mini'
-import { USER_DATA_DIR } from '../folders'
-import { SettingsFile } from '../json-file'
+import { USER_DATA_DIR } from '../storage/folders'
+import { SettingsFile } from '../storage/json-file'
 
 const clipOrder = z.object({
   videoId: z.string(),

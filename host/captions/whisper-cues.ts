@@ -2,7 +2,7 @@
 
 import type { HeardCue, HeardWord } from '../../bridge/caption-records'
 import { timedWordsOf } from '../../pages/model/words'
-import { isJsonObject, parseJsonText } from '../json-file'
+import { isJsonObject, parseJsonText } from '../storage/json-file'
 
 interface Offsets {
   startMs: number

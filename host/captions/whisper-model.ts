@@ -8,7 +8,7 @@ import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { isFile } from '../media/recording-files'
-import { USER_DATA_DIR } from '../folders'
+import { USER_DATA_DIR } from '../storage/folders'
 
 export const WHISPER_SMALL_MODEL_PATH = join(USER_DATA_DIR, 'whisper', 'ggml-small.bin')
 

@@ -3,10 +3,10 @@ import { access } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { ProgramMissingError, runProgram } from '../../desktop/run-program'
-import { MAIN_DIST, USER_DATA_DIR } from '../folders'
-import { SettingsFile } from '../json-file'
+import { MAIN_DIST, USER_DATA_DIR } from '../storage/folders'
+import { SettingsFile } from '../storage/json-file'
 import { getBundledWhisperPaths } from '../media/native-programs'
-import { resolvePath } from '../paths'
+import { resolvePath } from '../storage/paths'
 
 /** The command-line tool of whisper.cpp, or a program that is called like it. */
 export interface WhisperRuntime {

@@ -3,7 +3,7 @@
 import type { CaptureSource, CaptureSourceQuery } from '../../bridge/records'
 import type { Display } from '../../desktop/desktop'
 import { XDisplay } from '../../desktop/x11/x-display'
-import { DEV_SERVER_MODE } from '../folders'
+import { DEV_SERVER_MODE } from '../storage/folders'
 import { getDesktop, getScreen } from '../running-desktop'
 import { macWindowList } from './mac-window-list'
 import { screenThumbnail, windowThumbnail } from './x11/x11-thumbnail'

@@ -3,7 +3,7 @@
 
 import { open, type FileHandle } from 'node:fs/promises'
 import type { CursorTelemetrySample } from '../../pages/model/cursor'
-import { writeAll } from '../write-all'
+import { writeAll } from '../storage/write-all'
 
 export const CURSOR_TELEMETRY_VERSION = 2
 const HEAD = `{\n  "version": ${CURSOR_TELEMETRY_VERSION},\n  "samples": [`

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { getFfmpegPath } from '../media/ffmpeg'
-import { recordingsSettings } from '../settings-files'
+import { recordingsSettings } from '../storage/settings-files'
 import { canCaptureX11 } from './x11-capture'
 
 /** For the countdown's window, and for the capture program to begin. */

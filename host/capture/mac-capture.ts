@@ -2,7 +2,7 @@
 
 import { join } from 'node:path'
 import type { SuccessResult } from '../../bridge/records'
-import { DEV_SERVER_MODE } from '../folders'
+import { DEV_SERVER_MODE } from '../storage/folders'
 import { getDesktop } from '../running-desktop'
 import { numericDisplayId, windowNumber } from './captured-source'
 import type { DirectSystem } from './direct-capture'

@@ -1,5 +1,5 @@
 import { runProgram } from '../../desktop/run-program'
-import { isJsonObject, parseJsonText } from '../json-file'
+import { isJsonObject, parseJsonText } from '../storage/json-file'
 import { ensureWindowListHelper } from '../media/native-programs'
 
 /** A window as the macOS window-list program describes it. */

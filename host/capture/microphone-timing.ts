@@ -1,7 +1,7 @@
 // The timing file of a page's microphone track: what the page reported, cleaned, and what its chunks say of it.
 
 import type { RecordedStretch } from '../../bridge/recorded-time'
-import { isJsonObject, type JsonObject } from '../json-file'
+import { isJsonObject, type JsonObject } from '../storage/json-file'
 
 const DEFAULT_TIMESLICE_MS = 250
 const MAX_LISTED_GAPS = 10

@@ -15,7 +15,7 @@ import { muxNativeWindowsRecording } from './windows-mux'
 const { folder, standIn } = vi.hoisted(() => {
   const base = `${process.env.TMPDIR ?? '/tmp'}/tavrix-native-recorder-${process.pid}`
   process.env.TAVRIX_USER_DATA_DIR = base
-  return { folder: base, standIn: `${import.meta.dirname}/stand-in-recorder.mjs` }
+  return { folder: base, standIn: `${import.meta.dirname}/../../testing/stand-in-recorder.mjs` }
 })
 vi.mock('../media/native-programs', async (original) => ({
   ...await original<object>(), ensureScreenCaptureHelper: async () => standIn, getWgcCaptureExePath: () => standIn,

@@ -3,7 +3,7 @@
 import type { CaptureSource, NativeRecordingOptions, StoredRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
-import { whenPageIsGone } from '../page-gone'
+import { whenPageIsGone } from '../windows/page-gone'
 import type { CaptureProgram } from './capture-program'
 import {
   callOffDirectCapture, prepareDirectCapture, recoverDirectCapture, runningDirectProgram, startDirectCapture, stopDirectCapture,

@@ -1,7 +1,7 @@
 // One file for each take that says, step by step, what its recorder wrote and what came of it.
 
 import { readFile } from 'node:fs/promises'
-import { isJsonObject, parseJsonText, writeJsonFile, type JsonObject } from '../json-file'
+import { isJsonObject, parseJsonText, writeJsonFile, type JsonObject } from '../storage/json-file'
 import { runProgram } from '../../desktop/run-program'
 import { getFfprobePath, inputOf, printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { readTrackStartDelay } from '../library/companion-audio'

@@ -3,7 +3,7 @@
 
 import { appApiOperations } from '../../bridge/operations'
 import { appendDebugLog } from '../debug-log'
-import { broadcast } from '../window-registry'
+import { broadcast } from '../windows/window-registry'
 import { selectedSource } from './captured-source'
 import { endCursorSamples } from './cursor-telemetry'
 import { DISK_FULL_MESSAGE } from '../library/recordings-folder'

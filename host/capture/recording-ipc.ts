@@ -6,8 +6,8 @@ import { currentRecording } from '../library/current-recording'
 import { requireNamedVideo } from '../library/side-files'
 import { onQuit } from '../quit'
 import { followRecording, noteRecorder } from '../recording-state'
-import { toLocalPath } from '../paths'
-import { broadcast } from '../window-registry'
+import { toLocalPath } from '../storage/paths'
+import { broadcast } from '../windows/window-registry'
 import {
   getCursorTelemetry, pauseCursorCapture, resumeCursorCapture, setCursorTelemetry, startCursorTelemetry, stopCursorTelemetry,
 } from './cursor-telemetry'

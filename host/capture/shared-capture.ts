@@ -3,7 +3,7 @@
 import { appApiOperations } from '../../bridge/operations'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
-import { broadcast, getHudWindow } from '../window-registry'
+import { broadcast, getHudWindow } from '../windows/window-registry'
 import type { DirectSystem } from './direct-capture'
 import type { PointerPlace } from './pointer'
 import { orderFilm, pictureSize, x11Capture } from './x11-capture'

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import type { SuccessResult } from '../../bridge/records'
 import { runProgram } from '../../desktop/run-program'
 import { errorText } from '../../bridge/error-text'
-import { isJsonObject, parseJsonText } from '../json-file'
+import { isJsonObject, parseJsonText } from '../storage/json-file'
 import { ensureSystemCursorsProgram, getSystemCursorAssetsSourcePath } from '../media/native-programs'
 
 export interface SystemCursorAsset {

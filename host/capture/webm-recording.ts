@@ -3,7 +3,7 @@
 // and adds the index behind the pictures. Nothing is copied, however long the take.
 
 import type { FileHandle } from 'node:fs/promises'
-import { writeAll } from '../write-all'
+import { writeAll } from '../storage/write-all'
 import {
   element, floatElement, id, idBytes, longSize, numberElement, openSize, readElements, readHead, readNumber, room, sizeBytes,
 } from './webm-elements'

@@ -3,7 +3,7 @@
 import type { CaptureSource } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
 import { runProgram } from '../../desktop/run-program'
-import { parseJsonText } from '../json-file'
+import { parseJsonText } from '../storage/json-file'
 import { isWindowSource, windowNumber, windowTitle } from './captured-source'
 import { macWindowList } from './mac-window-list'
 import { hostDisplay } from './x11/host-display'

@@ -4,7 +4,7 @@
 import { rm } from 'node:fs/promises'
 import type { StoredRecordingResult } from '../../bridge/records'
 import { errorText } from '../../bridge/error-text'
-import type { JsonObject } from '../json-file'
+import type { JsonObject } from '../storage/json-file'
 import { finaliseRecording } from './finalise-recording'
 import { keepsAudioSidecars } from './microphone-side-track'
 import { recordNativeCaptureDiagnostics } from './native-diagnostics'

@@ -6,7 +6,7 @@ import type { ExportAudioMuxOptions, KeptSourceSegment, SpeedSegment } from '../
 import { createLineReader } from '../line-reader'
 import { isReadableMediaPath } from '../media/approved-media'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
-import { resolvePath } from '../paths'
+import { resolvePath } from '../storage/paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
 

@@ -126,7 +126,7 @@ function channelFilter(from: number, to: number): string[] {
   return from === 2 && to === 1 ? ['pan=mono|c0=0.5*c0+0.5*c1'] : []
 }
 
-export interface SoundPlace {
+export interface CardSoundTiming {
   /** Silence before it. */
   delaySec: number
   /** How long its clip plays. */
@@ -137,7 +137,7 @@ export interface SoundPlace {
 
 /** Writes a clip's sound exactly as long as asked, silent before its beginning and after its end. */
 export async function encodeCardSound(
-  { path, channels, volume, isMusic }: CardSound, { delaySec, playsSec, lengthSec }: SoundPlace,
+  { path, channels, volume, isMusic }: CardSound, { delaySec, playsSec, lengthSec }: CardSoundTiming,
   { audioSampleRate, audioChannels }: ClipEncodeParams, outPath: string, signal: AbortSignal,
 ): Promise<void> {
   const silence = `anullsrc=channel_layout=${audioChannels >= 2 ? 'stereo' : 'mono'}:sample_rate=${audioSampleRate}`

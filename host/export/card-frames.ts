@@ -4,9 +4,9 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { whenPageIsGone } from '../page-gone'
-import { plainFailure } from '../plain-failure'
-import { makeTempFolder, removeFolder } from '../temp-folders'
+import { whenPageIsGone } from '../windows/page-gone'
+import { plainFailure } from '../storage/plain-failure'
+import { makeTempFolder, removeFolder } from '../storage/temp-folders'
 
 interface StagedFrames {
   count: number

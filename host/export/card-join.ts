@@ -7,7 +7,7 @@ import {
   EncodedAudioPacketSource, EncodedPacketSink, EncodedVideoPacketSource, FilePathSource, Input, MP4, Mp4OutputFormat, Output, StreamTarget,
   type EncodedPacket, type InputAudioTrack, type InputVideoTrack, type StreamTargetChunk,
 } from 'mediabunny'
-import { writeAll } from '../write-all'
+import { writeAll } from '../storage/write-all'
 import { encodeCardSound, type CardClip } from './card-clip'
 import type { ClipEncodeParams } from './clip-params'
 import { freeSetIds, mergeH264Headers } from './h264-header'

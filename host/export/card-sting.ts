@@ -1,8 +1,8 @@
 // The short sounds that come with the application: synthesised on first use, then kept.
 
 import { join } from 'node:path'
-import { USER_DATA_DIR } from '../folders'
-import { writeWhole } from '../json-file'
+import { USER_DATA_DIR } from '../storage/folders'
+import { writeWhole } from '../storage/json-file'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { countSoundChannels } from './media-probe'
 import { runTrackedProcess } from './tracked-process'

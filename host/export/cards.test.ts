@@ -10,7 +10,7 @@ import { useChannels } from '../bridge'
 import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath } from '../media/approved-media'
 import { useDesktop } from '../running-desktop'
-import { removeLeftoverTempFolders } from '../temp-folders'
+import { removeLeftoverTempFolders } from '../storage/temp-folders'
 import { placeCardSounds, type CardSoundPlace } from './card-join'
 import { registerExportIpc } from './export-ipc'
 

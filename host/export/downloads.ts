@@ -2,7 +2,7 @@
 
 import { open, rm, stat } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
-import { getDownloadsFolder, numberedName } from '../chosen-path'
+import { getDownloadsFolder, numberedName } from '../storage/chosen-path'
 
 /** An empty file of this name, or of the next that is free: until the film is there, nobody else takes the place. */
 async function reserveInDownloads(fileName: string): Promise<string> {

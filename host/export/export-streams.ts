@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes } from '../../bridge/records'
-import { writeAll } from '../write-all'
+import { writeAll } from '../storage/write-all'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
 
 interface ExportTempStream {

@@ -4,9 +4,9 @@
 import { mkdtemp, readdir, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, sep } from 'node:path'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { whenPageIsGone } from '../page-gone'
-import { resolvePath } from '../paths'
-import { listTemporary, tempFolder, tempFolders } from '../temp-folders'
+import { whenPageIsGone } from '../windows/page-gone'
+import { resolvePath } from '../storage/paths'
+import { listTemporary, tempFolder, tempFolders } from '../storage/temp-folders'
 
 const EXPORT_PREFIX = 'tavrix-export-'
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000

@@ -5,8 +5,8 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { chmod, mkdir, realpath, rename, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { whileArriving } from '../arriving-files'
-import { isMissingFile } from '../json-file'
+import { whileArriving } from '../storage/arriving-files'
+import { isMissingFile } from '../storage/json-file'
 
 let arriving: Promise<unknown> = Promise.resolve()
 /** Settles when the files on their way have arrived; the application does not end before. */

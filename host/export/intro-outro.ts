@@ -3,8 +3,8 @@
 
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import { cardsInFilm, normalizeIntroOutro, type CardBand } from '../../pages/model/cards'
-import { whyNotWritten } from '../plain-failure'
-import { withTempFolder } from '../temp-folders'
+import { whyNotWritten } from '../storage/plain-failure'
+import { withTempFolder } from '../storage/temp-folders'
 import { renderCardClip, type CardClip } from './card-clip'
 import { findStagedFrames } from './card-frames'
 import { joinClips, readFreeSetIds } from './card-join'

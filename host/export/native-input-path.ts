@@ -2,7 +2,7 @@
 
 import { realpath, stat } from 'node:fs/promises'
 import { approveMediaFile, isReadableMediaPath } from '../media/approved-media'
-import { resolvePath } from '../paths'
+import { resolvePath } from '../storage/paths'
 
 /** The real path of a file that may be read for a page. `label` names it in refusals. */
 export async function approveNativeInputPath(path: unknown, label: string, { isMedia } = { isMedia: true }): Promise<string> {

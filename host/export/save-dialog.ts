@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { freePath, getDownloadsFolder, withExtension } from '../chosen-path'
+import { freePath, getDownloadsFolder, withExtension } from '../storage/chosen-path'
 import { isMediaOfCurrentVideo } from '../media/approved-media'
 import { getDesktop } from '../running-desktop'
 

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { plainFailure, saysDiskFull } from '../plain-failure'
+import { plainFailure, saysDiskFull } from '../storage/plain-failure'
 
 export interface TrackedProcessResult {
   success: boolean

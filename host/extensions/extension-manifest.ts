@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { extensionPermissions, type ExtensionManifest } from '../../bridge/extension-records'
-import { isJsonObject, parseJsonText } from '../json-file'
+import { isJsonObject, parseJsonText } from '../storage/json-file'
 import { isFile, isPathInside, realPathOrNull } from '../media/recording-files'
 
 /** The second is the earlier name. */

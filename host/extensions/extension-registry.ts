@@ -3,7 +3,7 @@ import { cp, lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promise
 import { basename, join } from 'node:path'
 import { errorText } from '../../bridge/error-text'
 import type { ExtensionInstallation, ExtensionManifest, ExtensionStatus, InstalledExtension } from '../../bridge/extension-records'
-import { isMissingFile, SettingsFile } from '../json-file'
+import { isMissingFile, SettingsFile } from '../storage/json-file'
 import { findFileInside, findManifestFile, readManifest } from './extension-manifest'
 
 const noManifestIn = (folder: string) => `Invalid extension: missing or invalid tavrix-extension.json in ${folder}`

@@ -3,8 +3,8 @@
 import { appApiOperations } from '../../bridge/operations'
 import type { ArrivingPart } from '../../bridge/records'
 import { ARRIVING_NARRATION_SUFFIX, basePath, videoExtensions } from '../media/recording-files'
-import { toLocalPath } from '../paths'
-import { broadcast } from '../window-registry'
+import { toLocalPath } from '../storage/paths'
+import { broadcast } from '../windows/window-registry'
 import { currentRecording } from './current-recording'
 import { filesInWork } from './files-in-work'
 

@@ -3,9 +3,9 @@
 
 import { rmSync, writeFileSync } from 'node:fs'
 import { appendFile, readFile, stat } from 'node:fs/promises'
-import { isJsonObject, isMissingFile, parseJsonText } from '../json-file'
+import { isJsonObject, isMissingFile, parseJsonText } from '../storage/json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
-import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing } from '../process-mark'
+import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing } from '../storage/process-mark'
 
 const CLOSED_AFTER_MS = 14 * 24 * 60 * 60 * 1000
 

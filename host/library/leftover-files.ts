@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ARRIVING } from '../arriving-files'
-import { USER_DATA_DIR } from '../folders'
+import { ARRIVING } from '../storage/arriving-files'
+import { USER_DATA_DIR } from '../storage/folders'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
 /** A folder may be shared with another machine that is writing just now. */

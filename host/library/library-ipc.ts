@@ -3,7 +3,7 @@
 import { dirname } from 'node:path'
 import { appApiOperations as operations } from '../../bridge/operations'
 import { handle } from '../bridge'
-import { DEFAULT_RECORDINGS_DIR } from '../folders'
+import { DEFAULT_RECORDINGS_DIR } from '../storage/folders'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
 import { announceStoredParts, arrivingParts } from './arriving-parts'

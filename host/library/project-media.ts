@@ -1,9 +1,9 @@
 // Which media files a project document names. Opening approves them for the pages; the clean-up keeps their takes.
 
 import { basename, dirname, isAbsolute, join } from 'node:path'
-import { isJsonObject, readJson, type JsonObject } from '../json-file'
+import { isJsonObject, readJson, type JsonObject } from '../storage/json-file'
 import { automaticProjectPath, isFile, takeOf } from '../media/recording-files'
-import { toLocalPath } from '../paths'
+import { toLocalPath } from '../storage/paths'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
 const record = (value: unknown): JsonObject => (isJsonObject(value) ? value : {})

@@ -3,8 +3,8 @@
 
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
-import { isJsonObject, isMissingFile, parseJsonText, readJson } from '../json-file'
-import { resolvePath } from '../paths'
+import { isJsonObject, isMissingFile, parseJsonText, readJson } from '../storage/json-file'
+import { resolvePath } from '../storage/paths'
 import { currentRecording } from './current-recording'
 import { knownProjects } from './known-projects'
 import {

@@ -1,9 +1,9 @@
 // The project files that were used last, newest first.
 
 import { extname, join } from 'node:path'
-import { USER_DATA_DIR } from '../folders'
-import { isJsonObject, readJson, writeJsonFile } from '../json-file'
-import { resolvePath } from '../paths'
+import { USER_DATA_DIR } from '../storage/folders'
+import { isJsonObject, readJson, writeJsonFile } from '../storage/json-file'
+import { resolvePath } from '../storage/paths'
 import { PROJECT_EXTENSIONS } from '../media/recording-files'
 import { noteUsesOfFile } from './take-uses'
 

@@ -2,10 +2,10 @@
 
 import { access, constants, mkdir, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
-import { DEFAULT_RECORDINGS_DIR } from '../folders'
-import { isJsonObject, readJson } from '../json-file'
-import { resolvePath } from '../paths'
-import { recordingsSettings } from '../settings-files'
+import { DEFAULT_RECORDINGS_DIR } from '../storage/folders'
+import { isJsonObject, readJson } from '../storage/json-file'
+import { resolvePath } from '../storage/paths'
+import { recordingsSettings } from '../storage/settings-files'
 import { realPathOrNull } from '../media/recording-files'
 
 export const PROJECTS_DIR_NAME = 'Projects'

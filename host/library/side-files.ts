@@ -1,7 +1,7 @@
 import { dirname } from 'node:path'
 import { isNamedByUserOrHost } from '../media/approved-media'
 import { isPathInside, realPathOrNull } from '../media/recording-files'
-import { toLocalPath } from '../paths'
+import { toLocalPath } from '../storage/paths'
 import { allRecordingsDirs } from './recordings-folder'
 
 /**

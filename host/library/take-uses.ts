@@ -3,7 +3,7 @@
 
 import { readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../json-file'
+import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../storage/json-file'
 import { realPathOrNull, takeUsesPath } from '../media/recording-files'
 import { filesOfSameName, mediaFilesOfProject } from './project-media'
 

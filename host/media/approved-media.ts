@@ -3,9 +3,9 @@
 import { realpathSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
-import { DEFAULT_RECORDINGS_DIR, PUBLIC_DIR, USER_DATA_DIR } from '../folders'
-import { resolvePath, toLocalPath } from '../paths'
-import { tempFolders } from '../temp-folders'
+import { DEFAULT_RECORDINGS_DIR, PUBLIC_DIR, USER_DATA_DIR } from '../storage/folders'
+import { resolvePath, toLocalPath } from '../storage/paths'
+import { tempFolders } from '../storage/temp-folders'
 import { isPathInside, realPathOrNull } from './recording-files'
 
 export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {

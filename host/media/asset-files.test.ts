@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, expect, test, vi } from 'vitest'
 
-vi.mock('../folders', async (original) => ({ ...await original<object>(), PUBLIC_DIR: `${process.env.TAVRIX_USER_DATA_DIR}/public` }))
+vi.mock('../storage/folders', async (original) => ({ ...await original<object>(), PUBLIC_DIR: `${process.env.TAVRIX_USER_DATA_DIR}/public` }))
 // All files of a test lie in the temporary folder, which pages may read.
 vi.stubEnv('TMPDIR', '/nowhere')
 

@@ -5,7 +5,7 @@ import { access, mkdir, rename, stat } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { existsSync } from 'node:fs'
 import { runProgram } from '../../desktop/run-program'
-import { APP_ROOT, USER_DATA_DIR } from '../folders'
+import { APP_ROOT, USER_DATA_DIR } from '../storage/folders'
 import { isPackaged } from '../release'
 import { errorText } from '../../bridge/error-text'
 

@@ -2,7 +2,7 @@
 
 import { copyFile, readdir, readFile, realpath, rename, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, isAbsolute, sep } from 'node:path'
-import { isJsonObject, parseJsonText, writeWhole } from '../json-file'
+import { isJsonObject, parseJsonText, writeWhole } from '../storage/json-file'
 
 export const videoExtensions = ['.mp4', '.webm', '.mov'] as const
 

@@ -3,7 +3,7 @@
 import { errorText } from '../../bridge/error-text'
 import type { NarrationOptions, NarrationResult } from '../../bridge/narration-records'
 import { appendDebugLog } from '../debug-log'
-import { replaceFile } from '../json-file'
+import { replaceFile } from '../storage/json-file'
 import { requestServiceNarration } from '../service/script-client'
 import { askAsReporter } from '../service/sign-in'
 import { speakLocally } from './local-voices'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { USER_DATA_DIR } from '../folders'
+import { USER_DATA_DIR } from '../storage/folders'
 
 const narrationsDir = join(USER_DATA_DIR, 'narrations')
 

@@ -4,8 +4,8 @@ import { join, parse } from 'node:path'
 import { errorText } from '../../bridge/error-text'
 import { runProgram } from '../../desktop/run-program'
 import { inputOf } from '../media/ffmpeg'
-import { saysDiskFull } from '../plain-failure'
-import { withTempFolder } from '../temp-folders'
+import { saysDiskFull } from '../storage/plain-failure'
+import { withTempFolder } from '../storage/temp-folders'
 
 /** FFmpeg tells twice a second how far it is. A copy may take as long as its recording needs, but not stand still. */
 const STANDSTILL_MS = 60_000

@@ -7,8 +7,8 @@ import type { DesktopWindow } from '../../desktop/desktop'
 import { send } from '../bridge'
 import { appendDebugLog } from '../debug-log'
 import { getDesktop } from '../running-desktop'
-import { getEditorWindow, getHomeWindow, getHudWindow } from '../window-registry'
-import { openHomeWindow } from '../windows'
+import { getEditorWindow, getHomeWindow, getHudWindow } from '../windows/window-registry'
+import { openHomeWindow } from '../windows/windows'
 
 /** Waits for Home's page, which asks for it when it starts. */
 let pendingReport: PendingReport | null = null

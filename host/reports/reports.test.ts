@@ -109,7 +109,7 @@ test('a report takes the host’s files along, and its media follow; what cannot
 
 test('the menu’s report opens in the window in front, or in Home with that window’s picture', async () => {
   const { openReportSheet, takePendingReport } = await import('./report-command')
-  const { keepWindow } = await import('../window-registry')
+  const { keepWindow } = await import('../windows/window-registry')
   const { getDesktop } = await import('../running-desktop')
   let isLoading = false
   const window = (title: string, capture: () => Promise<Buffer>) => ({

@@ -10,8 +10,8 @@ import { requestCaptureScript, uploadCaptureSession } from '../service/script-cl
 import { loadServiceAuth } from '../service/stored-sign-ins'
 import { appSettings } from '../settings-ipc'
 import type { CaptureSession } from '../steps/capture-session'
-import { broadcastToExtensions } from '../steps/extension-connections'
-import { getEditorWindow } from '../window-registry'
+import { broadcastToExtensions } from '../steps/browser-extension-connections'
+import { getEditorWindow } from '../windows/window-registry'
 import { getOpenSteps } from './open-steps'
 import { keepNextPart, saveScriptPart, titleFromEvents } from './script-parts'
 

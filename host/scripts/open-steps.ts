@@ -4,7 +4,7 @@ import type { CapturedEventsResult } from '../../bridge/records'
 import { matchRecordingToEvents } from '../../pages/model/recording-link'
 import { currentRecording } from '../library/current-recording'
 import { getActiveCaptureSession, getCapturedEvents, type CaptureSession } from '../steps/capture-session'
-import { getEditorWindow } from '../window-registry'
+import { getEditorWindow } from '../windows/window-registry'
 
 export interface OpenSteps extends CapturedEventsResult {
   /** Of this run of the application; null for steps of an earlier one. */

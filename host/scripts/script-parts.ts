@@ -5,8 +5,8 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod/mini'
 import { capturedEvent, type CapturedEvent } from '../../bridge/records'
-import { USER_DATA_DIR } from '../folders'
-import { parseJsonText, replaceFile } from '../json-file'
+import { USER_DATA_DIR } from '../storage/folders'
+import { parseJsonText, replaceFile } from '../storage/json-file'
 import type { CaptureSession } from '../steps/capture-session'
 
 const MAX_SCRIPT_PARTS = 5

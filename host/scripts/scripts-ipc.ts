@@ -8,7 +8,7 @@ import type {
 import type { ServiceAnswer } from '../../bridge/service-records'
 import { handle } from '../bridge'
 import { appendDebugLog } from '../debug-log'
-import { onBarLeft } from '../hud-window'
+import { onBarLeft } from '../windows/hud-window'
 import { onQuit } from '../quit'
 import { getBridgeOwner } from '../service/bridge-owner'
 import {

@@ -4,7 +4,7 @@
 import { wrenlowOperations } from '../../bridge/operations'
 import { appendDebugLog } from '../debug-log'
 import { getDesktop } from '../running-desktop'
-import { broadcast } from '../window-registry'
+import { broadcast } from '../windows/window-registry'
 import { refreshBridgeOwner } from './bridge-owner'
 import { hasSessionEnded } from './service-call'
 import { checkServiceToken, isTesterSessionEnded, startServiceReporterSession } from './service-client'

@@ -4,8 +4,8 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod/mini'
 import type { AuthStatus } from '../../bridge/service-records'
-import { USER_DATA_DIR } from '../folders'
-import { readSecretFile, writeSecretFile } from '../secret-file'
+import { USER_DATA_DIR } from '../storage/folders'
+import { readSecretFile, writeSecretFile } from '../storage/secret-file'
 
 const filled = z.string().check(z.minLength(1))
 const optionalText = z.catch(z.optional(z.string()), undefined)

@@ -19,7 +19,7 @@ let port: number
 let isOwn: boolean
 let bridge: typeof import('./bridge-server')
 let sessions: typeof import('./capture-session')
-let connections: typeof import('./extension-connections')
+let connections: typeof import('./browser-extension-connections')
 
 beforeAll(async () => {
   service = await startCompanionService()
@@ -37,7 +37,7 @@ beforeEach(async () => {
   use({ windows: () => [], system: { isOwnConnection: async () => isOwn } } as unknown as Desktop)
   bridge = await import('./bridge-server')
   sessions = await import('./capture-session')
-  connections = await import('./extension-connections')
+  connections = await import('./browser-extension-connections')
 })
 afterEach(() => bridge.stopBridgeServer())
 

@@ -8,12 +8,12 @@ import { appendDebugLog } from '../debug-log'
 import { refreshBridgeOwner, useExtensionOwner } from '../service/bridge-owner'
 import { fetchServiceUser, listOwnerRepos } from '../service/service-client'
 import { whyOutside } from '../local-door'
-import { broadcast } from '../window-registry'
+import { broadcast } from '../windows/window-registry'
 import { readMessage, type FromExtension } from './bridge-message'
 import { addLiveEvent, greetExtension, setBridgeTester, takeUpload } from './capture-session'
 import {
   addConnection, listConnectedExtensions, removeConnection, requestExtensionReload, sendToSocket, type ExtensionConnection,
-} from './extension-connections'
+} from './browser-extension-connections'
 
 const askedPort = Number(process.env.CORVANE_PORT)
 const BRIDGE_PORT = askedPort > 0 && askedPort < 65_536 ? askedPort : 7337

@@ -10,7 +10,7 @@ import {
   addLiveEvent, finalizeCaptureSessions, getCapturedEvents, markCaptureVideoStart, startCaptureSession, stopCapturedFilm, stopCaptureSession,
   takeUpload,
 } from './capture-session'
-import { addConnection, removeConnection } from './extension-connections'
+import { addConnection, removeConnection } from './browser-extension-connections'
 import { loadLastCaptureSession } from './last-capture-session'
 
 let told: { type: string; sessionId: string }[]

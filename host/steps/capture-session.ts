@@ -7,9 +7,9 @@ import { wrenlowOperations } from '../../bridge/operations'
 import { appendDebugLog, resetSessionLog } from '../debug-log'
 import { getBridgeOwner } from '../service/bridge-owner'
 import { setTesterSessionRepo } from '../service/service-client'
-import { broadcast } from '../window-registry'
+import { broadcast } from '../windows/window-registry'
 import type { FromExtension, ToExtension } from './bridge-message'
-import { broadcastToExtensions, countConnections } from './extension-connections'
+import { broadcastToExtensions, countConnections } from './browser-extension-connections'
 import { loadLastCaptureSession, saveLastCaptureSession } from './last-capture-session'
 
 /** Profiles hand over their lists one after another. */

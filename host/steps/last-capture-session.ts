@@ -4,8 +4,8 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod/mini'
 import { capturedEvent, type CapturedEventsResult } from '../../bridge/records'
-import { USER_DATA_DIR } from '../folders'
-import { parseJsonText, replaceFile } from '../json-file'
+import { USER_DATA_DIR } from '../storage/folders'
+import { parseJsonText, replaceFile } from '../storage/json-file'
 
 const path = join(USER_DATA_DIR, 'wrenlow-last-session.json')
 const stored = z.object({

@@ -4,10 +4,10 @@ import { appApiOperations } from '../../bridge/operations'
 import type { UpdateToastPayload } from '../../bridge/update-records'
 import type { Release } from '../../desktop/desktop'
 import { send } from '../bridge'
-import { appIconPath } from '../folders'
+import { appIconPath } from '../storage/folders'
 import { getDesktop } from '../running-desktop'
-import { hideUpdateToastWindow, showUpdateToastWindow } from '../update-toast'
-import { getUpdateToastWindow } from '../window-registry'
+import { hideUpdateToastWindow, showUpdateToastWindow } from '../windows/update-toast'
+import { getUpdateToastWindow } from '../windows/window-registry'
 
 const texts: Record<UpdateToastPayload['phase'], (notice: UpdateToastPayload) => { title: string; body: string }> = {
   available: ({ version }) => ({ title: `Tavrix ${version} is available`, body: 'Click to install the update and restart Tavrix.' }),

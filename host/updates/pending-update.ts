@@ -4,8 +4,8 @@
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LastInstall } from '../../bridge/update-records'
-import { USER_DATA_DIR } from '../folders'
-import { isJsonObject, parseJsonText, replaceFile } from '../json-file'
+import { USER_DATA_DIR } from '../storage/folders'
+import { isJsonObject, parseJsonText, replaceFile } from '../storage/json-file'
 import { appVersion } from '../release'
 import { logUpdate } from './updater-log'
 

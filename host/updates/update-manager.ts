@@ -5,7 +5,7 @@ import { errorText } from '../../bridge/error-text'
 import type { SuccessResult } from '../../bridge/records'
 import type { UpdateStatusSummary, UpdateToastPayload } from '../../bridge/update-records'
 import type { DownloadProgress, MessageBox, ReleaseUpdater } from '../../desktop/desktop'
-import { plainFailure } from '../plain-failure'
+import { plainFailure } from '../storage/plain-failure'
 import { appVersion, getInstallerInfo, isPackaged } from '../release'
 import { readLastInstall, removePendingUpdate } from './pending-update'
 import {

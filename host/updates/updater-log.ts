@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { USER_DATA_DIR } from '../folders'
+import { USER_DATA_DIR } from '../storage/folders'
 
 export const updaterLogPath = process.env.TAVRIX_UPDATER_LOG_PATH?.trim() || join(USER_DATA_DIR, 'updater.log')
 

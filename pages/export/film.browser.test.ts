@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { completeColorSpace } from '../render/planes/colors'
+import { completeColorSpace } from '../render/processor/colors'
 import { openFilmFile } from './film'
 
 const url = new URL('/.cache/media/cut-out-1s.webm', location.href).href

@@ -1,5 +1,5 @@
 import { Container, GlProgram, Mesh, MeshGeometry, RenderTexture, Shader, type WebGLRenderer } from 'pixi.js'
-import { assertNotLost } from '../render/paint/renderer-start'
+import { assertNotLost } from '../render/graphics-card/renderer-start'
 import { rgbToYuvMatrix } from '../render/paint/video-color'
 import { PaintedPicture } from './painted-picture'
 

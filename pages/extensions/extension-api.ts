@@ -6,7 +6,7 @@ import { drawIcon } from './icon-set'
 import { playSound } from './play-sound'
 import type { ExtensionEvent, Registrations } from './registrations'
 import type { CursorEffect, RenderHook, RenderHookPhase } from './render-hook'
-import { cursorAt, type SceneState } from './scene-state'
+import { cursorAt, type SceneForExtensions } from './scene-state'
 
 type Unregister = () => void
 
@@ -22,7 +22,7 @@ export interface ExtensionRun {
 export interface ExtensionSurroundings {
   registrations: Registrations
   settings: ExtensionSettings
-  scene: SceneState
+  scene: SceneForExtensions
   isExtensionActive(id: string): boolean
 }
 

@@ -39,7 +39,7 @@ export interface ExtensionCursorSample {
   interactionType?: string
 }
 
-export interface SceneState {
+export interface SceneForExtensions {
   videoInfo: ExtensionVideoInfo | null
   videoLayout: ExtensionVideoLayout | null
   zoom: ExtensionZoomState | null
@@ -51,7 +51,7 @@ export interface SceneState {
   playback: ExtensionPlaybackState | null
 }
 
-export const emptyScene = (): SceneState => ({
+export const emptyScene = (): SceneForExtensions => ({
   videoInfo: null,
   videoLayout: null,
   zoom: null,

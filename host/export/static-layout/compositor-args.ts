@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { StaticLayoutExportRequest } from '../../../bridge/static-layout-records'
 import { normalizeCardColor } from '../../../pages/model/cards'
 import { clampRange, clampUnit, isFiniteNumber } from '../../../pages/model/values'
-import { resolvePath } from '../../paths'
+import { resolvePath } from '../../storage/paths'
 import { compactDecimal } from './compact-decimal'
 
 const FULL_HD_PIXELS = 1920 * 1080

@@ -3,7 +3,7 @@
 import { copyFile, mkdir, readdir, rm, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { GpuCompositorBackend } from '../../../bridge/static-layout-records'
-import { USER_DATA_DIR } from '../../folders'
+import { USER_DATA_DIR } from '../../storage/folders'
 import type { TrackedProcessResult } from '../tracked-process'
 
 export interface CompositorRunRecord {

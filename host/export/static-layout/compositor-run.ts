@@ -6,7 +6,7 @@ import type {
   CompositorProgress, GpuCompositorBackend, StaticLayoutExportProgress, StaticLayoutExportRequest,
 } from '../../../bridge/static-layout-records'
 import { createLineReader } from '../../line-reader'
-import { plainFailure } from '../../plain-failure'
+import { plainFailure } from '../../storage/plain-failure'
 import { getDesktop } from '../../running-desktop'
 import { getFfprobePath } from '../../media/ffmpeg'
 import { runTrackedProcess, type TrackedProcessResult } from '../tracked-process'

@@ -18,7 +18,7 @@ import {
 import { prepareSourceProxy, prepareWebcamProxy } from './source-proxies'
 import { validateCudaCompositorSummary, validateNativeVideoOutput, validateWindowsGpuSummary, type ExpectedVideo } from './video-checks'
 
-export interface StaticLayoutFilm {
+export interface StaticLayoutResult {
   outputPath: string
   metrics: StaticLayoutExportMetrics
 }
@@ -135,7 +135,7 @@ async function prepareInputs(job: Job): Promise<StaticLayoutExportRequest> {
   }
 }
 
-async function addSound({ request, outputPath, metrics, expected, owner }: Job): Promise<StaticLayoutFilm> {
+async function addSound({ request, outputPath, metrics, expected, owner }: Job): Promise<StaticLayoutResult> {
   const { sessionId, signal, onProgress } = owner
   const frames = Math.max(1, expected.targetFrames)
   const muxed = await muxExportAudio(outputPath, request.audioOptions ?? { audioMode: 'none' }, {
@@ -149,7 +149,7 @@ async function addSound({ request, outputPath, metrics, expected, owner }: Job):
 }
 
 /** Expects paths that the page may have. The film lies in a folder of its own; after a failure nothing is left. */
-export async function exportStaticLayout(request: StaticLayoutExportRequest, owner: ExportOwner): Promise<StaticLayoutFilm> {
+export async function exportStaticLayout(request: StaticLayoutExportRequest, owner: ExportOwner): Promise<StaticLayoutResult> {
   const { sessionId, signal } = owner
   const { width, height, durationSec, frameRate, chunkDurationSec } = request
   if (width % 2 !== 0 || height % 2 !== 0) throw new Error('Native static layout export requires even output dimensions')

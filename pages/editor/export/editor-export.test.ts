@@ -3,10 +3,10 @@ import type { FinalizeExportRequest } from '../../../bridge/export-records'
 import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { EditorSession, type OpenedWork } from '../session/editor-session'
-import { runAutomatedExport } from './automated-export'
+import { runAutomatedExport } from '../automated/automated-export'
 import { EditorExport } from './editor-export'
 import { silentExport } from './export-notices'
-import { parseSmokeExportConfig } from './smoke-export'
+import { parseSmokeExportConfig } from '../automated/smoke-export'
 
 /** Ends when the test says so. */
 let finish: (film: { success: boolean; tempFilePath: string }) => void

@@ -1,5 +1,5 @@
 import { pageObjects } from '../../shell/page-objects'
-import { editedScene, telemetryInputs, telemetryOf } from '../preview/edited-scene'
+import { editedScene, telemetryInputs, telemetryOf } from '../scene/edited-scene'
 import { cardLengthsOf } from '../session/card-lengths'
 import { readSamples } from '../session/cursor-tracking'
 import { whenWhole } from '../session/arriving-parts'

@@ -21,7 +21,7 @@ import { RecordingSound } from '../../export/sound/recording-sound'
 import type { AddedSound } from '../../export/sound/mixdown'
 import { findSupportedExportSize } from '../../export/supported-size'
 import { VideoExporter } from '../../export/video-exporter'
-import { hasGraphicsCard } from '../../render/paint/graphics-card'
+import { hasGraphicsCard } from '../../render/graphics-card/graphics-card'
 import type { SceneProject } from '../../render/scene/scene'
 
 export type ExportChoice = Mp4Choice | GifChoice

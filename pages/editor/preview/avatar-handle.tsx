@@ -12,7 +12,7 @@ import { classes } from '../../shell/ui/classes'
 import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession, useTransport } from '../editor'
 import { forgetAvatar } from '../session/avatar-memory'
-import { frameRatio } from './edited-scene'
+import { frameRatio } from '../scene/edited-scene'
 
 /** Lies over the avatar to move it with; with Shift held, its picture moves within the bubble. */
 export function AvatarHandle({ avatar, regions }: { avatar: AvatarOverlay; regions: readonly Span<PlayedMs>[] }) {

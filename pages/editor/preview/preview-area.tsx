@@ -5,7 +5,7 @@ import { hasOnlySound } from '../../render/preview/preview-player'
 import { VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
 import { useI18n } from '../../shell/i18n'
-import { ShownCard } from '../cards/shown-card'
+import { CardAtPlayhead } from '../cards/card-at-playhead'
 import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
 import { selectedId } from '../../model/selection'
 import { selectZoom } from '../../model/selection-edits'
@@ -13,7 +13,7 @@ import { isRunning } from '../export/export-stage'
 import { playedTimelineOf } from '../session/editor-session'
 import { AnnotationBoxes } from './annotation-boxes'
 import { AvatarHandle } from './avatar-handle'
-import { editedScene, frameRatio, telemetryInputs, telemetryOf } from './edited-scene'
+import { editedScene, frameRatio, telemetryInputs, telemetryOf } from '../scene/edited-scene'
 
 /** The edited video, as large as its place allows. */
 export function PreviewArea() {
@@ -92,7 +92,7 @@ function Preview() {
           if (video && (video.error || hasOnlySound(video))) session.store.setState({ loadError: message })
         }}
       >
-        <ShownCard />
+        <CardAtPlayhead />
         <div
           aria-hidden
           data-ready={isReady}

@@ -1,6 +1,6 @@
 import type { OpenedWork } from '../session/editor-session'
 import { pathBaseName } from '../../model/wording'
-import { recordingDateFromName, shortDateTimeLabel } from '../../library/labels'
+import { recordingDateFromName, shortDateTimeLabel } from '../../home/library/labels'
 
 /** The file's name as the user gave it; empty when there is none. */
 export const projectDisplayName = (projectPath: string | null, sourcePath: string | null) =>

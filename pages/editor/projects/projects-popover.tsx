@@ -1,7 +1,7 @@
 import { Popover } from 'radix-ui'
 import type { ReactElement } from 'react'
 import { useStore } from 'zustand'
-import { ProjectsList } from '../../library/projects-list'
+import { ProjectsList } from '../../home/library/projects-list'
 import { PopoverContent } from '../../shell/ui/popover'
 import { useEditor } from '../editor'
 import { openProject } from './project-commands'

@@ -5,7 +5,7 @@ import { playedTimeline } from '../../model/played-timeline'
 import { sourceMs, timelineMs } from '../../model/time'
 import { CursorTracking } from './cursor-tracking'
 import { EditorSession } from './editor-session'
-import { prepareTelemetry } from './prepared-telemetry'
+import { prepareTelemetry } from '../scene/prepared-telemetry'
 
 let samples: object[]
 beforeEach(() => {

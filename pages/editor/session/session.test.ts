@@ -10,7 +10,7 @@ import { clearSelection, selectRegion, selectZoom } from '../../model/selection-
 import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
 import { unstoredWork } from '../../shell/unstored-work'
-import { editedScene } from '../preview/edited-scene'
+import { editedScene } from '../scene/edited-scene'
 import { BackgroundShelf } from './background-shelf'
 import { EditorSession } from './editor-session'
 import { loadInitialEditorContent, takeRecordingSession } from './open-content'

@@ -2,7 +2,7 @@ import { keepPitchOnRateChange } from '../../media/media-time'
 import { resolvePlayableSource, type PlayableSource } from '../../media/media-address'
 
 /** Where a sound should be now. */
-export interface SoundPlace {
+export interface SoundMoment {
   /** Seconds into the file; null when nothing of it is heard now. */
   atSec: number | null
   rate: number
@@ -75,7 +75,7 @@ export class FollowingSound {
     return this.element.duration
   }
 
-  follow({ atSec, rate, volume, isPlaying, toleranceSec, catchesUp = false, loops = false }: SoundPlace): void {
+  follow({ atSec, rate, volume, isPlaying, toleranceSec, catchesUp = false, loops = false }: SoundMoment): void {
     const element = this.element
     element.volume = Math.min(1, Math.max(0, volume))
     element.loop = loops

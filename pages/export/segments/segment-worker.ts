@@ -1,6 +1,6 @@
 import type { DeviceFrame } from '../../render/assets/device-frame'
-import { transferOf } from '../../render/planes/scene-picture'
-import { ScenePictures } from '../../render/planes/scene-pictures'
+import { transferOf } from '../../render/processor/scene-picture'
+import { ScenePictures } from '../../render/processor/scene-pictures'
 import type { SceneFrame } from '../../render/scene/scene'
 import type { ExtensionLayer } from '../extension-layer'
 import type { SceneWalk } from './scene-walk'

@@ -5,7 +5,7 @@ import type { AppApi } from '../../../bridge/operations'
 import type { JsonRecord, MicrophoneChunkEvent, MicrophoneSidecarMeta } from '../../../bridge/records'
 import { RecordedTime } from '../../../bridge/recorded-time'
 import { steadyNow } from '../../../bridge/steady-time'
-import { describeError } from './describe-error'
+import { describeError } from '../../shell/describe-error'
 import { buildMicrophoneConstraints, microphoneBitRate, recorderSliceMs, type MicrophoneProfile } from './media-choices'
 
 const mimeType = 'audio/webm;codecs=opus'

@@ -4,7 +4,7 @@
 import type { AppApi } from '../../../bridge/operations'
 import { RecordedTime } from '../../../bridge/recorded-time'
 import { steadyNow } from '../../../bridge/steady-time'
-import { describeError } from './describe-error'
+import { describeError } from '../../shell/describe-error'
 import { recorderSliceMs, recordingFileExtension } from './media-choices'
 
 /** Two seconds of film: some megabytes. */

@@ -1,5 +1,5 @@
 import { errorText } from '../../../bridge/error-text'
-import { PlanesPainter } from '../planes/planes-painter'
+import { PlanesPainter } from '../processor/planes-painter'
 import type { PaintedFrame, TrackReply, TrackRequest } from './scene-track-protocol'
 
 const port = self as unknown as {

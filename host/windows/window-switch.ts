@@ -1,0 +1,104 @@
+// Going between Home, the recording bar and the editor. What the user has not saved or is still recording decides
+// whether a window may go.
+
+import { appApiOperations } from '../../bridge/operations'
+import type { DesktopWindow } from '../../desktop/desktop'
+import { whileSwitching } from './application-life'
+import { handle, send } from '../bridge'
+import { closeEditor, openEditorWindow } from './editor-window'
+import { closeHud, getRecorderPhase, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow, tellBarLeft } from './hud-window'
+import { isQuitting } from '../quit'
+import { getEditorWindow, getHomeWindow, getHudWindow, getSourceSelectorWindow } from './window-registry'
+import { createSourceSelectorWindow, openHomeWindow, revealWindow } from './windows'
+
+/** The window with the recording controls: the editor while editing, else the recording bar. */
+export const getControlsWindow = () => getEditorWindow() ?? getHudWindow()
+
+/** Brings the controls before the user; without any, the recording bar. */
+export async function showControls(): Promise<void> {
+  if (isQuitting()) return
+  const editor = getEditorWindow()
+  if (editor && getRecorderPhase(getHudWindow()) === 'idle') revealWindow(editor)
+  else await whileSwitching(showHudWindow)
+}
+
+/**
+ * Opens the editor on the current recording. Null when it may not open now: the application is ending, or the take
+ * belongs to a bar that was let go because the user moved on; the take then waits in the library.
+ */
+export function createEditorWindow(askedBy?: DesktopWindow): Promise<DesktopWindow | null> {
+  return whileSwitching(async () => {
+    if (isQuitting() || (askedBy && isLetGoBar(askedBy))) return null
+    const editor = await openEditorWindow()
+    putHudAway()
+    return editor
+  })
+}
+
+/** Where the user last asked to go; an earlier wish that still waits for the editor gives way. */
+let destination: 'home' | 'recorder' | null = null
+let openingRecorder: Promise<boolean> | null = null
+
+/** Closes Home and the editor and shows the recording bar. False when the user keeps the editor. */
+export function openRecorder(): Promise<boolean> {
+  destination = 'recorder'
+  openingRecorder ??= whileSwitching(async () => {
+    if (isQuitting() || !(await closeEditor())) return false
+    if (isQuitting() || destination !== 'recorder') return false
+    letFinishingHudGo()
+    await showHudWindow()
+    getHomeWindow()?.destroy()
+    return true
+  }).then((isOpen) => {
+    if (!isOpen) tellBarLeft()
+    return isOpen
+  }).finally(() => {
+    openingRecorder = null
+  })
+  return openingRecorder
+}
+
+/** Home takes the place of the window that asked for it. */
+function openHome(page: DesktopWindow): boolean {
+  if (isQuitting()) return false
+  if (page === getEditorWindow()) {
+    destination = 'home'
+    void whileSwitching(async () => {
+      if (await closeEditor() && !isQuitting() && destination === 'home') await openHomeWindow()
+    })
+    return true
+  }
+  if (page !== getHudWindow() || !['idle', 'finishing'].includes(getRecorderPhase(page))) return false
+  void whileSwitching(async () => {
+    await openHomeWindow()
+    closeHud(page)
+  })
+  return true
+}
+
+/** A later start of the application shows what is open; without any window, Home. */
+export async function showApplication(): Promise<void> {
+  const open = getHomeWindow() ?? getEditorWindow() ?? getHudWindow()
+  if (!open) await openHomeWindow()
+  else if (open === getHudWindow()) await showHudWindow()
+  else revealWindow(open)
+}
+
+export function registerWindowSwitchIpc(): void {
+  handle(appApiOperations.openRecorder, async () => ({ ok: await openRecorder() }))
+  handle(appApiOperations.openHome, (page) => ({ ok: openHome(page) }))
+  handle(appApiOperations.switchToEditor, async (page) => {
+    console.log('[switch-to-editor] Opening editor window')
+    getSourceSelectorWindow()?.destroy()
+    const open = getEditorWindow()
+    const editor = await createEditorWindow(page)
+    // A new editor looks for itself; one that is open shows something else until it is told.
+    if (editor && editor === open) send(editor, appApiOperations.onCurrentContentChosen)
+    return { ok: editor !== null }
+  })
+  handle(appApiOperations.openSourceSelector, async () => {
+    const selector = getSourceSelectorWindow()
+    if (selector) revealWindow(selector)
+    else await createSourceSelectorWindow()
+  })
+}

@@ -1,0 +1,33 @@
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import '../shell/theme.css'
+import { DeleteDialog } from './delete-dialog'
+
+let root: Root
+afterEach(() => {
+  root.unmount()
+  document.body.replaceChildren()
+})
+
+test.each([
+  [['Film', 'Offer'], 'Used by the projects Film and Offer.'],
+  [['Film'], 'Used by the project Film.'],
+  [[], null],
+])('the question before a recording is deleted names who uses it: %s', async (names, told) => {
+  let answer = (_uses: { success: boolean; names: string[] }) => {}
+  const host = { getRecordingUses: () => new Promise((done) => { answer = done }), deleteRecording: vi.fn(async () => ({ success: true })) }
+  Object.assign(window, { appApi: host })
+  root = createRoot(document.body.appendChild(document.createElement('div')))
+  const onDeleted = vi.fn()
+  const pending = { kind: 'recording', path: '/r/a.mp4', name: 'Today', size: '3 MB' } as const
+  root.render(<DeleteDialog pending={pending} onDismiss={() => {}} onDeleted={onDeleted} onFailed={() => {}} />)
+  const button = page.getByRole('button', { name: 'Delete', exact: true })
+  await expect.element(button).toBeDisabled()
+  answer({ success: true, names })
+  await expect.element(button).toBeEnabled()
+  if (told) await expect.element(page.getByRole('dialog')).toHaveTextContent(told)
+  else await expect.element(page.getByRole('dialog')).not.toHaveTextContent('Used by')
+  await button.click()
+  await vi.waitFor(() => expect(onDeleted).toHaveBeenCalledWith('/r/a.mp4'))
+})
