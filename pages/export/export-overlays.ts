@@ -3,13 +3,11 @@ import { shownSize, StillCanvas } from '../render/overlays/still-painter'
 import type { StartedRenderer } from '../render/graphics-card/renderer-start'
 import { ShadowPainter } from '../render/graphics-card/shadow-painter'
 import { VideoPicture } from '../render/graphics-card/video-picture'
+import { STRETCHED_SHADOW } from '../render/paint/shadow-image'
 import type { FilmSizes } from '../render/scene/bubbles'
 import { isOverlay, type FilmId, type FilmLayer, type StillLayer } from '../render/scene/layers'
 import type { SceneFrame } from '../render/scene/scene'
 import type { Film } from './film'
-
-/** While a bubble only follows the zoom, its shadow is stretched along instead of drawn anew. */
-const STRETCHED_SHADOW = 1.25
 
 /** What lies over the camera's picture, in the scene's order. */
 export class ExportOverlays {

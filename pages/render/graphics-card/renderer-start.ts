@@ -131,16 +131,6 @@ export function destroyQuietly(renderer: { destroy(options?: { removeView: boole
   }
 }
 
-export function withHighQualitySmoothing<C extends CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D>(
-  context: C | null,
-): C | null {
-  if (context) {
-    context.imageSmoothingEnabled = true
-    context.imageSmoothingQuality = 'high'
-  }
-  return context
-}
-
 // The shader that draws batches samples every texture it could hold, which costs a software renderer dearly. WebGPU
 // allows 16 at most, also when a WebGL renderer of the same page has made the shared shader before.
 function capBatchTextures(renderer: Renderer): void {

@@ -1,4 +1,4 @@
-import { withHighQualitySmoothing } from '../graphics-card/renderer-start'
+import { withHighQualitySmoothing } from '../paint/smoothing'
 import type { ImageContent } from '../scene/layers'
 import type { StillPainter } from './still-content-painter'
 

@@ -2,7 +2,7 @@ import { DEFAULT_WALLPAPER } from '../../model/editor-state'
 import { isVideoPath, resolveImageSource, resolveMediaSourceUrl } from '../assets/asset-sources'
 import { isCssGradient, planCssGradient } from '../scene/css-gradient'
 import type { Rect, Size } from '../scene/layout'
-import { withHighQualitySmoothing } from '../graphics-card/renderer-start'
+import { withHighQualitySmoothing } from './smoothing'
 
 /** A wallpaper ready to be painted. A video is played by whoever shows it. */
 export type Background =

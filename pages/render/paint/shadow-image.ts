@@ -8,6 +8,9 @@ export interface CastShadow {
   shadows: readonly ShadowLayer[]
 }
 
+/** While a bubble only follows the zoom, its shadow is stretched along, by as much as this, instead of drawn anew. */
+export const STRETCHED_SHADOW = 1.25
+
 interface ShadowCorners {
   key: string
   image: ImageData

@@ -1,7 +1,7 @@
 import { deepEqual } from '../../model/deep-equal'
 import { blurArea } from '../paint/area-blur'
 import { overBorders, transitionBlurs, videoBlurs, type Blur } from '../paint/frame-blurs'
-import { drawShadow, type CastShadow } from '../paint/shadow-image'
+import { drawShadow, STRETCHED_SHADOW, type CastShadow } from '../paint/shadow-image'
 import { covering } from '../scene/bubbles'
 import type { CameraTransform } from '../scene/camera-transform'
 import { cursorBox, cursorShadowAlpha, cursorShadowBox } from '../scene/cursor-box'
@@ -44,9 +44,6 @@ export interface FrameFilms {
   /** A film without a picture is left out. */
   films?: { readonly [id in FilmId | 'wallpaper']?: VideoFrame | null }
 }
-
-/** While a bubble only follows the zoom, its shadow is stretched along instead of drawn anew. */
-const STRETCHED_SHADOW = 1.25
 
 interface KeptPicture {
   picture: PlanePicture

@@ -149,11 +149,3 @@ export const isOverlay = (layer: SceneLayer): layer is OverlayLayer => overlayKi
 /** The one layer of its kind, for kinds of which a frame has at most one. */
 export const layerOf = <Kind extends Exclude<LayerKind, OverlayLayer['kind']>>({ layers }: { layers: readonly SceneLayer[] }, kind: Kind) =>
   (layers.find((layer) => layer.kind === kind) as LayerOf<Kind> | undefined) ?? null
-
-/** Everything that an overlay touches, its shadow included. */
-export function reachOf(layer: FilmLayer | StillLayer): Rect {
-  if (layer.kind === 'still') return layer.place
-  const { outline: { x, y, width, height }, shadow } = layer
-  const room = 2 + 2 * shadow.blur + shadow.offsetY
-  return { x: x - room, y: y - room, width: width + 2 * room, height: height + 2 * room }
-}
