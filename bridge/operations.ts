@@ -1,5 +1,6 @@
 // Every operation between host and pages, once: its form, its channel, its argument and answer types.
 // The page objects, the host's typed registration and its typed sends all follow from these two tables.
+// Some operations are kept though no page uses them today: a line above their group says which.
 
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
 import type { AvatarAccountAnswer, AvatarGroup, AvatarJobRequest, AvatarLook, AvatarResult } from './avatar-records'
@@ -34,6 +35,7 @@ import type { StudioAnswer, StudioRequest } from './studio-records'
 
 export const appApiOperations = {
   // HUD window.
+  // Unused today, and kept: hudOverlayDrag.
   hudOverlaySetIgnoreMouse: message<[ignore: boolean]>('hud-overlay-set-ignore-mouse'),
   hudOverlaySetSourceSelectionActive: message<[active: boolean]>('hud-overlay-set-source-selection-active'),
   hudOverlayDrag: message<[phase: 'start' | 'move' | 'end', screenX: number, screenY: number]>('hud-overlay-drag'),
@@ -68,6 +70,7 @@ export const appApiOperations = {
   onMenuSaveProjectAs: signal('menu-save-project-as', { kept: true }),
 
   // Capture sources.
+  // Unused today, and kept: showSourceHighlight.
   openSourceSelector: request<[], void>('open-source-selector'),
   selectSource: request<[source: CaptureSource], CaptureSource | null>('select-source'),
   showSourceHighlight: request<[source: CaptureSource], SuccessResult>('show-source-highlight'),
@@ -75,6 +78,8 @@ export const appApiOperations = {
   onSelectedSourceChanged: event<CaptureSource | null>('selected-source-changed'),
 
   // Recording and cursor telemetry.
+  // Unused today, and kept: storeRecordedVideo, getRecordedVideoPath, onRecordingStateChanged, startFfmpegRecording,
+  // stopFfmpegRecording, getSystemCursorAssets, onCursorStateChanged, hideOsCursor.
   nameTake: request<[], SuccessResult<{ takeName?: string }>>('name-take'),
   /** Loads what records, while the seconds are counted. The start that names the same take then begins at once. */
   prepareNativeScreenRecording: request<[source: CaptureSource, options: NativeRecordingOptions], SuccessResult<{ microphoneFallbackRequired?: boolean }>>('prepare-native-screen-recording'),
@@ -117,6 +122,8 @@ export const appApiOperations = {
   hideOsCursor: request<[], SuccessResult>('hide-cursor'),
 
   // Current recording, recordings folder and projects.
+  // Unused today, and kept: clearCurrentVideoPath, loadProjectFile, getProjectsDirectory, openProjectsDirectory,
+  // openRecordingsFolder, getRecordingsDirectory.
   setCurrentVideoPath: request<[videoPath: string, options?: CurrentVideoOptions], SuccessResult<{ webcamPath?: string | null }>>('set-current-video-path'),
   setCurrentRecordingSession: request<[session: RecordingSession | null, options?: { preserveProjectPath?: boolean }], SuccessResult>('set-current-recording-session'),
   /** Keeps beside a take that still runs what its next opening must know, should nobody be there to say it at its end. */
@@ -163,6 +170,7 @@ export const appApiOperations = {
   generateWallpaperThumbnail: request<[imagePath: string], SuccessResult<{ data?: Bytes }>>('generate-wallpaper-thumbnail'),
 
   // Pickers and captions.
+  // Unused today, and kept: openWhisperExecutablePicker.
   openVideoFilePicker: request<[], SuccessResult<{ path?: string }>>('open-video-file-picker'),
   openAudioFilePicker: request<[], SuccessResult<{ path?: string }>>('open-audio-file-picker'),
   openWhisperExecutablePicker: request<[], SuccessResult<{ path?: string }>>('open-whisper-executable-picker'),
@@ -177,6 +185,7 @@ export const appApiOperations = {
   onAutoCaptionsProgress: event<number>('auto-captions-progress'),
 
   // Export.
+  // Unused today, and kept: nativeVideoExportWriteFrame, muxExportedVideoAudio, saveExportedVideo.
   probeNativeVideoMetadata: request<[videoPath: string], SuccessResult<{ metadata?: NativeVideoMetadata }>>('probe-native-video-metadata'),
   getNativeExportCapabilities: request<[], SuccessResult<{ capabilities?: NativeExportCapabilities }>>('get-native-export-capabilities'),
   nativeStaticLayoutExport: request<[staticLayoutExportRequest: StaticLayoutExportRequest], StaticLayoutExportResult>('native-static-layout-export'),
@@ -238,6 +247,7 @@ export const appApiOperations = {
   onCountdownTick: event<number>('countdown-tick', { kept: true }),
 
   // Updates.
+  // Unused today, and kept: skipUpdateVersion, previewUpdateToast.
   checkForAppUpdates: request<[options?: { inline?: boolean }], SuccessResult<{ logPath?: string }>>('check-for-app-updates'),
   downloadAvailableUpdate: request<[installAfterDownload: boolean], SuccessResult>('download-available-update'),
   installDownloadedUpdate: request<[], SuccessResult>('install-downloaded-update'),
@@ -281,6 +291,7 @@ export const appApiOperations = {
   hasNarrationTester: request<[], boolean>('has-narration-tester'),
 
   // Extensions.
+  // Unused today, and kept: extensionsList, extensionsGet, extensionsGetDirectory.
   /** Reads the folders anew. */
   extensionsDiscover: request<[], InstalledExtension[]>('extensions:discover'),
   extensionsList: request<[], InstalledExtension[]>('extensions:list'),

@@ -1,9 +1,11 @@
-// The English texts. Every key that the pages look up stands here; the other locales may hold fewer.
+// The English texts of the catalogue; the other locales may hold fewer. Some are kept though no view uses them today:
+// a line above their group says which.
 
 import type { LocaleTables } from './texts'
 
 export const en = {
   common: {
+    // Unused today, and kept: manageRecordings.
     app: {
       name: 'Tavrix',
       editorTitle: 'Tavrix Editor',
@@ -11,6 +13,7 @@ export const en = {
       language: 'Language',
       manageRecordings: 'Open recordings folder',
     },
+    // Unused today, and kept: load, delete.
     actions: {
       cancel: 'Cancel',
       close: 'Close',
@@ -23,6 +26,7 @@ export const en = {
       delete: 'Delete',
       done: 'Done',
     },
+    // Unused today, and kept: invalidFileType.
     errors: {
       invalidFileType: 'Invalid file type',
       failedToUploadImage: 'Failed to upload image',
@@ -31,6 +35,7 @@ export const en = {
   },
 
   launch: {
+    // Unused today, and kept: recordingFolder to folderPath.
     recording: {
       disableSystemAudio: 'Disable system audio',
       enableSystemAudio: 'Enable system audio',
@@ -76,6 +81,7 @@ export const en = {
       stop: 'Stop',
       cancel: 'Cancel',
       more: 'More',
+      // Unused today, and kept.
       update: {
         update: 'Update',
         updated: 'Up to date',
@@ -88,6 +94,7 @@ export const en = {
         availableGenericTitle: 'An update is available.',
       },
     },
+    // Unused today, and kept: screens to windowPlaceholder, share.
     sourceSelector: {
       loadingSources: 'Loading sources...',
       screens: 'Screens',
@@ -99,6 +106,7 @@ export const en = {
       cancel: 'Cancel',
       share: 'Share',
     },
+    // Unused today, and kept.
     permissions: {
       screenRecordingNeeded:
         'Tavrix needs Screen Recording permission before you start. System Settings has been opened. After enabling it, quit and reopen Tavrix.',
@@ -116,6 +124,7 @@ export const en = {
     },
   },
 
+  // Unused today, and kept: openRecordingsFolder.
   editor: {
     backToHome: 'Back to Home',
     home: 'Home',
@@ -127,6 +136,7 @@ export const en = {
       skipForward: 'Skip Forward',
       muteUnmute: 'Mute/Unmute',
     },
+    // Unused today, and kept: borderRadius.
     annotations: {
       settings: 'Annotation Settings',
       active: 'Active',
@@ -175,12 +185,14 @@ export const en = {
       modern: 'Modern',
       clean: 'Clean',
     },
+    // Unused today, and kept.
     format: {
       mp4Video: 'MP4 Video',
       mp4Description: 'High quality video file',
       gifAnimation: 'GIF Animation',
       gifDescription: 'Animated image for sharing',
     },
+    // Unused today, and kept.
     gifOptions: {
       frameRate: 'Frame Rate',
       outputSize: 'Output Size',
@@ -188,6 +200,7 @@ export const en = {
       loopAnimation: 'Loop Animation',
       loopDescription: 'GIF will play continuously',
     },
+    // Unused today, and kept.
     tutorial: {
       howTrimmingWorks: 'How trimming works',
       title: 'How Trimming Works',
@@ -209,6 +222,7 @@ export const en = {
     feedback: {
       reportIssue: 'Report issue / send feedback',
     },
+    // Unused today, and kept: customizeTooltip.
     keyboardShortcuts: {
       trigger: 'Shortcuts',
       title: 'Keyboard Shortcuts',
@@ -249,13 +263,16 @@ export const en = {
       addLayer: 'Add Layer',
       splitClip: 'Split Clip (C)',
     },
+    // Unused today, and kept.
     timeline: {
       expand: 'Expand timeline',
       collapse: 'Collapse timeline',
     },
   },
 
+  // Unused today, and kept: addSpeed to resizeRight.
   timeline: {
+    // Unused today, and kept: cannotPlace to label.
     zoom: {
       cannotPlace: 'Cannot place zoom here',
       existsOrNoSpace: 'Zoom already exists at this location or not enough space available.',
@@ -273,17 +290,20 @@ export const en = {
       addZoom: 'Add Zoom (Z)',
       suggestZooms: 'Suggest Zooms from Cursor',
     },
+    // Unused today, and kept.
     trim: {
       cannotPlace: 'Cannot place trim here',
       existsOrNoSpace: 'Trim already exists at this location or not enough space available.',
       label: 'Trim {{index}}',
       addTrim: 'Add Trim (T)',
     },
+    // Unused today, and kept.
     speed: {
       cannotPlace: 'Cannot place speed here',
       existsOrNoSpace: 'Speed region already exists at this location or not enough space available.',
       label: 'Speed',
     },
+    // Unused today, and kept: image, addAnnotation.
     annotation: {
       label: 'Annotation',
       image: 'Image',
@@ -298,6 +318,7 @@ export const en = {
   },
 
   settings: {
+    // Unused today, and kept: selectRegion.
     zoom: {
       level: 'Zoom Level',
       selectRegion: 'Select a zoom region to adjust',
@@ -307,9 +328,11 @@ export const en = {
       modeManualDescription: 'Set a fixed focus point for this zoom',
       modeAutoDescription: 'Camera recenters when the cursor nears the edge of the zoomed view',
     },
+    // Unused today, and kept.
     trim: {
       deleteRegion: 'Delete Trim',
     },
+    // Unused today, and kept: playbackSpeed to deleteRegion.
     speed: {
       playbackSpeed: 'Playback Speed',
       selectRegion: 'Select a speed region to adjust',
@@ -324,6 +347,8 @@ export const en = {
       separateClipFromAudio: 'Separate clip from audio',
       delete: 'Delete Clip',
     },
+    // Unused today, and kept: title, zoomMotionBlur to auto, zoomGeneralTitle to connectedZoomDescription, animationPresets to
+    // connectedZoomEasing, cursorSmoothing to cursorSpringMass, webcam, roundness, paddingLinked, paddingUnlinked.
     effects: {
       title: 'Effects',
       show: 'Show',
@@ -396,6 +421,7 @@ export const en = {
       paddingLeft: 'Left',
       paddingRight: 'Right',
       removeBackground: 'Remove background',
+      // Unused today, and kept.
       cursorStyleOptions: {
         macos: 'macOS',
         tahoe: 'Tahoe',
@@ -418,6 +444,7 @@ export const en = {
           description: 'Gentler motion for presentations, keynote-style videos, and polished reveals.',
         },
       },
+      // Unused today, and kept.
       zoomEasingOptions: {
         tavrix: 'Tavrix',
         glide: 'Glide',
@@ -425,6 +452,7 @@ export const en = {
         snappy: 'Snappy',
         linear: 'Linear',
       },
+      // Unused today, and kept: color.
       cursorClickEffects: {
         title: 'Click Effects',
         advanced: 'Advanced',
@@ -461,6 +489,7 @@ export const en = {
       frame: 'Frame',
       crop: 'Crop',
     },
+    // Unused today, and kept: defaultFont, fontFamily.
     captions: {
       enabled: 'Show',
       language: 'Language',
@@ -488,6 +517,7 @@ export const en = {
       backgroundOpacity: 'Background Opacity',
       textColor: 'Text Color',
     },
+    // Unused today, and kept: openEditor.
     crop: {
       title: 'Crop Video',
       instruction: 'Drag on each side to adjust the crop area',
@@ -508,6 +538,7 @@ export const en = {
       uploadError: 'Please upload a JPG or JPEG image file.',
       uploadErrorDescription: 'Only JPG and JPEG images are supported.',
     },
+    // Unused today, and kept: outputDimensions, loadProject, saveProject, reportBug, starOnGithub.
     export: {
       title: 'Export',
       mp4: 'MP4',
@@ -530,6 +561,7 @@ export const en = {
         original: 'Original',
       },
     },
+    // Unused today, and kept: sourceTracksTitle.
     audio: {
       title: 'Audio',
       volumeTitle: 'Audio',
@@ -544,6 +576,7 @@ export const en = {
   },
 
   dialogs: {
+    // Unused today, and kept: pleaseTryAgain to status, compilingStatus to savedSuccess.
     export: {
       pleaseTryAgain: 'Please try again',
       compilingGifProgress: 'Compiling GIF... {{progress}}%',
@@ -607,6 +640,7 @@ export const en = {
     },
   },
 
+  // Unused today, and kept.
   shortcuts: {
     actions: {
       addZoom: 'Add Zoom',
