@@ -3,15 +3,17 @@
 
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readdir, readFile, rm } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import { handle } from './bridge'
 import { USER_DATA_DIR } from './storage/folders'
-import { isMissingFile, parseJsonText, replaceFile, writeJsonFile } from './storage/json-file'
+import { namesIn, parseJsonText, replaceFile, writeJsonFile } from './storage/json-file'
+import { makeQueue } from './storage/queue'
 
 export class EditorPresetFiles {
-  private last: Promise<unknown> = Promise.resolve()
+  /** A deletion must not take the picture of a preset that is just being saved. */
+  private readonly inTurn = makeQueue()
 
   constructor(private readonly folder: string) {}
 
@@ -69,19 +71,7 @@ export class EditorPresetFiles {
   }
 
   private async names(ending: string): Promise<string[]> {
-    try {
-      return (await readdir(this.folder)).filter((name) => name.endsWith(ending))
-    } catch (error) {
-      if (isMissingFile(error)) return []
-      throw error
-    }
-  }
-
-  /** A deletion must not take the picture of a preset that is just being saved. */
-  private inTurn(step: () => Promise<void>): Promise<void> {
-    const done = this.last.then(step)
-    this.last = done.catch(() => {})
-    return done
+    return (await namesIn(this.folder)).filter((name) => name.endsWith(ending))
   }
 }
 

@@ -5,7 +5,7 @@ import { createServer, request as sendRequest, type IncomingMessage, type Server
 import { readFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { extname, posix, resolve, sep } from 'node:path'
-import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from './storage/json-file'
+import { isMissingFile, readRecord, writeJsonFile } from './storage/json-file'
 import { whyOutside } from './local-door'
 
 const MIME_TYPES: Record<string, string> = {
@@ -106,13 +106,8 @@ function listen(server: Server, port: number): Promise<number> {
 }
 
 async function readKeptPorts(path: string): Promise<number[]> {
-  try {
-    const kept = parseJsonText(await readFile(path, 'utf8'))
-    const ports = isJsonObject(kept) && Array.isArray(kept.ports) ? kept.ports : []
-    return ports.filter((port): port is number => Number.isInteger(port) && port > 1023 && port < 65536)
-  } catch {
-    return []
-  }
+  const { ports } = await readRecord(path)
+  return (Array.isArray(ports) ? ports : []).filter((port): port is number => Number.isInteger(port) && port > 1023 && port < 65536)
 }
 
 /** Below the range from which systems take the ports of outgoing connections, so that it is free at the next start. */

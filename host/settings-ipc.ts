@@ -1,6 +1,5 @@
 // Settings and facts that pages ask for. The files are small and read afresh; only the app settings live in memory.
 
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import type { RecordingAudioLabConfig, RecordingPreferences } from '../bridge/records'
@@ -8,7 +7,7 @@ import { AppSettings } from './storage/app-settings'
 import { handle, handleSync } from './bridge'
 import { USER_DATA_DIR } from './storage/folders'
 import { errorText } from '../bridge/error-text'
-import { parseJsonText, writeJsonFile } from './storage/json-file'
+import { readJsonOrNull, writeJsonFile } from './storage/json-file'
 import { appVersion } from './release'
 import { countdownSettings, recordingsSettings } from './storage/settings-files'
 
@@ -59,13 +58,7 @@ export function registerSettingsIpc(): void {
   handle(appApiOperations.getPlatform, () => process.platform)
   handle(appApiOperations.hideOsCursor, () => ({ success: false, unsupported: true, platform: process.platform }))
 
-  handle(appApiOperations.getShortcuts, async () => {
-    try {
-      return parseJsonText(await readFile(shortcutsPath, 'utf8'))
-    } catch {
-      return null
-    }
-  })
+  handle(appApiOperations.getShortcuts, () => readJsonOrNull(shortcutsPath))
   handle(appApiOperations.saveShortcuts, (_page, shortcuts) =>
     reportWrite(writeJsonFile(shortcutsPath, shortcuts), 'Failed to save shortcuts:'))
 

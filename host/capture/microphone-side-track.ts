@@ -1,10 +1,10 @@
 // The page's own microphone recording becomes a clean side track beside the video.
 
-import { open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Bytes, MicrophoneChunkEvent, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { parseJsonText, replaceFile } from '../storage/json-file'
+import { readJsonOrNull, replaceFile } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
 import { inputOf, measureLengthSec, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
@@ -140,7 +140,7 @@ async function placeUnconverted(arrived: string, track: string, meta: Microphone
 async function keepAsItCame(arrived: string): Promise<void> {
   const base = arrived.slice(0, -ARRIVING_NARRATION_SUFFIX.length)
   const track = `${base}.mic.webm`
-  const timing = await readFile(trackTimingPath(track), 'utf8').then(parseJsonText, () => null)
+  const timing = await readJsonOrNull(trackTimingPath(track))
   // Read as carefully as what a page tells.
   await placeUnconverted(arrived, track, buildMicrophoneTiming(timing))
     .then(() => rm(`${base}.mic.wav`, { force: true }))

@@ -6,7 +6,7 @@ import { chmod, mkdir, realpath, rename, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { whileArriving } from '../storage/arriving-files'
-import { isMissingFile } from '../storage/json-file'
+import { renameIfThere } from '../storage/json-file'
 
 let arriving: Promise<unknown> = Promise.resolve()
 /** Settles when the files on their way have arrived; the application does not end before. */
@@ -29,10 +29,7 @@ const partialPath = (target: string) =>
 /** For file systems that do not replace a file by a rename. */
 async function replaceThroughBackup(arrived: string, target: string): Promise<void> {
   const backup = partialPath(target)
-  const hadTarget = await rename(target, backup).then(() => true, (error) => {
-    if (isMissingFile(error)) return false
-    throw error
-  })
+  const hadTarget = await renameIfThere(target, backup)
   try {
     await rename(arrived, target)
   } catch (error) {

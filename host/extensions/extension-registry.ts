@@ -3,7 +3,8 @@ import { cp, lstat, mkdir, readdir, realpath, rename, rm } from 'node:fs/promise
 import { basename, join } from 'node:path'
 import { errorText } from '../../bridge/error-text'
 import type { ExtensionInstallation, ExtensionManifest, ExtensionStatus, InstalledExtension } from '../../bridge/extension-records'
-import { isMissingFile, SettingsFile } from '../storage/json-file'
+import { renameIfThere, SettingsFile } from '../storage/json-file'
+import { makeQueue } from '../storage/queue'
 import { findFileInside, findManifestFile, readManifest } from './extension-manifest'
 
 const noManifestIn = (folder: string) => `Invalid extension: missing or invalid tavrix-extension.json in ${folder}`
@@ -50,7 +51,7 @@ export class ExtensionRegistry {
   private readonly workshop: string
   private readonly states: SettingsFile
   private extensions = new Map<string, InstalledExtension>()
-  private lastTask: Promise<unknown> = Promise.resolve()
+  private readonly inTurn = makeQueue()
 
   constructor(userDataFolder: string, private readonly builtinFolder: string) {
     this.userFolder = join(userDataFolder, 'extensions')
@@ -152,19 +153,7 @@ export class ExtensionRegistry {
   private async moveAway(folder: string): Promise<string | null> {
     await mkdir(this.workshop, { recursive: true })
     const away = join(this.workshop, randomUUID())
-    try {
-      await rename(folder, away)
-      return away
-    } catch (error) {
-      if (isMissingFile(error)) return null
-      throw error
-    }
-  }
-
-  private inTurn<Answer>(task: () => Promise<Answer>): Promise<Answer> {
-    const turn = this.lastTask.then(task)
-    this.lastTask = turn.catch(() => {})
-    return turn
+    return await renameIfThere(folder, away) ? away : null
   }
 }
 

@@ -1,10 +1,9 @@
 // The sound files beside a video that belong to its playback and export.
 
-import { readFile } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { SuccessResult } from '../../bridge/records'
 import { errorText } from '../../bridge/error-text'
-import { isJsonObject, parseJsonText } from '../storage/json-file'
+import { readRecord } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
 import { approveMediaOfCurrentVideo } from '../media/approved-media'
 import { inputOf, runFfmpeg } from '../media/ffmpeg'
@@ -35,13 +34,8 @@ export async function companionTracks(videoPath: string): Promise<CompanionTrack
 
 /** A side track's start after the video's, as its timing file says. */
 export async function readTrackStartDelay(trackPath: string): Promise<number | null> {
-  try {
-    const timing = parseJsonText(await readFile(trackTimingPath(trackPath), 'utf8'))
-    const delay = isJsonObject(timing) ? timing.startDelayMs : null
-    return typeof delay === 'number' && Number.isFinite(delay) && delay >= 0 ? Math.round(delay) : null
-  } catch {
-    return null
-  }
+  const { startDelayMs: delay } = await readRecord(trackTimingPath(trackPath))
+  return typeof delay === 'number' && Number.isFinite(delay) && delay >= 0 ? Math.round(delay) : null
 }
 
 /** The editor opens a take while its narration is still being converted. */

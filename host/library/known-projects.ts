@@ -1,20 +1,13 @@
 // The projects that can be found without asking the user, and what they use.
 
-import { readdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
-import { isMissingFile, parseJsonText } from '../storage/json-file'
+import { isMissingFile, namesIn, parseJsonText } from '../storage/json-file'
 import { AUTOMATIC_PROJECT_SUFFIX, automaticProjectPath, realPathOrNull, takeOf, webcamFilesOf } from '../media/recording-files'
 import { mediaFilesOfProject } from './project-media'
 import { hasProjectExtension, readRecentProjects } from './recent-projects'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 import { readTakeUses } from './take-uses'
-
-async function namesIn(folder: string): Promise<string[]> {
-  return readdir(folder).catch((error) => {
-    if (isMissingFile(error)) return []
-    throw error
-  })
-}
 
 /** All projects that are known, whether they can be reached or not, also those that recordings keep by themselves. */
 export async function knownProjects(): Promise<string[]> {

@@ -6,7 +6,7 @@ import type { ProjectListEntry, ProjectOpenResult, RecordingProjectResult, Succe
 import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
 import { isProjectFile, type ProjectFile } from '../../pages/model/project-file'
-import { brokenFileName, isJsonObject, isMissingFile, parseJsonText, readJson } from '../storage/json-file'
+import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, readJson } from '../storage/json-file'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, replaceApprovedMediaPaths } from '../media/approved-media'
@@ -17,7 +17,7 @@ import { addRecentProject, hasProjectExtension, readRecentProjects } from './rec
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
 import { getProjectsDir, PROJECTS_DIR_NAME } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
-import { getProjectPreviewPath, inTurn, parsedOrNull, readText, revisionOf } from './save-project'
+import { getProjectPreviewPath, inTurn, readText, revisionOf } from './save-project'
 import { noteEditedTake, noteTakeUses } from './take-uses'
 
 /** The document's video, or what keeps the project from opening. */

@@ -4,13 +4,14 @@ import { extname, join } from 'node:path'
 import { USER_DATA_DIR } from '../storage/folders'
 import { isJsonObject, readJson, writeJsonFile } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
+import { makeQueue } from '../storage/queue'
 import { PROJECT_EXTENSIONS } from '../media/recording-files'
 import { noteUsesOfFile } from './take-uses'
 
 const RECENT_PROJECTS_PATH = join(USER_DATA_DIR, 'recent-projects.json')
 const MAX_RECENT_PROJECTS = 16
 
-let lastChange: Promise<unknown> = Promise.resolve()
+const inTurn = makeQueue()
 
 export const hasProjectExtension = (path: string) =>
   PROJECT_EXTENSIONS.some((extension) => extname(path).toLowerCase() === `.${extension}`)
@@ -22,22 +23,17 @@ async function readList(): Promise<string[]> {
   return paths.filter((path) => typeof path === 'string' && path.trim() !== '')
 }
 
-export async function readRecentProjects(): Promise<string[]> {
-  await lastChange.catch(() => {})
-  return readList()
-}
+export const readRecentProjects = () => inTurn(readList)
 
 /** Changes follow one another, each on what the one before left. */
 export function changeRecentProjects(edit: (paths: string[]) => string[] | Promise<string[]>): Promise<void> {
-  const change = lastChange.catch(() => {}).then(async () => {
+  return inTurn(async () => {
     const paths = [...new Set((await edit(await readList())).map(resolvePath))]
     const kept = paths.slice(0, MAX_RECENT_PROJECTS)
     // Nobody would ask one that is forgotten what recordings it needs; until it has said so, it is not.
     for (const path of paths.slice(MAX_RECENT_PROJECTS)) if (!(await noteUsesOfFile(path))) kept.push(path)
     await writeJsonFile(RECENT_PROJECTS_PATH, { paths: kept })
   })
-  lastChange = change
-  return change
 }
 
 export async function addRecentProject(path: string): Promise<void> {

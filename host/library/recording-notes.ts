@@ -11,8 +11,9 @@ import { isJsonObject, readJson, SettingsFile, writeJsonFile, type JsonObject } 
 import { basePath, narrationNotesPath, takeOf } from '../media/recording-files'
 import { toLocalPath } from '../storage/paths'
 import { whyNotWritten } from '../storage/plain-failure'
+import { makeQueue } from '../storage/queue'
 import { getProjectsDir } from './recordings-folder'
-import { makeQueue, nameOfOtherVersion } from './save-project'
+import { nameOfOtherVersion } from './save-project'
 import { requireNamedVideo } from './side-files'
 import { noteEditedTake } from './take-uses'
 

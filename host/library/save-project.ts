@@ -9,10 +9,11 @@ import { basename, dirname, extname, join } from 'node:path'
 import type { KnownProjectFile, ProjectSaveResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { withExtension } from '../storage/chosen-path'
-import { isJsonObject, isMissingFile, parseJsonText, replaceFile } from '../storage/json-file'
+import { isJsonObject, isMissingFile, parsedOrNull, replaceFile } from '../storage/json-file'
 import { automaticProjectPath, basePath, isFile, PROJECT_EXTENSIONS } from '../media/recording-files'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { saysClosedFolder, whyNotWritten } from '../storage/plain-failure'
+import { makeQueue } from '../storage/queue'
 import { getDesktop } from '../running-desktop'
 import { currentRecording } from './current-recording'
 import { addRecentProject, changeRecentProjects } from './recent-projects'
@@ -26,15 +27,6 @@ const NAME_TAKEN = 'A different project already uses this name'
 const NAME_TOO_LONG = 'This name is too long. Choose a shorter one.'
 
 export const getProjectPreviewPath = (projectPath: string) => `${projectPath}.preview.png`
-
-export function makeQueue() {
-  let last: Promise<unknown> = Promise.resolve()
-  return <Value>(work: () => Promise<Value>): Promise<Value> => {
-    const turn = last.catch(() => {}).then(work)
-    last = turn
-    return turn
-  }
-}
 
 /** What is done to named projects follows one another, so that the last one asked for is the one that stays. */
 export const inTurn = makeQueue()
@@ -102,15 +94,6 @@ export async function readText(path: string): Promise<string | null> {
     await access(folder).catch((cause: unknown) => {
       throw Object.assign(new Error(`The folder ${folder} cannot be reached.`, { cause }), { code: 'ENOENT' })
     })
-    return null
-  }
-}
-
-/** Null for a broken document. */
-export function parsedOrNull(text: string): unknown {
-  try {
-    return parseJsonText(text)
-  } catch {
     return null
   }
 }

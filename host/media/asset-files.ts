@@ -9,6 +9,7 @@ import { PUBLIC_DIR, USER_DATA_DIR } from '../storage/folders'
 import { errorText } from '../../bridge/error-text'
 import { writeWhole } from '../storage/json-file'
 import { resolvePath, toLocalPath } from '../storage/paths'
+import { makeQueue } from '../storage/queue'
 import { isReadableMediaPath } from './approved-media'
 import { inputOf, runFfmpeg } from './ffmpeg'
 import { isFile, isPathInside, realPathOrNull } from './recording-files'
@@ -52,7 +53,7 @@ async function readPackagedThumbnail(image: string): Promise<Buffer | null> {
 }
 
 /** Large pictures are decoded one at a time, in the order in which they were asked for. */
-let lastDrawing: Promise<unknown> = Promise.resolve()
+const drawInTurn = makeQueue()
 
 /** A small JPEG of a picture, made once for each version of the file. */
 export async function generateWallpaperThumbnail(path: unknown): Promise<FileBytes> {
@@ -62,11 +63,7 @@ export async function generateWallpaperThumbnail(path: unknown): Promise<FileByt
     if (packaged) return { success: true, data: packaged }
     const { mtimeMs } = await stat(image)
     const thumbnail = thumbnailFile(image, mtimeMs)
-    if (!(await isFile(thumbnail))) {
-      const drawing = lastDrawing.catch(() => {}).then(() => drawThumbnail(image, thumbnail))
-      lastDrawing = drawing
-      await drawing
-    }
+    if (!(await isFile(thumbnail))) await drawInTurn(() => drawThumbnail(image, thumbnail))
     return { success: true, data: await readFile(thumbnail) }
   } catch (error) {
     return { success: false, error: errorText(error) }

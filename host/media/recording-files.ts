@@ -1,8 +1,8 @@
 // The names of everything that a take leaves on disk, and which of it belongs together.
 
-import { copyFile, readdir, readFile, realpath, rename, rm, stat, unlink } from 'node:fs/promises'
+import { copyFile, readdir, realpath, rename, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, isAbsolute, sep } from 'node:path'
-import { isJsonObject, parseJsonText, writeWhole } from '../storage/json-file'
+import { readRecord, writeWhole } from '../storage/json-file'
 
 export const videoExtensions = ['.mp4', '.webm', '.mov'] as const
 
@@ -89,14 +89,9 @@ export async function moveFile(from: string, to: string): Promise<void> {
 
 /** The webcam recording that a session side file names, when it lies beside the video under a recorder's name. */
 async function recordedWebcam(videoPath: string): Promise<string | null> {
-  try {
-    const session = parseJsonText(await readFile(sessionSidecarPath(videoPath), 'utf8'))
-    const name = isJsonObject(session) ? session.webcamFileName : null
-    if (typeof name !== 'string' || !isRecorderFileName(name.trim()) || !isWebcamFile(name.trim())) return null
-    return join(dirname(videoPath), name.trim())
-  } catch {
-    return null
-  }
+  const { webcamFileName: name } = await readRecord(sessionSidecarPath(videoPath))
+  if (typeof name !== 'string' || !isRecorderFileName(name.trim()) || !isWebcamFile(name.trim())) return null
+  return join(dirname(videoPath), name.trim())
 }
 
 const presentFiles = async (paths: readonly string[]) => {

@@ -1,12 +1,12 @@
 // A walkthrough can be recorded in several parts. What was shown and said in the last ones is kept, so that the next script can
 // go on from there.
 
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod/mini'
 import { capturedEvent, type CapturedEvent } from '../../bridge/records'
 import { USER_DATA_DIR } from '../storage/folders'
-import { parseJsonText, replaceFile } from '../storage/json-file'
+import { readJsonOrNull, replaceFile } from '../storage/json-file'
+import { makeQueue } from '../storage/queue'
 import type { CaptureSession } from '../steps/capture-session'
 
 const MAX_SCRIPT_PARTS = 5
@@ -39,16 +39,10 @@ const storedSeries = z.object({
 })
 
 /** Changes and looks follow one another: each sees what the one before it left. */
-let lastStep: Promise<unknown> = Promise.resolve()
-
-function inOrder<Value>(step: () => Promise<Value>): Promise<Value> {
-  const done = lastStep.then(step)
-  lastStep = done.catch(() => {})
-  return done
-}
+const inOrder = makeQueue()
 
 async function read<Value>(path: string, check: z.ZodMiniType<Value>): Promise<Value | null> {
-  return readFile(path, 'utf8').then((text) => z.safeParse(check, parseJsonText(text)).data ?? null, () => null).catch(() => null)
+  return z.safeParse(check, await readJsonOrNull(path)).data ?? null
 }
 
 const write = (path: string, content: unknown) =>

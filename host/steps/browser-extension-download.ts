@@ -9,7 +9,7 @@ import { errorText } from '../../bridge/error-text'
 import type { BrowserExtensionState, ExtensionDownload } from '../../bridge/records'
 import { readBody } from '../../desktop/read-body'
 import { USER_DATA_DIR } from '../storage/folders'
-import { isJsonObject, isMissingFile, parseJsonText, replaceFile } from '../storage/json-file'
+import { isMissingFile, parseJsonText, readRecord, renameIfThere, replaceFile } from '../storage/json-file'
 import { appVersion, getCdnBase } from '../release'
 import { isSignedByMaker } from '../release-signature'
 import { makeTempFolder, removeFolder } from '../storage/temp-folders'
@@ -137,10 +137,7 @@ async function extractZip(archive: string, folder: string): Promise<void> {
 async function swapFolder(incoming: string, folder: string): Promise<void> {
   const previous = `${folder}.previous`
   await rm(previous, { recursive: true, force: true })
-  const isThere = await rename(folder, previous).then(() => true, (error) => {
-    if (isMissingFile(error)) return false
-    throw error
-  })
+  const isThere = await renameIfThere(folder, previous)
   try {
     await rename(incoming, folder)
   } catch (error) {
@@ -158,8 +155,7 @@ async function removeLegacy(): Promise<boolean> {
 /** A new release of the application brings its own extension; nothing is loaded for users without a copy. */
 export async function refreshDownloadedExtension(): Promise<ExtensionDownload | { ok: true; skipped: true }> {
   if (!await readExtensionVersion(await getBrowserExtensionDir())) return { ok: true, skipped: true }
-  const installed = await readFile(installFile, 'utf8').then(parseJsonText).catch(() => null)
-  if (isJsonObject(installed) && installed.appVersion === appVersion) return { ok: true, skipped: true }
+  if ((await readRecord(installFile)).appVersion === appVersion) return { ok: true, skipped: true }
   return downloadBrowserExtension({ exactReleaseOnly: true })
 }
 

@@ -1,22 +1,16 @@
 // The companion extension for testers: an unpacked copy in the Downloads folder, from where the browser runs it.
 
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { getDownloadsFolder } from '../storage/chosen-path'
-import { isJsonObject, parseJsonText } from '../storage/json-file'
+import { readRecord } from '../storage/json-file'
 
 export async function getBrowserExtensionDir(): Promise<string> {
   return join(process.env.TAVRIX_DOWNLOADS_DIR || await getDownloadsFolder(), 'wrenlow-extension')
 }
 
 async function readText(path: string, field: string): Promise<string | null> {
-  try {
-    const content = parseJsonText(await readFile(path, 'utf8'))
-    const value = isJsonObject(content) ? content[field] : null
-    return typeof value === 'string' && value ? value : null
-  } catch {
-    return null
-  }
+  const value = (await readRecord(path))[field]
+  return typeof value === 'string' && value ? value : null
 }
 
 /** Null when the folder holds no extension. */

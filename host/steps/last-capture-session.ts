@@ -1,11 +1,10 @@
 // The steps of the last recording, for the editor of the next start.
 
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod/mini'
 import { capturedEvent, type CapturedEventsResult } from '../../bridge/records'
 import { USER_DATA_DIR } from '../storage/folders'
-import { parseJsonText, replaceFile } from '../storage/json-file'
+import { readJsonOrNull, replaceFile } from '../storage/json-file'
 
 const path = join(USER_DATA_DIR, 'wrenlow-last-session.json')
 const stored = z.object({
@@ -25,11 +24,7 @@ export function saveLastCaptureSession(captured: CapturedEventsResult | null): v
 
 export async function loadLastCaptureSession(): Promise<CapturedEventsResult> {
   await lastWrite
-  try {
-    return z.parse(stored, parseJsonText(await readFile(path, 'utf8')))
-  } catch {
-    return nothing
-  }
+  return z.safeParse(stored, await readJsonOrNull(path)).data ?? nothing
 }
 
 export const whenLastCaptureSessionIsSaved = () => lastWrite

@@ -3,7 +3,7 @@
 // each with its JSON text ready; changes that follow each other closely are written together.
 
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { brokenFileName, isJsonObject, isMissingFile, parseJsonText, replaceFile } from './json-file'
+import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, replaceFile } from './json-file'
 
 const WRITE_DELAY_MS = 400
 
@@ -81,8 +81,8 @@ export class AppSettings {
       if (!isMissingFile(error)) throw error
     }
     if (text !== null) {
-      const content = parseStored(text)
-      if (content) {
+      const content = parsedOrNull(text)
+      if (isJsonObject(content)) {
         for (const [key, value] of Object.entries(content)) {
           const setting = toSetting(key, value)
           if (setting) settings.set(key, setting)
@@ -134,14 +134,5 @@ export class AppSettings {
         this.writing = null
       })
     await this.writing
-  }
-}
-
-function parseStored(text: string): Record<string, unknown> | null {
-  try {
-    const content = parseJsonText(text)
-    return isJsonObject(content) ? content : null
-  } catch {
-    return null
   }
 }

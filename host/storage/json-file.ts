@@ -2,16 +2,26 @@
 // disk leaves the old content; never wiped because they could not be read.
 
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readFile, realpath, rename, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, realpath, rename, writeFile } from 'node:fs/promises'
 import { dirname, extname, join, sep } from 'node:path'
 import { whileArriving } from './arriving-files'
 import { USER_DATA_DIR } from './folders'
+import { makeQueue } from './queue'
 
 export type JsonObject = Record<string, unknown>
 
 /** Parses JSON that may begin with a byte-order mark. */
 export function parseJsonText(text: string): unknown {
   return JSON.parse(text.charCodeAt(0) === 0xfeff ? text.slice(1) : text)
+}
+
+/** Null for a broken text. */
+export function parsedOrNull(text: string): unknown {
+  try {
+    return parseJsonText(text)
+  } catch {
+    return null
+  }
 }
 
 export function isJsonObject(value: unknown): value is JsonObject {
@@ -21,6 +31,18 @@ export function isJsonObject(value: unknown): value is JsonObject {
 export function isMissingFile(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT'
 }
+
+/** False when there is nothing to rename. */
+export const renameIfThere = (from: string, to: string): Promise<boolean> => rename(from, to).then(() => true, (error) => {
+  if (isMissingFile(error)) return false
+  throw error
+})
+
+/** None in a missing folder; one that cannot be read now rejects. */
+export const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch((error) => {
+  if (isMissingFile(error)) return []
+  throw error
+})
 
 /**
  * What a JSON file holds. Missing and broken are answers of their own; a file that is there but cannot be read just now
@@ -39,6 +61,15 @@ export async function readJson(path: string): Promise<{ value: unknown } | 'miss
   } catch {
     return 'broken'
   }
+}
+
+/** For what can be done without: null when it is missing, broken or cannot be read just now. */
+export const readJsonOrNull = (path: string): Promise<unknown> => readFile(path, 'utf8').then(parseJsonText).catch(() => null)
+
+/** The same for a file that holds one JSON object; an empty one in place of null. */
+export async function readRecord(path: string): Promise<JsonObject> {
+  const content = await readJsonOrNull(path)
+  return isJsonObject(content) ? content : {}
 }
 
 /**
@@ -81,26 +112,15 @@ export function brokenFileName(path: string, now = new Date()): string {
  */
 export class SettingsFile {
   readonly path: string
-  private lastChange: Promise<unknown> = Promise.resolve()
+  private readonly inTurn = makeQueue()
 
   constructor(path: string) {
     this.path = path
   }
 
-  /** Settles when the changes so far have been written, or have failed. */
-  whenWritten(): Promise<unknown> {
-    return this.lastChange.catch(() => {})
-  }
-
   /** The stored object; empty when there is none or it cannot be read. */
-  async read(): Promise<JsonObject> {
-    await this.whenWritten()
-    try {
-      const content = parseJsonText(await readFile(this.path, 'utf8'))
-      return isJsonObject(content) ? content : {}
-    } catch {
-      return {}
-    }
+  read(): Promise<JsonObject> {
+    return this.inTurn(() => readRecord(this.path))
   }
 
   /** Lays the fields over the stored ones; `undefined` removes one. Rejects when the file is there but unreadable. */
@@ -109,11 +129,7 @@ export class SettingsFile {
   }
 
   change(edit: (stored: JsonObject) => JsonObject): Promise<void> {
-    const change = this.lastChange.catch(() => {}).then(async () => {
-      await writeJsonFile(this.path, edit(await this.readForChange()))
-    })
-    this.lastChange = change
-    return change
+    return this.inTurn(async () => writeJsonFile(this.path, edit(await this.readForChange())))
   }
 
   private async readForChange(): Promise<JsonObject> {

@@ -1,7 +1,7 @@
 // Small records that only this user may read: encrypted, in files that nobody else can open.
 
 import { readFile } from 'node:fs/promises'
-import { isMissingFile, parseJsonText, replaceFile } from './json-file'
+import { isMissingFile, parsedOrNull, replaceFile } from './json-file'
 import { getDesktop } from '../running-desktop'
 
 export async function writeSecretFile(path: string, record: unknown): Promise<void> {
@@ -16,17 +16,9 @@ export async function readSecretFile(path: string): Promise<unknown> {
   })
   if (!data) return null
   const text = await getDesktop().system.decrypt(data).catch(() => null)
-  if (text !== null) return parse(text)
+  if (text !== null) return parsedOrNull(text)
   // Earlier releases wrote plain text.
-  const record = parse(data.toString())
+  const record = parsedOrNull(data.toString())
   if (record !== null) await writeSecretFile(path, record).catch((error) => console.warn(`${path} could not be encrypted:`, error))
   return record
-}
-
-function parse(text: string): unknown {
-  try {
-    return parseJsonText(text)
-  } catch {
-    return null
-  }
 }

@@ -1,5 +1,6 @@
 import { compositorIntervalFigures, type CompositorProgress } from '../../../bridge/static-layout-records'
-import { clampRange, isRecord, toNumber } from '../../../pages/model/values'
+import { clampRange, toNumber } from '../../../pages/model/values'
+import { isJsonObject, parsedOrNull } from '../../storage/json-file'
 
 const MARK = 'PROGRESS '
 
@@ -25,12 +26,8 @@ export function parseCompositorProgressLine(line: string): CompositorProgress | 
 }
 
 export function parseRecord(text: string | undefined): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text ?? '')
-    return isRecord(value) && !Array.isArray(value) ? value : null
-  } catch {
-    return null
-  }
+  const value = parsedOrNull(text ?? '')
+  return isJsonObject(value) ? value : null
 }
 
 /** Tells whether a compositor has come any further since the last time it did. */
