@@ -110,16 +110,14 @@ function nothingMatches({ ref, text }: TargetQuery): Error {
 /** Only what a click would reach: else the answer tells what is in the way. */
 export async function locateTarget(window: DesktopWindow, query: TargetQuery): Promise<LocatedTarget> {
   const end = performance.now() + (query.ref ? 0 : SOON_THERE_MS)
-  let target = await useHands(window, 'locate', query)
-  while (!target) {
-    if (performance.now() >= end) throw nothingMatches(query)
-    await pause(TEXT_POLL_MS)
-    target = await useHands(window, 'locate', query)
+  for (;;) {
+    const target = await useHands(window, 'locate', query)
+    if (target && (target.disabled || !target.coveredBy)) return target
+    // A message box has its words before it has its size.
+    if (performance.now() < end) await pause(TEXT_POLL_MS)
+    else if (target) throw new Error(`${nameOf(target)} is covered by ${target.coveredBy}. Close or move that first.`)
+    else throw nothingMatches(query)
   }
-  if (target.coveredBy && !target.disabled) {
-    throw new Error(`${nameOf(target)} is covered by ${target.coveredBy}. Close or move that first.`)
-  }
-  return target
 }
 
 const nameOf = ({ tag, label }: LocatedTarget) => `<${tag}> ${JSON.stringify(label)}`
