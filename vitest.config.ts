@@ -60,7 +60,7 @@ export default defineConfig({
           testTimeout,
           hookTimeout: testTimeout,
           // Each is a whole desktop, whose pages are drawn by the processor: with more of them, hands and eyes come too early or too late.
-          maxWorkers: 2,
+          maxWorkers: 3,
         },
       },
     ],
