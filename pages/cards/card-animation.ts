@@ -2,6 +2,7 @@
 
 import { frozen } from '../model/frozen'
 import { clampRange, clampUnit, type Range } from '../model/values'
+import { easeInOutQuad } from '../render/scene/easing'
 
 export const cardAnimatableProperties = frozen(['opacity', 'scale', 'x', 'y', 'rotate', 'blur'])
 export type CardAnimatableProperty = (typeof cardAnimatableProperties)[number]
@@ -96,7 +97,7 @@ const easings: Readonly<Record<CardEasingName, (p: number) => number>> = {
   linear: (p) => p,
   easeIn: (p) => p * p,
   easeOut: (p) => 1 - (1 - p) ** 2,
-  easeInOut: (p) => (p < 0.5 ? 2 * p * p : 1 - (2 - 2 * p) ** 2 / 2),
+  easeInOut: easeInOutQuad,
   easeOutCubic: (p) => 1 - (1 - p) ** 3,
   easeOutBack: (p) => 1 + 2.70158 * (p - 1) ** 3 + 1.70158 * (p - 1) ** 2,
   easeOutExpo: (p) => (p >= 1 ? 1 : 1 - 2 ** (-10 * p)),

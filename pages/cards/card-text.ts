@@ -1,6 +1,7 @@
 // One line of a card's text: shown whole or coming in unit by unit, with a band of light running over it.
 
 import { clampUnit } from '../model/values'
+import { smoothStep } from '../render/scene/easing'
 import { wordsFromLeft, writingDirection } from '../render/scene/writing-direction'
 import type { CardRevealSpec, CardShineSpec } from './card-animation'
 import { cardFontFamily } from './card-font'
@@ -29,8 +30,7 @@ export function measureCardText(ctx: CardContext, text: string, { weight, size, 
 /** 0 until the start, 1 from the end, smooth between. */
 export function smoothRamp(start: number, end: number, t: number): number {
   if (end <= start) return t < start ? 0 : 1
-  const k = clampUnit((t - start) / (end - start))
-  return k * k * (3 - 2 * k)
+  return smoothStep(clampUnit((t - start) / (end - start)))
 }
 
 interface TextUnit {

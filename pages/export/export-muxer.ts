@@ -52,10 +52,6 @@ export class ExportMuxer {
     this.mode = mode ?? (HostFile.isAvailable() ? 'stream' : 'buffer')
   }
 
-  getTargetMode(): 'stream' | 'buffer' {
-    return this.mode
-  }
-
   async initialize(): Promise<void> {
     const target = this.mode === 'stream' ? await this.openStream() : new BufferTarget()
     const output = new Output({ format: new Mp4OutputFormat({ fastStart: false }), target })

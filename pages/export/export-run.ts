@@ -1,3 +1,4 @@
+import type { ExportEncodingMode } from '../model/export-settings'
 import { extensionHost } from '../extensions/extension-host'
 import type { ExportAudio } from './export-audio'
 import { completeMetrics, type ExportMetrics } from './export-metrics'
@@ -6,7 +7,7 @@ import type { ExportRoad, FinishedFile } from './export-road'
 import { nothingDrawn, type FilmPictures } from './film-pictures'
 import { missingEndOf, UNNOTICED_SEC } from './missing-media'
 import { outputFrameCount, type SpeedRange, type TimeRange } from './output-grid'
-import { resolveBackpressureProfile, type BackpressureProfile, type EncodingMode } from './pacing'
+import { resolveBackpressureProfile, type BackpressureProfile } from './pacing'
 import { RunSteps } from './run-steps'
 import type { StaticLayoutFilm } from './static-layout/static-layout-film'
 import { StreamingVideoDecoder } from './streaming-video-decoder'
@@ -18,7 +19,7 @@ export interface FilmConfig {
   width: number
   height: number
   frameRate: number
-  encodingMode?: EncodingMode
+  encodingMode?: ExportEncodingMode
   maxDecodeQueue?: number
   maxPendingFrames?: number
   /** Both in source time. */

@@ -4,6 +4,7 @@ import { pageObjects } from '../shell/page-objects'
 export class HostFile {
   private readonly host: NonNullable<typeof pageObjects.appApi>
   private readonly streamId: string
+  readonly path: string
 
   /** Not in a page that was opened outside the application. */
   static isAvailable(): boolean {
@@ -15,12 +16,13 @@ export class HostFile {
     if (!host || !HostFile.isAvailable()) throw new Error('openExportStream IPC is unavailable in this environment')
     const { success, streamId, tempPath, error } = await host.openExportStream({ extension })
     if (!success || !streamId || !tempPath) throw new Error(error ?? 'Failed to open export stream')
-    return new HostFile(host, streamId)
+    return new HostFile(host, streamId, tempPath)
   }
 
-  private constructor(host: NonNullable<typeof pageObjects.appApi>, streamId: string) {
+  private constructor(host: NonNullable<typeof pageObjects.appApi>, streamId: string, path: string) {
     this.host = host
     this.streamId = streamId
+    this.path = path
   }
 
   /** Settles when the host has written the piece: a slow disk holds back whoever makes the next one. */

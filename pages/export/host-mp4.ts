@@ -1,12 +1,13 @@
 import type { ExportAudioMuxOptions } from '../../bridge/export-records'
 import type { ChunkData } from '../../workers/codec-protocol'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
+import type { ExportEncodingMode } from '../model/export-settings'
 import { pageObjects } from '../shell/page-objects'
 import type { EncoderPath } from './encoder-path'
 import type { ProgressReporter } from './export-progress'
 import { discardFile, finishedFileOf, type ExportRoad, type PlannedSound, type FinishedFile, type PictureEncoding } from './export-road'
 import { FirstFailure } from './first-failure'
-import { encodingModeOrDefault, resolveBackpressureProfile, type EncodingMode } from './pacing'
+import { encodingModeOrDefault, resolveBackpressureProfile } from './pacing'
 import type { RunSteps } from './run-steps'
 
 export interface HostMp4Config {
@@ -14,7 +15,7 @@ export interface HostMp4Config {
   height: number
   frameRate: number
   bitrate: number
-  encodingMode?: EncodingMode
+  encodingMode?: ExportEncodingMode
   preferredEncoderPath?: EncoderPath | null
   /** Batches on their way at once; by default as many as the machine is good for. */
   maxInFlightNativeWrites?: number

@@ -3,12 +3,8 @@
 import type { ExportEncodingMode, ExportQuality, GifSizePreset } from '../model/export-settings'
 import { gifSizePresets } from '../model/export-settings'
 import { aspectRatioToNumber } from '../model/framing'
+import type { Size } from '../render/scene/layout'
 import { evenFloorSize } from './encoder-path'
-
-export interface Size {
-  width: number
-  height: number
-}
 
 /** The chosen shape at the recording's own resolution: a landscape recording exported upright gets its sides exchanged. */
 export function computeAspectOutputSize(source: Size, aspectRatio: string): Size {

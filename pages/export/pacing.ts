@@ -1,6 +1,6 @@
 // How far decoding, drawing, encoding and writing may run ahead of each other, and how long a finishing step may take.
 
-export type EncodingMode = 'fast' | 'balanced' | 'quality'
+import type { ExportEncodingMode } from '../model/export-settings'
 
 export interface BackpressureProfile {
   name: string
@@ -14,15 +14,15 @@ export interface BackpressureProfile {
   maxInFlightNativeWrites: number
 }
 
-export const encodingModeOrDefault = (mode: EncodingMode | undefined): EncodingMode => mode ?? 'balanced'
+export const encodingModeOrDefault = (mode: ExportEncodingMode | undefined): ExportEncodingMode => mode ?? 'balanced'
 
-const backlog: Record<EncodingMode, { factor: number; least: number; most: number }> = {
+const backlog: Record<ExportEncodingMode, { factor: number; least: number; most: number }> = {
   fast: { factor: 1.25, least: 36, most: 96 },
   balanced: { factor: 2, least: 72, most: 120 },
   quality: { factor: 2.4, least: 96, most: 180 },
 }
 
-export function encodeQueueLimit(frameRate: number, mode?: EncodingMode): number {
+export function encodeQueueLimit(frameRate: number, mode?: ExportEncodingMode): number {
   const { factor, least, most } = backlog[encodingModeOrDefault(mode)]
   return Math.min(most, Math.max(least, Math.round(frameRate * factor)))
 }
@@ -47,7 +47,7 @@ export function resolveBackpressureProfile(job: {
   width: number
   height: number
   frameRate: number
-  encodingMode?: EncodingMode
+  encodingMode?: ExportEncodingMode
   encodeBackend: 'ffmpeg' | 'webcodecs'
 }): BackpressureProfile {
   const processors = Math.max(1, Math.floor(globalThis.navigator?.hardwareConcurrency || 8))

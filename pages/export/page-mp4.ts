@@ -1,11 +1,12 @@
 import type { ExportAudioMuxOptions } from '../../bridge/export-records'
 import type { ChunkData } from '../../workers/codec-protocol'
 import { WorkerVideoEncoder } from '../media/worker-video-encoder'
+import type { ExportEncodingMode } from '../model/export-settings'
 import { pageObjects } from '../shell/page-objects'
 import { defaultH264Codec, type EncoderPath } from './encoder-path'
 import { ExportMuxer } from './export-muxer'
 import { discardFile, finishedFileOf, type ExportRoad, type PlannedSound, type FinishedFile, type PictureEncoding } from './export-road'
-import { encodeQueueLimit, encodingModeOrDefault, type EncodingMode } from './pacing'
+import { encodeQueueLimit, encodingModeOrDefault } from './pacing'
 import type { ProgressReporter } from './export-progress'
 import type { RunSteps } from './run-steps'
 
@@ -15,7 +16,7 @@ export interface PageMp4Config {
   frameRate: number
   bitrate: number
   codec?: string
-  encodingMode?: EncodingMode
+  encodingMode?: ExportEncodingMode
   preferredEncoderPath?: EncoderPath | null
   maxEncodeQueue?: number
 }
@@ -23,7 +24,7 @@ export interface PageMp4Config {
 /** High, Main and Baseline at a level that takes every size, then Main and Baseline at one that small encoders know. */
 const codecOrder = [defaultH264Codec, 'avc1.4d4033', 'avc1.420033', 'avc1.4d401f', 'avc1.42001f']
 
-const modes: Record<EncodingMode, { latencyModes: LatencyMode[]; keyFrameSeconds: number }> = {
+const modes: Record<ExportEncodingMode, { latencyModes: LatencyMode[]; keyFrameSeconds: number }> = {
   fast: { latencyModes: ['realtime', 'quality'], keyFrameSeconds: 4 },
   balanced: { latencyModes: ['realtime', 'quality'], keyFrameSeconds: 3 },
   quality: { latencyModes: ['quality', 'realtime'], keyFrameSeconds: 2.5 },

@@ -1,20 +1,13 @@
+import type { FrameSourceMetadata } from '../media/forward-frame-source'
 import { breaksOffAtSec, mediaLengthSec, notedEndSec, openMediaInput, type MediaInput } from '../media/media-input'
 import { recordingLengthSec } from '../media/media-time'
-import { computeSegments, outputDurationSec, outputFrameCount, outputSlots, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from './output-grid'
+import { computeSegments, outputFrameCount, outputSlots, splitBySpeed, type PacedSpan, type SpeedRange, type TimeRange } from './output-grid'
 import { ShownPictures } from './shown-pictures'
 
-export interface SourceVideoMetadata {
-  width: number
-  height: number
-  duration: number
-  mediaStartTime: number
-  streamStartTime: number
-  /** Where the pictures end on the file's own timeline, which a media element plays from zero. */
-  streamDuration?: number
+export interface SourceVideoMetadata extends FrameSourceMetadata {
   /** Where an MP4 breaks off that promises more than is there. */
   breaksOffAtSec?: number
   frameRate: number
-  codec: string
   hasAudio: boolean
   audioCodec?: string
   audioSampleRate?: number
@@ -22,7 +15,7 @@ export interface SourceVideoMetadata {
 }
 
 /** The frame belongs to the decoder: use it before the promise settles, and don't close it. */
-export type OutputFrameHandler = (frame: VideoFrame, outputTimestampUs: number, sourceTimeMs: number, cursorTimeMs: number) => Promise<void>
+export type OutputFrameHandler = (frame: VideoFrame, outputTimestampUs: number, sourceMs: number) => Promise<void>
 
 /** Reads a recording once, front to back, and hands out one frame for each output frame of the edit. */
 export class StreamingVideoDecoder {
@@ -70,10 +63,6 @@ export class StreamingVideoDecoder {
     return splitBySpeed(computeSegments(recordingLengthSec(this.metadata), trims), speeds)
   }
 
-  getEffectiveDuration(trims?: readonly TimeRange[], speeds?: readonly SpeedRange[]): number {
-    return outputDurationSec(this.piecesOf(trims, speeds))
-  }
-
   async decodeAll(
     frameRate: number,
     trims: readonly TimeRange[] | undefined,
@@ -92,8 +81,7 @@ export class StreamingVideoDecoder {
       for (const slot of outputSlots(pieces, frameRate)) {
         const frame = await pictures.at(slot)
         if (!frame) return
-        const sourceMs = slot.sourceSec * 1000
-        await onFrame(frame, (slot.frame * 1e6) / frameRate, sourceMs, sourceMs)
+        await onFrame(frame, (slot.frame * 1e6) / frameRate, slot.sourceSec * 1000)
         if (this.cancelled) return
       }
     } finally {

@@ -1,5 +1,6 @@
+import type { Size } from '../render/scene/layout'
 import { defaultH264Codec, evenFloorSize, probeEncoderPath, type EncoderPath } from './encoder-path'
-import { scaledEvenSize, sourceBitrateTier, type Size } from './output-size'
+import { scaledEvenSize, sourceBitrateTier } from './output-size'
 
 export interface SupportedExportSize extends Size {
   /** Smaller than wanted, because no encoder takes more. */

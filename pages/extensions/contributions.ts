@@ -1,12 +1,6 @@
 // What extensions bring to the editor, as they describe it and as the host keeps it.
 
-/** What a device frame covers around its screen, as fractions of the frame's picture. */
-export interface ScreenInsets {
-  top: number
-  right: number
-  bottom: number
-  left: number
-}
+import type { FrameInsets } from '../model/framing'
 
 export type DrawFrame = (context: CanvasRenderingContext2D, width: number, height: number) => void
 
@@ -19,7 +13,7 @@ export interface FrameDefinition {
   dataUrl?: string
   file?: string
   thumbnail?: string
-  screenInsets?: ScreenInsets
+  screenInsets?: FrameInsets
   appearance?: string
 }
 
@@ -32,7 +26,7 @@ export interface ContributedFrame {
   filePath: string
   /** For the picker. */
   thumbnailPath: string
-  screenInsets?: ScreenInsets
+  screenInsets?: FrameInsets
   appearance?: string
   draw?: DrawFrame
 }

@@ -30,7 +30,7 @@ test.each([{ sliceMs: undefined }, { sliceMs: 400 }])('an MP4 that a page has re
   const webcam = new ForwardFrameSource()
   try {
     await recording.loadMetadata(url)
-    expect(recording.getEffectiveDuration()).toBeGreaterThan(2)
+    expect(recording.piecesOf().at(-1)?.endSec).toBeGreaterThan(2)
     await webcam.initialize(url)
     const picture = (await webcam.getFrameAtTime(2.5))!
     const context = new OffscreenCanvas(1, 1).getContext('2d')!

@@ -33,10 +33,6 @@ export function clampMediaTime(timeSec: number, durationSec?: number | null): nu
   return typeof durationSec === 'number' && Number.isFinite(durationSec) ? Math.min(time, Math.max(0, durationSec)) : time
 }
 
-export function positiveOrOne(value: number): number {
-  return Number.isFinite(value) && value > 0 ? value : 1
-}
-
 /** Voices keep their pitch when a clip plays faster or slower. */
 export function keepPitchOnRateChange(media: object): void {
   const element = media as Record<string, unknown>

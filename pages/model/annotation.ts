@@ -7,10 +7,6 @@ import { clampOrDefault, finiteOr, oneOfOrDefault, recordOrEmpty, textOr } from 
 export const annotationTypes = frozen(['text', 'image', 'figure', 'blur'])
 export type AnnotationType = (typeof annotationTypes)[number]
 
-/** Pixel sizes of annotations are given for a frame of this size. */
-export const annotationReferenceWidth = 1920
-export const annotationReferenceHeight = 1080
-
 export interface AnnotationStyle {
   readonly color: string
   readonly backgroundColor: string

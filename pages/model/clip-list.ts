@@ -6,7 +6,7 @@ import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
 import type { Region, Span, SpeedRegion } from './region'
 import { moveRegion, sortByStart, spansOverlap } from './region'
 import { placeSoundsAfterCut } from './sound-places'
-import type { SourceMs, TimelineMs } from './time'
+import type { TimelineMs } from './time'
 import { clampRange, patched } from './values'
 import type { ZoomRegion } from './zoom'
 
@@ -26,10 +26,6 @@ export function roundClipSpeed(speed: number) {
 /** The speed at which a length of recording fills a length of timeline. */
 export const speedForSpanLengths = (sourceLengthMs: number, timelineLengthMs: number) =>
   roundClipSpeed(Math.max(1, sourceLengthMs) / Math.max(50, timelineLengthMs))
-
-/** The recording time that the clip shows at its start, 0 for a clip that is not in the list. */
-export const clipSourceStart = (clips: Clips, clipId: string) =>
-  mapClipSegments(clips).find(({ clip }) => clip.id === clipId)?.sourceStartMs ?? (0 as SourceMs)
 
 /**
  * Writes down where each clip starts in the recording, from the given one on. A clip without a source start takes it

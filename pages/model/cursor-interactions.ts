@@ -1,5 +1,7 @@
+import { countWhile } from './count-while'
 import type { CursorShape, CursorTelemetrySample } from './cursor'
 import { isClickInteraction } from './cursor'
+import { sampleIndexAt } from './cursor-path'
 import type { SourceMs } from './time'
 import { clampRange, isFiniteNumber } from './values'
 import type { ZoomFocus } from './zoom'
@@ -37,18 +39,10 @@ const longestDwellMs = 2600
 const distance = (a: ZoomFocus, b: ZoomFocus) => Math.sqrt((a.cx - b.cx) ** 2 + (a.cy - b.cy) ** 2)
 
 /** Index of the first sample at or after a time, in samples ordered by time. */
-function firstAt(samples: Samples, timeMs: number) {
-  let low = 0
-  let high = samples.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (samples[middle].timeMs < timeMs) low = middle + 1
-    else high = middle
-  }
-  return low
-}
+const firstAt = (samples: Samples, timeMs: number) => countWhile(samples.length, (index) => samples[index].timeMs < timeMs)
 
-function classifyClickAt(samples: Samples, index: number): ClickKind {
+/** What a click was for, judged by where the cursor went afterwards. Samples are ordered by time. */
+function classifyClick(samples: Samples, index: number): ClickKind {
   const click = samples[index]
   if (click.interactionType === 'double-click') return 'double-click-like'
 
@@ -82,17 +76,11 @@ function classifyClickAt(samples: Samples, index: number): ClickKind {
   return 'click-like'
 }
 
-/** What a click was for, judged by where the cursor went afterwards. Samples are ordered by time. */
-export function classifyClickInteraction(samples: Samples, click: CursorTelemetrySample): ClickKind {
-  const index = samples.indexOf(click, firstAt(samples, click.timeMs))
-  return index < 0 ? 'click-like' : classifyClickAt(samples, index)
-}
-
 export function clickCandidates(samples: Samples): InteractionCandidate[] {
   const candidates: InteractionCandidate[] = []
   samples.forEach(({ interactionType, timeMs, cx, cy }, index) => {
     if (!isClickInteraction(interactionType)) return
-    const kind = classifyClickAt(samples, index)
+    const kind = classifyClick(samples, index)
     candidates.push({
       centerTimeMs: Math.round(timeMs) as SourceMs,
       focus: { cx, cy },
@@ -177,9 +165,7 @@ export function normalizeCursorTelemetry(recorded: Samples, totalMs: number): Cu
   const releases = samples.filter(({ interactionType }) => interactionType === 'mouseup')
   for (const press of samples) {
     if (press.interactionType !== 'click' && press.interactionType !== 'double-click') continue
-    let next = firstAt(releases, press.timeMs)
-    while (next < releases.length && releases[next].timeMs <= press.timeMs) next++
-    const release = releases[next]
+    const release = releases[sampleIndexAt(releases, press.timeMs) + 1]
     if (!release || release.timeMs - press.timeMs < 160 || distance(press, release) <= 0.015) continue
     const alongText = Math.abs(release.cx - press.cx) > mostlyHorizontal * Math.abs(release.cy - press.cy)
     fillShape(press.timeMs, release.timeMs, alongText ? 'text' : 'closed-hand')

@@ -1,3 +1,4 @@
+import { countWhile } from './count-while'
 import type { CropRegion } from './framing'
 
 export interface CursorPoint {
@@ -9,16 +10,8 @@ export interface CursorPoint {
 type Path = readonly { readonly timeMs: number; readonly cx: number; readonly cy: number }[]
 
 /** Index of the last sample at or before the time, -1 when the time lies before all of them. */
-export function sampleIndexAt(samples: Path, timeMs: number): number {
-  let low = 0
-  let high = samples.length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (samples[middle]!.timeMs <= timeMs) low = middle + 1
-    else high = middle
-  }
-  return low - 1
-}
+export const sampleIndexAt = (samples: Path, timeMs: number): number =>
+  countWhile(samples.length, (index) => samples[index]!.timeMs <= timeMs) - 1
 
 /** The cursor's place at a time, between two samples on the line from one to the other. */
 export function sampleCursorAt(samples: Path, timeMs: number): CursorPoint | null {

@@ -17,7 +17,7 @@ export interface Edit {
   readonly logged?: LoggedAction
 }
 
-/** A change of the document: what an operation gives back. */
+/** Makes a change. One that has nothing to log may give back the document alone. */
 export type Operation = (document: EditorDocument) => Edit | EditorDocument
 
 export interface LoggedAction {

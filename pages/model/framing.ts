@@ -10,6 +10,14 @@ export interface Padding {
   readonly linked: boolean
 }
 
+/** What a device frame covers around its screen, as fractions of the frame's picture. */
+export interface FrameInsets {
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+  readonly left: number
+}
+
 /** The shown part of a picture, as fractions of it; never reaches outside. */
 export interface CropRegion {
   readonly x: number

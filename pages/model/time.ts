@@ -1,6 +1,7 @@
 /**
  * The four clocks of a project. A time of one cannot be passed where another is asked for, and a plain number is
- * none of them: state the clock with `sourceMs`, `timelineMs` or `combinedMs`, or convert with the maps of clip-map.
+ * none of them: state the clock with `sourceMs`, `timelineMs`, `playedMs` or `combinedMs`, or convert with the
+ * maps of clip-map.
  */
 declare const clock: unique symbol
 

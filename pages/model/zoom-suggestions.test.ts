@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { ClipRegion } from './clip'
 import type { CursorInteraction, CursorTelemetrySample } from './cursor'
-import { buildInteractionCandidates, classifyClickInteraction, normalizeCursorTelemetry } from './cursor-interactions'
+import { buildInteractionCandidates, normalizeCursorTelemetry } from './cursor-interactions'
 import { sourceMs, timelineMs } from './time'
 import { suggestZoomsFromTelemetry } from './zoom-suggestions'
 
@@ -67,7 +67,7 @@ test.each([
   ['text-selection', [at(0, 0.5, 0.5, 'click'), ...[500, 1000, 1500].map((time) => at(time, 0.5 + time / 10_000, 0.5))]],
   ['click-like', [at(0, 0.5, 0.5, 'click'), ...[500, 1000, 1500].map((time) => at(time, 0.5 - time / 10_000, 0.5 - time / 10_000))]],
 ])('a click is a %s', (kind, samples) => {
-  expect(classifyClickInteraction(samples, samples[0])).toBe(kind)
+  expect(buildInteractionCandidates(samples)[0].kind).toBe(kind)
 })
 
 describe('cleaned telemetry', () => {

@@ -1,6 +1,6 @@
 import { FilmSlateIcon, GifIcon, VideoIcon } from '@phosphor-icons/react'
 import { useEffect, useState } from 'react'
-import { gifOutputSize, qualityOutputSize, type Size } from '../../export/output-size'
+import { gifOutputSize, qualityOutputSize } from '../../export/output-size'
 import { findSupportedExportSize } from '../../export/supported-size'
 import { cardsInFilm, type CardBand } from '../../model/cards'
 import type { EditorState } from '../../model/editor-state'
@@ -8,6 +8,7 @@ import {
   exportEncodingModes, gifFrameRateOptions, mp4FrameRates, type ExportPipelineModel, type ExportQuality, type ExportSettings, type GifFrameRate,
   type GifSizePreset, type Mp4FrameRate,
 } from '../../model/export-settings'
+import type { Size } from '../../render/scene/layout'
 import { useI18n } from '../../shell/i18n'
 import { Button } from '../../shell/ui/button'
 import { Choice } from '../../shell/ui/choice'

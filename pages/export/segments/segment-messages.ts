@@ -5,6 +5,7 @@ import type { FeedLimits } from '../../media/frame-feed'
 import type { DrawnOver, PreparedFrame } from '../../render/processor/scene-picture'
 import type { FilmId } from '../../render/scene/layers'
 import type { Size } from '../../render/scene/layout'
+import type { PictureFigures } from '../film-pictures'
 import type { PacedSpan } from '../output-grid'
 import type { Segment } from './segment-plan'
 
@@ -44,13 +45,7 @@ export type SegmentRequest =
   | { kind: 'drawn'; picture: VideoFrame }
   | { kind: 'extended'; over: DrawnOver | null }
 
-export interface SegmentFigures {
-  frameCallbackMs: number
-  renderFrameMs: number
-  encodeWaitMs: number
-  encodeWaitEvents: number
-  peakEncodeQueueSize: number
-}
+export type SegmentFigures = Omit<PictureFigures, 'frameCount' | 'sceneLibraryFrames'>
 
 export type SegmentReply =
   /** Frames are asked for in order, some of them ahead; answered by `prepared`. `takenMs`: when the recording's picture was taken. */

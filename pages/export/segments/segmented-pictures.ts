@@ -17,7 +17,7 @@ import { MissingMedia } from '../missing-media'
 import { outputSlots, type OutputSlot } from '../output-grid'
 import { LibraryPainter } from './library-painter'
 import { SceneWalk } from './scene-walk'
-import type { FilmName, SegmentedFilm, SegmentReply } from './segment-messages'
+import type { FilmName, SegmentedFilm, SegmentFigures, SegmentReply } from './segment-messages'
 import { gifSharing, planSegments, videoSharing, type Segment, type Sharing } from './segment-plan'
 import { SegmentWorker } from './segment-worker'
 
@@ -76,7 +76,7 @@ export class SegmentedPictures implements FilmPictures {
   }
 
   get figures(): PictureFigures {
-    const sum = (key: 'frameCallbackMs' | 'renderFrameMs' | 'encodeWaitMs' | 'encodeWaitEvents' | 'peakEncodeQueueSize') =>
+    const sum = (key: keyof SegmentFigures) =>
       this.workers.reduce((total, { figures }) => total + (figures?.[key] ?? 0), 0)
     return {
       frameCount: this.frameCount,

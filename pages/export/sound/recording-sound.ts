@@ -8,6 +8,7 @@ import { audioTrackGain, embeddedTrackKind, mediaPathKey, planSourceAudio, sourc
 import { pageObjects } from '../../shell/page-objects'
 import type { ExportAudio, ExportAudioPlan } from '../export-audio'
 import type { ExportMuxer } from '../export-muxer'
+import { HostFile } from '../host-file'
 import { mediaFileName } from '../missing-media'
 import { computeSegments, splitBySpeed, withoutSplits, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
 import type { SourceVideoMetadata } from '../streaming-video-decoder'
@@ -224,33 +225,26 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
 
   /** Hands the finished mix to the host piece by piece; the page never holds it whole. */
   private async writeWav(plan: SoundPlan, outputDurationSec: number, onProgress: (fraction: number) => void): Promise<string> {
-    const host = pageObjects.appApi!
-    const { success, streamId, tempPath, error } = await host.openExportStream({ extension: 'wav' })
-    if (!success || !streamId || !tempPath) throw new Error(error ?? 'Failed to open export stream')
-    this.hostFiles.push(tempPath)
-    const write = async (at: number, bytes: Uint8Array) => {
-      const written = await host.writeExportStreamChunk(streamId, at, bytes)
-      if (!written.success) throw new Error(written.error ?? 'Failed to write export chunk')
-    }
+    const file = await HostFile.open('wav')
+    this.hostFiles.push(file.path)
     try {
       let frames = 0
       const writing: Promise<void>[] = []
       await this.mix(plan, outputDurationSec, onProgress, async (block) => {
-        const written = write(44 + frames * 4, wavSamples(block))
+        const written = file.write(44 + frames * 4, wavSamples(block))
         written.catch(() => {})
         writing.push(written)
         frames += block[0].length
         if (writing.length > PIECES_ON_THEIR_WAY) await writing.shift()
       })
       await Promise.all(writing)
-      await write(0, wavHeader(MIX_RATE, frames))
+      await file.write(0, wavHeader(MIX_RATE, frames))
     } catch (error) {
-      await host.closeExportStream(streamId, { abort: true }).catch(() => {})
+      await file.abort()
       throw error
     }
-    const closed = await host.closeExportStream(streamId)
-    if (!closed.success) throw new Error(closed.error ?? 'Failed to close export stream')
-    return tempPath
+    await file.close()
+    return file.path
   }
 
   private async mix({ pieces, sources, sounds }: SoundPlan, outputSec: number, onProgress: (fraction: number) => void, take: (block: Stereo) => Promise<void>): Promise<void> {

@@ -3,7 +3,7 @@ import type { Stereo } from './sound-reader'
 const CHANNELS = 2
 
 /** The 44 bytes before 16-bit stereo samples. */
-export function wavHeader(sampleRate: number, frames: number): Uint8Array {
+export function wavHeader(sampleRate: number, frames: number): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(44)
   const view = new DataView(bytes.buffer)
   const text = (at: number, word: string) => bytes.set(new TextEncoder().encode(word), at)
@@ -23,7 +23,7 @@ export function wavHeader(sampleRate: number, frames: number): Uint8Array {
   return bytes
 }
 
-export function wavSamples([left, right]: Stereo): Uint8Array {
+export function wavSamples([left, right]: Stereo): Uint8Array<ArrayBuffer> {
   const samples = new Int16Array(left.length * CHANNELS)
   for (let frame = 0; frame < left.length; frame += 1) {
     samples[frame * 2] = toInt16(left[frame]!)

@@ -1,12 +1,12 @@
 import type { Rect, Size } from '../../render/scene/layout'
+import { evenFloorSize } from '../encoder-path'
 
-const evenFloor = (value: number) => Math.max(2, 2 * Math.floor(value / 2))
-const evenNear = (value: number, most: number) => Math.min(evenFloor(most), Math.max(2, 2 * Math.round(value / 2)))
+const evenNear = (value: number, most: number) => Math.min(evenFloorSize(most), Math.max(2, 2 * Math.round(value / 2)))
 
 /** The largest even size within the given one that keeps its shape best: a compositor scales to even sizes only. */
 export function fitEvenContentSize({ width, height }: Size): Size {
   const ratio = width / height
-  const [evenWidth, evenHeight] = [evenFloor(width), evenFloor(height)]
+  const [evenWidth, evenHeight] = [evenFloorSize(width), evenFloorSize(height)]
   const byWidth = { width: evenWidth, height: evenNear(evenWidth / ratio, height) }
   const byHeight = { width: evenNear(evenHeight * ratio, width), height: evenHeight }
   const missesBy = (size: Size) => Math.abs(size.width / size.height - ratio)

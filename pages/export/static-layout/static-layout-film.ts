@@ -1,6 +1,7 @@
 import { errorText } from '../../../bridge/error-text'
 import type { StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult } from '../../../bridge/static-layout-records'
 import { toLocalMediaPath } from '../../media/media-address'
+import type { ExportEncodingMode } from '../../model/export-settings'
 import { clampRange } from '../../model/values'
 import type { SceneProject } from '../../render/scene/scene'
 import { pageObjects } from '../../shell/page-objects'
@@ -10,7 +11,7 @@ import type { ProgressReporter, RoadTaken } from '../export-progress'
 import { discardFile, type FinishedFile } from '../export-road'
 import { nothingDrawn, type PictureFigures } from '../film-pictures'
 import { outputFrameCount, type SpeedRange, type TimeRange } from '../output-grid'
-import { encodingModeOrDefault, type EncodingMode } from '../pacing'
+import { encodingModeOrDefault } from '../pacing'
 import { ExportCancelled, type RunSteps } from '../run-steps'
 import { StreamingVideoDecoder } from '../streaming-video-decoder'
 import { resolveNativeStaticLayoutBackground, type StaticLayoutBackground } from './background-file'
@@ -32,7 +33,7 @@ export interface StaticLayoutConfig extends StaticLayoutChoice {
   height: number
   frameRate: number
   bitrate: number
-  encodingMode?: EncodingMode
+  encodingMode?: ExportEncodingMode
   trimRegions?: readonly TimeRange[]
   speedRegions?: readonly SpeedRange[]
   createAudio: () => ExportAudio

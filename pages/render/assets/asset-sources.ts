@@ -11,8 +11,7 @@ const imageTypes: Record<string, string> = {
   avif: 'image/avif',
 }
 
-export const IMAGE_FILE_PATTERN = /\.(avif|gif|jpe?g|png|svg|webp)$/i
-export const VIDEO_FILE_PATTERN = /\.(avi|m4v|mkv|mov|mp4|webm)$/i
+const VIDEO_FILE_PATTERN = /\.(avi|m4v|mkv|mov|mp4|webm)$/i
 
 export const isVideoPath = (value: string | null | undefined): boolean =>
   Boolean(value) && !/^(data|#|linear-|radial-)/.test(value!) && VIDEO_FILE_PATTERN.test(servedPath(value!).split('?')[0]!)

@@ -1,5 +1,6 @@
 import { CanvasSource, Texture } from 'pixi.js'
 import { cursorShapes, type CursorShape } from '../../model/cursor'
+import type { Point } from '../../model/rounded-rect'
 import { clampUnit } from '../../model/values'
 import type { ContributedCursorStyle } from '../../extensions/contributions'
 import { extensionHost } from '../../extensions/extension-host'
@@ -24,11 +25,6 @@ function whenNeeded(make: () => CursorAsset): () => CursorAsset {
 }
 
 type CursorPack = Partial<Record<CursorShape, () => CursorAsset>>
-
-interface Point {
-  x: number
-  y: number
-}
 
 const shadowSoftness = 0.045
 

@@ -1,5 +1,5 @@
 import { extensionHost } from '../../extensions/extension-host'
-import type { FrameInsets } from '../scene/layout'
+import type { FrameInsets } from '../../model/framing'
 import { resolveImageSource } from './asset-sources'
 
 export interface DeviceFrame {

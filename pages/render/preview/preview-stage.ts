@@ -130,10 +130,6 @@ export class PreviewStage {
     return (this.shownSurface ?? this.track ?? this.canvas!).view
   }
 
-  get currentLayout(): RenderLayout | null {
-    return this.scene.layout
-  }
-
   setProject(project: SceneProject): void {
     const before = this.project
     this.project = project

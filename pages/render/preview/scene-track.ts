@@ -1,7 +1,7 @@
 import { deepEqual } from '../../model/deep-equal'
 import { imageRenewals, isVideoPath } from '../assets/asset-sources'
 import type { DeviceFrame } from '../assets/device-frame'
-import { completeColorSpace } from '../processor/planes-painter'
+import { completeColorSpace } from '../processor/colors'
 import { transferOf } from '../processor/scene-picture'
 import { ScenePictures } from '../processor/scene-pictures'
 import { isOverlay } from '../scene/layers'

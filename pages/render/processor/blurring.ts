@@ -1,3 +1,4 @@
+import type { Point } from '../../model/rounded-rect'
 import type { Blur } from '../paint/frame-blurs'
 import type { CameraTransform } from '../scene/camera-transform'
 import { mostBlurCopies } from '../scene/cursor-motion'
@@ -20,11 +21,6 @@ interface Tap {
   x: number
   y: number
   share: number
-}
-
-interface Point {
-  x: number
-  y: number
 }
 
 /** How far a blur mixes in what lies around a box. */

@@ -9,8 +9,9 @@ import { rgbToYuvMatrix } from '../paint/video-color'
 import type { Size } from '../scene/layout'
 import { sceneProjectOf } from '../scene/project'
 import { composeScene, createSceneState, layoutScene, type SceneFrame } from '../scene/scene'
+import { completeColorSpace } from './colors'
 import { PlanePicture } from './plane-picture'
-import { completeColorSpace, PlanesPainter } from './planes-painter'
+import { PlanesPainter } from './planes-painter'
 import { ScenePictures } from './scene-pictures'
 
 const canvas = { width: 480, height: 272 }

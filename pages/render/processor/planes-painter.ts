@@ -19,8 +19,6 @@ import {
   backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type DrawnOver, type PreparedFrame, type ScenePicture,
 } from './scene-picture'
 
-export { completeColorSpace } from './colors'
-
 /*
  * Paints the scene on the processor, in the planes of the video itself. Needs no page: it runs in a worker, too.
  *

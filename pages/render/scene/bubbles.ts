@@ -4,6 +4,7 @@ import type { PlayedMs } from '../../model/time'
 import { clampUnit } from '../../model/values'
 import { clampMediaTime } from '../../media/media-time'
 import { cropRegionToSourceRect } from './crop'
+import { smoothStep } from './easing'
 import type { FilmId, FilmLayer } from './layers'
 import type { Rect, Size } from './layout'
 import { computeAvatarOverlayRect, computeWebcamOverlayPosition, computeWebcamOverlaySize, getWebcamSourceTime } from './overlay-geometry'
@@ -68,8 +69,7 @@ export function webcamLayer(
 /** How far the avatar has grown from its bubble to the whole frame: it takes its time at both ends of a spotlight. */
 export function avatarSpotlightStrength(regions: readonly Span<number>[], timeMs: number, rampMs = 450): number {
   const strengths = regions.map(({ startMs, endMs }) => {
-    const progress = clampUnit(Math.min(timeMs - startMs, endMs - timeMs) / Math.min(rampMs, (endMs - startMs) / 2))
-    return progress * progress * (3 - 2 * progress)
+    return smoothStep(clampUnit(Math.min(timeMs - startMs, endMs - timeMs) / Math.min(rampMs, (endMs - startMs) / 2)))
   })
   return Math.max(0, ...strengths)
 }

@@ -1,6 +1,7 @@
 import fc from 'fast-check'
 import { describe, expect, it } from 'vitest'
 import type { CursorTelemetrySample } from '../../model/cursor'
+import { sampleCursorAt } from '../../model/cursor-path'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sourceMs } from '../../model/time'
 import type { ZoomDepth } from '../../model/zoom'
@@ -12,7 +13,6 @@ import { cameraFocusAt, createCameraState, stepCamera } from './camera'
 import type { CameraTransform } from './camera-transform'
 import { computeZoomTransform, focusFromZoomTransform } from './camera-transform'
 import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
-import { sampleCursorAt } from './cursor-samples'
 
 const stageSize = { width: 1920, height: 1080 }
 const mask = { x: 77, y: 43, width: 1766, height: 994 }

@@ -2,6 +2,7 @@
 
 import type { AutoCaptionSettings, CaptionCue, CaptionWord } from '../../model/captions'
 import { defaultAutoCaptionSettings } from '../../model/captions'
+import { countWhile } from '../../model/count-while'
 import { clampRange, clampUnit } from '../../model/values'
 import { isUnspaced, timedWordsOf, wordsOf } from '../../model/words'
 import { spanIndex } from './span-index'
@@ -218,13 +219,7 @@ function layOut({ cues, settings: { maxRows }, maxWidthPx, measureText }: Captio
 function activeWordAt({ words, latestStart }: LaidOutCaptions, timeMs: number): number {
   const said = spanIndex(words).at(timeMs)
   if (said) return said.index
-  let [low, high] = [0, words.length]
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (latestStart[middle] > timeMs) high = middle
-    else low = middle + 1
-  }
-  return Math.max(0, low - 1)
+  return Math.max(0, countWhile(words.length, (index) => latestStart[index] <= timeMs) - 1)
 }
 
 function animated(style: AutoCaptionSettings['animationStyle'], { startMs, endMs }: CaptionPage, timeMs: number) {

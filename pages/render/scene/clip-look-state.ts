@@ -4,6 +4,7 @@ import type { ClipEffect, ClipEffectPreset } from '../../model/clip-look'
 import { isClipEffectActive } from '../../model/clip-look'
 import { mapClipSegments } from '../../model/clip-map'
 import type { ClipTransition, ClipTransitionKind } from '../../model/clip-transition'
+import { countWhile } from '../../model/count-while'
 import { clampFinite, clampUnit } from '../../model/values'
 import type { ColorMatrix } from './color-matrix'
 import {
@@ -175,8 +176,7 @@ function transitionWindows(segments: readonly ClipSegment[], transitions: readon
 
 function transitionAt(windows: readonly ClipTransitionWindow[], timeMs: number): ClipTransitionState | null {
   // Windows follow one another in time, so only the first that has not ended can hold it.
-  const index = firstIndex(windows.length, (at) => windows[at]!.boundary + windows[at]!.inHalf >= timeMs)
-  const window = windows[index]
+  const window = windows[countWhile(windows.length, (at) => windows[at]!.boundary + windows[at]!.inHalf < timeMs)]
   if (!window) return null
   const { transition, boundary, outHalf, inHalf } = window
   const distance = timeMs - boundary
@@ -200,20 +200,7 @@ function segmentFinder(segments: readonly ClipSegment[], start: Edge, end: Edge)
   const ordered = segments.every((segment, index) => index === 0 || segment[start] >= segments[index - 1]![end])
   return (timeMs: number): ClipSegment | null => {
     if (!ordered) return segments.find((segment) => holds(segment, timeMs)) ?? null
-    const segment = segments[firstIndex(segments.length, (at) => segments[at]![end] > timeMs)]
+    const segment = segments[countWhile(segments.length, (at) => segments[at]![end] <= timeMs)]
     return holds(segment, timeMs) ? segment! : null
   }
 }
-
-/** The first index for which a condition holds that, once true, stays true. */
-function firstIndex(length: number, holds: (index: number) => boolean): number {
-  let low = 0
-  let high = length
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (holds(middle)) high = middle
-    else low = middle + 1
-  }
-  return low
-}
-

@@ -1,6 +1,7 @@
 import { isClickInteraction, type CursorShape, type CursorTelemetrySample } from '../../model/cursor'
+import { sampleCursorAt } from '../../model/cursor-path'
 import { sourceMs } from '../../model/time'
-import { cursorTypeAt, sampleCursorAt } from './cursor-samples'
+import { cursorTypeAt } from './cursor-samples'
 
 const returnMs = 670
 const restMs = 120

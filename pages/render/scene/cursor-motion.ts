@@ -1,13 +1,14 @@
 import type { CursorShape, CursorTelemetrySample } from '../../model/cursor'
 import type { CursorPoint } from '../../model/cursor-path'
-import { projectCursorIntoCrop, sampleIndexAt } from '../../model/cursor-path'
+import { projectCursorIntoCrop, sampleCursorAt, sampleIndexAt } from '../../model/cursor-path'
 import type { CursorSettings } from '../../model/editor-state'
 import type { TrimRegion } from '../../model/region'
 import type { ClickCircle } from './click-rings'
 import { clickEffectCircles } from './click-rings'
 import type { CursorSnapshot } from './cursor-point'
 import { getCursorPackScale } from './cursor-styles'
-import { cursorTypeAt, lastClickAt, sampleCursorAt } from './cursor-samples'
+import { cursorTypeAt, lastClickAt } from './cursor-samples'
+import { smoothStep } from './easing'
 import type { MaskRect, Rect } from './layout'
 import { playedSteps, playsThrough, upToCut } from './played-steps'
 import type { Point } from '../../model/rounded-rect'
@@ -257,8 +258,7 @@ function nearnessOfClick(samples: readonly CursorTelemetrySample[], timeMs: numb
   for (let click = lastClickAt(samples, timeMs + clickReachMs); click && click.timeMs > timeMs - clickReachMs; click = lastClickAt(samples, click.timeMs - 1)) {
     nearest = Math.min(nearest, Math.abs(click.timeMs - timeMs))
   }
-  const share = Math.max(0, 1 - nearest / clickReachMs)
-  return share * share * (3 - 2 * share)
+  return smoothStep(Math.max(0, 1 - nearest / clickReachMs))
 }
 
 function recordedPoint(samples: readonly CursorTelemetrySample[], timeMs: number, mask: MaskRect) {

@@ -1,7 +1,5 @@
 import { isClickInteraction, type CursorShape, type CursorTelemetrySample } from '../../model/cursor'
-import { sampleCursorAt, sampleIndexAt } from '../../model/cursor-path'
-
-export { sampleCursorAt, sampleIndexAt }
+import { sampleIndexAt } from '../../model/cursor-path'
 
 type Samples = readonly CursorTelemetrySample[]
 

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { CursorTelemetrySample } from '../../model/cursor'
+import { sampleCursorAt } from '../../model/cursor-path'
 import { motionPresets } from '../../model/motion'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sourceMs } from '../../model/time'
@@ -7,7 +8,7 @@ import { clickEffectCircles } from './click-rings'
 import { buildLoopedCursorTelemetry } from './cursor-loop'
 import type { CursorProject } from './cursor-motion'
 import { createCursorMotionState, stepCursor } from './cursor-motion'
-import { cursorTypeAt, lastClickAt, nearestSample, sampleCursorAt } from './cursor-samples'
+import { cursorTypeAt, lastClickAt, nearestSample } from './cursor-samples'
 
 const sample = (timeMs: number, cx: number, cy = cx, over: Partial<CursorTelemetrySample> = {}): CursorTelemetrySample => ({
   timeMs: sourceMs(timeMs),

@@ -38,6 +38,9 @@ export const zoomEase = (progress: number): number => solveCubicBezier(0.16, 1, 
 /** Moving from one zoom straight to the next. */
 export const connectedZoomEase = (progress: number): number => solveCubicBezier(0.1, 0, 0.2, 1, progress)
 
+/** From 0 to 1, level at both ends. */
+export const smoothStep = (share: number): number => share * share * (3 - 2 * share)
+
 export function easeInOutQuad(x: number): number {
   return x < 0.5 ? 2 * x * x : 1 - (2 - 2 * x) ** 2 / 2
 }

@@ -1,4 +1,4 @@
-import type { CropRegion, Padding } from '../../model/framing'
+import type { CropRegion, FrameInsets, Padding } from '../../model/framing'
 import { cropOrWhole } from './crop'
 import type { RoundedRect } from '../../model/rounded-rect'
 
@@ -10,14 +10,6 @@ export interface Size {
 export interface Rect extends Size {
   x: number
   y: number
-}
-
-/** What a device frame covers around its screen, as fractions of the frame's picture. */
-export interface FrameInsets {
-  top: number
-  right: number
-  bottom: number
-  left: number
 }
 
 /** The rounded video rectangle on the canvas, before the camera moves it. */

@@ -1,3 +1,4 @@
+import { countWhile } from '../../model/count-while'
 import type { Span } from '../../model/region'
 
 /**
@@ -21,14 +22,8 @@ export class SpanIndex<T extends Span<number>> {
 
   /** Visits, in order of start, every span that touches the stretch from `fromMs` to `toMs`, both included. */
   around(fromMs: number, toMs: number, visit: (span: T) => void): void {
-    let low = 0
-    let high = this.items.length
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if (this.latestEnd[middle]! < fromMs) low = middle + 1
-      else high = middle
-    }
-    for (let index = low; index < this.items.length && this.items[index]!.startMs <= toMs; index++) {
+    const first = countWhile(this.items.length, (index) => this.latestEnd[index]! < fromMs)
+    for (let index = first; index < this.items.length && this.items[index]!.startMs <= toMs; index++) {
       if (this.items[index]!.endMs >= fromMs) visit(this.items[index]!)
     }
   }
