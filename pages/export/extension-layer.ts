@@ -1,6 +1,6 @@
 import { extensionHost } from '../extensions/extension-host'
 import { ExtensionDrawing, renderHookFrame } from '../render/extension-drawing'
-import type { DrawnOver } from '../render/processor/scene-picture'
+import type { DrawnOver } from '../render/processor/prepared-frame'
 import type { SceneFrame, SceneProject } from '../render/scene/scene'
 
 /**

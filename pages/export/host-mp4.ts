@@ -17,8 +17,6 @@ export interface HostMp4Config {
   bitrate: number
   encodingMode?: ExportEncodingMode
   preferredEncoderPath?: EncoderPath | null
-  /** Batches on their way at once; by default as many as the machine is good for. */
-  maxInFlightNativeWrites?: number
 }
 
 const NATIVE_ENCODER_QUEUE_LIMIT = 64
@@ -67,8 +65,7 @@ export class HostMp4 implements ExportRoad {
       throw new Error(started.error ?? 'Devido export could not be started on this system.')
     }
     const { maxInFlightNativeWrites } = resolveBackpressureProfile({ ...config, encodeBackend: 'ffmpeg' })
-    const maxWritesInFlight = Math.max(1, Math.floor(config.maxInFlightNativeWrites ?? maxInFlightNativeWrites))
-    return new HostMp4(started.sessionId, encoder, maxWritesInFlight, steps, progress)
+    return new HostMp4(started.sessionId, encoder, maxInFlightNativeWrites, steps, progress)
   }
 
   private constructor(sessionId: string, config: VideoEncoderConfig, maxWritesInFlight: number, steps: RunSteps, progress: ProgressReporter) {

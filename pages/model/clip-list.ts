@@ -164,15 +164,16 @@ export interface RetimeBoundaryMove {
   readonly clips: Clips
   readonly groupId: string
   readonly newBoundaryMs: number
-  readonly minSpeed?: number
-  readonly maxSpeed?: number
 }
+
+/** A speed point gives neither side a speed below this. */
+const slowestAtSpeedPoint = 0.25
 
 /**
  * Moves the boundary of a speed point. Both clips keep their footage; only how the timeline is shared out between them
  * changes. The boundary stops where either speed would leave its range. Null when there is no such pair or no room.
  */
-export function moveRetimeBoundary({ clips, groupId, newBoundaryMs, minSpeed = 0.25, maxSpeed = 30 }: RetimeBoundaryMove): ClipRegion[] | null {
+export function moveRetimeBoundary({ clips, groupId, newBoundaryMs }: RetimeBoundaryMove): ClipRegion[] | null {
   const pair = findRetimePair(clips, groupId)
   if (!pair) return null
   const segments = mapClipSegments(clips)
@@ -186,8 +187,8 @@ export function moveRetimeBoundary({ clips, groupId, newBoundaryMs, minSpeed = 0
   const rightFootage = footageOf(pair.right)
   if (leftFootage <= 0 || rightFootage <= 0) return null
 
-  const earliest = Math.ceil(Math.max(start + leftFootage / maxSpeed, end - rightFootage / minSpeed))
-  const latest = Math.floor(Math.min(start + leftFootage / minSpeed, end - rightFootage / maxSpeed))
+  const earliest = Math.ceil(Math.max(start + leftFootage / fastestSpeed, end - rightFootage / slowestAtSpeedPoint))
+  const latest = Math.floor(Math.min(start + leftFootage / slowestAtSpeedPoint, end - rightFootage / fastestSpeed))
   if (earliest > latest) return null
   const boundary = clampRange(Math.round(newBoundaryMs), earliest, latest) as TimelineMs
 

@@ -32,9 +32,6 @@ export interface ZoomSuggestionOptions {
   readonly crop?: CropRegion
   /** Spans that no suggestion may overlap. */
   readonly reservedSpans?: readonly Span[]
-  /** Clicks at most this far apart share a zoom. */
-  readonly mergeGapMs?: number
-  readonly padMs?: number
 }
 
 interface ClickGroup {
@@ -43,8 +40,13 @@ interface ClickGroup {
   strongest: InteractionCandidate
 }
 
+/** Clicks at most this far apart share a zoom. */
+const mergeGapMs = 2500
+/** A zoom begins so long before its first click, and stays so long after its last. */
+const padMs = 500
+
 /** Gathers clicks that follow each other closely. */
-function groupClicks(clicks: readonly { readonly atMs: number; readonly candidate: InteractionCandidate }[], mergeGapMs: number) {
+function groupClicks(clicks: readonly { readonly atMs: number; readonly candidate: InteractionCandidate }[]) {
   const groups: ClickGroup[] = []
   for (const { atMs, candidate } of clicks.toSorted((a, b) => a.atMs - b.atMs)) {
     const group = groups.at(-1)
@@ -65,8 +67,6 @@ export function suggestZoomsFromTelemetry({
   clips = [],
   crop,
   reservedSpans = [],
-  mergeGapMs = 2500,
-  padMs = 500,
 }: ZoomSuggestionOptions): ZoomSuggestions {
   if (!(totalMs > 0)) return { status: 'no-slots', suggestions: [] }
   const samples = cleanSamples(cursorTelemetry, clips.length === 0 ? totalMs : Infinity)
@@ -83,7 +83,7 @@ export function suggestZoomsFromTelemetry({
   if (clicks.length === 0) return { status: 'no-interactions', suggestions: [] }
 
   const suggestions: ZoomSuggestion[] = []
-  for (const { firstMs, lastMs, strongest } of groupClicks(clicks, mergeGapMs)) {
+  for (const { firstMs, lastMs, strongest } of groupClicks(clicks)) {
     const span = { startMs: Math.max(0, firstMs - padMs) as TimelineMs, endMs: Math.min(totalMs, lastMs + padMs) as TimelineMs }
     const isFree = [...reservedSpans, ...suggestions.slice(-1)].every((taken) => !spansOverlap(span, taken))
     if (span.endMs > span.startMs && isFree) suggestions.push({ ...span, focus: strongest.focus })

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
-import { VideoFrame } from '../media/video-frame'
+import { VideoCanvas } from '../media/video-canvas'
 import type { BoxHandle } from '../model/dragged-box'
 import type { CropRegion } from '../model/framing'
 import { clampUnit } from '../model/values'
@@ -89,7 +89,7 @@ export function WebcamCropEditor({ cropRegion, mirrored, film, onCropChange }: W
       onPointerCancel={end}
     >
       <div className="absolute inset-0 overflow-hidden rounded-lg bg-muted">
-        {film && <div className={classes('size-full', mirrored && '-scale-x-100')}><VideoFrame video={film} /></div>}
+        {film && <div className={classes('size-full', mirrored && '-scale-x-100')}><VideoCanvas video={film} /></div>}
         {/* Its shadow darkens what is cut away. */}
         <div className="absolute shadow-[0_0_0_100vmax_#00000094]" style={placeOf(shown)} />
       </div>

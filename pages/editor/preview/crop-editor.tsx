@@ -2,7 +2,7 @@ import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
 import { cropInsets, LEAST_CROP } from '../../model/crop-edits'
 import { dragBox, type BoxHandle, type BoxSide } from '../../model/dragged-box'
 import type { CropRegion } from '../../model/framing'
-import { VideoFrame } from '../../media/video-frame'
+import { VideoCanvas } from '../../media/video-canvas'
 import { useScopedTranslator } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
 import { arrowSteps, useBoxDrag } from './use-box-drag'
@@ -50,7 +50,7 @@ export function CropEditor({ video, cropRegion, onChange }: CropEditorProps) {
       {...drag.handlers}
     >
       <div className="absolute inset-0 overflow-hidden rounded-lg">
-        <VideoFrame video={video} />
+        <VideoCanvas video={video} />
         {/* Its shadow darkens what is cut away. */}
         <div className="absolute shadow-[0_0_0_200vmax_#0009]" style={placeOf(cropRegion)} />
       </div>

@@ -2,7 +2,7 @@
 
 import type { ChunkData, ChunkMeta } from '../../../workers/codec-protocol'
 import type { FeedLimits } from '../../media/frame-feed'
-import type { DrawnOver, PreparedFrame } from '../../render/processor/scene-picture'
+import type { DrawnOver, PreparedFrame } from '../../render/processor/prepared-frame'
 import type { FilmId } from '../../render/scene/layers'
 import type { Size } from '../../render/scene/layout'
 import type { PictureFigures } from '../film-pictures'

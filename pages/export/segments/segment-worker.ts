@@ -1,5 +1,5 @@
 import type { DeviceFrame } from '../../render/assets/device-frame'
-import { transferOf } from '../../render/processor/scene-picture'
+import { transferOf } from '../../render/processor/prepared-frame'
 import { ScenePictures } from '../../render/processor/scene-pictures'
 import type { SceneFrame } from '../../render/scene/scene'
 import type { ExtensionLayer } from '../extension-layer'

@@ -1,5 +1,5 @@
 import { errorText } from '../../../bridge/error-text'
-import type { DrawnOver } from '../../render/processor/scene-picture'
+import type { DrawnOver } from '../../render/processor/prepared-frame'
 import { SegmentMaker, type PageSide } from './segment-maker'
 import type { FrameAhead, SegmentReply, SegmentRequest } from './segment-messages'
 

@@ -33,11 +33,11 @@ interface Scene {
   project: SceneProject
   sizes: SceneSizes
   layout: RenderLayout
-  films: OpenFilm[]
+  films: OpenedFilm[]
   deviceFrame: DeviceFrame['picture'] | null
 }
 
-interface OpenFilm {
+interface OpenedFilm {
   name: FilmName
   address: string
   frames: ForwardFrameSource
@@ -97,7 +97,7 @@ export class SegmentedPictures implements FilmPictures {
     if (!deviceFrame) project.frame = null
     if (!(await missing.orMissing(loadCursorAssets().then(() => true), 'cursor'))) project.showCursor = false
 
-    const films: OpenFilm[] = []
+    const films: OpenedFilm[] = []
     const open = async (name: FilmName, path: string) => void films.push(await openFilm(name, path))
     const openWallpaper = async () => {
       const background = await loadBackground(project.wallpaper)
@@ -230,7 +230,7 @@ export class SegmentedPictures implements FilmPictures {
   }
 }
 
-async function openFilm(name: FilmName, path: string): Promise<OpenFilm> {
+async function openFilm(name: FilmName, path: string): Promise<OpenedFilm> {
   const frames = new ForwardFrameSource()
   try {
     const metadata = await frames.initialize(path)

@@ -9,6 +9,7 @@ import { cursorShadowReach, type CursorPicture } from '../scene/cursor-box'
 import type { GeneratedCursorStyle, SystemCursorPack } from '../scene/cursor-styles'
 import { isGeneratedCursorStyle, isSystemCursorPack } from '../scene/cursor-styles'
 import { renewImages, resolveAssetUrl, resolveImageSource } from './asset-sources'
+import { loadImage } from './load-image'
 
 export interface CursorAsset extends CursorPicture {
   image: HTMLCanvasElement
@@ -75,14 +76,14 @@ async function loadShippedCursors(): Promise<void> {
   const inverted = Object.entries(tahoe).map(([shape, asset]) => [shape, whenNeeded(() => invertCursorAsset(asset()))])
   packs.set('tahoe-inverted', Object.fromEntries(inverted) as CursorPack)
   generated.set('dot', whenNeeded(createDot))
-  const figma = await loadImageElement(await resolveAssetUrl(figmaCursorImagePath))
+  const figma = await loadCursorImage(await resolveAssetUrl(figmaCursorImagePath))
   generated.set('figma', whenNeeded(() => trimmedAsset(figma, figmaHotspotPx)))
 }
 
 async function loadPack(pack: 'macos' | 'tahoe'): Promise<CursorPack> {
   const loaded = await Promise.allSettled(
     cursorShapes.map(async (shape) => {
-      const image = await loadImageElement(await resolveAssetUrl(cursorImagePath(pack, shape)))
+      const image = await loadCursorImage(await resolveAssetUrl(cursorImagePath(pack, shape)))
       const { x, y } = hotspots[pack][shape]
       return [shape, whenNeeded(() => trimmedAsset(image, { x: x * image.naturalWidth, y: y * image.naturalHeight }))] as const
     }),
@@ -113,7 +114,7 @@ async function loadContributed(styles: ContributedCursorStyle[]) {
     styles.map(async ({ id, resolvedDefaultUrl, resolvedClickUrl, cursorStyle }) => {
       const hotspot = cursorStyle.hotspot ?? DEFAULT_CURSOR_HOTSPOT
       const load = async (url: string) => {
-        const image = drawn(await loadImageElement(await resolveImageSource(url)))
+        const image = drawn(await loadCursorImage(await resolveImageSource(url)))
         return makeAsset(image, { x: hotspot.x * image.width, y: hotspot.y * image.height })
       }
       const [standard, pointer] = await Promise.all([load(resolvedDefaultUrl), load(resolvedClickUrl ?? resolvedDefaultUrl)])
@@ -193,17 +194,7 @@ export async function buildCursorAtlas(style = 'tahoe'): Promise<CursorAtlas | n
   }
 }
 
-async function loadImageElement(url: string): Promise<HTMLImageElement> {
-  const image = new Image()
-  image.crossOrigin = 'anonymous'
-  image.src = url
-  try {
-    await image.decode()
-  } catch {
-    throw new Error(`Failed to load cursor image: ${url.slice(0, 128)}`)
-  }
-  return image
-}
+const loadCursorImage = (url: string) => loadImage(url, `Failed to load cursor image: ${url.slice(0, 128)}`)
 
 function makeCanvas(width: number, height: number) {
   const canvas = document.createElement('canvas')

@@ -1,6 +1,7 @@
 import { extensionHost } from '../../extensions/extension-host'
 import type { FrameInsets } from '../../model/framing'
 import { resolveImageSource } from './asset-sources'
+import { loadImage } from './load-image'
 
 export interface DeviceFrame {
   picture: HTMLImageElement | HTMLCanvasElement
@@ -20,13 +21,5 @@ export async function loadDeviceFrame(id: string | null): Promise<DeviceFrame | 
     frame.draw(picture.getContext('2d')!, picture.width, picture.height)
     return { picture, insets }
   }
-  const picture = new Image()
-  picture.crossOrigin = 'anonymous'
-  picture.src = await resolveImageSource(frame.filePath)
-  try {
-    await picture.decode()
-  } catch {
-    throw new Error(`Failed to load device frame image: ${id}`)
-  }
-  return { picture, insets }
+  return { picture: await loadImage(await resolveImageSource(frame.filePath), `Failed to load device frame image: ${id}`), insets }
 }

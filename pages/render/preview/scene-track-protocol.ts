@@ -1,4 +1,4 @@
-import type { PreparedFrame } from '../processor/scene-picture'
+import type { PreparedFrame } from '../processor/prepared-frame'
 import type { Size } from '../scene/layout'
 import type { PreviewPictures } from './preview-surface'
 

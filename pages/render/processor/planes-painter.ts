@@ -17,7 +17,7 @@ import { around, layFilm, layOver, layRing, layShadow, layTurned, layWhole, onPa
 import { PlanePicture } from './plane-picture'
 import {
   backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type DrawnOver, type PreparedFrame, type ScenePicture,
-} from './scene-picture'
+} from './prepared-frame'
 
 /*
  * Paints the scene on the processor, in the planes of the video itself. Needs no page: it runs in a worker, too.

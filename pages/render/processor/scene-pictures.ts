@@ -7,7 +7,7 @@ import type { Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
 import {
   backgroundKey, cursorKey, cursorShadowKey, deviceFrameKey, stillKey, type PreparedFrame, type ScenePicture,
-} from './scene-picture'
+} from './prepared-frame'
 
 /** Pictures that come back soon, like the shapes of the cursor, are kept for so many frames. A background fills the canvas, and goes at once. */
 const KEPT_FRAMES = 600

@@ -66,10 +66,12 @@ export function webcamLayer(
   }
 }
 
+const spotlightRampMs = 450
+
 /** How far the avatar has grown from its bubble to the whole frame: it takes its time at both ends of a spotlight. */
-export function avatarSpotlightStrength(regions: readonly Span<number>[], timeMs: number, rampMs = 450): number {
+export function avatarSpotlightStrength(regions: readonly Span<number>[], timeMs: number): number {
   const strengths = regions.map(({ startMs, endMs }) => {
-    return smoothStep(clampUnit(Math.min(timeMs - startMs, endMs - timeMs) / Math.min(rampMs, (endMs - startMs) / 2)))
+    return smoothStep(clampUnit(Math.min(timeMs - startMs, endMs - timeMs) / Math.min(spotlightRampMs, (endMs - startMs) / 2)))
   })
   return Math.max(0, ...strengths)
 }

@@ -21,7 +21,6 @@ export interface CaptionLayoutInput {
 
 /** A word of a cue; without times the whole cue's are shared out. */
 interface CueWord {
-  cueWordIndex: number
   text: string
   leadingSpace: boolean
   forcedBreakBefore: boolean
@@ -30,7 +29,6 @@ interface CueWord {
 }
 
 interface TimedCaptionWord extends Required<CueWord> {
-  cueId: string
   /** Its place among all words. */
   index: number
   hasRealTiming: boolean
@@ -43,8 +41,6 @@ export interface CaptionLayoutWord extends TimedCaptionWord {
 export interface CaptionLine<Word = CaptionLayoutWord> {
   words: readonly Word[]
   width: number
-  startWordIndex: number
-  endWordIndex: number
 }
 
 interface CaptionPage {
@@ -99,7 +95,6 @@ export function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'tex
       }, [])
       .flatMap((run) => timedWordsOf(run.map(({ text, startMs, endMs }) => ({ text: text.trim(), startMs, endMs })))
         .map((word, index) => ({ ...word, leadingSpace: index === 0 && run[0].leadingSpace === true, forcedBreakBefore: false })))
-      .map((word, cueWordIndex) => ({ ...word, cueWordIndex }))
   }
   const lines = text.split(/\r?\n/).map((line) => line.trim()).filter(Boolean)
   return lines
@@ -107,7 +102,6 @@ export function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'tex
       const forcedBreakBefore = lineIndex > 0 && runIndex === 0 && index === 0
       return { text: word, forcedBreakBefore, leadingSpace: index === 0 && !forcedBreakBefore }
     })))
-    .map((word, cueWordIndex) => ({ ...word, cueWordIndex }))
 }
 
 function timedWords(cues: readonly CaptionCue[]): TimedCaptionWord[] {
@@ -123,7 +117,6 @@ function timedWords(cues: readonly CaptionCue[]): TimedCaptionWord[] {
       const forcedBreakBefore = word.forcedBreakBefore || (k === 0 && followsGap)
       all.push({
         ...word,
-        cueId: cue.id,
         index: all.length,
         hasRealTiming,
         forcedBreakBefore,
@@ -167,7 +160,7 @@ function breakLines(words: readonly TimedCaptionWord[], maxWidthPx: number, meas
   for (let first = 0; first < words.length; first = next[first]) {
     const line = words.slice(first, next[first]).map((word, index) => (index === 0 ? { ...word, leadingSpace: false } : word))
     const width = line.reduce((sum, _word, index) => sum + (index === 0 ? bareWidths : joinedWidths)[first + index], 0)
-    lines.push({ words: line, width, startWordIndex: first, endWordIndex: next[first] - 1 })
+    lines.push({ words: line, width })
   }
   return lines
 }

@@ -16,7 +16,7 @@ export interface CursorFollowCameraState {
 }
 
 /** The cursor may move this far towards the window's edge, as a share of the window, before the camera follows. */
-export const DEFAULT_SNAP_TO_EDGES_RATIO = 0.25
+const snapToEdgesRatio = 0.25
 
 export function createCursorFollowState(): CursorFollowCameraState {
   return {
@@ -39,7 +39,6 @@ export function computeCursorFollowFocus(
   zoomScale: number,
   strength: number,
   regionFocus: ZoomFocus,
-  { snapToEdgesRatio = DEFAULT_SNAP_TO_EDGES_RATIO }: { snapToEdgesRatio?: number } = {},
 ): ZoomFocus {
   const base = clampFocusForScale(regionFocus, zoomScale)
   if (strength < 0.01) {
@@ -53,7 +52,7 @@ export function computeCursorFollowFocus(
 
   const startsOver = !state.initialized || !state.wasZoomed || timeMs + 0.5 < state.lastTimeMs
   const from = startsOver ? base : { cx: state.focusX, cy: state.focusY }
-  const focus = followCursorWithDeadZone(from, cursor, zoomScale, snapToEdgesRatio)
+  const focus = followCursorWithDeadZone(from, cursor, zoomScale)
   state.lastTimeMs = timeMs
   state.initialized = state.wasZoomed = true
   state.focusX = state.frozenFocusX = focus.cx
@@ -61,9 +60,9 @@ export function computeCursorFollowFocus(
   return focus
 }
 
-function followCursorWithDeadZone(focus: ZoomFocus, cursor: ZoomFocus, zoomScale: number, ratio: number): ZoomFocus {
+function followCursorWithDeadZone(focus: ZoomFocus, cursor: ZoomFocus, zoomScale: number): ZoomFocus {
   const half = 1 / (2 * Math.max(1, zoomScale))
-  const margin = 2 * half * (Number.isFinite(ratio) ? Math.min(0.49, Math.max(0, ratio)) : DEFAULT_SNAP_TO_EDGES_RATIO)
+  const margin = 2 * half * snapToEdgesRatio
   const follow = (at: number, target: number) => (Math.abs(target - at) > half - margin ? target : at)
   return clampFocusForScale({ cx: follow(focus.cx, cursor.cx), cy: follow(focus.cy, cursor.cy) }, zoomScale)
 }

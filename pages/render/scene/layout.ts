@@ -27,15 +27,8 @@ export interface VideoFitLayout {
   /** Top left corner of the whole source picture. */
   spriteX: number
   spriteY: number
-  fullFrameDisplayW: number
-  fullFrameDisplayH: number
-  fullVideoDisplayWidth: number
-  fullVideoDisplayHeight: number
   croppedDisplayWidth: number
   croppedDisplayHeight: number
-  /** Source pixels. */
-  cropStartX: number
-  cropStartY: number
 }
 
 export interface VideoFitInput extends Size {
@@ -77,22 +70,14 @@ export function computeVideoLayout(input: VideoFitInput): VideoFitLayout {
   const boxY = pad.top * height + (availableHeight - fullFrameDisplayH) / 2
   const centerOffsetX = boxX + (frameInsets?.left ?? 0) * fullFrameDisplayW
   const centerOffsetY = boxY + (frameInsets?.top ?? 0) * fullFrameDisplayH
-  const fullVideoDisplayWidth = videoWidth * scale
-  const fullVideoDisplayHeight = videoHeight * scale
   return {
     scale,
     centerOffsetX,
     centerOffsetY,
-    spriteX: centerOffsetX - crop.x * fullVideoDisplayWidth,
-    spriteY: centerOffsetY - crop.y * fullVideoDisplayHeight,
-    fullFrameDisplayW,
-    fullFrameDisplayH,
-    fullVideoDisplayWidth,
-    fullVideoDisplayHeight,
+    spriteX: centerOffsetX - crop.x * (videoWidth * scale),
+    spriteY: centerOffsetY - crop.y * (videoHeight * scale),
     croppedDisplayWidth: croppedWidth * scale,
     croppedDisplayHeight: croppedHeight * scale,
-    cropStartX: crop.x * videoWidth,
-    cropStartY: crop.y * videoHeight,
   }
 }
 
@@ -119,10 +104,6 @@ export function lengthFactor({ width, height }: Size): number {
 export function textScale(shape: number): number {
   const wide = referenceCanvas.width / referenceCanvas.height
   return shape < wide ? (1 + wide / shape) / 2 : 1
-}
-
-export function scaleRadiusToCanvas(canvasWidth: number, canvasHeight: number, radius = 0): number {
-  return Math.max(0, radius * lengthFactor({ width: canvasWidth, height: canvasHeight }))
 }
 
 /** Where the video lies on the canvas while the camera rests. Stays the same until the look or a size changes. */
@@ -177,7 +158,7 @@ export function computeRenderLayout(input: LayoutInput): RenderLayout | null {
     baseScale: fit.scale,
     baseOffset: { x: fit.spriteX, y: fit.spriteY },
     maskRect,
-    outline: { ...box, radius: scaleRadiusToCanvas(canvas.width, canvas.height, input.borderRadius) },
+    outline: { ...box, radius: Math.max(0, input.borderRadius * lengthFactor(canvas)) },
     deviceFrame: frameInsets === undefined ? null : deviceFrameRect(maskRect, frameInsets),
   }
 }

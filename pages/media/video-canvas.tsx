@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 
 /** What a video on the page shows, also while it plays. */
-export function VideoFrame({ video }: { video: HTMLVideoElement }) {
+export function VideoCanvas({ video }: { video: HTMLVideoElement }) {
   const canvasRef = useRef<HTMLCanvasElement>(null)
   useEffect(() => {
     const canvas = canvasRef.current!
