@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { bareLook } from '../../testing/made-media'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { sceneProjectOf } from '../render/scene/project'
 import { ModernFrameRenderer } from './modern-frame-renderer'
@@ -19,14 +20,13 @@ function striped(frame: number): VideoFrame {
   return new VideoFrame(bytes, { format: 'I420', codedWidth: canvas.width, codedHeight: canvas.height, timestamp: (frame * 1e6) / fps, colorSpace })
 }
 
-const bare = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false }
 const blur = { id: 'blur', type: 'blur', startMs: 200, endMs: 1200, zIndex: 2, position: { x: 0, y: 60 }, size: { width: 40, height: 40 }, blurIntensity: strength }
 /** The blurred box, which ends at the frame's corner. */
 const box = { right: 192, top: 162 }
 
 /** How much neighbouring stripes differ at most, in each frame. */
 async function contrasts(state: object, isPicture = false): Promise<{ timeMs: number; hidden: number; beside: number }[]> {
-  const project = sceneProjectOf(normalizeEditorState({ ...bare, ...state }), { cursorTelemetry: [] })
+  const project = sceneProjectOf(normalizeEditorState({ ...bareLook, ...state }), { cursorTelemetry: [] })
   const renderer = new ModernFrameRenderer({ ...canvas, project, isPicture })
   const page = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d', { willReadFrequently: true })!
   const frames = []

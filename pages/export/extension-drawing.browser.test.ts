@@ -2,6 +2,7 @@ import { ALL_FORMATS, BlobSource, Input, VideoSampleSink } from 'mediabunny'
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { madeMedia } from '../../testing/made-media'
 import { extensionHost } from '../extensions/extension-host'
 import type { CursorEffectContext, PixelColor, RenderHookContext, RenderHookPhase } from '../extensions/render-hook'
 import type { CursorTelemetrySample } from '../model/cursor'
@@ -21,7 +22,7 @@ import { silentFilm } from './silent-film'
 import { VideoExporter } from './video-exporter'
 
 const size = { width: 480, height: 270 }
-const videoUrl = new URL('/.cache/media/numbered-6s.mp4', location.href).href
+const videoUrl = madeMedia('numbered-6s.mp4')
 const lengthMs = 1600
 
 const clicks = [250, 700, 720, 1200]

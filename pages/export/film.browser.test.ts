@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { madeMedia } from '../../testing/made-media'
 import { completeColorSpace } from '../render/processor/colors'
 import { openFilmFile } from './film'
 
-const url = new URL('/.cache/media/cut-out-1s.webm', location.href).href
+const url = madeMedia('cut-out-1s.webm')
 
 function pixelsOf(picture: CanvasImageSource): number[][] {
   const context = new OffscreenCanvas(160, 120).getContext('2d')!
@@ -25,7 +26,7 @@ test('a cut-out person has the colours of the preview, also where the file names
 })
 
 test('a large webcam film that leaves its colours open is painted in those that players take for it', async () => {
-  const film = await openFilmFile('webcam', new URL('/.cache/media/colours-left-open.webm', location.href).href)
+  const film = await openFilmFile('webcam', madeMedia('colours-left-open.webm'))
   const picture = (await film.pictureAt(0))!
   const { matrix } = completeColorSpace(picture)
   picture.close()

@@ -1,21 +1,17 @@
 import { ALL_FORMATS, Input, UrlSource, VideoSampleSink } from 'mediabunny'
 import { expect, test } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
+import { bareLook, madeMedia } from '../../testing/made-media'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { sceneProjectOf } from '../render/scene/project'
 import { GifExporter, type GifExportConfig } from './gif-exporter'
 import { SegmentedPictures } from './segments/segmented-pictures'
 
-/** The recording fills the frame, so that its numbers can be read. */
-const bare = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false }
-
-const addressOf = (name: string) => new URL(`/.cache/media/${name}`, location.href).href
-
 async function makeGif({ width, height, ...changes }: Partial<GifExportConfig>, workers?: number) {
   const size = { width: width ?? 320, height: height ?? 180 }
-  const project = sceneProjectOf(normalizeEditorState(bare), { cursorTelemetry: [] })
+  const project = sceneProjectOf(normalizeEditorState(bareLook), { cursorTelemetry: [] })
   const { blob, error } = await new GifExporter({
-    videoUrl: addressOf('numbered-6s.mp4'), ...size, frameRate: 15, loop: true,
+    videoUrl: madeMedia('numbered-6s.mp4'), ...size, frameRate: 15, loop: true,
     createPictures: () => new SegmentedPictures({ ...size, project, workers }), ...changes,
   }).export()
   expect(error).toBeUndefined()
@@ -71,14 +67,14 @@ test.each([
     changes: { frameRate: 1, trimRegions: [{ startMs: 2000, endMs: 8000 }], speedRegions: [{ startMs: 0, endMs: 2000, speed: 0.0025 }] },
   },
 ])('$name', async ({ changes, numbers, length }) => {
-  const { pictures } = await picturesIn(await makeGif({ videoUrl: addressOf('still-8s.mp4'), ...changes }, 3))
+  const { pictures } = await picturesIn(await makeGif({ videoUrl: madeMedia('still-8s.mp4'), ...changes }, 3))
   expect(pictures.map(numberIn)).toEqual(numbers)
   expect(lengthOf(pictures)).toBe(length)
 })
 
 test('with 255 colours a picture is off by little, and on the whole by nothing', async () => {
   const size = { width: 640, height: 360 }
-  const videoUrl = addressOf('colours-2s.mp4')
+  const videoUrl = madeMedia('colours-2s.mp4')
   const { pictures } = await picturesIn(await makeGif({ videoUrl, ...size }, 2))
   const video = (await new Input({ source: new UrlSource(videoUrl), formats: ALL_FORMATS }).getPrimaryVideoTrack())!
   for (const index of [0, 20]) {

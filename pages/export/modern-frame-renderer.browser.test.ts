@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
+import { madeMedia } from '../../testing/made-media'
 import { ForwardFrameSource } from '../media/forward-frame-source'
 import { defaultWebcamSettings } from '../model/bubble'
 import { normalizeEditorState } from '../model/normalize-editor-state'
@@ -11,7 +12,7 @@ import { ModernFrameRenderer } from './modern-frame-renderer'
 
 const canvas = { width: 480, height: 270 }
 const FPS = 30
-const file = new URL('/.cache/media/numbered-6s.mp4', location.href).href
+const file = madeMedia('numbered-6s.mp4')
 const path = (fromMs: number, toMs: number) =>
   Array.from({ length: 60 }, (_, index) => ({ timeMs: fromMs + ((toMs - fromMs) * index) / 59, cx: 0.2 + index / 100, cy: 0.3 + index / 150, interactionType: index === 30 ? 'click' : 'move', cursorType: 'arrow' }))
 

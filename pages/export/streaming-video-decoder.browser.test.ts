@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
+import { madeMedia } from '../../testing/made-media'
 import { WorkerVideoDecoder } from '../media/worker-video-decoder'
 import { StreamingVideoDecoder } from './streaming-video-decoder'
 import type { SpeedRange, TimeRange } from './output-grid'
@@ -15,7 +16,7 @@ async function shownFrames(file: string, fps: number, trims?: TimeRange[], speed
   const decoder = new StreamingVideoDecoder()
   const shown: number[] = []
   try {
-    await decoder.loadMetadata(new URL(`/.cache/media/${file}`, location.href).href)
+    await decoder.loadMetadata(madeMedia(file))
     await decoder.decodeAll(fps, trims, speeds, async (frame, timestampUs) => {
       expect(Math.round((timestampUs * fps) / 1e6)).toBe(shown.length)
       shown.push(numberOf(frame))
@@ -82,7 +83,7 @@ function watchFrames(): Map<VideoFrame, number> {
 test.each(['to the end', 'until a cancel', 'until a failure', 'until it is destroyed'])('decoding %s closes each frame exactly once', async (end) => {
   const frames = watchFrames()
   const decoder = new StreamingVideoDecoder()
-  await decoder.loadMetadata(new URL('/.cache/media/numbered-6s.mp4', location.href).href)
+  await decoder.loadMetadata(madeMedia('numbered-6s.mp4'))
   let shown = 0
   const decoding = decoder.decodeAll(30, [{ startMs: 2000, endMs: 3000 }], undefined, async () => {
     shown += 1

@@ -1,6 +1,7 @@
 import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink, type InputTrack } from 'mediabunny'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { readFrameNumber } from '../../testing/frame-number'
+import { bareLook, madeMedia } from '../../testing/made-media'
 import { silentFilm } from './silent-film'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { sceneProjectOf } from '../render/scene/project'
@@ -38,7 +39,7 @@ class PlainRenderer implements ExportRenderer {
 }
 
 const config = (overrides: Partial<VideoExportConfig> = {}): VideoExportConfig => ({
-  videoUrl: new URL('/.cache/media/numbered-6s.mp4', location.href).href,
+  videoUrl: madeMedia('numbered-6s.mp4'),
   width: 320, height: 180, frameRate: 30, bitrate: 2_000_000,
   createPictures: () => new PagePictures(new PlainRenderer(320, 180)),
   createAudio: () => silentFilm,
@@ -75,7 +76,7 @@ async function beepsIn(file: Blob, seconds: number): Promise<number[]> {
 
 /** The recording fills the frame, so that its numbers can be read. */
 const bare = sceneProjectOf(
-  normalizeEditorState({ padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false }),
+  normalizeEditorState(bareLook),
   { cursorTelemetry: [] },
 )
 const ways: [string, VideoExportConfig['createPictures']][] = [
@@ -120,7 +121,7 @@ test.each(ways)('thirty cuts, a fast and a slow stretch: each frame of the file 
 })
 
 test('sound that was trimmed off a file stays out of the film, and the rest keeps its place', async () => {
-  const videoUrl = new URL('/.cache/media/trimmed-1.5s.mp4', location.href).href
+  const videoUrl = madeMedia('trimmed-1.5s.mp4')
   const result = await new VideoExporter(config({ videoUrl, createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()
   // The source beeps at its second 2.
   const beeps = await beepsIn(result.blob!, 1.5)
@@ -129,13 +130,13 @@ test('sound that was trimmed off a file stays out of the film, and the rest keep
 
 test('a recording that breaks off lacks its end, one whose pictures end before its sound lacks nothing', async () => {
   const missingOf = async (file: string) => {
-    const videoUrl = new URL(`/.cache/media/${file}`, location.href).href
+    const videoUrl = madeMedia(file)
     const { success, missingMedia } = await new VideoExporter(config({ videoUrl, createAudio: () => new RecordingSound({ videoUrl }) })).export()
     return { success, missingMedia }
   }
   expect(await missingOf('lacks-its-end.mp4')).toEqual({ success: true, missingMedia: ['lacks-its-end.mp4 (end)'] })
   expect(await missingOf('sound-goes-on.mp4')).toEqual({ success: true })
-  const clips = ['lacks-its-end.mp4', 'sound-goes-on.mp4', 'broken-off.mp4', 'gone.mp4'].map((file) => new URL(`/.cache/media/${file}`, location.href).href)
+  const clips = ['lacks-its-end.mp4', 'sound-goes-on.mp4', 'broken-off.mp4', 'gone.mp4'].map(madeMedia)
   expect(await withoutTheirEnd(clips)).toEqual(['lacks-its-end.mp4 (end)'])
 })
 

@@ -1,5 +1,6 @@
 import { ALL_FORMATS, BlobSource, EncodedPacketSink, Input, VideoSampleSink } from 'mediabunny'
 import { afterEach, expect, test, vi } from 'vitest'
+import { madeMedia } from '../../../testing/made-media'
 import { silentFilm } from '../silent-film'
 import { defaultWebcamSettings } from '../../model/bubble'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
@@ -9,7 +10,7 @@ import { VideoExporter } from '../video-exporter'
 import { SegmentedPictures } from './segmented-pictures'
 
 const size = { width: 480, height: 270 }
-const videoUrl = new URL('/.cache/media/numbered-6s.mp4', location.href).href
+const videoUrl = madeMedia('numbered-6s.mp4')
 const cursorTelemetry = Array.from({ length: 180 }, (_, index) => ({
   timeMs: index * 33, cx: 0.5 + 0.3 * Math.cos(index / 15), cy: 0.5 + 0.3 * Math.sin(index / 15), interactionType: 'move', cursorType: 'arrow',
 }))

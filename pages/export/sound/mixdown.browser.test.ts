@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { madeMedia } from '../../../testing/made-media'
 import { mixSoundtrack, type Mix } from './mixdown'
 import { MIX_RATE, SoundReader, type Stereo } from './sound-reader'
 import { wavHeader, wavSamples } from './wav'
@@ -113,7 +114,7 @@ test('the voice in the centre of surround sound is heard on both sides', async (
 })
 
 test('of several soundtracks the first one is heard, whatever the file prefers', async () => {
-  const path = new URL('/.cache/media/two-soundtracks.mkv', location.href).href
+  const path = madeMedia('two-soundtracks.mkv')
   const samples = await mixed({ outputSec: 1, pieces: [{ startSec: 0, endSec: 1, speed: 1 }], sources: recording(path) })
   expect(samples.reduce((most, sample) => Math.max(most, Math.abs(sample)), 0)).toBeGreaterThan(0.4)
 })

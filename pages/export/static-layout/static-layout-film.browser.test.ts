@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { StaticLayoutExportProgress, StaticLayoutExportRequest, StaticLayoutExportResult } from '../../../bridge/static-layout-records'
 import { eventually } from '../../../testing/eventually'
+import { madeMedia } from '../../../testing/made-media'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sceneProjectOf } from '../../render/scene/project'
 import type { ExportProgress } from '../export-progress'
@@ -23,7 +24,7 @@ const films = (wallpaper: string, values: Partial<VideoExportConfig> = {}) => ne
 function hostThat(compose: (request: StaticLayoutExportRequest, report: (progress: StaticLayoutExportProgress) => void) => Promise<StaticLayoutExportResult>) {
   let report = (_progress: StaticLayoutExportProgress) => {}
   const host = {
-    getLocalMediaUrl: async () => ({ success: true, url: new URL('/.cache/media/numbered-6s.mp4', location.href).href }),
+    getLocalMediaUrl: async () => ({ success: true, url: madeMedia('numbered-6s.mp4') }),
     discardExportedTemp: vi.fn(async (_path: string) => ({ success: true })),
     nativeStaticLayoutExport: vi.fn((request: StaticLayoutExportRequest) => compose(request, report)),
     nativeStaticLayoutExportCancel: vi.fn(async (_sessionId: string) => ({ success: true })),
