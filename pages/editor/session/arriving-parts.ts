@@ -1,4 +1,5 @@
 import { pageObjects } from '../../shell/page-objects'
+import { whenState } from '../../shell/when-state'
 import type { EditorSession } from './editor-session'
 
 /** Follows what of the opened recording is still being stored. Answers how to end it. */
@@ -9,14 +10,5 @@ export function followArrivingParts(session: EditorSession): (() => void) | unde
 }
 
 /** Settles when the whole recording is there, or another one is open. */
-export function whenWhole({ state: { openings }, store }: EditorSession): Promise<void> {
-  return new Promise((resolve) => {
-    const isOver = () => store.getState().arriving.length === 0 || store.getState().openings !== openings
-    if (isOver()) return resolve()
-    const stop = store.subscribe(() => {
-      if (!isOver()) return
-      stop()
-      resolve()
-    })
-  })
-}
+export const whenWhole = ({ state: { openings }, store }: EditorSession): Promise<void> =>
+  whenState(store, (state) => state.arriving.length === 0 || state.openings !== openings)

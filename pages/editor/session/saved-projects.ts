@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ProjectListEntry } from '../../../bridge/records'
 import { pageObjects } from '../../shell/page-objects'
+import { whenState } from '../../shell/when-state'
 import type { EditorSession } from './editor-session'
 import { announceRecording, applyProjectFile, loadInitialEditorContent } from './open-content'
 import type { ProjectSaver } from './project-saver'
@@ -48,9 +49,7 @@ export class ProjectLibrary {
     // From here on nothing can be edited that would come too late for its file.
     store.setState({ isSwitching: true })
     try {
-      if (!(await this.saver.flush())) {
-        return { opened: false, message: COULD_NOT_SAVE }
-      }
+      if (!(await this.saver.flush())) return { opened: false, message: COULD_NOT_SAVE }
       return await this.replaceBy(path)
     } finally {
       store.setState({ isSwitching: false })
@@ -64,15 +63,7 @@ export class ProjectLibrary {
   async showChosen(): Promise<OpeningOutcome> {
     const { store } = this.session
     const host = pageObjects.appApi!
-    while (store.getState().isSwitching) {
-      await new Promise<void>((resolve) => {
-        const stop = store.subscribe(({ isSwitching }) => {
-          if (isSwitching) return
-          stop()
-          resolve()
-        })
-      })
-    }
+    while (store.getState().isSwitching) await whenState(store, ({ isSwitching }) => !isSwitching)
     const { work } = store.getState()
     store.setState({ isSwitching: true })
     try {

@@ -2,20 +2,10 @@ import { scriptWishKey, type ScriptWish } from '../../../bridge/script-records'
 import { matchRecordingToEvents } from '../../model/recording-link'
 import { writeAppSetting } from '../../shell/app-setting'
 import { pageObjects } from '../../shell/page-objects'
+import { whenState } from '../../shell/when-state'
 import { refreshSteps } from '../follow-steps'
 import type { Narration } from '../narration'
 import { voiceGender } from '../voice/voices'
-
-/** The service can be faster than the editor. */
-const whenRecordingIsOpen = ({ store }: Narration) => new Promise<void>((done) => {
-  const isOpen = () => store.getState().work.recordingPath !== null
-  if (isOpen()) return done()
-  const stop = store.subscribe(() => {
-    if (!isOpen()) return
-    stop()
-    done()
-  })
-})
 
 /** The host has a script written as soon as a recording ends, and knows no choice of this page. */
 function tellWish({ state: { choices: { lang, style, engine, voice } } }: Narration): void {
@@ -27,7 +17,8 @@ export function followReadyScripts(narration: Narration): () => void {
   const take = async (script: string) => {
     const text = script.trim()
     if (text === '') return
-    await whenRecordingIsOpen(narration)
+    // The service can be faster than the editor.
+    await whenState(narration.store, ({ work }) => work.recordingPath !== null)
     await refreshSteps(narration)
     const { steps: { videoStartedAt }, work: open } = narration.state
     const matchOf = (recordingPath: string | null) => matchRecordingToEvents(recordingPath, videoStartedAt)

@@ -1,4 +1,5 @@
 import { useEffect, useState, type RefCallback } from 'react'
+import { releaseDevices } from '../devices/release-devices'
 
 /** Shows the camera in the element that gets the reference; the camera is open only while there is one. */
 export function useCameraPreview(deviceId: string | undefined): RefCallback<HTMLVideoElement> {
@@ -8,7 +9,6 @@ export function useCameraPreview(deviceId: string | undefined): RefCallback<HTML
     if (!element) return
     let gone = false
     let stream: MediaStream | null = null
-    const release = () => stream?.getTracks().forEach((track) => track.stop())
     const open = async () => {
       stream = await navigator.mediaDevices.getUserMedia({
         video: {
@@ -17,7 +17,7 @@ export function useCameraPreview(deviceId: string | undefined): RefCallback<HTML
         },
         audio: false,
       })
-      if (gone) return release()
+      if (gone) return releaseDevices(stream)
       element.srcObject = stream
       await element.play()
     }
@@ -25,7 +25,7 @@ export function useCameraPreview(deviceId: string | undefined): RefCallback<HTML
     return () => {
       gone = true
       element.srcObject = null
-      release()
+      if (stream) releaseDevices(stream)
     }
   }, [element, deviceId])
 

@@ -1,6 +1,7 @@
 // The microphones and cameras of the machine, followed while somebody looks at them or uses them.
 
 import { useEffect, useState } from 'react'
+import { releaseDevices } from './release-devices'
 
 export interface InputDevice {
   /** "default" stands for whatever the system uses. */
@@ -27,7 +28,7 @@ async function listInputs(kind: Kind): Promise<InputDevice[]> {
   if (devices.length && devices.every((device) => !device.label) && !alreadyAskedFor.has(kind)) {
     alreadyAskedFor.add(kind)
     const stream = await navigator.mediaDevices.getUserMedia(request)
-    devices = await list().finally(() => stream.getTracks().forEach((track) => track.stop()))
+    devices = await list().finally(() => releaseDevices(stream))
   }
   return devices.map((device, place) => ({
     deviceId: device.deviceId, groupId: device.groupId, label: device.label || name(device, place),

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { releaseDevices } from './release-devices'
 
 /** How loud a microphone is now, 0 to 100. It is held open only while this is used. */
 export function useMicrophoneLevel(deviceId: string): number {
@@ -14,7 +15,7 @@ export function useMicrophoneLevel(deviceId: string): number {
       const context = new AudioContext()
       release = () => {
         cancelAnimationFrame(frame)
-        for (const track of stream.getTracks()) track.stop()
+        releaseDevices(stream)
         void context.close()
       }
       if (gone) return release()

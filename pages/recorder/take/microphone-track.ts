@@ -6,6 +6,7 @@ import type { JsonRecord, MicrophoneChunkEvent, MicrophoneSidecarMeta } from '..
 import { RecordedTime } from '../../../bridge/recorded-time'
 import { steadyNow } from '../../../bridge/steady-time'
 import { describeError } from '../../shell/describe-error'
+import { releaseDevices } from '../devices/release-devices'
 import { buildMicrophoneConstraints, microphoneBitRate, recorderSliceMs, type MicrophoneProfile } from './media-choices'
 
 const mimeType = 'audio/webm;codecs=opus'
@@ -84,7 +85,7 @@ export class MicrophoneTrack {
         ...(inputs.length && { audioInputDevices: inputs }),
       }, onTrouble)
     } catch (error) {
-      release(stream)
+      releaseDevices(stream)
       throw error
     }
   }
@@ -94,7 +95,7 @@ export class MicrophoneTrack {
     try {
       this.recorder.start(recorderSliceMs)
     } catch {
-      release(this.stream)
+      releaseDevices(this.stream)
       return false
     }
     this.time = new RecordedTime(steadyNow())
@@ -136,7 +137,7 @@ export class MicrophoneTrack {
       if (this.recorder.state !== 'inactive') this.recorder.stop()
     }
     await this.ended
-    release(this.stream)
+    releaseDevices(this.stream)
     await this.writing
   }
 
@@ -145,7 +146,7 @@ export class MicrophoneTrack {
     this.isCut = true
     this.recorder.ondataavailable = null
     if (this.recorder.state !== 'inactive') this.recorder.stop()
-    release(this.stream)
+    releaseDevices(this.stream)
     // Without a video there never was one.
     this.openFile(null)
     await this.writing
@@ -212,8 +213,6 @@ export class MicrophoneTrack {
     })
   }
 }
-
-const release = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
 
 async function listAudioInputs(): Promise<NonNullable<MicrophoneSidecarMeta['audioInputDevices']>> {
   try {

@@ -3,6 +3,7 @@
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource } from '../../../bridge/records'
 import { steadyNow } from '../../../bridge/steady-time'
+import { listScreens, portalId } from '../../shell/system-picker'
 import {
   buildMicrophoneConstraints, microphoneBitRate, pickRecorderMimeType, screenMimeTypes, screenVideoBitRate, systemAudioBitRate,
   type MicrophoneProfile,
@@ -12,7 +13,7 @@ import { StreamedRecorder } from './streamed-recorder'
 
 /** Stands for the choice that the system's own picker asks for at the start. */
 export const linuxPortalSource: CaptureSource = {
-  id: 'screen:linux-portal', name: 'Linux Portal', sourceType: 'screen', display_id: '', thumbnail: null, appIcon: null,
+  id: portalId, name: 'Linux Portal', sourceType: 'screen', display_id: '', thumbnail: null, appIcon: null,
 }
 
 export interface PageCaptureOptions extends CaptureSettings {
@@ -35,7 +36,7 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
   if (source.id.startsWith('window:')) throw new Error('A single window cannot be recorded this way. Choose a screen instead.')
   const systemPicks = source.id === linuxPortalSource.id
   // The engine takes the only screen by itself. Among several it would ask, in a picker of which the cut bar shows nothing.
-  if (source.id.startsWith('screen:fallback:') || (!systemPicks && (await countScreens(host)) > 1)) {
+  if (source.id.startsWith('screen:fallback:') || (!systemPicks && (await listScreens(host).catch(() => [])).length > 1)) {
     throw new Error('Selected display is not available for browser capture on this system.')
   }
 
@@ -110,11 +111,6 @@ export async function startPageCapture(host: AppApi, source: CaptureSource, opti
     release()
     throw error
   }
-}
-
-async function countScreens(host: AppApi): Promise<number> {
-  const screens = await host.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 }, fetchWindowIcons: false }).catch(() => [])
-  return screens.length
 }
 
 async function shareScreen({ systemAudioEnabled, drawCursor }: PageCaptureOptions): Promise<MediaStream> {

@@ -7,8 +7,9 @@ import type { CaptureSource, RecorderPhase, RecordingInterruption, RecordingSess
 import { RecordedTime } from '../../../bridge/recorded-time'
 import { steadyNow, toClockTime } from '../../../bridge/steady-time'
 import { deepEqual } from '../../model/deep-equal'
-import { choiceIsTheSystems } from '../../shell/system-picker'
+import { choiceIsTheSystems, listScreens } from '../../shell/system-picker'
 import { describeError } from '../../shell/describe-error'
+import { whenState } from '../../shell/when-state'
 import { normalizeMicrophoneProfile, type MicrophoneProfile } from './media-choices'
 import { MicrophoneTrack, type MicrophoneChoice } from './microphone-track'
 import { startNativeCapture } from './native-capture'
@@ -67,10 +68,12 @@ const phaseForHost: Record<TakePhase, RecorderPhase> = {
   storing: 'finishing', recovering: 'finishing', discarding: 'finishing',
 }
 
+export const idleRecorder: ScreenRecorderState = {
+  phase: 'idle', clock: null, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
+}
+
 export class ScreenRecorder {
-  readonly state = createStore<ScreenRecorderState>(() => ({
-    phase: 'idle', clock: null, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
-  }))
+  readonly state = createStore<ScreenRecorderState>(() => idleRecorder)
 
   /** What a phase does on its own; its outcome is the next event. */
   private readonly work: Partial<Record<TakePhase, () => Promise<TakeEvent>>> = {
@@ -141,15 +144,8 @@ export class ScreenRecorder {
   /** For who leaves the bar: settles once no countdown runs. */
   async callOff(): Promise<void> {
     if (this.state.getState().phase !== 'counting') return
-    const idle = new Promise<void>((resolve) => {
-      const release = this.state.subscribe(({ phase }) => {
-        if (phase !== 'idle') return
-        release()
-        resolve()
-      })
-    })
     this.send('stop')
-    await idle
+    await whenState(this.state, ({ phase }) => phase === 'idle')
   }
 
   setCountdownDelay(countdownDelay: number): void {
@@ -293,7 +289,7 @@ export class ScreenRecorder {
 
   /** Recorded when nothing else was chosen. */
   private async mainScreen(): Promise<CaptureSource | null> {
-    const screens = await this.host.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 }, fetchWindowIcons: false }).catch(() => [])
+    const screens = await listScreens(this.host).catch(() => [])
     return screens.find(({ isPrimary }) => isPrimary) ?? screens[0] ?? null
   }
 

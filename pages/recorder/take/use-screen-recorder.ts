@@ -2,11 +2,9 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { pageObjects } from '../../shell/page-objects'
-import { ScreenRecorder, type RecorderMessages, type ScreenRecorderState } from './screen-recorder'
+import { idleRecorder, ScreenRecorder, type RecorderMessages, type ScreenRecorderState } from './screen-recorder'
 
-const nothingRecords = createStore<ScreenRecorderState>(() => ({
-  phase: 'idle', clock: null, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
-}))
+const nothingRecords = createStore(() => idleRecorder)
 
 /** The one recorder of the bar's page; null in a page without a host. */
 export function useScreenRecorder(messages: RecorderMessages): [ScreenRecorder | null, ScreenRecorderState] {

@@ -2,6 +2,7 @@
 
 import type { AppApi } from '../../../bridge/operations'
 import type { RecordedTime } from '../../../bridge/recorded-time'
+import { releaseDevices } from '../devices/release-devices'
 import { pickRecorderMimeType, webcamMimeTypes } from './media-choices'
 import { StreamedRecorder } from './streamed-recorder'
 
@@ -37,7 +38,7 @@ export class WebcamRecording {
       })
       return new WebcamRecording(stream, recorder, () => onTrouble('The connection to the camera was lost.'))
     } catch (error) {
-      release(stream)
+      releaseDevices(stream)
       throw error
     }
   }
@@ -77,14 +78,12 @@ export class WebcamRecording {
     } catch {
       return null
     } finally {
-      release(this.stream)
+      releaseDevices(this.stream)
     }
   }
 
   async discard(): Promise<void> {
-    release(this.stream)
+    releaseDevices(this.stream)
     await this.recorder.discard().catch(() => {})
   }
 }
-
-const release = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
