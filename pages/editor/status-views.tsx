@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useI18n } from '../shell/i18n'
 import { pageObjects } from '../shell/page-objects'
 import { Button } from '../shell/ui/button'
+import { LoadingRing } from '../shell/ui/loading-ring'
 import { ProjectsPopover } from './projects/projects-popover'
 
 /** Nothing is said about a load that takes no longer than a glance. */
@@ -11,7 +12,7 @@ export function LoadingView() {
   return (
     <Centred>
       <div role="status" className="flex animate-fade-in flex-col items-center gap-4 text-muted-foreground [animation-delay:0.25s] [animation-fill-mode:backwards]">
-        <span className="size-7 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />
+        <LoadingRing className="size-7" />
         {t('editor.loadingVideo')}
       </div>
     </Centred>

@@ -1,25 +1,18 @@
 import { CheckIcon, CopyIcon, RobotIcon } from '@phosphor-icons/react'
-import { useEffect, useState } from 'react'
 import type { McpServerStatus } from '../../bridge/records'
 import { pageObjects } from '../shell/page-objects'
 import { Button } from '../shell/ui/button'
 import { classes } from '../shell/ui/classes'
+import { useCopied } from '../shell/use-copied'
 import { HoverPopover } from './hover-popover'
-
-const copiedMs = 1500
 
 /** What makes the server known to a coding agent. */
 const mcpAddCommand = (url: string) => `claude mcp add --transport http tavrix ${url}`
 
 export function McpStatusItem({ listening, url }: McpServerStatus) {
-  const [copied, setCopied] = useState(false)
+  const [copied, tellCopied] = useCopied()
   const command = mcpAddCommand(url)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(() => setCopied(false), copiedMs)
-    return () => clearTimeout(timer)
-  }, [copied])
-  const copy = () => void pageObjects.appApi?.writeClipboard(command).then(({ ok }) => setCopied(ok), () => {})
+  const copy = () => void pageObjects.appApi?.writeClipboard(command).then(({ ok }) => ok && tellCopied(), () => {})
   return (
     <HoverPopover
       label={`MCP server ${listening ? 'on' : 'off'}`}

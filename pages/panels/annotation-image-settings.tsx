@@ -4,18 +4,11 @@ import { toast } from 'sonner'
 import { setAnnotationContent } from '../model/annotation-edits'
 import { loadAnnotationImage } from '../render/overlays/annotation-image'
 import { useScopedTranslator } from '../shell/i18n'
+import { readAsDataUrl } from '../shell/read-as-data-url'
 import { Button } from '../shell/ui/button'
 import type { AnnotationSettingsProps } from './annotation-settings'
 
 const pictureTypes = ['image/jpeg', 'image/jpg', 'image/png', 'image/gif', 'image/webp']
-
-const readAsDataUrl = (file: File) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(reader.result as string)
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(file)
-  })
 
 export function AnnotationImageSettings({ annotation: { id, content }, onEdit }: AnnotationSettingsProps) {
   const t = useScopedTranslator('editor')

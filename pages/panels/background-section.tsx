@@ -6,6 +6,7 @@ import type { EditorState } from '../model/editor-state'
 import { getWallpaperThumbnail, isVideoPath } from '../render/assets/asset-sources'
 import { useI18n, useScopedTranslator } from '../shell/i18n'
 import { pathBaseName } from '../model/wording'
+import { readAsDataUrl } from '../shell/read-as-data-url'
 import { Button } from '../shell/ui/button'
 import { backgroundColors, backgroundGradients, backgroundKindOf, backgroundKinds, isHexColor, isSameBackground, type BackgroundKind } from './backgrounds'
 import { ChoiceGrid } from './choice-grid'
@@ -195,40 +196,29 @@ function WallpaperPicture({ wallpaper }: { wallpaper: string }) {
 function UploadImage({ onUpload }: { onUpload: (dataUrl: string) => void }) {
   const { t } = useI18n()
   const fieldRef = useRef<HTMLInputElement>(null)
-  const take = (field: HTMLInputElement) => {
+  const take = async (field: HTMLInputElement) => {
     const file = field.files?.[0]
     field.value = ''
     if (!file) return
     if (file.type !== 'image/jpeg' && file.type !== 'image/jpg') {
-      toast.error(t('settings.background.uploadError'), {
-        description: t('settings.background.uploadErrorDescription'),
-      })
+      toast.error(t('settings.background.uploadError'), { description: t('settings.background.uploadErrorDescription') })
       return
     }
-    const reader = new FileReader()
-    const fail = () => {
-      toast.error(t('common.errors.failedToUploadImage'), {
-        description: t('common.errors.fileReadError'),
-      })
-    }
-    reader.onload = async () => {
+    const picture = new Image()
+    try {
+      picture.src = await readAsDataUrl(file)
       // A name ending in .jpg makes no picture: photos of telephones are often something else, and downloads break off.
-      const picture = new Image()
-      picture.src = reader.result as string
-      try {
-        await picture.decode()
-      } catch {
-        return fail()
-      }
-      onUpload(picture.src)
-      toast.success(t('settings.background.uploadSuccess'))
+      await picture.decode()
+    } catch {
+      toast.error(t('common.errors.failedToUploadImage'), { description: t('common.errors.fileReadError') })
+      return
     }
-    reader.onerror = fail
-    reader.readAsDataURL(file)
+    onUpload(picture.src)
+    toast.success(t('settings.background.uploadSuccess'))
   }
   return (
     <>
-      <input ref={fieldRef} type="file" hidden accept=".jpg,.jpeg,image/jpeg" onChange={(event) => take(event.target)} />
+      <input ref={fieldRef} type="file" hidden accept=".jpg,.jpeg,image/jpeg" onChange={(event) => void take(event.target)} />
       <AddButton onClick={() => fieldRef.current!.click()}>{t('settings.background.uploadCustom')}</AddButton>
     </>
   )

@@ -1,10 +1,11 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { useStore } from 'zustand'
 import type { FeedbackKind, SimilarIssueMatch } from '../../bridge/report-records'
+import { readAsDataUrl } from '../shell/read-as-data-url'
 import { validateReportDescription } from './description-rules'
 import { feedbackKindLabel } from './report-kinds'
 import type { ReportOptions, ReportSendResult, ReportSeverity } from './report-options'
-import { compressImageFile, readAsDataUrl } from './screenshot-compression'
+import { compressImageFile } from './screenshot-compression'
 
 export interface Screenshot {
   readonly dataUrl: string

@@ -1,5 +1,7 @@
 // Pictures travel inside a report as data URLs, so the length of their text is what counts.
 
+import { readAsDataUrl } from '../shell/read-as-data-url'
+
 const MOST_CHARACTERS = 1_800_000
 const JPEG_QUALITIES = [0.92, 0.85, 0.75]
 const SMALLER = 0.7
@@ -66,16 +68,6 @@ async function recompress(file: Blob, mostCharacters: number): Promise<string> {
   } finally {
     bitmap.close()
   }
-}
-
-export function readAsDataUrl(file: Blob): Promise<string> {
-  return new Promise((done, fail) => {
-    const reader = new FileReader()
-    // A file whose text would be longer than texts can be comes out empty.
-    reader.onload = () => (reader.result ? done(reader.result as string) : fail(new Error('The file is too large')))
-    reader.onerror = () => fail(reader.error ?? new Error('The file cannot be read'))
-    reader.readAsDataURL(file)
-  })
 }
 
 /** The text in a data URL; null when there is none. */

@@ -1,13 +1,13 @@
 // What belongs to a recording beside its edits: the words of its narration, its avatar. The host keeps it beside the
 // recording. The page engine's own storage is written once a minute at most, and lost with the page's address.
 
-import { toast } from 'sonner'
 import { errorText, failureText } from '../../bridge/error-text'
 import type { NotesSaveResult } from '../../bridge/records'
 import { readPageSetting, removePageSetting, writePageSetting } from './app-setting'
 import { pageObjects } from './page-objects'
 import { StoreSoon } from './store-soon'
 import { noteUnstored } from './unstored-work'
+import { warnUntilRead } from './warn-until-read'
 
 /** Each note, and where pages have kept it by themselves until now. */
 const pageKeys = {
@@ -77,11 +77,6 @@ export function writeRecordingNote(recordingPath: string, note: RecordingNote, v
   waiting.changed(QUIET_MS)
 }
 
-function tellKeptVersion(path: string): void {
-  const text = `The narration of this recording has been changed elsewhere as well. That version is kept in ${path}.`
-  toast.warning(text, { duration: Infinity, action: { label: 'OK', onClick: () => {} } })
-}
-
 /** Stores what is not stored yet. False when that could not be done: it is tried again. */
 export function storeRecordingNotes(): Promise<boolean> {
   waiting.end()
@@ -92,7 +87,7 @@ export function storeRecordingNotes(): Promise<boolean> {
     for (const [recordingPath, notes] of sending) {
       const answer = await pageObjects.appApi!.saveRecordingNotes(recordingPath, notes, stored.get(recordingPath))
         .catch((error): NotesSaveResult => ({ success: false, error: errorText(error) }))
-      if (answer.keptVersion) tellKeptVersion(answer.keptVersion)
+      if (answer.keptVersion) warnUntilRead(`The narration of this recording has been changed elsewhere as well. That version is kept in ${answer.keptVersion}.`)
       if (answer.success) {
         stored.set(recordingPath, { ...stored.get(recordingPath), ...notes })
         continue

@@ -1,5 +1,5 @@
 import { CheckIcon, CopyIcon } from '@phosphor-icons/react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { parsePastedCardDesign } from '../../cards/card-design'
 import { buildCardDesignPrompt } from '../../cards/design-prompt'
 import { analyzeMusicEnergy } from '../../cards/music-energy'
@@ -7,9 +7,8 @@ import type { IntroOutroSide } from '../../model/cards'
 import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { Textarea } from '../../shell/ui/fields'
+import { useCopied } from '../../shell/use-copied'
 import { sampleLogoDominantColor } from './logo-colours'
-
-const copiedMs = 1500
 
 export interface CardAiEditorProps {
   side: IntroOutroSide
@@ -21,16 +20,8 @@ export interface CardAiEditorProps {
 export function CardAiEditor({ side, setSide, logoDataUrl }: CardAiEditorProps) {
   const [pasted, setPasted] = useState('')
   const [outcome, setOutcome] = useState<'applied' | 'unreadable' | null>(null)
-  const [copies, setCopies] = useState(0)
-  const [isCopied, setIsCopied] = useState(false)
+  const [isCopied, tellCopied] = useCopied()
   const musicUrl = side.audio.mode === 'upload' ? side.audio.dataUrl : ''
-
-  useEffect(() => {
-    if (copies === 0) return
-    setIsCopied(true)
-    const timer = setTimeout(() => setIsCopied(false), copiedMs)
-    return () => clearTimeout(timer)
-  }, [copies])
 
   const copyPrompt = async () => {
     const [music, logoColor] = await Promise.all([musicUrl ? analyzeMusicEnergy(musicUrl) : null, logoDataUrl ? sampleLogoDominantColor(logoDataUrl) : null])
@@ -39,7 +30,7 @@ export function CardAiEditor({ side, setSide, logoDataUrl }: CardAiEditorProps) 
     const isWritten = host
       ? await host.writeClipboard(prompt).then(({ ok }) => ok, () => false)
       : await navigator.clipboard.writeText(prompt).then(() => true, () => false)
-    if (isWritten) setCopies((count) => count + 1)
+    if (isWritten) tellCopied()
   }
   const apply = () => {
     const design = parsePastedCardDesign(pasted)

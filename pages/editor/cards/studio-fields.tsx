@@ -1,6 +1,7 @@
 import { ToggleGroup } from 'radix-ui'
 import { useRef, useState, type ReactNode } from 'react'
 import { TextChoice } from '../../panels/choice-grid'
+import { readAsDataUrl } from '../../shell/read-as-data-url'
 
 /** A group of the studio's settings. */
 export const StudioField = ({ title, children }: { title: string; children: ReactNode }) => (
@@ -48,9 +49,7 @@ export function useFileChooser({ accept, largestMb, refuse, onRead }: FileChoose
     const reason = isTooLarge ? `is larger than ${largestMb} MB. Choose a smaller file.` : await refuse(file)
     setRefusal(reason && `${file.name} ${reason}`)
     if (reason) return
-    const reader = new FileReader()
-    reader.onload = () => onRead(reader.result as string)
-    reader.readAsDataURL(file)
+    await readAsDataUrl(file).then(onRead, () => {})
   }
   return {
     field: (

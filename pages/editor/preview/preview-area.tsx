@@ -5,6 +5,7 @@ import { hasOnlySound } from '../../render/preview/preview-player'
 import { VideoPlayback } from '../../render/preview/video-playback'
 import { useMediaUrl } from '../../media/use-media-url'
 import { useI18n } from '../../shell/i18n'
+import { LoadingRing } from '../../shell/ui/loading-ring'
 import { CardAtPlayhead } from '../cards/card-at-playhead'
 import { useDocumentBesideCards, useEditor, useSession, useTransport } from '../editor'
 import { selectedId } from '../../model/selection'
@@ -99,7 +100,7 @@ function Preview() {
           className="pointer-events-none absolute inset-0 z-10 grid place-items-center bg-muted transition-opacity duration-300 data-[ready=true]:opacity-0"
         >
           {/* Turning unseen, it would keep the page drawing. */}
-          {!isReady && <span className="size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />}
+          {!isReady && <LoadingRing />}
         </div>
         {isSuspended && (
           <p className="pointer-events-none absolute inset-x-0 bottom-4 z-10 mx-auto w-fit rounded-full bg-popover/90 px-3 py-1.5 text-xs text-popover-foreground shadow-md">

@@ -13,6 +13,7 @@ import { loadEditorPreferences, loadStartingPreferences } from '../../shell/edit
 import { resolveMediaUrl } from '../../shell/media-url'
 import { pageObjects } from '../../shell/page-objects'
 import { fetchRecordingNotes } from '../../shell/recording-notes'
+import { warnUntilRead } from '../../shell/warn-until-read'
 import type { EditorSession } from './editor-session'
 
 /** What the window's address asks to open in place of the host's current recording. */
@@ -63,13 +64,8 @@ const NOTICE_ID = 'recording-notice'
 
 /** Who left a take to itself learns why it has ended; the notice waits for them. */
 function tellNotice({ notice }: RecordingSession): void {
-  if (notice) toast.warning(notice, { id: NOTICE_ID, duration: Infinity, action: { label: 'OK', onClick: () => {} } })
+  if (notice) warnUntilRead(notice, NOTICE_ID)
   else toast.dismiss(NOTICE_ID)
-}
-
-function tellBroken(path: string): void {
-  const text = `The edits of this recording are damaged, so it opens without them. They are kept in ${path}.`
-  toast.warning(text, { duration: Infinity, action: { label: 'OK', onClick: () => {} } })
 }
 
 /** Opens a recording without any edits of its own: the look is the user's, everything else starts empty. */
@@ -181,7 +177,7 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
     // Its edits have gone on in a project of their own, which says itself what belongs to it.
     if (own.success && (await applyProjectFile(session, own, own.path ? undefined : ownSession))) return null
     if (own.error) return `The edits of this recording cannot be read just now, so nothing has been changed. Try again later. (${own.error})`
-    if (own.keptBroken) tellBroken(own.keptBroken)
+    if (own.keptBroken) warnUntilRead(`The edits of this recording are damaged, so it opens without them. They are kept in ${own.keptBroken}.`)
     await openFresh(session, recording.videoPath, { footage: footageOf(recording), awaitsAutoZooms })
     session.applySessionFlags(recording)
     return null

@@ -1,4 +1,3 @@
-import { toast } from 'sonner'
 import { errorText, failureText } from '../../../bridge/error-text'
 import type { ProjectSaveResult } from '../../../bridge/records'
 import { pathBaseName } from '../../model/wording'
@@ -6,6 +5,7 @@ import { buildProjectFile, type StoredEditorState } from '../../model/project-fi
 import { pageObjects } from '../../shell/page-objects'
 import { StoreSoon } from '../../shell/store-soon'
 import { noteUnstored, tellUnstoredWork } from '../../shell/unstored-work'
+import { warnUntilRead } from '../../shell/warn-until-read'
 import type { EditorSession, OpenedWork } from './editor-session'
 import { storedStateOf } from './editor-session'
 
@@ -114,13 +114,13 @@ export class ProjectSaver {
   }
 
   /** Saves as the user asked for it: into the project's file, or into one that the host asks for. */
-  async save(options: { saveAs?: boolean; withPicture?: boolean } = {}): Promise<SaveOutcome> {
+  async save(options: { saveAs?: boolean } = {}): Promise<SaveOutcome> {
     this.waiting.end()
     const { work, document } = this.session.state
     if (!work) return { saved: false, message: 'No video loaded' }
     const editor = storedStateOf(document)
     return this.asAsked(editor, async () => {
-      const picture = options.withPicture === false ? undefined : await this.takePicture().catch(() => undefined)
+      const picture = await this.takePicture().catch(() => undefined)
       const project = buildProjectFile(work.sourcePath, editor, work.projectId)
       const { projectPath, revision } = work
       const path = options.saveAs || !projectPath ? undefined : projectPath
@@ -153,7 +153,7 @@ export class ProjectSaver {
     if (typeof answer.projectId === 'string') work.projectId = answer.projectId
     this.failure = null
     this.session.markSaved(work, editor)
-    if (answer.keptVersion) tellKeptVersion(answer.keptVersion)
+    if (answer.keptVersion) warnUntilRead(`This project has been changed elsewhere as well. That version is kept as “${nameOf(answer.keptVersion)}”.`)
     return { saved: true, path: answer.path }
   }
 
@@ -174,9 +174,4 @@ export class ProjectSaver {
     this.queue = turn.catch(() => {})
     return turn
   }
-}
-
-function tellKeptVersion(path: string): void {
-  const text = `This project has been changed elsewhere as well. That version is kept as “${nameOf(path)}”.`
-  toast.warning(text, { duration: Infinity, action: { label: 'OK', onClick: () => {} } })
 }

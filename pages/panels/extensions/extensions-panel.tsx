@@ -2,6 +2,7 @@ import { ArrowClockwiseIcon, FolderOpenIcon, PlusIcon, PuzzlePieceIcon } from '@
 import { useState } from 'react'
 import { useScopedTranslator } from '../../shell/i18n'
 import { Button, type ButtonProps } from '../../shell/ui/button'
+import { LoadingRing } from '../../shell/ui/loading-ring'
 import { Tip } from '../../shell/ui/tip'
 import { BlockHeading } from '../section-block'
 import { ExtensionCard } from './extension-card'
@@ -27,7 +28,7 @@ export function ExtensionsPanel() {
         </HeaderButton>
       </header>
       {!extensions.extensions ? (
-        <span className="mx-auto my-16 size-6 animate-spin rounded-full border-2 border-border-strong border-t-accent-text [animation-duration:0.9s]" />
+        <LoadingRing className="mx-auto my-16" />
       ) : extensions.extensions.length === 0 ? (
         <NoExtensions extensions={extensions} />
       ) : (
