@@ -2,13 +2,13 @@ import { useEffect } from 'react'
 import type { RegionKind } from '../model/region'
 import { selectedId } from '../model/selection'
 import { selectAllZooms, selectNextAnnotation, selectRegion } from '../model/selection-edits'
+import { reportLayers } from '../report/layer-stack'
 import { matchesShortcut, pressedKey } from '../shell/shortcuts'
 import { useShortcuts } from '../shell/shortcuts-provider'
 import { useEditor } from './editor'
 import { isTextField } from './text-field'
 import { commandKeys, editCommands } from './toolbar/edit-commands'
 
-const reporterLayer = '[data-wrenlow-layer],.wl-inline-report-backdrop'
 /** What lies over the editor has keys of its own. */
 const overlays = '[role=dialog],[role=alertdialog],[role=menu],[role=listbox]'
 
@@ -71,7 +71,7 @@ export function useEditorKeys(): void {
         return event.preventDefault()
       }
       const target = event.target instanceof Element ? event.target : document.body
-      if (target.closest(reporterLayer) || target.closest(overlays)) return
+      if (target.closest(reportLayers) || target.closest(overlays)) return
       const panel = target.closest('[data-editor-region=walked]')
       // Once F6 has led to the timeline, Tab goes on from there; its letters stay commands.
       const walked = panel ?? (isWalking ? target.closest('[data-editor-region=timeline]') : null)

@@ -17,7 +17,7 @@ import { ExtensionsPanel } from './extensions/extensions-panel'
 import { useExtensionHost } from './extensions/use-extension-host'
 import type { OnEdit } from './on-edit'
 import { PanelMemory } from './panel-memory'
-import type { ExtensionSectionId, SettingsSection } from './settings-section'
+import { isExtensionSection, type ExtensionSectionId, type SettingsSection } from './settings-section'
 import { WebcamSection, type WebcamSectionProps } from './webcam-section'
 import { ZoomSection, type ZoomSectionProps } from './zoom-section'
 
@@ -72,8 +72,6 @@ function Section(props: SettingsPanelProps) {
   if (ofExtension) return <ExtensionSettings {...ofExtension} />
   return contents[isExtensionSection(section) ? 'scene' : section](props)
 }
-
-const isExtensionSection = (section: SettingsSection): section is ExtensionSectionId => section.startsWith('ext:')
 
 /** Each section with what it needs, and nothing else. */
 const contents: Readonly<Record<Exclude<SettingsSection, ExtensionSectionId>, (panel: SettingsPanelProps) => ReactNode>> = {

@@ -7,6 +7,8 @@ export type ExtensionSectionId = `ext:${string}`
 /** The settings that can stand beside the preview. Those of a region come with its selection. */
 export type SettingsSection = 'scene' | 'cursor' | 'webcam' | 'captions' | 'effects' | 'settings' | 'extensions' | ExtensionSectionId | RegionKind
 
+export const isExtensionSection = (section: PanelSection): section is ExtensionSectionId => section.startsWith('ext:')
+
 /** The narration and its avatar stand in the same place. */
 export type NarrationSection = 'wrenlow' | 'avatar'
 

@@ -5,13 +5,7 @@ import type { CropRegion } from '../model/framing'
 import { clampUnit } from '../model/values'
 import { mirrorWebcamCrop, resizeWebcamCrop, squareWebcamCrop } from '../model/webcam-crop'
 import { classes } from '../shell/ui/classes'
-
-const corners: readonly (readonly [BoxHandle, label: string, look: string])[] = [
-  [['top', 'left'], 'Resize webcam crop from top left', '-top-1.5 -left-1.5 cursor-nwse-resize'],
-  [['top', 'right'], 'Resize webcam crop from top right', '-top-1.5 -right-1.5 cursor-nesw-resize'],
-  [['bottom', 'right'], 'Resize webcam crop from bottom right', '-right-1.5 -bottom-1.5 cursor-nwse-resize'],
-  [['bottom', 'left'], 'Resize webcam crop from bottom left', '-bottom-1.5 -left-1.5 cursor-nesw-resize'],
-]
+import { cornerHandles, placeOf } from './box-handles'
 
 const KEY_STEP = 0.01
 const LONG_KEY_STEP = 0.05
@@ -105,12 +99,12 @@ export function WebcamCropEditor({ cropRegion, mirrored, film, onCropChange }: W
           <span className="absolute inset-y-0 left-1/3 w-1/3 border-x border-white/45" />
           <span className="absolute inset-x-0 top-1/3 h-1/3 border-y border-white/45" />
         </div>
-        {corners.map(([handle, label, look]) => (
+        {cornerHandles.map(([handle, look]) => (
           <span
-            key={label}
+            key={look}
             role="slider"
             tabIndex={0}
-            aria-label={label}
+            aria-label={`Resize webcam crop from ${handle.join(' ')}`}
             aria-valuemin={8}
             aria-valuemax={100}
             aria-valuenow={percent}
@@ -124,5 +118,3 @@ export function WebcamCropEditor({ cropRegion, mirrored, film, onCropChange }: W
     </div>
   )
 }
-
-const placeOf = ({ x, y, width, height }: CropRegion) => ({ left: `${x * 100}%`, top: `${y * 100}%`, width: `${width * 100}%`, height: `${height * 100}%` })

@@ -1,6 +1,9 @@
 // Whatever the report shows lies in layers over the page. The last one is alive; the rest of the page, dialogs and other
 // layers among it, rests until that layer has gone.
 
+/** All that the report shows. */
+export const reportLayers = '[data-wrenlow-layer],.wl-inline-report-backdrop'
+
 interface Layer {
   element: HTMLElement
   /** Where the keyboard goes back to. */

@@ -2,6 +2,7 @@
 
 import type { CapturedEvent } from '../../bridge/records'
 import type { ReportFile } from '../../bridge/report-records'
+import { pathBaseName } from '../model/wording'
 import { EditorActionLog } from '../shell/action-log'
 import { reportSlots, type NarrationTiming, type ProjectContext } from '../shell/report-slots'
 
@@ -61,7 +62,6 @@ function describeScript(script: string): string {
   return `Narration script (${script.length} chars) starts: "${start}${script.length > EXCERPT_LENGTH ? '…' : ''}"`
 }
 
-const baseName = (path: string) => path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1)
 const indented = (value: unknown) => JSON.stringify(value, null, 1)
 
 export function buildReportFiles(
@@ -71,12 +71,12 @@ export function buildReportFiles(
   try {
     if (context) {
       const { recordingPath, project, ...timeline } = context
-      files.push({ name: 'editor-timeline.json', text: indented({ ...timeline, recording: recordingPath && baseName(recordingPath) }) })
+      files.push({ name: 'editor-timeline.json', text: indented({ ...timeline, recording: recordingPath && pathBaseName(recordingPath) }) })
       if (project) files.push({ name: 'project.json', text: JSON.stringify(project) })
     }
     // A take for another recording says nothing about this one.
     if (timing && (!context || context.audio.some(({ audioPath }) => audioPath === timing.audioPath))) {
-      files.push({ name: 'narration-timing.json', text: indented({ ...timing, audioPath: baseName(timing.audioPath) }) })
+      files.push({ name: 'narration-timing.json', text: indented({ ...timing, audioPath: pathBaseName(timing.audioPath) }) })
     }
     if (capturedEvents.length) files.push({ name: 'capture-events.json', text: indented(capturedEvents) })
   } catch {

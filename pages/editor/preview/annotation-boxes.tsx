@@ -6,6 +6,7 @@ import { dragBox, type Box, type BoxHandle } from '../../model/dragged-box'
 import { selectedId } from '../../model/selection'
 import { selectRegion } from '../../model/selection-edits'
 import type { SourceMs } from '../../model/time'
+import { cornerHandles } from '../../panels/box-handles'
 import { annotationsAt } from '../../render/scene/annotations'
 import { useScopedTranslator } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
@@ -21,13 +22,7 @@ const edges: readonly (readonly [BoxHandle, look: string])[] = [
   [['right'], 'inset-y-1.5 -right-1 w-2 cursor-ew-resize'],
 ]
 const cornerLook = 'size-3 rounded-full border-2 border-accent bg-white'
-const corners: readonly (readonly [BoxHandle, look: string])[] = [
-  [['top', 'left'], '-top-1.5 -left-1.5 cursor-nwse-resize'],
-  [['top', 'right'], '-top-1.5 -right-1.5 cursor-nesw-resize'],
-  [['bottom', 'left'], '-bottom-1.5 -left-1.5 cursor-nesw-resize'],
-  [['bottom', 'right'], '-right-1.5 -bottom-1.5 cursor-nwse-resize'],
-]
-const handles = [...edges, ...corners.map(([handle, look]) => [handle, classes(cornerLook, look)] as const)]
+const handles = [...edges, ...cornerHandles.map(([handle, look]) => [handle, classes(cornerLook, look)] as const)]
 
 /** As small as an annotation may be, in fractions of the frame. */
 const LEAST_SIDE = 0.01

@@ -3,6 +3,7 @@ import { cropInsets, LEAST_CROP } from '../../model/crop-edits'
 import { dragBox, type BoxHandle, type BoxSide } from '../../model/dragged-box'
 import type { CropRegion } from '../../model/framing'
 import { VideoCanvas } from '../../media/video-canvas'
+import { cornerHandles, placeOf } from '../../panels/box-handles'
 import { useScopedTranslator } from '../../shell/i18n'
 import { classes } from '../../shell/ui/classes'
 import { arrowSteps, useBoxDrag } from './use-box-drag'
@@ -18,12 +19,6 @@ const sides: readonly (readonly [BoxSide, look: string, grip: string])[] = [
   ['bottom', 'inset-x-3 -bottom-2 h-4 cursor-ns-resize', 'h-1 w-9'],
   ['left', 'inset-y-3 -left-2 w-4 cursor-ew-resize', 'h-9 w-1'],
   ['right', 'inset-y-3 -right-2 w-4 cursor-ew-resize', 'h-9 w-1'],
-]
-const corners: readonly (readonly [BoxHandle, look: string])[] = [
-  [['top', 'left'], '-top-1.5 -left-1.5 cursor-nwse-resize'],
-  [['top', 'right'], '-top-1.5 -right-1.5 cursor-nesw-resize'],
-  [['bottom', 'left'], '-bottom-1.5 -left-1.5 cursor-nesw-resize'],
-  [['bottom', 'right'], '-right-1.5 -bottom-1.5 cursor-nwse-resize'],
 ]
 
 /** The recording's whole picture, with the part that stays between edges that can be dragged. */
@@ -73,12 +68,10 @@ export function CropEditor({ video, cropRegion, onChange }: CropEditorProps) {
             <span className={classes('rounded-full bg-white shadow-[0_0_0_1px_#0006] transition-colors group-hover:bg-accent group-focus-visible:bg-accent group-focus-visible:ring-3 group-focus-visible:ring-white', grip)} />
           </div>
         ))}
-        {corners.map(([handle, look]) => (
+        {cornerHandles.map(([handle, look]) => (
           <div key={handle.join(' ')} aria-hidden className={classes('absolute size-3 rounded-[3px] bg-white shadow-[0_0_0_1px_#0006]', look)} onPointerDown={begin(handle)} />
         ))}
       </div>
     </div>
   )
 }
-
-const placeOf = ({ x, y, width, height }: CropRegion) => ({ left: `${x * 100}%`, top: `${y * 100}%`, width: `${width * 100}%`, height: `${height * 100}%` })

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { ExtensionIcon } from '../../panels/extensions/extension-icon'
 import { extensionSectionId } from '../../panels/extensions/extension-settings'
 import { useExtensionHost } from '../../panels/extensions/use-extension-host'
-import type { PanelSection } from '../../panels/settings-section'
+import { isExtensionSection, type PanelSection } from '../../panels/settings-section'
 import { useI18n } from '../../shell/i18n'
 import { useEditor, useSession } from '../editor'
 import { sections } from './sections'
@@ -44,7 +44,7 @@ export function SettingsRail() {
           ref={id === active ? bringIntoView : undefined}
           data-testid={`rail-section-${id}`}
           aria-pressed={id === active}
-          title={id.startsWith('ext:') ? label : undefined}
+          title={isExtensionSection(id) ? label : undefined}
           className="relative flex min-h-9.5 shrink basis-14 flex-col items-center justify-center gap-[min(4px,10%)] rounded-xl text-[11px] font-medium text-muted-foreground transition-colors duration-140 hover:text-foreground aria-pressed:text-foreground"
           onClick={() => session.show(id)}
         >

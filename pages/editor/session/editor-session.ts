@@ -108,6 +108,13 @@ export interface SessionState {
 export const playedTimelineOf = ({ document, durationSec }: Pick<SessionState, 'document' | 'durationSec'>) =>
   playedTimeline(document.clipRegions, durationSec * 1000)
 
+/** Of a recording that has just been opened little is known yet. */
+const justOpened = () => ({
+  loadError: null, durationSec: 0, videoSize: null, isPreviewReady: false, voices: usualVoices, narrationPreviewMuted: false, avatarRegions: [],
+  cardClipLengthsMs: {}, arriving: [], sourceAudioTracks: [], areZoomsMuted: false, cursorTelemetry: [], cursorTelemetrySourcePath: null,
+  awaitsAutoZooms: false,
+} satisfies Partial<SessionState>)
+
 const isEdit = (result: Edit | EditorDocument): result is Edit => 'document' in result
 
 const sectionAfter = (shown: PanelSection, before: EditorDocument, after: EditorDocument) =>
@@ -128,6 +135,7 @@ export class EditorSession {
     const preferences = loadEditorPreferences()
     const document = openDocument(normalizeEditorState(preferences))
     this.store = createStore<SessionState>(() => ({
+      ...justOpened(),
       document,
       opened: document,
       history: emptyEditHistory,
@@ -138,21 +146,7 @@ export class EditorSession {
       videoUrl: null,
       saved: null,
       loading: true,
-      loadError: null,
       isSwitching: false,
-      durationSec: 0,
-      videoSize: null,
-      isPreviewReady: false,
-      voices: usualVoices,
-      narrationPreviewMuted: false,
-      avatarRegions: [],
-      cardClipLengthsMs: {},
-      arriving: [],
-      sourceAudioTracks: [],
-      areZoomsMuted: false,
-      cursorTelemetry: [],
-      cursorTelemetrySourcePath: null,
-      awaitsAutoZooms: false,
       showCursorOverride: null,
       nativeCaptureUnavailable: false,
       isNativeCaptureNoticeOpen: false,
@@ -304,6 +298,7 @@ export class EditorSession {
     const { work, videoUrl, state, awaitsAutoZooms = false, arriving = [] } = content
     const document = openDocument(state)
     this.store.setState({
+      ...justOpened(),
       document,
       opened: document,
       activeSection: sectionForSelection(null, this.state.activeSection),
@@ -314,19 +309,7 @@ export class EditorSession {
       projectPath: work.projectPath,
       videoUrl,
       saved: storedStateOf(document),
-      loadError: null,
-      durationSec: 0,
-      videoSize: null,
-      isPreviewReady: false,
-      voices: usualVoices,
-      narrationPreviewMuted: false,
-      avatarRegions: [],
-      cardClipLengthsMs: {},
       arriving,
-      sourceAudioTracks: [],
-      areZoomsMuted: false,
-      cursorTelemetry: [],
-      cursorTelemetrySourcePath: null,
       awaitsAutoZooms,
     })
     // The next recording starts with the look of this project.
