@@ -14,14 +14,8 @@ export function NativeCaptureNotice() {
     <Dialog.Root open={isOpen} onOpenChange={close}>
       <DialogContent>
         <DialogHeader>
-          <DialogTitle>
-            {t('editor.nativeCaptureUnavailable.title')}
-          </DialogTitle>
-          <DialogDescription>
-            {t(
-              'editor.nativeCaptureUnavailable.description',
-            )}
-          </DialogDescription>
+          <DialogTitle>{t('editor.nativeCaptureUnavailable.title')}</DialogTitle>
+          <DialogDescription>{t('editor.nativeCaptureUnavailable.description')}</DialogDescription>
         </DialogHeader>
         <DialogFooter>
           <Button onClick={close}>{t('editor.nativeCaptureUnavailable.confirm')}</Button>

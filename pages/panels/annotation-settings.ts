@@ -18,7 +18,7 @@ export interface Writing {
   onBegin(): void
 }
 
-/** The colours that every picker of an annotation offers. */
+/** The colours that the pickers of annotations and captions offer. */
 export const annotationSwatchColors = [
   '#FF0000', '#FFD700', '#00FF00', '#FFFFFF', '#0000FF', '#FF6B00', '#9B59B6', '#E91E63',
   '#00BCD4', '#FF5722', '#8BC34A', '#FFC107', '#2563EB', '#000000', '#607D8B', '#795548',

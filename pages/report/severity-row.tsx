@@ -4,13 +4,8 @@ import { severities, severityLabels } from './report-kinds'
 import type { ReportSeverity } from './report-options'
 import { useReport, type ReportSheet } from './report-sheet'
 
-interface SeverityRowProps {
-  sheet: ReportSheet
-  onPick?: (severity: ReportSeverity) => void
-}
-
 /** Bugs are sent only with one. */
-export function SeverityRow({ sheet, onPick = (severity) => sheet.setSeverity(severity) }: SeverityRowProps) {
+export function SeverityRow({ sheet }: { sheet: ReportSheet }) {
   const severity = useReport(sheet, (state) => state.severity)
   const isRefused = useReport(sheet, (state) => state.severityRefused)
   return (
@@ -22,7 +17,7 @@ export function SeverityRow({ sheet, onPick = (severity) => sheet.setSeverity(se
         aria-label="Severity"
         aria-invalid={isRefused}
         value={severity ?? ''}
-        onValueChange={(value) => onPick(value as ReportSeverity)}
+        onValueChange={(value) => sheet.setSeverity(value as ReportSeverity)}
         className="grid grid-cols-4 gap-1.5"
       >
         {severities.map((each) => (

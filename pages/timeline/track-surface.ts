@@ -110,7 +110,6 @@ export class TrackSurface {
     style.translate = shiftPx ? `0 ${shiftPx}px` : ''
   }
 
-
   /** Shows the blocks as another document has them; with the document itself all are back in their places. */
   preview(document: EditorDocument, outcome: EditorDocument): void {
     const before = new Map(regionsOf(document).map((region) => [region.id, region]))

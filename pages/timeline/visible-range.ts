@@ -1,4 +1,5 @@
 // Which part of the timeline is in view. All times are combined ones: of the whole timeline, intro and outro included.
+
 import type { Span } from '../model/region'
 import { clampVisibleRange, minVisibleRangeMs } from '../model/span-rules'
 import { combinedMs, type CombinedMs } from '../model/time'

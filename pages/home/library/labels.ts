@@ -1,5 +1,6 @@
-import { clockLabel } from '../../model/wording'
 // How recordings are named, dated and measured in lists.
+
+import { clockLabel } from '../../model/wording'
 
 const dayMs = 86_400_000
 

@@ -12,7 +12,7 @@ const quoted = (text: string) => `"${text}"`
 const wholeSeconds = (ms = 0) => Math.round(ms / 1000)
 
 /** What is known of the element; empty texts say nothing. */
-export const factsOf = ({ meta }: CapturedEvent): Readonly<Record<string, string>> =>
+const factsOf = ({ meta }: CapturedEvent): Readonly<Record<string, string>> =>
   Object.fromEntries(Object.entries(recordOrEmpty(meta)).flatMap(([name, value]) => {
     const text = typeof value === 'string' ? value.trim() : ''
     return text === '' ? [] : [[name, text]]

@@ -98,7 +98,6 @@ async function captureSpots(
 
 export interface GenerateOptions {
   readonly noteAnswers?: readonly NoteAnswer[]
-  readonly visualContext?: readonly VisualContextFrame[]
   readonly lang?: NarrationLanguage
   readonly partsMode?: PartsMode
   /** The text as it was when the script was asked for. */
@@ -118,7 +117,7 @@ export async function runGenerate(narration: Narration, work: NarrationWork, opt
   }
   work.setWriting({ isWriting: true, error: null })
   try {
-    const visualContext = options.visualContext ?? (await captureSilence(narration, work, editor))
+    const visualContext = await captureSilence(narration, work, editor)
     if (narration.state.work !== work) return fail(ANOTHER_OPENED)
     const { choices } = narration.state
     const facts = scriptFacts(narration, editor)
@@ -127,7 +126,7 @@ export async function runGenerate(narration: Narration, work: NarrationWork, opt
       lang: options.lang ?? choices.lang,
       partsMode: options.partsMode ?? partsModeOf(narration.state, work.state),
       ...(options.noteAnswers && { noteAnswers: [...options.noteAnswers] }),
-      ...(visualContext.length > 0 && { visualContext: [...visualContext] }),
+      ...(visualContext.length > 0 && { visualContext }),
     }
     const answer = await host.generateScript(request)
     if (answer.ok && answer.script) {

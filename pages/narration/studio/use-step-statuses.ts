@@ -10,7 +10,7 @@ export interface StepStatus {
   readonly isDone: boolean
 }
 
-export const countWords = (script: string) => script.split(/\s+/).filter(Boolean).length
+const countWords = (script: string) => script.split(/\s+/).filter(Boolean).length
 
 /** How far each step of the studio is. */
 export function useStepStatuses(): StepStatus[] {

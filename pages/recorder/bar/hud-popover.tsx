@@ -64,13 +64,8 @@ function moveBetweenItems(event: KeyboardEvent<HTMLElement>): void {
   items.at(next % items.length)?.focus()
 }
 
-export function HudHeading({ children, aside }: { children: ReactNode; aside?: ReactNode }) {
-  return (
-    <div className="flex items-baseline justify-between px-2.5 pt-2 pb-1.5">
-      <h2 className="text-[11px] font-semibold tracking-[0.06em] text-faint-foreground uppercase">{children}</h2>
-      {aside && <span className="text-[11px] text-faint-foreground">{aside}</span>}
-    </div>
-  )
+export function HudHeading({ children }: { children: ReactNode }) {
+  return <h2 className="px-2.5 pt-2 pb-1.5 text-[11px] font-semibold tracking-[0.06em] text-faint-foreground uppercase">{children}</h2>
 }
 
 export interface HudMenuItemProps extends ComponentProps<'button'> {
