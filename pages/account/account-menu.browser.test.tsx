@@ -1,7 +1,8 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Root } from 'react-dom/client'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AuthStatus } from '../../bridge/service-records'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { TipProvider } from '../shell/ui/tip'
 import { AccountMenu, type AccountMenuProps } from './account-menu'
@@ -29,11 +30,7 @@ beforeEach(async () => {
   vi.clearAllMocks()
   await page.viewport(720, 480)
   Object.assign(window, { wrenlow: host })
-  root = createRoot(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
+  root = pageRoot()
 })
 
 function show(size: AccountMenuProps['size'], first: AuthStatus | Error = nobody) {

@@ -1,6 +1,6 @@
-import { createRoot } from 'react-dom/client'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { pageRoot } from '../../testing/page-root'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { I18nProvider } from '../shell/i18n'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
@@ -21,9 +21,7 @@ test('a note just added is taken back by the editor, typed letters by their fiel
   const { session } = editor
   session.open({ work: { sourcePath: '/r/film.mp4', projectPath: null, projectId: null, isStored: false }, videoUrl: '', state: normalizeEditorState({}) })
   session.setDuration(10)
-  const root = createRoot(document.body.appendChild(document.createElement('div')))
-  onTestFinished(() => root.unmount())
-  root.render(
+  pageRoot().render(
     <I18nProvider>
       <EditorContext value={editor}>
         <ShortcutsProvider>

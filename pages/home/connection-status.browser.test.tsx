@@ -1,7 +1,7 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { ConnectedBrowserExtension, ExtensionDownload } from '../../bridge/records'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { ConnectionStatus } from './connection-status'
 import { profileInitials, profileLabel } from './profile-badge'
@@ -12,7 +12,6 @@ const profile = (facts: Partial<ConnectedBrowserExtension>): ConnectedBrowserExt
 const extensionButton = () => page.getByRole('button', { name: /^Chrome extension:/ })
 const mcpButton = () => page.getByRole('button', { name: 'MCP server on' })
 
-let root: Root
 let tellChange: (list: ConnectedBrowserExtension[]) => void
 let finishDownload: (answer: ExtensionDownload) => void
 const host = {
@@ -33,15 +32,8 @@ const host = {
 beforeEach(async () => {
   await page.viewport(1000, 700)
   Object.assign(window, { appApi: host })
-  const element = document.body.appendChild(document.createElement('div'))
-  element.style.cssText = 'display: flex'
-  root = createRoot(element)
-  root.render(<ConnectionStatus />)
+  pageRoot({ display: 'flex' }).render(<ConnectionStatus />)
   await expect.element(mcpButton()).toBeVisible()
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
 })
 
 test('shows who connects; the profile with an address stands for all', async () => {

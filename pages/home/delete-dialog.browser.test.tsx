@@ -1,14 +1,8 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { DeleteDialog } from './delete-dialog'
-
-let root: Root
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
-})
 
 test.each([
   [['Film', 'Offer'], 'Used by the projects Film and Offer.'],
@@ -18,10 +12,9 @@ test.each([
   let answer = (_uses: { success: boolean; names: string[] }) => {}
   const host = { getRecordingUses: () => new Promise((done) => { answer = done }), deleteRecording: vi.fn(async () => ({ success: true })) }
   Object.assign(window, { appApi: host })
-  root = createRoot(document.body.appendChild(document.createElement('div')))
   const onDeleted = vi.fn()
   const pending = { kind: 'recording', path: '/r/a.mp4', name: 'Today', size: '3 MB' } as const
-  root.render(<DeleteDialog pending={pending} onDismiss={() => {}} onDeleted={onDeleted} onFailed={() => {}} />)
+  pageRoot().render(<DeleteDialog pending={pending} onDismiss={() => {}} onDeleted={onDeleted} onFailed={() => {}} />)
   const button = page.getByRole('button', { name: 'Delete', exact: true })
   await expect.element(button).toBeDisabled()
   answer({ success: true, names })

@@ -1,7 +1,8 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Root } from 'react-dom/client'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { UpdateStatusSummary } from '../../bridge/update-records'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { ThemeProvider } from '../shell/theme'
 import { Toaster } from '../shell/ui/toaster'
@@ -30,11 +31,7 @@ const open = () => root.render(<ThemeProvider><Header /></ThemeProvider>)
 beforeEach(() => {
   vi.clearAllMocks()
   Object.assign(window, { appApi: host })
-  root = createRoot(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
+  root = pageRoot()
 })
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })

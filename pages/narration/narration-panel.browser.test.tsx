@@ -1,10 +1,11 @@
-import { createRoot, type Root } from 'react-dom/client'
+import type { Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { CapturedEvent } from '../../bridge/records'
 import type { ScriptRequest } from '../../bridge/script-records'
 import type { StudioRequest } from '../../bridge/studio-records'
 import { standInEditor } from '../../testing/narration-editor'
+import { pageRoot } from '../../testing/page-root'
 import { I18nProvider } from '../shell/i18n'
 import { reportSlots } from '../shell/report-slots'
 import '../shell/theme.css'
@@ -50,13 +51,9 @@ beforeEach(async () => {
   narration = new Narration(film.editor)
   end = reportNarration(narration)
   narration.open(newest)
-  root = createRoot(document.body.appendChild(document.createElement('div')))
+  root = pageRoot()
 })
-afterEach(() => {
-  root.unmount()
-  end()
-  document.body.replaceChildren()
-})
+afterEach(() => end())
 
 const show = (isShown = true) => root.render(
   <I18nProvider><TipProvider>{isShown && <NarrationPanel narration={narration} view="log" />}</TipProvider></I18nProvider>,

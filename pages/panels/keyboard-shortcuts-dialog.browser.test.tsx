@@ -1,6 +1,6 @@
-import { createRoot } from 'react-dom/client'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { pageRoot } from '../../testing/page-root'
 import { I18nProvider } from '../shell/i18n'
 import { ShortcutsConfigDialog } from '../shell/shortcuts-dialog'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
@@ -10,9 +10,7 @@ import { KeyboardShortcutsDialog } from './keyboard-shortcuts-dialog'
 
 test('the keys at a glance are those in force, also once they have been changed in front of them', async () => {
   Object.assign(window, { appApi: { getPlatform: async () => 'linux', getShortcuts: async () => ({ playPause: { key: 'k' } }), saveShortcuts: async () => ({ success: true }) } })
-  const root = createRoot(document.body.appendChild(document.createElement('div')))
-  onTestFinished(() => root.unmount())
-  root.render(
+  pageRoot().render(
     <I18nProvider>
       <ShortcutsProvider>
         <TipProvider>

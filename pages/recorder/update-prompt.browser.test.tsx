@@ -1,7 +1,7 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { UpdateToastPayload } from '../../bridge/update-records'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { UpdatePrompt } from './update-prompt'
 import { formatUpdateBytes } from './update-prompt-texts'
@@ -29,21 +29,13 @@ const show = (phase: UpdateToastPayload['phase'], rest: Partial<UpdateToastPaylo
   tell?.(notice)
 }
 
-let root: Root
 beforeEach(async () => {
   vi.clearAllMocks()
   await page.viewport(456, 252)
   Object.assign(window, { appApi: host })
-  const element = document.body.appendChild(document.createElement('div'))
-  element.style.height = '100%'
-  root = createRoot(element)
   notice = null
-  root.render(<UpdatePrompt />)
+  pageRoot({ height: '100%' }).render(<UpdatePrompt />)
   await vi.waitFor(() => expect(tell).toBeDefined())
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
 })
 
 const press = (name: string) => page.getByRole('button', { name }).click()

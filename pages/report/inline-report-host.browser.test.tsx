@@ -1,7 +1,7 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { FiledReport, PendingReport, ReportSessionInfo, ReportSubmission } from '../../bridge/report-records'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { InlineReportHost } from './inline-report-host'
 import { requestBugReport } from './report-request'
@@ -19,7 +19,6 @@ const picture = (colour: string) => {
   return canvas.toDataURL()
 }
 
-let root: Root
 let signIn: () => void
 let ask: ((request: Partial<PendingReport>) => void) | null
 const host = {
@@ -43,13 +42,8 @@ beforeEach(async () => {
   ask = null
   await page.viewport(720, 480)
   Object.assign(window, { wrenlow: host })
-  root = createRoot(document.body.appendChild(document.createElement('div')))
-  root.render(<InlineReportHost />)
+  pageRoot().render(<InlineReportHost />)
   await vi.waitFor(() => expect(ask).not.toBeNull())
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
 })
 
 const gate = page.getByRole('dialog', { name: 'Report a bug' })

@@ -1,6 +1,7 @@
-import { createRoot, type Root } from 'react-dom/client'
+import type { Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { ReporterChip } from './reporter-chip'
 import { ScreenshotAnnotator } from './screenshot-annotator'
@@ -8,12 +9,8 @@ import { compressImageFile, compressScreenshot, decodeDataUrlText } from './scre
 import { buildWidgetTheme, hslToHex, parseCssColor } from './widget-theme'
 
 let root: Root
-beforeEach(() => { root = createRoot(document.body.appendChild(document.createElement('div'))) })
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
-  document.documentElement.removeAttribute('style')
-})
+beforeEach(() => { root = pageRoot() })
+afterEach(() => document.documentElement.removeAttribute('style'))
 
 function canvas(width: number, height: number, draw: (context: CanvasRenderingContext2D) => void): HTMLCanvasElement {
   const made = Object.assign(document.createElement('canvas'), { width, height })

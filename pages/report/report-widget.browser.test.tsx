@@ -1,7 +1,8 @@
 import { Dialog } from 'radix-ui'
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Root } from 'react-dom/client'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { DialogContent, DialogTitle } from '../shell/ui/dialog'
 import type { ReportOptions, ReportSendResult } from './report-options'
@@ -19,11 +20,7 @@ beforeEach(async () => {
   vi.resetAllMocks()
   report.mockResolvedValue(sent)
   await page.viewport(720, 480)
-  root = createRoot(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
+  root = pageRoot()
 })
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })

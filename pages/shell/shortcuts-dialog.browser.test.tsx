@@ -1,6 +1,6 @@
-import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { pageRoot } from '../../testing/page-root'
 import { CutPartHint } from './cut-hint'
 import { I18nProvider } from './i18n'
 import { ThemeProvider } from './theme'
@@ -9,7 +9,6 @@ import { ShortcutsConfigDialog } from './shortcuts-dialog'
 import { ShortcutsProvider, useShortcuts } from './shortcuts-provider'
 import { Toaster } from './ui/toaster'
 
-let root: Root
 const saveShortcuts = vi.fn()
 
 function OpenButton() {
@@ -20,9 +19,7 @@ function OpenButton() {
 async function show(stored: unknown) {
   saveShortcuts.mockResolvedValue({ success: true })
   Object.assign(window, { appApi: { getPlatform: async () => 'linux', getShortcuts: async () => stored, saveShortcuts } })
-  const element = document.body.appendChild(document.createElement('div'))
-  root = createRoot(element)
-  root.render(
+  pageRoot().render(
     <ThemeProvider>
       <I18nProvider>
         <ShortcutsProvider>
@@ -45,11 +42,7 @@ async function rebind(action: string, keys: string) {
 }
 
 beforeEach(() => localStorage.clear())
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
-  saveShortcuts.mockReset()
-})
+afterEach(() => saveShortcuts.mockReset())
 
 test('an action takes a new key, swaps one that is in use, and is refused a reserved one', async () => {
   await show({ playPause: { key: 'k' }, muteClip: { key: 7 }, other: { key: 'x' } })

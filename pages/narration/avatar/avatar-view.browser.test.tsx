@@ -1,8 +1,9 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Root } from 'react-dom/client'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { AvatarAccountAnswer, AvatarJobRequest, AvatarResult } from '../../../bridge/avatar-records'
 import { standInEditor } from '../../../testing/narration-editor'
+import { pageRoot } from '../../../testing/page-root'
 import { defaultAvatarOverlay, type AvatarOverlay } from '../../model/bubble'
 import { I18nProvider } from '../../shell/i18n'
 import '../../shell/theme.css'
@@ -39,11 +40,7 @@ beforeEach(async () => {
   onAvatarReady.mockClear()
   Object.assign(window, { wrenlow: { onAuthChanged: () => () => {}, getParts: async () => null }, appApi: host })
   for (const each of [recording, other]) localStorage.setItem(`wl.script.${each}`, JSON.stringify({ script: 'Hello', audioPath: '/narrations/1.wav' }))
-  root = createRoot(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
+  root = pageRoot()
 })
 
 /** The panel with an editor that takes what it is told. */

@@ -1,9 +1,10 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Root } from 'react-dom/client'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { NarrationResult } from '../../../bridge/narration-records'
 import type { StudioRequest } from '../../../bridge/studio-records'
 import { standInEditor } from '../../../testing/narration-editor'
+import { pageRoot } from '../../../testing/page-root'
 import { I18nProvider } from '../../shell/i18n'
 import { readRecordingNote, writeRecordingNote } from '../../shell/recording-notes'
 import '../../shell/theme.css'
@@ -37,11 +38,7 @@ beforeEach(async () => {
   narration = new Narration(film.editor)
   narration.open(shop)
   narration.state.work.edit({ script: 'Hello.' })
-  root = createRoot(document.body.appendChild(document.createElement('div')))
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
+  root = pageRoot()
 })
 
 const show = (isShown = true) => root.render(

@@ -1,7 +1,7 @@
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AuthStatus, ServiceAnswer, ServiceRepo } from '../../../bridge/service-records'
+import { pageRoot } from '../../../testing/page-root'
 import '../../shell/theme.css'
 import { LaunchPopoverCoordinatorProvider } from './popover-coordinator'
 import { HudRepoPicker } from './repo-picker'
@@ -9,7 +9,6 @@ import { HudRepoPicker } from './repo-picker'
 const ada: AuthStatus = { loggedIn: true, name: 'Ada', userId: 'u1', selectedRepoId: null, selectedRepoName: null, tester: null }
 const reposNamed = (...names: string[]): ServiceRepo[] => names.map((fullName) => ({ id: fullName, name: fullName, fullName }))
 
-let root: Root
 let tell: (status: AuthStatus) => void
 const host = {
   status: async () => ada,
@@ -25,15 +24,8 @@ const host = {
 beforeEach(async () => {
   await page.viewport(800, 600)
   Object.assign(window, { wrenlow: host })
-  const element = document.body.appendChild(document.createElement('div'))
-  element.style.cssText = 'position: absolute; bottom: 0; left: 300px'
-  root = createRoot(element)
-  root.render(<LaunchPopoverCoordinatorProvider><HudRepoPicker /></LaunchPopoverCoordinatorProvider>)
+  pageRoot({ position: 'absolute', bottom: '0', left: '300px' }).render(<LaunchPopoverCoordinatorProvider><HudRepoPicker /></LaunchPopoverCoordinatorProvider>)
   await page.getByTitle('Select repo').click()
-})
-afterEach(() => {
-  root.unmount()
-  document.body.replaceChildren()
 })
 
 const list = page.getByRole('dialog')

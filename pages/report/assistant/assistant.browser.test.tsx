@@ -1,7 +1,8 @@
-import { createRoot, type Root } from 'react-dom/client'
+import type { Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { AssistReply, AssistTurn } from '../../../bridge/report-records'
+import { pageRoot } from '../../../testing/page-root'
 import '../../shell/theme.css'
 import type { ReportOptions } from '../report-options'
 import { ReportSheet, useReport, type ReportPrefill } from '../report-sheet'
@@ -42,13 +43,9 @@ beforeEach(async () => {
   vi.clearAllMocks()
   turns = []
   replies = []
-  root = createRoot(document.body.appendChild(document.createElement('div')))
+  root = pageRoot()
 })
-afterEach(() => {
-  root.unmount()
-  sheet.close()
-  document.body.replaceChildren()
-})
+afterEach(() => sheet.close())
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const composer = page.getByRole('textbox', { name: 'Message' })
