@@ -6,21 +6,20 @@ import { avatarJobRequest } from './avatar-records'
 import { captionsRequest } from './caption-records'
 import { exportAudioMuxOptions, finalizeExportRequest, introOutroCardClipRequest, nativeExportStartOptions } from './export-records'
 import { narrationOptions } from './narration-records'
-import type { Operation } from './operation'
+import type { ArgsOf, Operation } from './operation'
 import { appApiOperations, wrenlowOperations } from './operations'
 import {
-  captureSource, captureSourceQuery, currentVideoOptions, hudShape, nativeRecordingOptions, recordingPreferences, recordingSession, type Bytes,
+  captureSource, captureSourceQuery, currentVideoOptions, hudShape, isBytes, nativeRecordingOptions, recordingPreferences, recordingSession, type Bytes,
 } from './records'
 import { staticLayoutExportRequest } from './static-layout-records'
 
-type ArgsOf<Op> = Op extends { types?: { args: infer Args extends unknown[] } } ? Args : never
 type Check<Value> = undefined extends Value ? z.ZodMiniOptional<z.ZodMiniType<Value>> : z.ZodMiniType<Value>
 /** One record for each argument: its name in refusals, and its check. */
 type ChecksOf<Args extends unknown[]> = { [Index in keyof Args]-?: Record<string, Check<Args[Index]>> }
 type Checks<Table> = { [Name in keyof Table]?: ChecksOf<ArgsOf<Table[Name]>> }
 
 const text = z.string()
-const bytes = z.custom<Bytes>((value) => value instanceof Uint8Array || value instanceof ArrayBuffer, 'expected bytes')
+const bytes = z.custom<Bytes>(isBytes, 'expected bytes')
 const optional = z.optional
 /** Becomes a file's name. */
 const pictureName = text.check(z.regex(/^[\w-]+$/, 'expected letters and digits'))

@@ -78,6 +78,9 @@ export interface SaveRequest {
 /** The answer to a frame write: {sessionId, requestId, success, error?}. */
 export const frameWriteResultChannel = 'native-video-export-write-frame-result'
 
+/** What a page calls it with. */
+export type ArgsOf<Op> = Op extends { types?: { args: infer Args extends unknown[] } } ? Args : never
+
 /** The function that a page sees for an operation. */
 export type PageFunction<Op> =
   Op extends Request<infer Args, infer Answer> ? (...args: Args) => Promise<Answer>

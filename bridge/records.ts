@@ -5,6 +5,8 @@ import * as z from 'zod/mini'
 import type { RecordedStretch } from './recorded-time'
 
 export type Bytes = Uint8Array | ArrayBuffer
+export const isBytes = (value: unknown): value is Bytes => value instanceof Uint8Array || value instanceof ArrayBuffer
+export const asBytes = (bytes: Bytes): Uint8Array => (bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes)
 export type JsonRecord = Record<string, unknown>
 
 /** Answer of the file, media, recording, export, project, picker, permission, settings and updater operations. */
@@ -153,13 +155,13 @@ export interface KnownProjectFile {
   revision?: string | null
 }
 
-/** How the page recorded its microphone track; elapsed times count from that track's start. */
 export interface FinishedPageRecording {
   durationMs?: number
   /** What is to be left of it; all without them. */
   stretches?: RecordedStretch[]
 }
 
+/** How the page recorded its microphone track; elapsed times count from that track's start. */
 export interface MicrophoneSidecarMeta {
   /** From the start of the video to the start of the track. */
   startDelayMs?: number

@@ -37,7 +37,6 @@ export type TimelineMapSegment = z.infer<typeof timelineMapSegment>
 const cursorAtlasEntry = z.object({
   index: figure, x: figure, y: figure, width: figure, height: figure, anchorX: figure, anchorY: figure, aspectRatio: figure,
 })
-export type CursorAtlasEntry = z.infer<typeof cursorAtlasEntry>
 
 export const staticLayoutExportRequest = z.object({
   /** A plain file name that no other export has. */

@@ -67,7 +67,7 @@ export interface WindowEvents {
   'load-failed': [reason: string]
   /** The page's process has gone. */
   'crashed': [reason: string]
-  /** Somebody wants the window to close. A guard (see `guardClose`) may have held it before. */
+  /** The window has gone, however it came to that. */
   'closed': []
   'focus': []
   'blur': []
@@ -80,7 +80,10 @@ export interface WindowEvents {
 
 export type KeyModifier = 'shift' | 'control' | 'alt' | 'meta'
 
-/** A hand inside one window's page, in the page's own pixels. The user's pointer and keyboard are not touched. */
+/**
+ * A hand inside one window's page, in the page's own pixels. The user's pointer and keyboard are not touched. Each action
+ * settles when the page has taken it, or when the window closes over it.
+ */
 export interface WindowInput {
   movePointer(at: Point): Promise<void>
   /** Quick clicks one after the other; the page is told which one each is. */
@@ -123,7 +126,6 @@ export interface DesktopWindow {
    */
   guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void
   setFocusable(focusable: boolean): void
-  setAlwaysOnTop(onTop: boolean): void
   setInTaskbar(inTaskbar: boolean): void
   /** Cuts the window to these shapes; clicks outside them reach the window below. Null: the whole window. */
   setOutline(shapes: OutlineShape[] | null): void
@@ -145,7 +147,6 @@ export interface DesktopWindow {
   send(channel: string, ...values: unknown[]): void
   /** The window's picture as PNG, made smaller when it is wider than asked for. */
   capture(options?: { widest?: number }): Promise<Buffer>
-  /** Settles when the page has taken it, or when the window closes over it. */
   readonly input: WindowInput
   /** The message box that must be answered before this window takes clicks and keys. */
   readonly heldBy: DesktopWindow | null

@@ -3,11 +3,10 @@
 
 import type { DesktopWindow, PageChannels, Release } from '../desktop/desktop'
 import { checkedArguments } from '../bridge/checks'
-import { frameWriteResultChannel, type Event, type FrameWrite, type Message, type Reply, type Request, type SaveRequest, type Signal, type Sync } from '../bridge/operation'
+import { frameWriteResultChannel, type ArgsOf, type Event, type FrameWrite, type Message, type Reply, type Request, type SaveRequest, type Signal, type Sync } from '../bridge/operation'
 import { appApiOperations } from '../bridge/operations'
 
 type MaybePromise<Value> = Value | Promise<Value>
-type ArgsOf<Op> = Op extends { types?: { args: infer Args extends unknown[] } } ? Args : never
 type AnswerOf<Op> = Op extends { types?: { answer: infer Answer } } ? Answer : never
 
 let channels: PageChannels | null = null

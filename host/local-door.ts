@@ -1,7 +1,7 @@
 // Who may come in at the ports that the host opens on this machine: every program here can reach them, those of other users too,
 // and so can any web page through the browser.
 
-import type { IncomingMessage } from 'node:http'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import { getDesktop } from './running-desktop'
 
@@ -27,4 +27,9 @@ export async function whyOutside(request: IncomingMessage, mayAsk: (origin: stri
   const { host, origin } = request.headers
   if ((host !== undefined && !ownHost.test(host)) || (origin !== undefined && !mayAsk(origin))) return 'web page'
   return await isOfThisUser(request.socket) ? null : 'other user'
+}
+
+/** In place of what was asked for. */
+export function answerText(response: ServerResponse, status: number, text: string): void {
+  response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
 }

@@ -6,7 +6,7 @@ import { readFile } from 'node:fs/promises'
 import type { AddressInfo } from 'node:net'
 import { extname, posix, resolve, sep } from 'node:path'
 import { isMissingFile, readRecord, writeJsonFile } from './storage/json-file'
-import { whyOutside } from './local-door'
+import { answerText, whyOutside } from './local-door'
 
 const MIME_TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -57,21 +57,17 @@ const namesHidden = (requestPath: string) => /(^|[\\/])\.(?!\.?([\\/]|$))/.test(
 
 type FindFile = (requestPath: string) => string | null | Promise<string | null>
 
-function refuse(response: ServerResponse, status: number, text: string): void {
-  response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
-}
-
 async function serveFile(find: FindFile, request: IncomingMessage, response: ServerResponse): Promise<void> {
   try {
     const { pathname } = new URL(request.url ?? '/', 'http://127.0.0.1')
     const file = namesHidden(pathname) ? null : await find(pathname)
-    if (!file) return refuse(response, 403, 'Forbidden')
+    if (!file) return answerText(response, 403, 'Forbidden')
     const content = await readFile(file)
     response.writeHead(200, { 'Cache-Control': 'no-cache', 'Content-Type': rendererMimeType(file), 'Content-Security-Policy': CONTENT_POLICY })
     response.end(request.method === 'HEAD' ? undefined : content)
   } catch (error) {
-    if (isMissingFile(error)) refuse(response, 404, 'Not Found')
-    else refuse(response, 500, 'Internal Server Error')
+    if (isMissingFile(error)) answerText(response, 404, 'Not Found')
+    else answerText(response, 500, 'Internal Server Error')
   }
 }
 
@@ -123,7 +119,7 @@ export async function startPageServer(
   const findElsewhere = (path: string) => Object.entries(otherFolders).find(([folder]) => path.startsWith(`${folder}/`))?.[1]
   const find: FindFile = (path) => (findElsewhere(path) ?? ((path) => resolveRendererFilePath(root, path)))(path)
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
-    if (await whyOutside(request, (origin) => origin === `http://${request.headers.host}`)) refuse(response, 403, 'Forbidden')
+    if (await whyOutside(request, (origin) => origin === `http://${request.headers.host}`)) answerText(response, 403, 'Forbidden')
     else if (developmentServer && !findElsewhere(request.url ?? '')) forward(developmentServer, request, response)
     else await serveFile(find, request, response)
   }

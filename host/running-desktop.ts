@@ -13,7 +13,4 @@ export function getDesktop(): Desktop {
 }
 
 /** The displays with their work areas. */
-export function getScreen(): Displays {
-  if (!desktop) throw new Error('The screen was asked for before the application was ready')
-  return desktop.displays
-}
+export const getScreen = (): Displays => getDesktop().displays

@@ -340,10 +340,6 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.window?.setFocusable(focusable)
   }
 
-  setAlwaysOnTop(onTop: boolean): void {
-    this.window?.setState(['_NET_WM_STATE_ABOVE'], onTop)
-  }
-
   setInTaskbar(inTaskbar: boolean): void {
     this.window?.setState(['_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER'], !inTaskbar)
   }

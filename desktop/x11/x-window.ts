@@ -344,16 +344,20 @@ export class XWindow {
     this.x.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', [...this.states].map((name) => this.x.atom(name)))
   }
 
+  private get shownOutline(): Rectangle[] | null {
+    return this.isUnseen ? [] : this.outline
+  }
+
   private applyOutline(): void {
     if (this.holder) return this.fitHolder(this.holder)
-    const outline = this.isUnseen ? [] : this.outline
+    const outline = this.shownOutline
     this.x.cut(this.id, outline)
     if (this.parent !== this.x.root) this.x.cut(this.parent, outline)
   }
 
   private fitHolder(holder: HoldingWindow): void {
     const { inner } = this
-    const outline = this.isUnseen ? [] : this.outline
+    const outline = this.shownOutline
     this.seen = this.heldClosely && outline?.length ? around(outline) : { x: 0, y: 0, width: inner.width, height: inner.height }
     const place = { ...this.seen, x: inner.x + this.seen.x, y: inner.y + this.seen.y }
     this.writeSizeLimits({ minimum: place, maximum: place, place })
@@ -364,7 +368,7 @@ export class XWindow {
   /** The engine takes the outline away whenever it learns of a new size. */
   private keepOutline(event: XEvent): void {
     const bounding = 0
-    const outline = this.isUnseen ? [] : this.outline
+    const outline = this.shownOutline
     if (!outline || event.kind !== bounding) return
     const whole = around(outline)
     const same = event.shaped && event.x === whole.x && event.y === whole.y && event.width === whole.width && event.height === whole.height

@@ -1,6 +1,7 @@
 // Starts and stops recordings for an agent. The recorder lives in the bar's page: the host asks it, and then watches what
 // becomes of the recording.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import { wrenlowOperations } from '../../bridge/operations'
 import { ensureDefaultSource } from '../capture/source-ipc'
 import { appendDebugLog } from '../debug-log'
@@ -27,7 +28,6 @@ const TIME_LIMITS_MS: Record<Action, number> = { start: 30_000, stop: 20_000 }
 const EDITOR_LIMIT_MS = 15_000
 const POLL_MS = 200
 
-const pause = (ms: number) => new Promise<void>((done) => setTimeout(done, ms))
 const succeeded = (): RemoteRecordResult => ({ ok: true, recording: isRecording() })
 const failed = (error: string): RemoteRecordResult => ({ ok: false, recording: isRecording(), error })
 const phase = () => getRecorderPhase(getHudWindow())

@@ -2,6 +2,7 @@
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { AgentHands, CursorKind, LocatedTarget, TargetQuery, WindowSnapshot } from '../../bridge/agent-hands'
 import type { DesktopWindow, KeyModifier, Point } from '../../desktop/desktop'
 import { MAIN_DIST } from '../storage/folders'
@@ -32,7 +33,6 @@ export interface WindowSummary {
 
 export type PlaceQuery = TargetQuery & Partial<Point>
 
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const inBrackets = ({ x, y }: Point) => `(${x}, ${y})`
 
 /** Message boxes are windows like the others: somebody has to answer them. */

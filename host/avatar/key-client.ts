@@ -1,8 +1,9 @@
 // The avatar service by its REST interface, with the key.
 
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import * as z from 'zod/mini'
 import type { AvatarGroup, AvatarJobRequest, AvatarLook, AvatarResult } from '../../bridge/avatar-records'
+import { isFile } from '../media/recording-files'
 import { KEYED_GREEN, takeFinishedClip, type ClipStatus, type Tell } from './avatar-clips'
 import { API_URL, avatarUploadContentType, callAvatarService, getAvatarApiKey, UPLOAD_MS, UPLOAD_URL } from './avatar-service'
 import type { ClipOrder } from './ordered-clips'
@@ -102,8 +103,6 @@ async function getAvatarVideoStatus(videoId: string): Promise<ClipStatus> {
   return { isDone: name === 'completed', videoUrl, ...(name === 'failed' && { failure: reason || 'HeyGen reported generation failed' }) }
 }
 
-const isThere = (path: string) => stat(path).then((found) => found.isFile(), () => false)
-
 /** The service has no see-through clips by this way: it puts the person before green, which is cut out here. */
 export async function generateAvatarViaRest(request: AvatarJobRequest, tell: Tell, keep: (order: ClipOrder) => Promise<void>): Promise<AvatarResult> {
   const { avatarId, talkingPhotoId, photoPath, audioPath, transparent } = request
@@ -111,8 +110,8 @@ export async function generateAvatarViaRest(request: AvatarJobRequest, tell: Tel
   if (!key) return { ok: false, error: 'HEYGEN_API_KEY not set in the environment' }
   if (!avatarId && !talkingPhotoId && !photoPath) return { ok: false, error: 'Choose a photo or a HeyGen avatar' }
   const photoOnly = !avatarId && !talkingPhotoId ? photoPath : undefined
-  if (photoOnly && !await isThere(photoOnly)) return { ok: false, error: 'Photo file not found' }
-  if (!await isThere(audioPath)) return { ok: false, error: 'Narration audio not found — generate narration first' }
+  if (photoOnly && !await isFile(photoOnly)) return { ok: false, error: 'Photo file not found' }
+  if (!await isFile(audioPath)) return { ok: false, error: 'Narration audio not found — generate narration first' }
 
   if (photoOnly) tell('Uploading photo…')
   const photoId = talkingPhotoId || (photoOnly && await uploadTalkingPhoto(photoOnly, key))

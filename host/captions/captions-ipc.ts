@@ -6,7 +6,7 @@ import { errorText } from '../../bridge/error-text'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { handle, send } from '../bridge'
-import { pickFile } from '../library/media-pickers'
+import { allFiles, pickFile } from '../library/media-pickers'
 import { whenPageIsGone } from '../windows/page-gone'
 import { onQuit } from '../quit'
 import { generateCaptionCues } from './auto-captions'
@@ -58,7 +58,6 @@ function registerModel(): void {
 }
 
 function registerPickers(): void {
-  const allFiles = { name: 'All Files', extensions: ['*'] }
   handle(operations.openWhisperExecutablePicker, async (page) => {
     try {
       const extensions = process.platform === 'win32' ? ['exe', 'cmd', 'bat'] : ['*']

@@ -114,7 +114,7 @@ export function stopCursorTelemetry(): void {
   const telemetry = running
   endRunning()
   stopWindowTracking()
-  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, withoutWayToStop(telemetry.samples, telemetry.ownPressMs))
+  if (telemetry) keepForVideo(telemetry)
 }
 
 /** The picture has ended; what the cursor does from now on belongs to no recording. */
@@ -272,6 +272,10 @@ function mergeSamples(pending: CursorTelemetrySample[], active: CursorTelemetryS
   return last ? [...pending, ...active.filter((sample) => sample.timeMs > last.timeMs)] : [...active]
 }
 
+function keepForVideo({ isStored, samples, ownPressMs }: RunningTelemetry): void {
+  if (!isStored) pendingSamples = mergeSamples(pendingSamples, withoutWayToStop(samples, ownPressMs))
+}
+
 /** Writes the samples beside the recording to which they belong; they stay for it while a webcam file is stored. */
 export async function persistPendingCursorTelemetry(videoPath: string): Promise<void> {
   if (isWebcamFile(videoPath)) return
@@ -279,7 +283,7 @@ export async function persistPendingCursorTelemetry(videoPath: string): Promise<
   // Its next write would take the place of the whole list.
   await telemetry?.journal?.close()
   if (telemetry) telemetry.journal = null
-  if (telemetry && !telemetry.isStored) pendingSamples = mergeSamples(pendingSamples, withoutWayToStop(telemetry.samples, telemetry.ownPressMs))
+  if (telemetry) keepForVideo(telemetry)
   if (pendingSamples.length === 0) return
   await writeJsonFile(cursorFilePath(videoPath), { version: CURSOR_TELEMETRY_VERSION, samples: pendingSamples })
   if (telemetry) telemetry.isStored = true

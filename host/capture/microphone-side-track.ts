@@ -2,7 +2,7 @@
 
 import { open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Bytes, MicrophoneChunkEvent, MicrophoneSidecarMeta, PageRecordingResult, SuccessResult } from '../../bridge/records'
+import { asBytes, type Bytes, type MicrophoneChunkEvent, type MicrophoneSidecarMeta, type PageRecordingResult, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { readJsonOrNull, replaceFile } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
@@ -136,9 +136,12 @@ async function placeUnconverted(arrived: string, track: string, meta: Microphone
   await moveFile(arrived, track)
 }
 
+/** Of the take, as `basePath` gives it for the video. */
+const baseOf = (arriving: string) => arriving.slice(0, -ARRIVING_NARRATION_SUFFIX.length)
+
 /** A narration whose recording or conversion was cut off takes its place as it came. */
 async function keepAsItCame(arrived: string): Promise<void> {
-  const base = arrived.slice(0, -ARRIVING_NARRATION_SUFFIX.length)
+  const base = baseOf(arrived)
   const track = `${base}.mic.webm`
   const timing = await readJsonOrNull(trackTimingPath(track))
   // Read as carefully as what a page tells.
@@ -185,7 +188,7 @@ export async function openMicrophoneRecording(page: DesktopWindow, meta: Microph
 export async function noteMicrophoneRecording(recordingId: string, meta: MicrophoneSidecarMeta): Promise<SuccessResult> {
   const path = pathOfPieces(recordingId)
   if (!path) return { success: false, error: 'Unknown recording' }
-  await storeTiming(`${path.slice(0, -ARRIVING_NARRATION_SUFFIX.length)}.mic.webm`, buildMicrophoneTiming(meta))
+  await storeTiming(`${baseOf(path)}.mic.webm`, buildMicrophoneTiming(meta))
   return { success: true }
 }
 
@@ -214,7 +217,7 @@ export async function finishMicrophoneRecording(
   return storeNarration(videoPath, meta, async (arrived) => {
     if (arrived === path) return
     await moveFile(path, arrived)
-    await rm(trackTimingPath(`${path.slice(0, -ARRIVING_NARRATION_SUFFIX.length)}.mic.webm`), { force: true })
+    await rm(trackTimingPath(`${baseOf(path)}.mic.webm`), { force: true })
   })
 }
 
@@ -227,7 +230,7 @@ export async function storeMicrophoneSidecar(
 ): Promise<SuccessResult<{ path?: string }>> {
   const videoPath = toLocalPath(video)
   if (!videoPath) return { success: false, error: 'Missing video path' }
-  return storeNarration(videoPath, meta, (arrived) => writeFile(arrived, audio instanceof ArrayBuffer ? new Uint8Array(audio) : audio))
+  return storeNarration(videoPath, meta, (arrived) => writeFile(arrived, asBytes(audio)))
 }
 
 /** `bring` puts the recording where it is converted. */

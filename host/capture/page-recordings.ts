@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { open, readdir, rm, writeFile, type FileHandle } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import type { Bytes, FinishedPageRecording, PageRecordingResult, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import { asBytes, type Bytes, type FinishedPageRecording, type PageRecordingResult, type StoredRecordingResult, type SuccessResult } from '../../bridge/records'
 import type { RecordedStretch } from '../../bridge/recorded-time'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
@@ -96,7 +96,7 @@ async function write({ path, file, webm }: PageRecording, piece: Buffer): Promis
 export async function appendPageRecording(recordingId: string, bytes: Bytes): Promise<SuccessResult> {
   const recording = recordings.get(recordingId)
   if (!recording) return { success: false, error: 'Unknown recording' }
-  const piece = Buffer.from(bytes instanceof ArrayBuffer ? new Uint8Array(bytes) : bytes)
+  const piece = Buffer.from(asBytes(bytes))
   recording.writing = recording.writing.then(() => write(recording, piece))
   try {
     await recording.writing
@@ -210,7 +210,7 @@ export async function storeRecordedVideo(video: Bytes, fileName: string): Promis
   if (!isRecorderFileName(name)) return refusedName(name)
   try {
     const path = join(await getRecordingsDir(), name)
-    await replaceFile(path, video instanceof ArrayBuffer ? new Uint8Array(video) : video)
+    await replaceFile(path, asBytes(video))
     return await finaliseRecording(path)
   } catch (error) {
     console.error('Failed to store video:', error)

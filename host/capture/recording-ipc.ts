@@ -7,6 +7,7 @@ import { requireNamedVideo } from '../library/side-files'
 import { onQuit } from '../quit'
 import { followRecording, noteRecorder } from '../recording-state'
 import { toLocalPath } from '../storage/paths'
+import { timed } from '../timed'
 import { broadcast } from '../windows/window-registry'
 import {
   getCursorTelemetry, pauseCursorCapture, resumeCursorCapture, setCursorTelemetry, startCursorTelemetry, stopCursorTelemetry,
@@ -37,20 +38,13 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
     return { success: true }
   })
   handle(appApiOperations.startNativeScreenRecording, (_page, source, options) => startNativeRecording(source, options))
-  handle(appApiOperations.stopNativeScreenRecording, async () => {
-    const startedMs = Date.now()
-    console.log('[PERF:MAIN] Handler: stop-native-screen-recording: STARTED')
-    try {
-      return await stopNativeRecording()
-    } finally {
-      console.log(`[PERF:MAIN] Handler: stop-native-screen-recording: COMPLETED in ${Date.now() - startedMs}ms`)
-    }
-  })
+  handle(appApiOperations.stopNativeScreenRecording, () => timed('Handler: stop-native-screen-recording', stopNativeRecording))
   handle(appApiOperations.recoverNativeScreenRecording, () => recoverNativeScreenRecording())
   handle(appApiOperations.pauseNativeScreenRecording, () => pauseNativeRecording())
   handle(appApiOperations.resumeNativeScreenRecording, () => resumeNativeRecording())
   handle(appApiOperations.isNativeWindowsCaptureAvailable, () => ({ success: true, available: isNativeWindowsCaptureAvailable() }))
-  handle(appApiOperations.muxNativeWindowsRecording, (_page, expectedDurationMs) => muxNativeWindowsRecording(expectedDurationMs))
+  handle(appApiOperations.muxNativeWindowsRecording, (_page, expectedDurationMs) =>
+    timed('Handler: mux-native-windows-recording', () => muxNativeWindowsRecording(expectedDurationMs)))
   handle(appApiOperations.getLastNativeCaptureDiagnostics, () => {
     const diagnostics = lastNativeCaptureDiagnostics()
     if (!diagnostics) return { success: true, diagnostics }

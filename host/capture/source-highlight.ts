@@ -1,5 +1,6 @@
 // Shows the user what would be recorded: brings a window to the front and runs a ring around it.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { CaptureSource, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
 import { runProgram } from '../../desktop/run-program'
@@ -13,7 +14,6 @@ const MARGIN = 6
 const CORNER = 10
 const SAFE_APPLICATION_NAME = /^[A-Za-z0-9_ .&()+'-]{1,64}$/
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const succeeds = (program: string, args: string[], timeLimitMs: number) =>
   runProgram(program, args, { timeLimitMs }).then(({ code }) => code === 0, () => false)
 

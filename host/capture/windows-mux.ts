@@ -105,8 +105,6 @@ async function finishRecording(recording: PendingWindowsRecording, expectedDurat
 }
 
 export async function muxNativeWindowsRecording(expectedDurationMs?: number): Promise<StoredRecordingResult> {
-  const startedMs = Date.now()
-  console.log('[PERF:MAIN] Handler: mux-native-windows-recording: STARTED')
   const recording = pending
   pending = null
   try {
@@ -116,7 +114,5 @@ export async function muxNativeWindowsRecording(expectedDurationMs?: number): Pr
     const isValid = await validateRecording(recording!.videoPath).then(() => true, () => false)
     const error = errorText(failure)
     return { success: false, ...(isValid && { path: recording!.videoPath }), message: 'Failed to mux native Windows recording', error }
-  } finally {
-    console.log(`[PERF:MAIN] Handler: mux-native-windows-recording: COMPLETED in ${Date.now() - startedMs}ms`)
   }
 }

@@ -5,7 +5,7 @@ import { basename, dirname, extname, join } from 'node:path'
 import type { ExportAudioMuxOptions, KeptSourceSegment, SpeedSegment } from '../../bridge/export-records'
 import { createLineReader } from '../line-reader'
 import { isReadableMediaPath } from '../media/approved-media'
-import { getFfmpegPath, inputOf } from '../media/ffmpeg'
+import { getFfmpegPath, inputOf, readTime } from '../media/ffmpeg'
 import { resolvePath } from '../storage/paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
@@ -122,8 +122,7 @@ export function createProgressReader(totalSec: number, onProgress: (progress: Mu
   const readSeconds = (key: string, value: string) => {
     // Both are microseconds, whatever the name says.
     if (key === 'out_time_us' || key === 'out_time_ms') return Number(value) / 1_000_000
-    const time = key === 'out_time' ? /^(\d+):(\d+):(\d+(?:\.\d+)?)$/.exec(value) : null
-    return time ? Number(time[1]) * 3600 + Number(time[2]) * 60 + Number(time[3]) : NaN
+    return key === 'out_time' ? readTime(value) : NaN
   }
   return createLineReader((line) => {
     const [key, value = ''] = line.split('=')
@@ -200,6 +199,11 @@ export async function muxExportTemp(tempPath: string, options: ExportAudioMuxOpt
   }
 }
 
+async function writeSound(tempPath: string, args: string[]): Promise<void> {
+  const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), [...begin, ...args, tempPath], SHORTEST_LIMIT_MS, { signal }))
+  if (!run.success) throw new Error(describeProcessFailure(run))
+}
+
 /**
  * Cuts, paces and encodes the sound of a film whose pictures are still being drawn, into an export's own file. What it
  * answers leaves only copying for the end. Discarding the file ends it.
@@ -208,22 +212,15 @@ export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath
   const audioPath = isCopied(options) ? null : muxedSound(options)
   if (!audioPath) return options
   const { outputDurationSec, editedAudioTempPath } = options
-  const args = [
-    ...begin, ...inputOf(audioPath), ...soundMapping(options, 0), ...soundCodec(options),
-    ...(isLength(outputDurationSec) ? ['-t', outputDurationSec.toFixed(3)] : []), tempPath,
-  ]
-  const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))
-  if (!run.success) throw new Error(describeProcessFailure(run))
+  await writeSound(tempPath, [
+    ...inputOf(audioPath), ...soundMapping(options, 0), ...soundCodec(options),
+    ...(isLength(outputDurationSec) ? ['-t', outputDurationSec.toFixed(3)] : []),
+  ])
   if (editedAudioTempPath) await deleteExportTemp(editedAudioTempPath)
   return { audioMode: 'edited-track', editedTrackStrategy: 'offline-render-fallback', editedAudioTempPath: tempPath, isEncoded: true, outputDurationSec }
 }
 
 /** Writes all that a file lets us hear into an export's own WAV. Discarding the WAV ends it. */
 export async function decodeSound(mediaPath: string, tempPath: string): Promise<void> {
-  const args = [
-    ...begin, ...inputOf(mediaPath), '-map', '0:a:0', '-af', 'aresample=async=1:first_pts=0',
-    '-ar', '48000', '-c:a', 'pcm_s16le', '-rf64', 'auto', tempPath,
-  ]
-  const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), args, SHORTEST_LIMIT_MS, { signal }))
-  if (!run.success) throw new Error(describeProcessFailure(run))
+  await writeSound(tempPath, [...inputOf(mediaPath), '-map', '0:a:0', '-af', inTime, '-ar', '48000', '-c:a', 'pcm_s16le', '-rf64', 'auto'])
 }

@@ -2,7 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Bytes, SuccessResult } from '../../bridge/records'
+import { asBytes, isBytes, type Bytes, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { whenPageIsGone } from '../windows/page-gone'
 import { plainFailure } from '../storage/plain-failure'
@@ -26,12 +26,11 @@ const folders = new Map<string, StagedFrames>()
 
 export const findStagedFrames = (folder: string | undefined) => folders.get(folder ?? '')
 
-const isFrame = (value: unknown): value is Bytes | string =>
-  typeof value === 'string' || value instanceof Uint8Array || value instanceof ArrayBuffer
+const isFrame = (value: unknown): value is Bytes | string => typeof value === 'string' || isBytes(value)
 
 function pngOf(frame: Bytes | string): Uint8Array {
   if (typeof frame === 'string') return Buffer.from(frame.replace(/^data:image\/png;base64,/, ''), 'base64')
-  return frame instanceof ArrayBuffer ? new Uint8Array(frame) : frame
+  return asBytes(frame)
 }
 
 async function openFolder(page: DesktopWindow): Promise<string> {

@@ -5,7 +5,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ExportAudioMuxOptions, ExportedTemp } from '../../bridge/export-records'
 import { appApiOperations as operations } from '../../bridge/operations'
-import type { Bytes, SuccessResult } from '../../bridge/records'
+import { asBytes, isBytes, type Bytes, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { answerFrames, handle, listenFrames, type FrameMessage } from '../bridge'
 import { whenPageIsGone } from '../windows/page-gone'
@@ -22,7 +22,7 @@ import {
 } from './export-temps'
 import { whenArrived } from './into-place'
 import { probeNativeVideoMetadata } from './media-probe'
-import { asBytes, finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, writeExportedVideoToPath } from './save-export'
+import { finalizeExportedVideo, MAX_IN_MEMORY_BYTES, saveExportedVideo, TOO_LARGE, writeExportedVideoToPath } from './save-export'
 
 const UNKNOWN_SESSION = 'Invalid native export session'
 const sessions = new Map<string, EncodeSession>()
@@ -49,8 +49,6 @@ function writeFrames(page: DesktopWindow, { sessionId, requestId }: FrameMessage
   if (!session) return answer(UNKNOWN_SESSION)
   session.write(pieces).then(() => answer(), (error: Error) => answer(error.message))
 }
-
-const isBytes = (value: unknown): value is Bytes => value instanceof ArrayBuffer || value instanceof Uint8Array
 
 async function finishSession(
   sessionId: string, options: ExportAudioMuxOptions = { audioMode: 'none' },

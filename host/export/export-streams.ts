@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Bytes } from '../../bridge/records'
+import { asBytes, type Bytes } from '../../bridge/records'
 import { writeAll } from '../storage/write-all'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
 
@@ -38,11 +38,10 @@ export async function openExportTempStream({ extension = 'mp4' }: { extension?: 
 export async function writeExportTempStream(streamId: string, position: number, piece: Bytes): Promise<void> {
   const stream = findStream(streamId)
   if (stream.aborted) throw new Error('Export stream was aborted')
-  const bytes = piece instanceof ArrayBuffer ? new Uint8Array(piece) : piece
   const write = stream.writing.catch(() => {}).then(async () => {
     if (stream.aborted) return
-    await writeAll(stream.file, bytes, position)
-    stream.highestWatermark = Math.max(stream.highestWatermark, position + bytes.byteLength)
+    await writeAll(stream.file, asBytes(piece), position)
+    stream.highestWatermark = Math.max(stream.highestWatermark, position + piece.byteLength)
   })
   stream.writing = write
   await write

@@ -2,7 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
-import type { Bytes, SuccessResult } from '../../bridge/records'
+import { asBytes, type Bytes, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { approveNamedFile } from '../media/approved-media'
 import { isFile } from '../media/recording-files'
@@ -97,8 +97,6 @@ async function finalize(page: DesktopWindow | null, request: FinalizeExportReque
     }
   }))
 }
-
-export const asBytes = (file: Bytes) => (file instanceof ArrayBuffer ? new Uint8Array(file) : file)
 
 export async function saveExportedVideo(page: DesktopWindow | null, file: Bytes, fileName: string): Promise<ExportSaveResult> {
   if (file.byteLength > MAX_IN_MEMORY_BYTES) return { success: false, message: TOO_LARGE, error: TOO_LARGE }

@@ -7,7 +7,7 @@ import { getRecordingsDir } from './recordings-folder'
 
 type PickedFile = SuccessResult<{ path?: string }>
 
-const allFiles = { name: 'All Files', extensions: ['*'] }
+export const allFiles = { name: 'All Files', extensions: ['*'] }
 
 /** Lets the user pick one file, which pages may then read. */
 export async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {

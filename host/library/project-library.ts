@@ -12,6 +12,7 @@ import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, replaceApprovedMediaPaths } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { markOpened } from './files-in-work'
+import { allFiles } from './media-pickers'
 import { followMovedFiles, mediaFilesOfProject } from './project-media'
 import { addRecentProject, hasProjectExtension, readRecentProjects } from './recent-projects'
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
@@ -84,7 +85,7 @@ export const loadProjectFile = (page: DesktopWindow) => openOrTell('Failed to lo
     filters: [
       { name: 'Tavrix Project', extensions: [...PROJECT_EXTENSIONS] },
       { name: 'JSON', extensions: ['json'] },
-      { name: 'All Files', extensions: ['*'] },
+      allFiles,
     ],
     pick: 'file',
   })

@@ -46,10 +46,15 @@ export async function runFfmpeg(args: string[], timeLimitMs: number): Promise<Pr
   return runProgram(getFfmpegPath(), args, { timeLimitMs })
 }
 
+/** The seconds of a time such as "01:02:03.45", as FFmpeg writes them; NaN for any other text. */
+export function readTime(text: string): number {
+  const time = /^(\d+):(\d+):(\d+(?:\.\d+)?)$/.exec(text)
+  return time ? Number(time[1]) * 3600 + Number(time[2]) * 60 + Number(time[3]) : NaN
+}
+
 /** The container's duration in seconds as FFmpeg prints it; 0 when it states none. */
 export function printedDuration(ffmpegOutput: string): number {
-  const match = /Duration:\s*(\d+):(\d+):(\d+(?:\.\d+)?)/.exec(ffmpegOutput)
-  return match ? Number(match[1]) * 3600 + Number(match[2]) * 60 + Number(match[3]) : 0
+  return readTime(/Duration:\s*([\d:.]+)/.exec(ffmpegOutput)?.[1] ?? '') || 0
 }
 
 const MEASURE_LIMIT_MS = 60_000
@@ -57,6 +62,6 @@ const MEASURE_LIMIT_MS = 60_000
 /** How long a file plays that states no length, as browsers and pipes leave them: its packets have to be counted. */
 export async function measureLengthSec(path: string): Promise<number> {
   const { stderr } = await runFfmpeg(['-hide_banner', '-nostdin', ...inputOf(path), '-c', 'copy', '-f', 'null', '-'], MEASURE_LIMIT_MS)
-  const reached = [...stderr.matchAll(/time=(\d+):(\d+):(\d+(?:\.\d+)?)/g)].at(-1)
-  return reached ? Number(reached[1]) * 3600 + Number(reached[2]) * 60 + Number(reached[3]) : printedDuration(stderr)
+  const reached = [...stderr.matchAll(/time=([\d:.]+)/g)].at(-1)?.[1]
+  return reached ? readTime(reached) : printedDuration(stderr)
 }

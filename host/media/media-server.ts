@@ -6,7 +6,7 @@ import { open, type FileHandle } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { isMissingFile } from '../storage/json-file'
-import { whyOutside } from '../local-door'
+import { answerText, whyOutside } from '../local-door'
 import { resolvePath } from '../storage/paths'
 import { getMediaMimeType, isServableMediaPath } from './approved-media'
 import { realPathOrNull } from './recording-files'
@@ -70,10 +70,6 @@ export function parseByteRange(header: string, size: number): ByteRange | null {
   const start = Number(match[1])
   const end = match[2] ? Math.min(Number(match[2]), size - 1) : size - 1
   return start < size && end >= start ? { start, end } : null
-}
-
-function answerText(response: ServerResponse, status: number, text: string): void {
-  response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(text)
 }
 
 async function handleMediaRequest(request: IncomingMessage, response: ServerResponse, pageOrigin: string): Promise<void> {

@@ -85,12 +85,13 @@ export function resolveNativeHelper(program: MacProgram): Promise<string> {
   return resolving
 }
 
-async function locateOrCompile({ source, name, label }: MacProgram): Promise<string> {
+async function locateOrCompile(program: MacProgram): Promise<string> {
+  const { name, label } = program
   const packaged = getBundledBinPath(name)
   if (await access(packaged, constants.X_OK).then(() => true, () => false)) return packaged
   if (isPackaged) throw new Error(`${label} is missing from this app build (${packaged}). Reinstall or update the app.`)
 
-  const [from, to] = [nativePath(`${source}.swift`), compiledPath(name)]
+  const [from, to] = [sourcePath(program), compiledPath(name)]
   await mkdir(dirname(to), { recursive: true })
   const sourceTime = await stat(from).then((status) => status.mtimeMs, (error) => {
     throw new Error(`${label} source is unavailable: ${errorText(error)}`)

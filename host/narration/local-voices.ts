@@ -1,6 +1,6 @@
 // Voices of a development set-up: a program under "tts" in the application's folder, with a Python of its own.
 
-import { stat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { NarrationOptions, NarrationResult } from '../../bridge/narration-records'
 import { runProgram } from '../../desktop/run-program'
@@ -16,7 +16,6 @@ const timingMark = /\[@\d{1,3}:[0-5]\d(?:\.\d)?\][ \t]*/g
 
 export const localVoicesDir = () => join(process.env.APP_ROOT ?? process.cwd(), 'tts')
 
-const isThere = (path: string) => stat(path).then(() => true, () => false)
 
 const running = new AbortController()
 onQuit('the local voices', () => running.abort())
@@ -24,9 +23,9 @@ onQuit('the local voices', () => running.abort())
 /** `tell` gets how far it has come, for the user. */
 export async function speakLocally(script: string, options: NarrationOptions & { engine: string }, tell: (progress: string) => void): Promise<NarrationResult> {
   const program = join(localVoicesDir(), 'narrate.py')
-  if (!await isThere(program)) return { ok: false, error: 'narrate.py not found — run the tts/ setup first' }
+  if (!existsSync(program)) return { ok: false, error: 'narrate.py not found — run the tts/ setup first' }
   const ownPython = join(localVoicesDir(), '.venv', 'bin', 'python')
-  const python = await isThere(ownPython) ? ownPython : 'python3'
+  const python = existsSync(ownPython) ? ownPython : 'python3'
   const { wavPath, scriptPath } = nameNarration()
   await replaceFile(scriptPath, script.replace(timingMark, ''))
 
@@ -42,6 +41,6 @@ export async function speakLocally(script: string, options: NarrationOptions & {
     program, '--engine', engine, '--lang', lang, '--voice', voice, '--speaker', voice, '--pace', String(pace),
     '--text-file', scriptPath, '--out', wavPath,
   ], { env: { ...process.env, COQUI_TOS_AGREED: '1' }, signal: running.signal, onErrorText: readLine })
-  if (code !== 0 || !await isThere(wavPath)) return { ok: false, error: stderr.slice(-ERROR_LENGTH) || `narrate.py exited ${code}` }
+  if (code !== 0 || !existsSync(wavPath)) return { ok: false, error: stderr.slice(-ERROR_LENGTH) || `narrate.py exited ${code}` }
   return { ok: true, path: stdout.trim().split(/\r?\n/).at(-1)?.trim() || wavPath }
 }

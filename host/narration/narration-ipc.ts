@@ -1,6 +1,6 @@
 // The channels by which pages have scripts spoken.
 
-import { stat } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { narrationTesterRoot, type NarrationResult } from '../../bridge/narration-records'
 import { appApiOperations as operations } from '../../bridge/operations'
@@ -44,7 +44,7 @@ async function keepTake(recordingPath: string, newTake: ReturnType<typeof takeNo
   if (!kept.success) console.warn('A voice could not be kept with its recording:', kept.error)
 }
 
-const hasTesterPage = () => stat(join(localVoicesDir(), TESTER_PAGE)).then(() => true, () => false)
+const hasTesterPage = () => existsSync(join(localVoicesDir(), TESTER_PAGE))
 
 let tester: Promise<DesktopWindow> | null = null
 
@@ -55,7 +55,7 @@ async function openNarrationTester(): Promise<OkResult> {
     revealWindow(open)
     return { ok: true }
   }
-  if (!await hasTesterPage()) {
+  if (!hasTesterPage()) {
     return { ok: false, error: `The narration tester is for developing voices, and ${TESTER_PAGE} is not in the tts folder.` }
   }
   tester = getDesktop().openWindow({

@@ -3,6 +3,7 @@
 
 import * as z from 'zod/mini'
 import { errorText } from '../../bridge/error-text'
+import type { NarrationSegment } from '../../bridge/narration-records'
 import type { CapturedEvent, CaptureSessionMeta } from '../../bridge/records'
 import type {
   CreatedIssue, NoteFrame, NoteQuestions, RefinedScript, RefineRequest, ScriptRequest, WrittenScript,
@@ -89,8 +90,6 @@ export async function createServiceIssue(auth: ServiceCallAuth, issue: ServiceIs
 const WAV_HEADER_BYTES = 44
 
 const narrationSegments = z.array(z.object({ atSec: z.number(), spokenSec: z.number() }))
-/** Where in the sound a part of the script is spoken that belongs to a moment of the video. */
-export type NarrationSegment = z.infer<typeof narrationSegments>[number]
 
 export interface NarrationWish {
   text: string

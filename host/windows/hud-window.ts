@@ -12,7 +12,7 @@ import { getDesktop, getScreen } from '../running-desktop'
 import { hudOverlaySettings } from '../storage/settings-files'
 import { barPlace, contains, firstBarAnchor, seenOf } from './window-place'
 import { forgetWindow, getHudWindow } from './window-registry'
-import { openPageWindow } from './windows'
+import { openPageWindow, overlayLook } from './windows'
 
 /** Until the page has measured itself. */
 const FIRST_SHAPE: HudShape = { width: 720, height: 96, anchor: { x: 360, y: 88 }, outline: [] }
@@ -110,7 +110,7 @@ export function onBarPlaced(listener: () => void): Release {
 
 function rememberMove(bar: Bar): void {
   if (performance.now() - bar.placedAtMs < OWN_MOVE_MS) return
-  const { x, y }: Rectangle = bar.window.bounds()
+  const { x, y } = bar.window.bounds()
   rememberedAnchor = { x: x + bar.shape.anchor.x, y: y + bar.shape.anchor.y }
 }
 
@@ -176,11 +176,7 @@ async function createHudWindow(): Promise<DesktopWindow> {
     'hud-overlay',
     {
       bounds: barPlace(FIRST_SHAPE, rememberedAnchor ?? firstBarAnchor(workArea), workArea),
-      frame: false,
-      transparent: true,
-      background: '#00000000',
-      resizable: false,
-      alwaysOnTop: true,
+      ...overlayLook,
       inTaskbar: false,
       focusable: false,
     },

@@ -5,7 +5,7 @@ import { barOnScreen, onBarPlaced } from './hud-window'
 import { getScreen } from '../running-desktop'
 import { getUpdateToastWindow } from './window-registry'
 import { toastPlace } from './window-place'
-import { openPageWindow } from './windows'
+import { openPageWindow, overlayLook } from './windows'
 
 function toastBounds(): Rectangle {
   const bar = barOnScreen()
@@ -17,11 +17,7 @@ export async function createUpdateToastWindow(): Promise<DesktopWindow> {
     'update-toast',
     {
       bounds: toastBounds(),
-      frame: false,
-      transparent: true,
-      background: '#00000000',
-      resizable: false,
-      alwaysOnTop: true,
+      ...overlayLook,
       inTaskbar: false,
       onAllWorkspaces: true,
     },

@@ -13,6 +13,9 @@ import { centred, homeSize } from './window-place'
 
 const SELECTOR_SHOW_DELAY_MS = 100
 
+/** Of a window that stands over the others and shows only what its page paints. */
+export const overlayLook = { frame: false, transparent: true, background: '#00000000', resizable: false, alwaysOnTop: true } as const
+
 const opening = new Map<WindowKind, Promise<DesktopWindow>>()
 
 /** Opens the one window of a kind. Who asks while it is being opened gets the same one. */
@@ -104,11 +107,7 @@ export function createSourceSelectorWindow(): Promise<DesktopWindow> {
       bounds: centred(size, getScreen().primary().workArea),
       minimumSize: { width: 620, height: 350 },
       maximumSize: { width: 620, height: 500 },
-      frame: false,
-      transparent: true,
-      background: '#00000000',
-      resizable: false,
-      alwaysOnTop: true,
+      ...overlayLook,
       icon: APP_ICON,
     },
     (window) => {
@@ -124,11 +123,7 @@ export function createCountdownWindow(): Promise<DesktopWindow> {
     'countdown',
     {
       bounds: centred({ width: 200, height: 200 }, getScreen().primary().workArea),
-      frame: false,
-      transparent: true,
-      background: '#00000000',
-      resizable: false,
-      alwaysOnTop: true,
+      ...overlayLook,
       inTaskbar: false,
       onAllWorkspaces: true,
     },

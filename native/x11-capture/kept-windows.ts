@@ -6,6 +6,12 @@ interface KeptWindow extends ShownWindow { picture: number; pixmap: number; dama
 
 export interface PictureExtensions { composite: Extension; damage: Extension; render: Extension }
 
+/** Null where the server lacks one of them. */
+export async function pictureExtensions(display: XDisplay): Promise<PictureExtensions | null> {
+  const [composite, damage, render] = await Promise.all((['composite', 'damage', 'render'] as const).map((name) => display.extension(name)))
+  return composite && damage && render ? { composite, damage, render } : null
+}
+
 /** Windows of others whose content the server keeps, so that it can be drawn into a film. */
 export class KeptWindows {
   /** From the lowest to the highest. */

@@ -5,7 +5,7 @@
 import x11 from 'x11'
 import type { Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
-import { KeptWindows, type PictureExtensions } from './kept-windows'
+import { KeptWindows, pictureExtensions, type PictureExtensions } from './kept-windows'
 import type { PaintedGround } from './painted-ground'
 import { common, holds, overlap, placeOnScreen, shownWindows, structureEvents } from './shown-windows'
 import { openUnseenWindow } from './unseen-window'
@@ -67,9 +67,8 @@ export class ViewBehind {
     if (!whole) return null
     const area = partOf(screen, whole, ground ? SHADOW_PX : 0)
     const { client, root } = display
-    const [composite, damage, render] = await Promise.all(
-      (['composite', 'damage', 'render'] as const).map((name) => display.extension(name)))
-    if (!composite || !damage || !render) throw new Error('The display cannot show what lies behind a window')
+    const extensions = await pictureExtensions(display)
+    if (!extensions) throw new Error('The display cannot show what lies behind a window')
     const [{ visual }, { depth }] = await Promise.all([
       display.ask<{ visual: number }>('GetWindowAttributes', root), display.geometry(root),
     ])
@@ -78,13 +77,14 @@ export class ViewBehind {
     // Drawn aside and shown in one step, so that no half-finished view is ever filmed.
     const sheet = await openUnseenWindow(display, { ...options, background: 'of the screen' })
     const [picture, context] = [client.AllocID(), client.AllocID()]
+    const { render } = extensions
     render.CreatePicture(picture, sheet, render.findVisualFormat(visual))
     client.CreateGC(context, drawable, { graphicsExposures: 0 })
     client.ChangeWindowAttributes(root, { eventMask: SubstructureNotify })
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
     ;(await display.extension('shape'))?.SelectInput(window, 1)
 
-    const view = new ViewBehind(display, { composite, damage, render }, window, screen, area, drawable, { window: sheet, picture, context }, ground, onMoved)
+    const view = new ViewBehind(display, extensions, window, screen, area, drawable, { window: sheet, picture, context }, ground, onMoved)
     await view.readOthers()
     return view
   }

@@ -5,7 +5,7 @@
 import x11 from 'x11'
 import type { Point, Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
-import { KeptWindows, type PictureExtensions } from './kept-windows'
+import { KeptWindows, pictureExtensions, type PictureExtensions } from './kept-windows'
 import { placeOnScreen, popupsOf, structureEvents } from './shown-windows'
 import { openUnseenWindow } from './unseen-window'
 import { evenSize, placeWindow, type PictureSize } from './window-fit'
@@ -52,9 +52,9 @@ export class WindowPicture {
   /** Rejects when the window is gone or the server cannot keep windows off the screen. */
   static async open(display: XDisplay, window: number, onGone: () => void): Promise<WindowPicture> {
     const { client } = display
-    const [composite, damage, render] = await Promise.all(
-      (['composite', 'damage', 'render'] as const).map((name) => display.extension(name)))
-    if (!composite || !damage || !render) throw new Error('The display cannot film a window that others cover')
+    const extensions = await pictureExtensions(display)
+    if (!extensions) throw new Error('The display cannot film a window that others cover')
+    const { composite, damage, render } = extensions
     const { visual } = await display.ask<{ visual: number }>('GetWindowAttributes', window)
     const { depth } = await display.geometry(window)
     const visible = await display.visibleArea(window)
@@ -73,7 +73,7 @@ export class WindowPicture {
     damage.Create(watch, window, damage.ReportLevel.NonEmpty)
 
     const picture = new WindowPicture(
-      display, window, { composite, damage, render }, visual, size, drawable, context, watch, target, onGone)
+      display, window, extensions, visual, size, drawable, context, watch, target, onGone)
     picture.follow()
     await picture.takeContent()
     await picture.readPopups()
