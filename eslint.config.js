@@ -3,7 +3,7 @@ import tseslint from 'typescript-eslint'
 import { doors } from './scripts/rooms.mjs'
 
 export default tseslint.config(
-  { ignores: ['dist*/**', 'node_modules/**', 'public/**', 'coverage/**', 'e2e/output/**', 'bench/output/**'] },
+  { ignores: ['dist*/**', 'node_modules/**', 'public/**', 'coverage/**'] },
   ...tseslint.configs.recommended,
   {
     files: ['pages/**/*.{ts,tsx}'],

@@ -12,6 +12,7 @@ type MotionPresets =
   | 'cursorSpringStiffness' | 'cursorSpringDamping' | 'cursorSpringMass'
 type ClickEffects = 'cursorClickEffects'
 
+/** English has neither, and no view uses them; they are kept. */
 type CaptionEditing = Record<'editCurrent' | 'editSaved', string>
 
 type TablesWithout<InEnglish extends EffectKey, Captions = Settings['captions']> = Omit<English, 'settings'> & {
