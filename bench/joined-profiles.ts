@@ -9,6 +9,7 @@ import { pathToFileURL } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { PNG } from 'pngjs'
 import type { DesktopWindow } from '../desktop/desktop'
+import { pictureAfterJump } from '../e2e/support/film'
 import { renderCardClip } from '../host/export/card-clip'
 import { discardAllIntroOutroFrames, stageIntroOutroFrames } from '../host/export/card-frames'
 import { joinClips, readFreeSetIds } from '../host/export/card-join'
@@ -80,13 +81,7 @@ async function playedColours(page: Page, path: string): Promise<string> {
   await page.goto(pathToFileURL(path).href)
   const found: string[] = []
   for (const second of [0.5, 1.1, 0.9, 2.4, 2.6, 1.5]) {
-    await page.locator('video').evaluate((video: HTMLVideoElement, time) => {
-      video.pause()
-      const shown = new Promise((done) => video.requestVideoFrameCallback(done))
-      video.currentTime = time
-      return shown
-    }, second)
-    const { data, width, height } = PNG.sync.read(await page.locator('video').screenshot())
+    const { data, width, height } = await pictureAfterJump(page, second)
     const at = (Math.floor(height / 4) * width + Math.floor(width / 4)) * 4
     found.push(nameOf(data.subarray(at, at + 3)))
   }

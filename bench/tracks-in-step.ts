@@ -8,6 +8,7 @@ import { existsSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { TestApplication } from '../e2e/support/application'
 import { ClockWindow, readClock } from '../e2e/support/clock-window'
+import { lengthSecOf } from '../e2e/support/film'
 import { GnomeSession } from '../e2e/support/gnome-session'
 import { pause, TestScreen, waitFor } from '../e2e/support/screen'
 import { SoundServer } from '../e2e/support/sound-server'
@@ -129,8 +130,7 @@ try {
     const flashes = await lateFlashes(path, camera.webcamPath!, camera.timeOffsetMs ?? 0)
     most = Math.max(most, ...flashes.filter((ms) => Math.abs(ms) < 800).map(Math.abs))
     console.log(`  the camera, which began after ${Math.round(camera.timeOffsetMs ?? 0)} ms, by ${flashes.join(' ')}`)
-    const lengths = [path, track('.mic.wav'), track('.system.m4a'), camera.webcamPath!].map((file) =>
-      Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', file], { encoding: 'utf8' })))
+    const lengths = await Promise.all([path, track('.mic.wav'), track('.system.m4a'), camera.webcamPath!].map(lengthSecOf))
     console.log(`  film, voice, system sound and camera last ${lengths.map((length) => length.toFixed(2)).join(', ')} s`)
   }
 } catch (error) {

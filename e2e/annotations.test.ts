@@ -1,6 +1,6 @@
 // Annotations under a real pointer and a real keyboard, in a project that has some.
 
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
@@ -8,6 +8,7 @@ import { PNG } from 'pngjs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AnnotationRegion } from '../pages/model/annotation'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
 
@@ -33,7 +34,7 @@ beforeAll(async () => {
   const video = join(folder, 'take.mp4')
   await makeNumberedVideo(video, { seconds: 3 })
   project = `${video}.project.json`
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { annotationRegions: annotations } }))
+  writeProject(project, video, { annotationRegions: annotations })
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openRecording(video)
   // The narration studio would make room for the preview at the first selection.

@@ -1,7 +1,7 @@
 // A talking head speaks the narration, by key and by the user's own account. Cut out, it leaves the video in sight around it.
 
 import { execFile } from 'node:child_process'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -12,6 +12,8 @@ import { startAvatarService, type AvatarService } from '../testing/avatar-servic
 import { speak } from '../testing/companion-service/voice'
 import { Agent } from './support/agent'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
+import { NotingBrowser } from './support/noting-browser'
+import { plainLook, writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -25,16 +27,14 @@ let service: AvatarService
 let application: TestApplication
 let agent: Agent
 let page: Page
-
-const openedAddress = () => join(folder, 'opened')
+let browser: NotingBrowser
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'tavrix-avatar-'))
-  const [downloads, programs] = ['downloads', 'programs'].map((name) => join(folder, name)) as [string, string]
-  for (const each of [downloads, programs]) mkdirSync(each)
+  browser = new NotingBrowser(folder)
+  const downloads = join(folder, 'downloads')
+  mkdirSync(downloads)
   writeFileSync(join(folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${downloads}"\n`)
-  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > "${openedAddress()}"\n`)
-  chmodSync(join(programs, 'xdg-open'), 0o755)
 
   userDataDir = makeUserDataDir()
   for (const name of ['recordings', 'narrations']) mkdirSync(join(userDataDir, name))
@@ -42,14 +42,13 @@ beforeAll(async () => {
   const take = join(userDataDir, 'narrations', 'narration-1.wav')
   await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=c=0x2060C0:s=640x360:r=25', '-t', '2', '-pix_fmt', 'yuv420p', recording])
   writeFileSync(take, speak('Hello there, and welcome.').wav)
-  const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native' }
-  writeFileSync(`${recording}.project.json`, JSON.stringify({ version: 1, videoPath: recording, editor: plain }))
+  writeProject(`${recording}.project.json`, recording, plainLook)
 
   ;[screen, service] = await Promise.all([TestScreen.open({ width: 1440, height: 900 }), startAvatarService()])
   const [agentPort, signInPort] = await Promise.all([freePort(), freePort()])
   application = await TestApplication.start({ screen, userDataDir, environment: {
     TAVRIX_AVATAR_URL: service.url, HEYGEN_API_KEY: service.key, TAVRIX_AVATAR_AUTH_PORT: String(signInPort),
-    TAVRIX_MCP_PORT: String(agentPort), XDG_CONFIG_HOME: folder, PATH: `${programs}:${process.env.PATH}`,
+    TAVRIX_MCP_PORT: String(agentPort), XDG_CONFIG_HOME: folder, PATH: browser.path,
   } })
   agent = await Agent.connect(agentPort)
   await (await application.page('home')).evaluate(async ([video, audioPath]) => {
@@ -57,8 +56,7 @@ beforeAll(async () => {
     await window.appApi!.setCurrentVideoPath(video!)
     void window.appApi!.switchToEditor()
   }, [recording, take])
-  page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count())
+  page = await application.shownEditor()
   await application.click(page, '[data-testid=rail-section-avatar]')
 })
 afterAll(async () => {
@@ -131,7 +129,7 @@ test('by key, a look of the library is cut out and speaks', async () => {
 
 test("by the user's own account, too", async () => {
   await page.getByRole('button', { name: 'Connect HeyGen account' }).click()
-  const consent = await (await fetch(await waitFor('the browser', () => readFileSync(openedAddress(), 'utf8')))).text()
+  const consent = await (await fetch(await browser.openedAddress())).text()
   await fetch(/href="([^"]+)"/.exec(consent)![1]!.replaceAll('&amp;', '&'))
   await page.getByText('ada@example.com · creator · 120 credits').waitFor()
 

@@ -9,6 +9,7 @@ import { startDownloadServer } from '../testing/download-server'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
 import { openBrowserWithExtension, stepEveryMs, type BrowserWithExtension } from './support/browser-with-extension'
 import { ClockWindow, readClock } from './support/clock-window'
+import { button, chooseSource, pauseTake, recordButton } from './support/recording-bar'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -45,10 +46,7 @@ async function start() {
 async function pressRecord(home: Page): Promise<Page> {
   await application.click(home, 'text=New Recording')
   const bar = await application.shownBar()
-  await application.click(bar, button('Screen'))
-  await bar.waitForSelector('text=Clock')
-  await application.click(bar, 'text=Clock')
-  await bar.waitForSelector(button('Clock'))
+  await chooseSource(application, bar, 'Clock')
   await application.click(bar, recordButton)
   return bar
 }
@@ -71,8 +69,6 @@ function openQuietProfile(): WebSocket {
 }
 
 const median = (values: number[]) => values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)]
-const recordButton = 'button:text-is("Record")'
-const button = (name: string) => `button:is([title="${name}"], [aria-label="${name}"])`
 
 test('the steps of two profiles lie in the film where they happened, past countdown and pause', async () => {
   const home = await start()
@@ -82,11 +78,7 @@ test('the steps of two profiles lie in the film where they happened, past countd
   const bar = await pressRecord(home)
   await bar.waitForSelector(button('Pause'))
   await pause(1500)
-  await application.click(bar, button('Pause'))
-  await bar.waitForSelector('text=PAUSED')
-  await pause(1500)
-  await application.click(bar, button('Resume'))
-  await bar.waitForSelector(button('Pause'))
+  await pauseTake(application, bar, 1500)
   await pause(1500)
   await application.click(bar, button('Stop'))
 

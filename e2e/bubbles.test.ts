@@ -1,12 +1,13 @@
 // The webcam's and the avatar's bubbles under a real pointer and real keys.
 
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AvatarOverlay, WebcamSettings } from '../pages/model/bubble'
 import { makeColourVideo, makeNumberedVideo } from '../testing/numbered-video'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -26,7 +27,7 @@ beforeAll(async () => {
   const faces = await makeColourVideo('colours-2s.mp4')
   for (const path of [join(folder, 'take-webcam.mp4'), join(avatars, 'avatar.mp4')]) copyFileSync(faces, path)
   const webcam = { enabled: true, sourcePath: join(folder, 'take-webcam.mp4'), mirror: false }
-  writeFileSync(`${video}.project.json`, JSON.stringify({ version: 1, videoPath: video, editor: { webcam } }))
+  writeProject(`${video}.project.json`, video, { webcam })
 
   application = await TestApplication.start({ screen, userDataDir })
   await (await application.page('home')).evaluate(async ([path, clip]) => {
@@ -35,8 +36,7 @@ beforeAll(async () => {
     await window.appApi!.setCurrentVideoPath(path!)
     void window.appApi!.switchToEditor()
   }, [video, join(avatars, 'avatar.mp4')])
-  page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count())
+  page = await application.shownEditor()
 })
 afterAll(async () => {
   await application?.stop()

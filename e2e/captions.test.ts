@@ -10,6 +10,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { picturesOf } from './support/film'
+import { plainLook, writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -58,14 +60,13 @@ beforeAll(async () => {
   writeFileSync(join(userDataDir, 'speech-program.json'), JSON.stringify({ path: program }))
   const preferences = { whisperModelPath: model, whisperExecutablePath: program }
   writeFileSync(join(userDataDir, 'app-settings.json'), JSON.stringify({ 'tavrix.editor.preferences': preferences }))
-  const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', wallpaper: '#000000' }
   const autoCaptionSettings = { fontSize: 72, maxWidth: 95, animationStyle: 'none', backgroundOpacity: 1, textColor: '#FFFFFF', inactiveTextColor: '#FF00FF' }
   // Its left half, which holds the lower digits of the number, as high as the frame.
   const webcam = {
     enabled: true, sourcePath: webcamPath, mirror: false, cropRegion: { x: 0, y: 0, width: 0.5625, height: 1 },
     positionPreset: 'top-left', size: 100, margin: 0, cornerRadius: 0, shadow: 0,
   }
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { ...plain, clipRegions: clips, autoCaptionSettings, webcam } }))
+  writeProject(project, video, { ...plainLook, wallpaper: '#000000', clipRegions: clips, autoCaptionSettings, webcam })
 
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openRecording(video)
@@ -158,9 +159,7 @@ async function exportFilm(): Promise<Uint8Array[]> {
   } finally {
     await exporting.stop()
   }
-  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', film, '-vf', `scale=${WIDTH}:${HEIGHT}`, '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
-  const size = WIDTH * HEIGHT * 4
-  return Array.from({ length: stdout.length / size }, (_, frame) => stdout.subarray(frame * size, (frame + 1) * size))
+  return picturesOf(film, { width: WIDTH, height: HEIGHT }, ['-vf', `scale=${WIDTH}:${HEIGHT}`])
 }
 
 test('a model that has gone is told in plain words, and what is being made can be cancelled', async () => {

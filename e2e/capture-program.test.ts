@@ -6,6 +6,7 @@ import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { BUILD_ROOT } from './support/application'
 import { ClockWindow, readClock } from './support/clock-window'
+import { lengthSecOf } from './support/film'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { loudness, SoundServer } from './support/sound-server'
 
@@ -50,9 +51,6 @@ async function startCapture(order: object, environment?: NodeJS.ProcessEnv) {
   return { program, outputPath, ended, say: (line: string) => program.stdin!.write(`${line}\n`), told: () => output }
 }
 
-const duration = async (path: string) =>
-  Number((await run('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path])).stdout)
-
 test('the pointer is in no picture, and the file can be searched when the take has ended', async () => {
   await screen.tell('xsetroot', '-solid', '#303030').catch(() => {})
   const take = await startCapture({})
@@ -92,7 +90,7 @@ test('the take ends by itself when the host is gone, also during a pause', async
   await pause(500)
   take.program.stdin!.destroy()
   await take.ended
-  expect(await duration(take.outputPath)).toBeGreaterThan(0.9)
+  expect(await lengthSecOf(take.outputPath)).toBeGreaterThan(0.9)
   const left = (await run('ps', ['-eo', 'args'])).stdout.split('\n').filter((line) => line.includes('x11grab') && line.includes(` ${screen.display} `))
   expect(left).toEqual([])
 })
@@ -255,7 +253,7 @@ test("the system's sound lies beside the video, as long as it and without its pa
     const stoppedAt = Date.now()
     take.say('stop')
     expect(await take.ended).toBe(0)
-    const [video, audio] = [await duration(take.outputPath), await duration(systemAudioOutputPath)]
+    const [video, audio] = [await lengthSecOf(take.outputPath), await lengthSecOf(systemAudioOutputPath)]
     // The program tells when it heard what it was asked; a slow machine takes its time over that.
     const [began, paused, resumed] = ['First picture', 'Paused', 'Resumed'].map((event) => Number(new RegExp(`${event} at: ([\\d.]+)`).exec(take.told())![1]))
     const withoutPause = (endedAt: number) => (endedAt - began - (resumed - paused)) / 1000

@@ -1,12 +1,13 @@
 // An intro and an outro, designed, played and saved under a real pointer and real keys.
 
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorState } from '../pages/model/editor-state'
 import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { makeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { placeOnTimeline } from './support/timeline-place'
 
@@ -20,14 +21,9 @@ let clip: string
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1280, height: 800 })
   userDataDir = makeUserDataDir()
-  const projects = join(userDataDir, 'recordings', 'Projects')
-  mkdirSync(projects, { recursive: true })
-  const video = join(userDataDir, 'recordings', 'film.mp4')
+  project = (await makeProject(userDataDir, 3)).project
   clip = join(userDataDir, 'recordings', 'ours.mp4')
-  await writeShortVideo(video, 3, ['-pix_fmt', 'yuv420p'])
   await writeShortVideo(clip, 1.2, ['-pix_fmt', 'yuv420p'])
-  project = join(projects, 'Cards.tavrix')
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: {} }))
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openProject(project)
 })

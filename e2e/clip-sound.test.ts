@@ -1,11 +1,12 @@
 // The tracks of a recording's own sound, set for one clip: what the preview plays is what the film holds.
 
 import { execFile, spawn } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { SoundServer } from './support/sound-server'
 
@@ -73,7 +74,7 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
   await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `color=gray:s=320x180:r=10:d=${2 * CLIP_SEC}`, ...tone(OWN), '-pix_fmt', 'yuv420p', recording])
   await run('ffmpeg', ['-v', 'error', ...tone(MICROPHONE), recording.replace('.mp4', '.mic.wav')])
   const clipRegions = [0, 1].map((clip) => ({ id: `clip-${clip + 1}`, startMs: clip * CLIP_SEC * 1000, endMs: (clip + 1) * CLIP_SEC * 1000, sourceStartMs: clip * CLIP_SEC * 1000 }))
-  writeFileSync(`${recording}.project.json`, JSON.stringify({ version: 1, videoPath: recording, editor: { clipRegions } }))
+  writeProject(`${recording}.project.json`, recording, { clipRegions })
 
   const application = await TestApplication.start({ screen, userDataDir, environment: sound.environment })
   onTestFinished(() => application.stop())

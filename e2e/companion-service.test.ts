@@ -1,12 +1,14 @@
 // Signing in to the companion service, and what it makes of a recording. The service itself is a stand-in.
 
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { startCompanionService, type CompanionService } from '../testing/companion-service/service'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
+import { NotingBrowser } from './support/noting-browser'
+import { button, recordButton } from './support/recording-bar'
 import { TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
 
@@ -14,6 +16,7 @@ let screen: TestScreen
 let service: CompanionService
 let userDataDir: string
 let port: number
+let browser: NotingBrowser
 let application: TestApplication
 
 beforeAll(async () => { screen = await TestScreen.open({ width: 1280, height: 800 }) })
@@ -21,6 +24,7 @@ afterAll(() => screen?.close())
 beforeEach(async () => {
   service = await startCompanionService()
   userDataDir = makeUserDataDir()
+  browser = new NotingBrowser(userDataDir)
   port = await freePort()
 })
 afterEach(async () => {
@@ -29,16 +33,9 @@ afterEach(async () => {
   rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
-const openedAddress = () => join(userDataDir, 'opened-address')
-
 async function start(): Promise<Page> {
-  // The user's browser, which only notes what it is to open.
-  const programs = join(userDataDir, 'programs')
-  mkdirSync(programs, { recursive: true })
-  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > "${openedAddress()}"\n`)
-  chmodSync(join(programs, 'xdg-open'), 0o755)
   application = await TestApplication.start({ screen, userDataDir, environment: {
-    WRENLOW_API_URL: service.url, CORVANE_PORT: String(port), CORVANE_MERGE_MS: '1', PATH: `${programs}:${process.env.PATH}`,
+    WRENLOW_API_URL: service.url, CORVANE_PORT: String(port), CORVANE_MERGE_MS: '1', PATH: browser.path,
     // Nothing shows notices.
     DBUS_SESSION_BUS_ADDRESS: 'unix:path=/none',
   } })
@@ -54,12 +51,11 @@ async function openLink(link: string): Promise<void> {
 /** Through the service's page in the browser. */
 async function signIn(page: Page): Promise<void> {
   await page.evaluate(() => window.wrenlow!.login())
-  const address = await waitFor('the browser', () => readFileSync(openedAddress(), 'utf8'))
+  const address = await browser.openedAddress()
   const link = /href="([^"]+)"/.exec(await (await fetch(address)).text())![1].replace(/&#(\d+);/g, (_, code) => String.fromCharCode(code))
   await openLink(link)
 }
 
-const button = (title: string) => `button:is([title="${title}"], [aria-label="${title}"])`
 /** What a window's header shows. */
 const signedIn = '[aria-label="Wrenlow account: Ada Park"]'
 const nameIn = (page: Page) => page.evaluate(async () => (await window.wrenlow!.status()).name)
@@ -111,13 +107,13 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
   await signIn(home)
   await home.waitForSelector(signedIn)
 
-  const browser = new WebSocket(`ws://127.0.0.1:${port}/?role=chrome`)
+  const profile = new WebSocket(`ws://127.0.0.1:${port}/?role=chrome`)
   const heard: { type: string; sessionId: string; repoName?: string; script?: string }[] = []
-  browser.on('message', (text) => {
+  profile.on('message', (text) => {
     const message = JSON.parse(String(text))
     heard.push(message)
     const events = [{ t: 60_000, type: 'navigate', label: 'Orders | Acme' }, { t: 61_000, type: 'click', label: 'Save' }]
-    if (message.type === 'recording:stop') browser.send(JSON.stringify({ type: 'events:upload', sessionId: message.sessionId, events }))
+    if (message.type === 'recording:stop') profile.send(JSON.stringify({ type: 'events:upload', sessionId: message.sessionId, events }))
   })
   await home.evaluate(async () => {
     const [whole] = await window.appApi!.getSources({ types: ['screen'] })
@@ -130,7 +126,7 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
   await screen.type('SHOP')
   await screen.press('Down', 'Return')
   await bar.waitForSelector(button('shop'))
-  await application.click(bar, 'button:text-is("Record")')
+  await application.click(bar, recordButton)
   await bar.waitForSelector(button('Pause'))
   await application.click(bar, button('Stop'))
 
@@ -143,7 +139,7 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
   await waitFor('the script', () => editor.evaluate((text) => [...document.querySelectorAll('textarea')].some(({ value }) => new RegExp(text).test(value)), script.source))
   expect(heard.find(({ type }) => type === 'script:ready')?.script).toMatch(script)
   expect(heard[0]).toMatchObject({ type: 'recording:start', repoName: 'acme/shop' })
-  browser.close()
+  profile.close()
 
   const written = await editor.evaluate(() => window.wrenlow!.generateScript({ lang: 'en' }))
   expect(written).toMatchObject({ ok: true, script: expect.stringMatching(/^\[@\d:\d\d(\.\d)?\] Here is Orders/) })
@@ -157,7 +153,7 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
   await editor.evaluate((path) => window.appApi!.setCurrentVideoPath(path), recording)
   await application.click(editor, '[data-testid=wl-editor-next-part]')
   const next = await application.shownBar()
-  await application.click(next, 'button:text-is("Record")')
+  await application.click(next, recordButton)
   await next.waitForSelector(button('Pause'))
   expect(await next.evaluate(() => window.wrenlow!.getParts())).toMatchObject({ parts: [{ title: 'Orders' }], continuing: true })
 })

@@ -1,10 +1,10 @@
 // The page engine is killed under the user's hands, as by a crash or for want of memory.
 
-import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { lengthSecOf } from './support/film'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
 
@@ -90,7 +90,6 @@ test('a recording is stored and named, and Home opens', async () => {
   killEngine()
   const [, name] = /^A fault ended the recording; what was recorded until then is kept as "(.*)"\.$/.exec((await sentence())!)!
   await application.page('home')
-  const seconds = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(userDataDir, 'recordings', name)], { encoding: 'utf8' })
-  expect(Number(seconds)).toBeGreaterThan(1.5)
+  expect(await lengthSecOf(join(userDataDir, 'recordings', name))).toBeGreaterThan(1.5)
   await application.answerQuestion('OK')
 })

@@ -3,8 +3,8 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { makeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -18,13 +18,9 @@ const turnOn = () => writeFileSync(join(userDataDir, 'extension-state.json'), '{
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1280, height: 800 })
   userDataDir = makeUserDataDir()
-  const projects = join(userDataDir, 'recordings', 'Projects')
+  project = (await makeProject(userDataDir, 2)).project
   const extension = join(userDataDir, 'extensions', 'endless')
-  for (const folder of [projects, extension]) mkdirSync(folder, { recursive: true })
-  const video = join(userDataDir, 'recordings', 'film.mp4')
-  await writeShortVideo(video, 2, ['-pix_fmt', 'yuv420p'])
-  project = join(projects, 'Film.tavrix')
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: {} }))
+  mkdirSync(extension, { recursive: true })
   writeFileSync(join(extension, 'tavrix-extension.json'), JSON.stringify({ id: 'endless', name: 'Endless', version: '1', main: 'main.js', permissions: ['render'] }))
   writeFileSync(join(extension, 'main.js'), "export const activate = (api) => api.registerRenderHook('final', () => { for (;;); })")
   turnOn()
@@ -52,8 +48,7 @@ const question = async () => {
 async function expectEditorWithoutIt(): Promise<void> {
   expect(await question()).toBe('The editor stopped answering while extensions ran. Those that you installed are now off: Endless.')
   await application.answerQuestion('OK')
-  const editor = await application.page('editor')
-  await waitFor('the preview', () => editor.locator('[data-ready=true]').count())
+  await application.shownEditor()
   expect(stored()).toEqual({ endless: 'disabled' })
 }
 

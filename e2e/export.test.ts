@@ -12,6 +12,8 @@ import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { mountSmallDisk } from '../testing/small-disk'
 import { TestApplication } from './support/application'
+import { picturesOf } from './support/film'
+import { plainLook, writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -72,21 +74,18 @@ const place = (list: Piece[]) => list.map((piece, index) => {
 })
 type Placed = ReturnType<typeof place>
 
-/** A project whose picture is the recording and nothing else, so that frames can be read. */
-function writeProject(placed: Placed, sound: object = {}): string {
+function writeEdited(placed: Placed, sound: object = {}): string {
   const path = join(folder, 'edited.wrenlow')
   const clipRegions = placed.map(({ startMs, endMs, fromMs, speed, muted }, index) => ({
     id: `clip-${index + 1}`, startMs, endMs, sourceStartMs: fromMs, speed, muted, showSourceAudio: false,
   }))
-  const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', zoomRegions: [] }
-  writeFileSync(path, JSON.stringify({ version: 1, projectId: 'export-test', videoPath: video, editor: { clipRegions, ...plain, ...sound } }))
+  writeProject(path, video, { clipRegions, ...plainLook, zoomRegions: [], ...sound })
   return path
 }
 
 async function frameNumbers(file: string): Promise<number[]> {
-  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', file, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
-  const size = 320 * 180 * 4
-  return Array.from({ length: stdout.length / size }, (_, frame) => readFrameNumber(stdout.subarray(frame * size, (frame + 1) * size), 320, 180))
+  const pictures = await picturesOf(file, { width: 320, height: 180 }, ['-fps_mode', 'passthrough'])
+  return pictures.map((picture) => readFrameNumber(picture, 320, 180))
 }
 
 interface Tone {
@@ -149,7 +148,7 @@ test.each(ways)('the edited project becomes a file without a user, its sound by 
   application = await TestApplication.launch({
     screen,
     environment: {
-      ...environment(), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeProject(placed, isMixed ? sound : {}), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
+      ...environment(), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeEdited(placed, isMixed ? sound : {}), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
       TAVRIX_SMOKE_EXPORT_BACKEND: road, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: String(FPS),
       // Where WebGPU paints nothing, WebGL takes over.
       TAVRIX_SMOKE_EXPORT_RENDER_BACKEND: painter,
@@ -190,9 +189,7 @@ const buttonNamed = (name: string) => `button:text-is("${name}")`
 
 async function openEditor(recording = shortVideo): Promise<Page> {
   application = await TestApplication.start({ screen, environment: { ...environment(), TAVRIX_DEV_OPEN_RECORDING_INPUT: recording } }, 'editor')
-  const page = await application.page('editor')
-  await waitFor('the preview', () => page.locator('[data-ready=true]').count())
-  return page
+  return application.shownEditor()
 }
 
 const startExport = async (page: Page, format: 'Video' | 'GIF' = 'Video') => {

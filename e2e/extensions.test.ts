@@ -4,8 +4,8 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSyn
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { makeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -16,15 +16,10 @@ let page: Page
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1280, height: 800 })
   userDataDir = makeUserDataDir()
-  const projects = join(userDataDir, 'recordings', 'Projects')
-  mkdirSync(projects, { recursive: true })
-  const video = join(userDataDir, 'recordings', 'film.mp4')
-  await writeShortVideo(video, 2, ['-pix_fmt', 'yuv420p'])
-  const project = join(projects, 'Film.tavrix')
+  const { project, video } = await makeProject(userDataDir, 2, { showCursor: true, cursorStyle: 'painter/dot', cursorSize: 8 })
   // The cursor rests in the lower right.
   const samples = [0, 1900].map((timeMs) => ({ timeMs, cx: 0.7, cy: 0.7, cursorType: 'arrow', interactionType: 'move' }))
   writeFileSync(`${video}.cursor.json`, JSON.stringify({ version: 2, samples }))
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: { showCursor: true, cursorStyle: 'painter/dot', cursorSize: 8 } }))
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openProject(project)
 })

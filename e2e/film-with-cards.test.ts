@@ -1,16 +1,17 @@
 // A red intro, a blue recording and a green outro, exported by the application and played by the page engine.
 
 import { execFile } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
 import { chromium, type Browser } from 'playwright-core'
-import { PNG } from 'pngjs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { toHighDefinition } from '../testing/numbered-video'
 import { TestApplication } from './support/application'
+import { pictureAfterJump } from './support/film'
+import { plainLook, writeProject } from './support/project-file'
 import { TestScreen } from './support/screen'
 
 const run = promisify(execFile)
@@ -46,13 +47,7 @@ async function coloursAt(film: string, seconds: number[]): Promise<string[]> {
   await page.goto(pathToFileURL(film).href)
   const found: string[] = []
   for (const second of seconds) {
-    await page.locator('video').evaluate((video: HTMLVideoElement, time) => {
-      video.pause()
-      const shown = new Promise((done) => video.requestVideoFrameCallback(done))
-      video.currentTime = time
-      return shown
-    }, second)
-    const { data, width, height } = PNG.sync.read(await page.locator('video').screenshot())
+    const { data, width, height } = await pictureAfterJump(page, second)
     // Beside the player's own controls and the card's text.
     const at = (Math.floor(height / 4) * width + Math.floor(width / 4)) * 4
     const strongest = [0, 1, 2].filter((channel) => data[at + channel]! > 225)
@@ -66,10 +61,8 @@ async function coloursAt(film: string, seconds: number[]): Promise<string[]> {
 test.each(['webcodecs', 'devido'])('the cards of a project are in its film, encoded by way of %s', async (road) => {
   const output = join(folder, `${road}.mp4`)
   const project = join(folder, 'cards.tavrix')
-  const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native', zoomRegions: [] }
-  writeFileSync(project, JSON.stringify({
-    version: 1, projectId: 'cards', videoPath: join(folder, 'recording.mp4'), editor: { ...plain, introOutro: { intro: cardOf('#ff0000'), outro: cardOf('#00ff00') } },
-  }))
+  const introOutro = { intro: cardOf('#ff0000'), outro: cardOf('#00ff00') }
+  writeProject(project, join(folder, 'recording.mp4'), { ...plainLook, zoomRegions: [], introOutro })
   const application = await TestApplication.launch({
     screen,
     environment: {

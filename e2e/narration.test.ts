@@ -12,6 +12,8 @@ import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { Agent } from './support/agent'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
+import { picturesOf } from './support/film'
+import { plainLook, writeProject } from './support/project-file'
 import { TestScreen } from './support/screen'
 
 const run = promisify(execFile)
@@ -51,11 +53,8 @@ const script = `[@0:00] Welcome to the shop.\n${steps.map(({ mark, line }) => `[
 /** The moments of the recording that a film shows, frame by frame, in seconds. */
 async function shownMoments(film: string): Promise<number[]> {
   const [width, height] = [160, 90]
-  const { stdout } = await run('ffmpeg', [
-    '-v', 'error', '-i', film, '-vf', `fps=${FPS},scale=${width}:${height}`, '-f', 'rawvideo', '-pix_fmt', 'rgba', '-',
-  ], { encoding: 'buffer', maxBuffer: 1 << 28 })
-  const size = width * height * 4
-  return Array.from({ length: stdout.length / size }, (_, frame) => readFrameNumber(stdout.subarray(frame * size, (frame + 1) * size), width, height) / FPS)
+  const pictures = await picturesOf(film, { width, height }, ['-vf', `fps=${FPS},scale=${width}:${height}`])
+  return pictures.map((picture) => readFrameNumber(picture, width, height) / FPS)
 }
 
 /** When something is heard after a silence, in seconds. */
@@ -75,8 +74,7 @@ test('an agent has a recording narrated, and the film waits and hurries with the
   const recording = join(userDataDir, 'recordings', `recording-${STARTED_AT}.mp4`)
   mkdirSync(join(userDataDir, 'recordings'), { recursive: true })
   copyFileSync(await makeNumberedVideo('clock-15s.mp4', { seconds: 15, fps: FPS, sound: false }), recording)
-  const plain = { padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native' }
-  writeFileSync(`${recording}.project.json`, JSON.stringify({ version: 1, videoPath: recording, editor: plain }))
+  writeProject(`${recording}.project.json`, recording, plainLook)
   writeFileSync(join(userDataDir, 'wrenlow-last-session.json'), JSON.stringify({
     events: steps.map(({ atSec }) => ({ t: atSec * 1000, type: 'click', label: 'Order' })), sessionId: 'steps', videoStartedAt: STARTED_AT + 400,
   }))

@@ -1,9 +1,10 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { lengthSecOf } from './support/film'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -108,6 +109,5 @@ test('a page or a host that is killed leaves a take that opens', async () => {
   await pause(2000)
   void page.goto('chrome://crash').catch(() => {})
   await waitFor('the host to close the take', async () => application.output.includes('A page went away while it recorded'))
-  const duration = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', recording('recording-1000000000011.webm')], { encoding: 'utf8' })
-  expect(Number(duration)).toBeGreaterThan(2)
+  expect(await lengthSecOf(recording('recording-1000000000011.webm'))).toBeGreaterThan(2)
 })

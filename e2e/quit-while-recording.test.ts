@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { lengthSecOf } from './support/film'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -47,8 +47,7 @@ test('quitting in the middle of a recording stores the take first; who starts it
   expect(await second.waitForExit()).toBe(0)
   const files = readdirSync(join(userDataDir, 'recordings'))
   const [video] = files.filter((name) => name.endsWith('.mp4'))
-  const seconds = Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(userDataDir, 'recordings', video)], { encoding: 'utf8' }))
-  expect(seconds).toBeGreaterThan(2)
+  expect(await lengthSecOf(join(userDataDir, 'recordings', video))).toBeGreaterThan(2)
   expect(files).toContain(`${video}.cursor.json`)
   expect(application.output).not.toContain('Opening editor window\n[PERF:MAIN] createEditorWindow')
 

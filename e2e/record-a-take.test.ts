@@ -11,6 +11,8 @@ import type { RecordingSession } from '../bridge/records'
 import type { CursorTelemetrySample } from '../pages/model/cursor'
 import { BUILD_ROOT, makeUserDataDir, TestApplication, type ApplicationOptions } from './support/application'
 import { ClockWindow, readClock } from './support/clock-window'
+import { lengthSecOf } from './support/film'
+import { button, chooseSource, pauseTake, recordAtOnce, recordButton } from './support/recording-bar'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -33,9 +35,6 @@ afterAll(async () => {
   await screen?.close()
 })
 
-const button = (name: string) => `button:is([title="${name}"], [aria-label="${name}"])`
-const recordButton = 'button:text-is("Record")'
-
 async function openBar({ countsLong, ...options }: Partial<ApplicationOptions> & { countsLong?: boolean } = {}): Promise<Page> {
   userDataDir = makeUserDataDir()
   application = await TestApplication.start({ screen, userDataDir, ...options })
@@ -48,27 +47,8 @@ async function openBar({ countsLong, ...options }: Partial<ApplicationOptions> &
   return bar
 }
 
-async function chooseSource(bar: Page, name: string): Promise<void> {
-  await application.click(bar, button('Screen'))
-  await bar.waitForSelector(`text=${name}`)
-  await application.click(bar, `text=${name}`)
-  await bar.waitForSelector(button(name))
-}
-
-async function recordAtOnce(bar: Page): Promise<void> {
-  await application.click(bar, '[aria-label^="Countdown delay"]')
-  await application.click(bar, 'text=No delay')
-  await application.click(bar, recordButton)
-  await bar.waitForSelector(button('Stop'))
-}
-
 const editorShows = () => waitFor('the editor’s window', async () =>
   (await screen.findWindows('^Tavrix')).some(({ visible, width }) => visible && width > 1000), { everyMs: 20 })
-
-async function durationOf(path: string): Promise<number> {
-  const { stdout } = await run('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path])
-  return Number(stdout)
-}
 
 test('the bar stays out of the way; a chosen window is recorded without the pause, and the editor opens on the take', async () => {
   const bar = await openBar()
@@ -82,16 +62,12 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   await screen.drag({ x: Math.round(grip.x), y: Math.round(grip.y) }, { x: Math.round(grip.x), y: 40 })
   await screen.movePointer(grip.x + 30, 40)
   await waitFor('the bar to turn over', () => bar.evaluate(() => document.querySelector('[data-hud-piece]')!.getBoundingClientRect().top === 0))
-  await chooseSource(bar, 'Clock')
+  await chooseSource(application, bar, 'Clock')
   await application.click(bar, recordButton)
   await (await application.page('countdown')).waitForSelector('[role="timer"]')
   await bar.waitForSelector(button('Pause'))
   await pause(2000)
-  await application.click(bar, button('Pause'))
-  await bar.waitForSelector('text=PAUSED')
-  await pause(2000)
-  await application.click(bar, button('Resume'))
-  await bar.waitForSelector(button('Pause'))
+  await pauseTake(application, bar, 2000)
   await pause(1000)
   // In front of the filmed window, and no part of it.
   const over = await ClockWindow.open(screen, { title: 'Over', x: 500, y: 300, width: 100, height: 60, clock: false })
@@ -112,7 +88,7 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   const pausedMs = Math.max(...shown.slice(1).map((time, place) => time - shown[place]))
   expect(pausedMs).toBeGreaterThan(1900)
   const recordedMs = shown.at(-1)! - shown[0] - pausedMs
-  expect(Math.abs((await durationOf(path)) * 1000 - recordedMs)).toBeLessThan(recordedMs / 10)
+  expect(Math.abs((await lengthSecOf(path)) * 1000 - recordedMs)).toBeLessThan(recordedMs / 10)
   // Neither Pause nor Stop is something that happens in the film.
   const { samples } = JSON.parse(readFileSync(`${path}.cursor.json`, 'utf8')) as { samples: CursorTelemetrySample[] }
   expect(samples.filter(({ interactionType }) => interactionType !== 'move').map(({ interactionType }) => interactionType)).toEqual(['click', 'mouseup'])
@@ -135,8 +111,8 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
 
 test('nothing of the bar is in the film of a screen: no tip, no piece that opens, and not the bar when it is dragged', async () => {
   const bar = await openBar()
-  await chooseSource(bar, 'Screen 1')
-  await recordAtOnce(bar)
+  await chooseSource(application, bar, 'Screen 1')
+  await recordAtOnce(application, bar)
   const stop = await application.placeOnScreen(bar, button('Stop'))
   await screen.movePointer(stop.x, stop.y)
   await pause(1500)
@@ -218,7 +194,7 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
   const camera = await installFlashingCamera()
   try {
     const bar = await openBar({ environment: camera.environment })
-    await chooseSource(bar, 'Screen 1')
+    await chooseSource(application, bar, 'Screen 1')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
     await enableCamera(bar)
@@ -258,11 +234,11 @@ test('an application that is killed in the middle of a take leaves picture, narr
   const camera = await installFlashingCamera()
   try {
     const bar = await openBar({ environment: camera.environment })
-    await chooseSource(bar, 'Screen 1')
+    await chooseSource(application, bar, 'Screen 1')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
     await enableCamera(bar)
-    await recordAtOnce(bar)
+    await recordAtOnce(application, bar)
     // On a busy machine a camera starts seconds later than the screen.
     await pause(8000)
     application.process.kill('SIGKILL')
@@ -291,7 +267,7 @@ test('an application that is killed in the middle of a take leaves picture, narr
     }, path)
     expect(session).toMatchObject({ webcamPath: path.replace('.mp4', '-webcam.mp4'), timeOffsetMs: expect.toSatisfy((offset: number) => offset > 0) })
     await waitFor('the mended camera film', () => !existsSync(`${session!.webcamPath}.unfinished`))
-    expect(await durationOf(session!.webcamPath!)).toBeGreaterThan(3)
+    expect(await lengthSecOf(session!.webcamPath!)).toBeGreaterThan(3)
   } finally {
     rmSync(camera.folder, { recursive: true, force: true })
   }
@@ -301,7 +277,7 @@ test('a countdown that is called off leaves no file and nothing that records', a
   const camera = await installFlashingCamera()
   try {
     const bar = await openBar({ environment: camera.environment, countsLong: true })
-    await chooseSource(bar, 'Screen 1')
+    await chooseSource(application, bar, 'Screen 1')
     await application.click(bar, button('Enable microphone'))
     await application.click(bar, 'button:has-text("Fake Audio Input 1")')
     await enableCamera(bar)
@@ -327,9 +303,9 @@ test('the editor opens while the camera is still being stored; the export waits 
     `#!/bin/sh\ncase "$*" in *-webcam.mp4*copy*) while [ -e ${held} ]; do sleep 0.1; done;; esac\nexec /usr/bin/ffmpeg "$@"\n`, { mode: 0o755 })
   try {
     const bar = await openBar({ environment: camera.environment })
-    await chooseSource(bar, 'Clock')
+    await chooseSource(application, bar, 'Clock')
     await enableCamera(bar)
-    await recordAtOnce(bar)
+    await recordAtOnce(application, bar)
     await pause(2500)
     await application.click(bar, button('Stop'))
     const editor = await application.page('editor')
@@ -360,8 +336,8 @@ test('the editor opens while the camera is still being stored; the export waits 
 test('a take that its closed window has ended opens in the editor, which says why', async () => {
   const closing = await ClockWindow.open(screen, { title: 'Closing', x: 700, y: 40, width: 320, height: 200 })
   const bar = await openBar()
-  await chooseSource(bar, 'Closing')
-  await recordAtOnce(bar)
+  await chooseSource(application, bar, 'Closing')
+  await recordAtOnce(application, bar)
   await pause(1500)
   closing.close()
   const editor = await application.page('editor')
@@ -376,14 +352,14 @@ test('without its capture program the page films the screen itself', async () =>
   for (const name of ['dist', 'node_modules', 'package.json']) symlinkSync(join(BUILD_ROOT, name), join(root, name))
   try {
     const bar = await openBar({ root })
-    await chooseSource(bar, 'Screen 1')
-    await recordAtOnce(bar)
+    await chooseSource(application, bar, 'Screen 1')
+    await recordAtOnce(application, bar)
     await pause(3000)
     await application.click(bar, button('Stop'))
     const editor = await application.page('editor')
     const { path } = await editor.evaluate(() => window.appApi!.getCurrentVideoPath())
     expect(path).toMatch(/recording-\d{13}\.webm$/)
-    expect(await durationOf(path!)).toBeGreaterThan(2.5)
+    expect(await lengthSecOf(path!)).toBeGreaterThan(2.5)
   } finally {
     rmSync(root, { recursive: true, force: true })
   }
@@ -414,11 +390,11 @@ test('Home deletes a recording with all that belongs to it; a quit in the middle
   await application.click(home, 'text=New Recording')
   const bar = await application.page('hud-overlay')
   await bar.waitForSelector(recordButton)
-  await chooseSource(bar, 'Clock')
-  await recordAtOnce(bar)
+  await chooseSource(application, bar, 'Clock')
+  await recordAtOnce(application, bar)
   await pause(2000)
   application.process.kill('SIGTERM')
   expect(await application.waitForExit()).toBe(0)
   const [take] = readdirSync(recordings).filter((name) => name.endsWith('.mp4') && !kept.includes(name))
-  expect(await durationOf(join(recordings, take))).toBeGreaterThan(1.5)
+  expect(await lengthSecOf(join(recordings, take))).toBeGreaterThan(1.5)
 })

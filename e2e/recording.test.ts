@@ -8,6 +8,7 @@ import type { CaptureSource } from '../bridge/records'
 import type { CursorTelemetrySample } from '../pages/model/cursor'
 import { makePlainBuild, makeUserDataDir, TestApplication } from './support/application'
 import { ClockWindow, readClock, type ClockPicture } from './support/clock-window'
+import { lengthSecOf } from './support/film'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -186,8 +187,6 @@ describe('a window', () => {
 })
 
 describe('a take that breaks off', () => {
-  const duration = async (path: string) =>
-    Number((await run('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path])).stdout)
   const capturePrograms = async () =>
     (await run('ps', ['-eo', 'pid,args'])).stdout.split('\n').filter((line) => line.includes('x11-capture.js') && line.includes(userDataDir))
 
@@ -202,7 +201,7 @@ describe('a take that breaks off', () => {
     const stored = await page.evaluate(() => window.appApi!.recoverNativeScreenRecording()) as { success: boolean; path: string }
     await page.evaluate(() => window.appApi!.setRecordingState(false))
     expect(stored.success).toBe(true)
-    expect(await duration(stored.path)).toBeGreaterThan(1.5)
+    expect(await lengthSecOf(stored.path)).toBeGreaterThan(1.5)
     expect((await cursorSamples(stored.path)).at(-1)).toMatchObject({ cx: 0.5, cy: 0.5 })
   })
 
@@ -215,7 +214,7 @@ describe('a take that breaks off', () => {
     application.process.kill('SIGKILL')
     await waitFor('the capture program to end', async () => (await capturePrograms()).length === 0)
     const video = readdirSync(folder).find((name) => name.endsWith('.mp4') && !before.includes(name))!
-    expect(await duration(join(folder, video))).toBeGreaterThan(3)
+    expect(await lengthSecOf(join(folder, video))).toBeGreaterThan(3)
     expect(existsSync(join(folder, `${video}.cursor.json`))).toBe(true)
     const { samples } = JSON.parse(readFileSync(join(folder, `${video}.cursor.json`), 'utf8'))
     expect(samples.at(-1).timeMs).toBeGreaterThan(1500)

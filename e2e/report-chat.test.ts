@@ -1,24 +1,27 @@
 // A report written with the service's assistant, and marks on its pictures. The service itself is a stand-in.
 
-import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { AssistTurn } from '../bridge/report-records'
 import { startCompanionService, type CompanionService } from '../testing/companion-service/service'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { NotingBrowser } from './support/noting-browser'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
 let service: CompanionService
 let userDataDir: string
 let application: TestApplication
+let browser: NotingBrowser
 
 beforeAll(async () => { screen = await TestScreen.open({ width: 1280, height: 900 }) })
 afterAll(() => screen?.close())
 beforeEach(async () => {
   service = await startCompanionService()
   userDataDir = makeUserDataDir()
+  browser = new NotingBrowser(userDataDir)
 })
 afterEach(async () => {
   await application?.stop()
@@ -26,18 +29,12 @@ afterEach(async () => {
   rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
-const openedAddress = () => join(userDataDir, 'opened-address')
 const reports = () => service.to('POST /api/v1/extension/report').map(({ body }) => body as { type: string; description: string; metadata: Record<string, string> })
 const events = () => service.to('POST /api/v1/ai/report-chat').flatMap(({ body }) => (body as AssistTurn).events ?? []).map(({ type, detail }) => [type, detail].join(' ').trim())
 
 /** Home at this size with the assistant's sheet, opened by its button. */
 async function openSheet(width: number, height: number): Promise<Page> {
-  // The user's browser, which only notes what it is to open.
-  const programs = join(userDataDir, 'programs')
-  mkdirSync(programs, { recursive: true })
-  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\nprintf %s "$1" > "${openedAddress()}"\n`)
-  chmodSync(join(programs, 'xdg-open'), 0o755)
-  application = await TestApplication.start({ screen, userDataDir, environment: { WRENLOW_API_URL: service.url, PATH: `${programs}:${process.env.PATH}` } })
+  application = await TestApplication.start({ screen, userDataDir, environment: { WRENLOW_API_URL: service.url, PATH: browser.path } })
   const home = await application.page('home')
   await home.evaluate(() => window.wrenlow!.login())
   const link = await TestApplication.launch({ screen, userDataDir, args: ['tavrix://auth?token=owner-token&userId=owner-1'] })
@@ -101,10 +98,10 @@ test('one key keeps a draft back until it is sent by hand, and links lead to the
   await screen.press('Return')
   await home.waitForSelector('text=<b>No</b>')
   for (const button of ['1', '2']) {
-    rmSync(openedAddress(), { force: true })
+    browser.forget()
     const { x, y } = await application.placeOnScreen(home, 'a:text-is("this")')
     await screen.tell('xdotool', 'mousemove', String(x), String(y), 'sleep', '0.1', 'click', button)
-    expect(await waitFor('the browser', () => readFileSync(openedAddress(), 'utf8'))).toBe('https://example.com/known')
+    expect(await browser.openedAddress()).toBe('https://example.com/known')
   }
   expect((await application.openPages()).length).toBe(pages)
 

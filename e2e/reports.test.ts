@@ -44,20 +44,10 @@ async function signIn(): Promise<void> {
   await waitFor('the sign-in', () => application.debugLog().includes('tester signed in'))
 }
 
-async function openEditor(home: Page): Promise<Page> {
+async function openEditor(): Promise<Page> {
   const video = join(userDataDir, 'recordings', 'clip.mp4')
   await makeNumberedVideo(video, { seconds: 1, width: 1920, height: 1080 })
-  await home.evaluate(async (path) => {
-    await window.appApi!.setCurrentVideoPath(path)
-    void window.appApi!.switchToEditor()
-  }, video)
-  return shownEditor()
-}
-
-async function shownEditor(): Promise<Page> {
-  const editor = await application.page('editor')
-  await waitFor('the preview', () => editor.locator('[data-ready=true]').count())
-  return editor
+  return application.openRecording(video)
 }
 
 /** By keys alone once the sheet is open. */
@@ -100,9 +90,9 @@ async function arrivedVideo(): Promise<string> {
 }
 
 test('the editor’s picture, its project and its recording arrive, although the application is quit at "Thank you!"', async () => {
-  const home = await start()
+  await start()
   await signIn()
-  const editor = await openEditor(home)
+  const editor = await openEditor()
   await application.click(editor, '[aria-label="Aspect ratio: 16:9"]')
   await application.click(editor, '[role^=menuitem]:has-text("1:1")')
   await editor.waitForSelector('[aria-label="Aspect ratio: 1:1"]')
@@ -131,9 +121,9 @@ test('the editor’s picture, its project and its recording arrive, although the
 })
 
 test('over an open dialog the report takes keys and clicks, and leaves the dialog as it was', async () => {
-  const home = await start()
+  await start()
   await signIn()
-  const editor = await openEditor(home)
+  const editor = await openEditor()
   const dialog = editor.locator('[role=dialog]:has-text("Keyboard Shortcuts")')
   await application.click(editor, 'text=Settings')
   await application.click(editor, '[aria-label="Shortcuts"]')
@@ -153,9 +143,9 @@ test('over an open dialog the report takes keys and clicks, and leaves the dialo
 })
 
 test('while the recording of a report still goes its way, the application comes back when it is wanted, and ends when it is not', async () => {
-  const home = await start()
+  await start()
   await signIn()
-  const editor = await openEditor(home)
+  const editor = await openEditor()
   let arrive = () => {}
   const after = new Promise<void>((done) => { arrive = done })
   service.steer('PUT /uploads/:id', { after })

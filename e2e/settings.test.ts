@@ -9,6 +9,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { EditorState } from '../pages/model/editor-state'
 import { normalizeEditorState } from '../pages/model/normalize-editor-state'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { placeOnTimeline } from './support/timeline-place'
 
@@ -40,7 +41,7 @@ beforeAll(async () => {
     timeMs: index * 33, cx: 0.3 + index * 0.008, cy: 0.5, interactionType: index === 4 ? 'click' : 'move', cursorType: 'arrow',
   }))
   writeFileSync(`${first}.cursor.json`, JSON.stringify({ version: 2, samples }))
-  writeFileSync(`${first}.project.json`, JSON.stringify({ version: 1, videoPath: first, editor: { webcam: { enabled: true, sourcePath: webcam }, ...spoken } }))
+  writeProject(`${first}.project.json`, first, { webcam: { enabled: true, sourcePath: webcam }, ...spoken })
   application = await TestApplication.start({ screen, userDataDir })
   page = await open(first, await application.page('home'))
 })
@@ -272,7 +273,7 @@ describe('every choice is kept in the project as it is made, and Reset brings ba
       webcam: { enabled: true, sourcePath: recording(`${name}-webcam`) },
     })
     await makeFilm(recording(name), undefined, ['-f', 'lavfi', '-i', 'sine=d=4'])
-    writeFileSync(`${recording(name)}.project.json`, JSON.stringify({ version: 1, videoPath: recording(name), editor: opened }))
+    writeProject(`${recording(name)}.project.json`, recording(name), opened)
     copyFileSync(`${recording('1700000000001')}.cursor.json`, `${recording(name)}.cursor.json`)
     copyFileSync(recording('1700000000001-webcam'), recording(`${name}-webcam`))
     await open(recording(name), page)

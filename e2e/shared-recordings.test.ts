@@ -7,6 +7,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { lengthSecOf } from './support/film'
+import { button, recordAtOnce, recordButton } from './support/recording-bar'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
 
@@ -39,8 +41,6 @@ afterAll(async () => {
   rmSync(root, { recursive: true, force: true })
 })
 
-const button = (name: string) => `button:is([title="${name}"], [aria-label="${name}"])`
-
 async function startTake(application: TestApplication): Promise<Page> {
   const home = await application.page('home')
   await home.evaluate(async () => {
@@ -49,10 +49,7 @@ async function startTake(application: TestApplication): Promise<Page> {
   })
   await application.click(home, 'text=New Recording')
   const bar = await application.shownBar()
-  await application.click(bar, '[aria-label^="Countdown delay"]')
-  await application.click(bar, 'text=No delay')
-  await application.click(bar, 'button:text-is("Record")')
-  await bar.waitForSelector(button('Stop'))
+  await recordAtOnce(application, bar)
   return bar
 }
 
@@ -97,8 +94,7 @@ test('a paused take outlives the start of another Tavrix; the clean-up after it 
   await first.click(bar, button('Stop'))
   await first.page('editor')
   const [take] = takes().filter((name) => !before.includes(name))
-  const lengthSec = Number(execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', join(folder, take)], { encoding: 'utf8' }))
-  expect(lengthSec).toBeGreaterThan(5)
+  expect(await lengthSecOf(join(folder, take))).toBeGreaterThan(5)
   expect(execFileSync('ffmpeg', ['-v', 'error', '-xerror', '-i', join(folder, take), '-f', 'null', '-'], { encoding: 'utf8' })).toBe('')
   await waitFor('the clean-up', () => takes().length === 3)
   expect(takes()).toEqual([edited, opened, take].sort())
@@ -124,6 +120,6 @@ test('the bar’s cross asks before it throws away more than a few seconds, whil
   expect(take()).toBeDefined()
   await application.click(bar, button('Cancel'))
   await application.click(bar, button('Delete'))
-  await bar.waitForSelector('button:text-is("Record")')
+  await bar.waitForSelector(recordButton)
   await waitFor('the end of the take', () => take() === undefined)
 })

@@ -1,17 +1,16 @@
 // Films that the host makes alone, as the page describes them: with a stand-in for the compositors of Windows, beside the page's own.
 
-import { execFile } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { TestApplication } from './support/application'
+import { picturesOf } from './support/film'
+import { writeProject } from './support/project-file'
 import { TestScreen } from './support/screen'
 
-const run = promisify(execFile)
 const testing = resolve(import.meta.dirname, '../testing')
 const FPS = 30
 const WIDTH = 640
@@ -52,7 +51,7 @@ const onWindows = () => ({
 })
 
 /** The second second is cut out of the left half; then the camera comes close. */
-function writeProject(): string {
+function writeEdited(): string {
   const path = join(folder, 'edited.wrenlow')
   const clip = { speed: 1, muted: false, showSourceAudio: false }
   const editor = {
@@ -67,7 +66,7 @@ function writeProject(): string {
     // A compositor draws neither.
     cursorMotionBlur: 0, cursorSway: 0, zoomMotionBlur: 0,
   }
-  writeFileSync(path, JSON.stringify({ version: 1, projectId: 'static-layout', videoPath: video, editor }))
+  writeProject(path, video, editor)
   return path
 }
 
@@ -76,16 +75,14 @@ async function exportFilm(name: string, environment: NodeJS.ProcessEnv) {
   application = await TestApplication.launch({
     screen,
     environment: {
-      TMPDIR: join(folder, 'temp'), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeProject(), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
+      TMPDIR: join(folder, 'temp'), TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: writeEdited(), TAVRIX_SMOKE_EXPORT_OUTPUT: output,
       TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: String(FPS), ...environment,
     },
   })
   expect(await application.waitForExit(), application.output).toBe(0)
-  const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', output, '-fps_mode', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'rgba', '-'], { encoding: 'buffer', maxBuffer: 1 << 30 })
-  const size = WIDTH * HEIGHT * 4
   return {
     report: JSON.parse(readFileSync(`${output}.report.json`, 'utf8')),
-    frames: Array.from({ length: stdout.length / size }, (_, frame) => stdout.subarray(frame * size, (frame + 1) * size)),
+    frames: await picturesOf(output, { width: WIDTH, height: HEIGHT }, ['-fps_mode', 'passthrough']),
   }
 }
 

@@ -1,12 +1,12 @@
 // The timeline under a real pointer and real keys, seen in the project that they leave behind.
 
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorState } from '../pages/model/editor-state'
-import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { makeProject } from './support/project-file'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { placeOnTimeline, shownRange } from './support/timeline-place'
 
@@ -26,12 +26,7 @@ const edited = {
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1280, height: 800 })
   userDataDir = makeUserDataDir()
-  const projects = join(userDataDir, 'recordings', 'Projects')
-  mkdirSync(projects, { recursive: true })
-  const video = join(userDataDir, 'recordings', 'film.mp4')
-  await writeShortVideo(video, 20, ['-pix_fmt', 'yuv420p'])
-  project = join(projects, 'Timeline.tavrix')
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: edited }))
+  project = (await makeProject(userDataDir, 20, edited)).project
   application = await TestApplication.start({ screen, userDataDir })
   // One key is the user's own.
   await (await application.page('home')).evaluate(() => window.appApi!.saveShortcuts({ addKeyframe: { key: 'g' } }))

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -31,13 +32,13 @@ beforeAll(async () => {
   write(...tones(6, [1, 2], [4, 5]), added)
   const clip = { showSourceAudio: true }
   const project = join(projects, 'Sounds.tavrix')
-  writeFileSync(project, JSON.stringify({ version: 1, videoPath: video, editor: {
+  writeProject(project, video, {
     clipRegions: [
       { ...clip, id: 'clip-1', startMs: 0, endMs: 8000, speed: 1, sourceStartMs: 0 },
       { ...clip, id: 'clip-2', startMs: 8000, endMs: 14_000, speed: 2, sourceStartMs: 8000 },
     ],
     audioRegions: [{ id: 'audio-1', startMs: 5000, endMs: 8000, audioPath: added, volume: 0.5, normalize: false, trackIndex: 0 }],
-  } }))
+  })
   application = await TestApplication.start({ screen, userDataDir })
   page = await application.openProject(project)
 })

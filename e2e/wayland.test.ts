@@ -54,8 +54,7 @@ test.skipIf(missing.length > 0)('what the user shares is recorded, without the p
   await session.movePointer(480, 540)
   await pause(1000)
   await application.click(bar, 'button[aria-label="Stop"]')
-  const editor = await application.page('editor')
-  await waitFor('the preview', () => editor.locator('[data-ready=true]').count())
+  const editor = await application.shownEditor()
 
   const folder = join(application.userDataDir, 'recordings')
   const video = readdirSync(folder).find((name) => name.endsWith('.mp4'))!

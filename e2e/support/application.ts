@@ -195,7 +195,8 @@ export class TestApplication {
     return this.shownEditor()
   }
 
-  private async shownEditor(): Promise<Page> {
+  /** The editor, once its preview shows the recording. */
+  async shownEditor(): Promise<Page> {
     const page = await this.page('editor')
     await waitFor('the preview', () => page.locator('[data-ready=true]').count())
     return page

@@ -37,7 +37,7 @@ export const softwareWebGpu = {
 }
 
 /** Serves local media as the application does: from another origin, in ranges. */
-export async function serveMedia(): Promise<{ urlOf: (file: string) => string; close: () => Promise<void> }> {
+async function serveMedia(): Promise<{ urlOf: (file: string) => string; close: () => Promise<void> }> {
   const server = createServer(async (request, response) => {
     const file = new URL(request.url!, 'http://localhost').searchParams.get('path') ?? ''
     const size = await stat(file).then(({ size }) => size, () => null)
