@@ -2,12 +2,11 @@
 
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { bareLook } from '../../testing/made-media'
 import { writeShortVideo } from '../../testing/short-video'
 
 /** The picture is the recording and nothing else, so that frames can be read. */
-export const plainLook = {
-  padding: { top: 0, right: 0, bottom: 0, left: 0, linked: true }, borderRadius: 0, shadowIntensity: 0, showCursor: false, aspectRatio: 'native',
-}
+export const plainLook = { ...bareLook, aspectRatio: 'native' }
 
 export function writeProject(path: string, videoPath: string, editor: object): void {
   writeFileSync(path, JSON.stringify({ version: 1, videoPath, editor }))
