@@ -10,7 +10,7 @@ export type CardAnimatableProperty = (typeof cardAnimatableProperties)[number]
 /** `x` and `y` are fractions of the frame's width and height, `rotate` degrees, `blur` pixels. */
 export type CardPropertyValues = Record<CardAnimatableProperty, number>
 
-export const cardRestValues: Readonly<CardPropertyValues> = frozen({ opacity: 1, scale: 1, x: 0, y: 0, rotate: 0, blur: 0 })
+const cardRestValues: Readonly<CardPropertyValues> = frozen({ opacity: 1, scale: 1, x: 0, y: 0, rotate: 0, blur: 0 })
 
 const propertyRanges: Readonly<Record<CardAnimatableProperty, Range>> = frozen({
   opacity: { min: 0, max: 1 },
@@ -104,7 +104,7 @@ const easings: Readonly<Record<CardEasingName, (p: number) => number>> = {
   easeOutBounce: bounce,
 }
 
-export const applyCardEasing = (easing: CardEasingName | undefined, t: number) => easings[easing ?? 'linear'](clampUnit(t))
+const applyCardEasing = (easing: CardEasingName | undefined, t: number) => easings[easing ?? 'linear'](clampUnit(t))
 
 export function sampleKeyframeTrack({ property, keyframes }: CardPropertyTrack, progress: number): number {
   const first = keyframes[0]

@@ -21,7 +21,7 @@ const withoutBreaksInTexts = (json: string) =>
   json.replace(/"[^"\\]*(?:\\[^][^"\\]*)*"?/g, (text) => text.replace(/\\[^]|[\n\r\t]/g, (sign) => (sign.length === 2 ? sign : ' ')))
 
 /** The one object in an answer that may have prose and code fences around it, and a word processor's quotes in it. */
-export function readTolerantJsonObject(value: unknown): UnknownRecord | null {
+function readTolerantJsonObject(value: unknown): UnknownRecord | null {
   if (isRecord(value)) return value
   if (typeof value !== 'string') return null
   const start = value.indexOf('{')
@@ -50,7 +50,7 @@ function parseKeyframes(value: unknown, property: CardAnimatableProperty): CardK
     .sort((one, other) => one.t - other.t)
 }
 
-export function parseCardTracks(value: unknown): CardPropertyTrack[] {
+function parseCardTracks(value: unknown): CardPropertyTrack[] {
   if (!Array.isArray(value)) return []
   return value.flatMap((track: unknown): CardPropertyTrack[] => {
     const property = isRecord(track) && oneOfOrDefault(track.property, cardAnimatableProperties, null)
@@ -95,7 +95,7 @@ function parseGlow(value: unknown): CardAnimationPreset['glow'] {
 const labelLength = 40
 
 /** Null for one that moves nothing. */
-export function parseCustomCardAnimation(value: unknown): CardAnimationPreset | null {
+function parseCustomCardAnimation(value: unknown): CardAnimationPreset | null {
   const read = readTolerantJsonObject(value)
   if (!read) return null
   const tracks = parseCardTracks(read.tracks)

@@ -6,7 +6,7 @@ const key = (t: number, value: number, easing?: CardEasingName): CardKeyframe =>
 const track = (property: CardAnimatableProperty, ...keyframes: CardKeyframe[]): CardPropertyTrack => ({ property, keyframes })
 
 /** In by the given time, fully there until 0.82, out by the end. */
-export const standardOpacityTrack = (fadeInT: number): CardPropertyTrack =>
+const standardOpacityTrack = (fadeInT: number): CardPropertyTrack =>
   track('opacity', key(0, 0), key(fadeInT, 1, 'easeOut'), key(0.82, 1), key(1, 0, 'easeIn'))
 
 const presets: Readonly<Record<CardAnimationPresetId, Omit<CardAnimationPreset, 'id'>>> = {
@@ -60,7 +60,7 @@ const presets: Readonly<Record<CardAnimationPresetId, Omit<CardAnimationPreset, 
   },
 }
 
-export const cardAnimationPresets = frozen(
+const cardAnimationPresets = frozen(
   Object.fromEntries(cardAnimationPresetIds.map((id) => [id, { id, ...presets[id] }])) as Record<CardAnimationPresetId, CardAnimationPreset>,
 )
 

@@ -3,7 +3,7 @@ import { defaultIntroOutroSide, type IntroOutroSide } from '../model/cards'
 import type { CardAnimationPreset } from './card-animation'
 import { loadCardFont } from './card-font'
 import { renderCardFrames } from './card-frames'
-import { drawCardBackground, drawCardGroup, drawIntroOutroCard } from './card-renderer'
+import { drawCardBackground, drawCardGroup } from './card-renderer'
 
 const sizes = [{ width: 640, height: 360 }, { width: 1920, height: 1080 }] as const
 
@@ -178,7 +178,8 @@ test('a worker draws the same pictures as the page', async () => {
   expect(progress.at(-1)).toBe(1)
   for (const [index, frame] of frames.entries()) {
     const [here, there] = [canvasOf(size).ctx, canvasOf(size).ctx]
-    drawIntroOutroCard({ ctx: here, ...size, logo: null, side: film.side, progress: index / 6 })
+    drawCardBackground(here, size.width, size.height, film.side)
+    drawCardGroup({ ctx: here, ...size, logo: null, side: film.side, progress: index / 6 })
     there.drawImage(await createImageBitmap(new Blob([frame as BlobPart])), 0, 0)
     const drawn = there.getImageData(0, 0, size.width, size.height).data
     const farthest = here.getImageData(0, 0, size.width, size.height).data.reduce((most, value, place) => Math.max(most, Math.abs(value - drawn[place]!)), 0)

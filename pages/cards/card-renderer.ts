@@ -17,14 +17,6 @@ export interface CardFrame {
   progress: number
 }
 
-/** Waits for nothing: `loadCardFont` comes before the first call. */
-export function drawIntroOutroCard(frame: CardFrame): void {
-  const { ctx, width, height, side } = frame
-  ctx.clearRect(0, 0, width, height)
-  drawCardBackground(ctx, width, height, side)
-  drawCardGroup(frame)
-}
-
 const channels = (hex: string) => [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16) || 0)
 const rgba = (color: readonly number[], alpha: number | string) => `rgba(${color.join(',')},${alpha})`
 const hexToRgba = (hex: string, alpha: number) => rgba(channels(hex), alpha)
@@ -83,7 +75,7 @@ export interface CardLayoutBox {
   height: number
 }
 
-export function measureCardLayout(ctx: CardContext, frameHeight: number, side: IntroOutroSide, logo: ImageBitmap | null): CardLayoutBox {
+function measureCardLayout(ctx: CardContext, frameHeight: number, side: IntroOutroSide, logo: ImageBitmap | null): CardLayoutBox {
   const { layout, text, size, logoContainer, logoPadding } = side
   const hasLogo = layout !== 'text-only' && !!logo && logo.width > 0
   const logoH = hasLogo ? Math.max(2, Math.round(frameHeight * clampUnit(size))) : 0
@@ -122,7 +114,7 @@ function drawMoved({ ctx, width, height }: CardFrame, centerX: number, centerY: 
   ctx.restore()
 }
 
-/** The logo and the texts, without the background: what changes from frame to frame. */
+/** The logo and the texts, without the background: what changes from frame to frame. `loadCardFont` comes before the first call. */
 export function drawCardGroup(frame: CardFrame): void {
   const { ctx, width, height, side } = frame
   const box = measureCardLayout(ctx, height, side, frame.logo)

@@ -28,7 +28,7 @@ export function measureCardText(ctx: CardContext, text: string, { weight, size, 
 }
 
 /** 0 until the start, 1 from the end, smooth between. */
-export function smoothRamp(start: number, end: number, t: number): number {
+function smoothRamp(start: number, end: number, t: number): number {
   if (end <= start) return t < start ? 0 : 1
   return smoothStep(clampUnit((t - start) / (end - start)))
 }

@@ -1,6 +1,6 @@
 // How loud a card's music is from moment to moment, so that a design can move with it.
 
-export const musicEnergyPointCount = 32
+const musicEnergyPointCount = 32
 
 /** Times are fractions of the measured window, levels fractions of the loudest point. */
 export interface MusicEnergyProfile {

@@ -40,7 +40,7 @@ export interface ExportCircumstances {
   lastNativeExportError?: string
 }
 
-export function getModernExportErrorGuidance(message: string, { platform, lastNativeExportError }: ExportCircumstances): string[] {
+function getModernExportErrorGuidance(message: string, { platform, lastNativeExportError }: ExportCircumstances): string[] {
   const advice = [
     'Doduzovev is designed to work on macOS, Windows, and Linux, but the available encoder path depends on WebCodecs support, GPU drivers, and the bundled FFmpeg encoders.',
   ]

@@ -66,7 +66,7 @@ const mimeTypes: Record<string, string> = {
   mp3: 'audio/mpeg', wav: 'audio/wav', m4a: 'audio/mp4', aac: 'audio/aac', ogg: 'audio/ogg', opus: 'audio/ogg;codecs=opus', flac: 'audio/flac',
 }
 
-export function mediaMimeTypeFromName(name: string): string {
+function mediaMimeTypeFromName(name: string): string {
   const extension = /\.([a-z0-9]+)$/.exec(name.toLowerCase().split('?')[0]!)?.[1] ?? ''
   return mimeTypes[extension] ?? 'application/octet-stream'
 }

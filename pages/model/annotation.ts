@@ -19,8 +19,7 @@ export interface AnnotationStyle {
   readonly borderRadius: number
 }
 
-export const arrowDirections = frozen(['up', 'down', 'left', 'right', 'up-right', 'up-left', 'down-right', 'down-left'])
-export type ArrowDirection = (typeof arrowDirections)[number]
+export type ArrowDirection = 'up' | 'down' | 'left' | 'right' | 'up-right' | 'up-left' | 'down-right' | 'down-left'
 
 export interface FigureData {
   readonly arrowDirection: ArrowDirection

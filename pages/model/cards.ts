@@ -24,7 +24,7 @@ export const cardMusicTracks = frozen([
   { id: 'whoosh', label: 'Whoosh' },
 ])
 
-export const cardMaxDurationMs = 8000
+const cardMaxDurationMs = 8000
 
 /** Music that is longer than its card would break off at its end. */
 export const cardMusicFadeMs = 250
@@ -88,7 +88,7 @@ export interface IntroOutroConfig {
   readonly outro: IntroOutroSide
 }
 
-export const defaultCardBackground: CardBackground = frozen({
+const defaultCardBackground: CardBackground = frozen({
   type: 'gradient',
   color1: '#0a0f1f',
   color2: '#3730a3',
@@ -97,8 +97,8 @@ export const defaultCardBackground: CardBackground = frozen({
   vignette: 0.22,
 })
 
-export const defaultCardText: CardText = frozen({ brandName: '', tagline: '', color: '#ffffff' })
-export const defaultCardAudio: CardAudio = frozen({ mode: 'none', trackId: 'uplift', dataUrl: '', volume: 0.7 })
+const defaultCardText: CardText = frozen({ brandName: '', tagline: '', color: '#ffffff' })
+const defaultCardAudio: CardAudio = frozen({ mode: 'none', trackId: 'uplift', dataUrl: '', volume: 0.7 })
 
 export const defaultIntroOutroSide: IntroOutroSide = frozen({
   enabled: false,
@@ -149,7 +149,7 @@ export function normalizeCardColor(value: unknown, fallback: string): string {
 const cardLineLength = 120
 
 /** One line of card text: single blanks, none at the ends, and not too long. */
-export const normalizeCardLine = (value: unknown) =>
+const normalizeCardLine = (value: unknown) =>
   Array.from(textOr(value, '').replace(/\s+/g, ' ').trim()).slice(0, cardLineLength).join('').trim()
 
 /** `legacyColor` is the single colour of earlier versions, read where no background is stored. */
@@ -176,7 +176,7 @@ export function normalizeCardText(value: unknown): CardText {
   }
 }
 
-export function normalizeCardAudio(value: unknown): CardAudio {
+function normalizeCardAudio(value: unknown): CardAudio {
   const stored = recordOrEmpty(value)
   const dataUrl = textOr(stored.dataUrl, '')
   return {

@@ -24,7 +24,7 @@ const segmentAt = (clips: readonly ClipRegion[], timeMs: number) =>
   mapClipSegments(clips).find(({ timelineStartMs, timelineEndMs }) => timelineStartMs < timeMs && timeMs < timelineEndMs)
 
 /** The recording time at a moment within a clip. */
-export const clipSourceTimeAt = ({ clip, sourceStartMs, timelineStartMs }: ClipSegment, timeMs: number) =>
+const clipSourceTimeAt = ({ clip, sourceStartMs, timelineStartMs }: ClipSegment, timeMs: number) =>
   Math.round(sourceStartMs + (timeMs - timelineStartMs) * clipSpeed(clip)) as SourceMs
 
 /**

@@ -85,7 +85,7 @@ export interface ClipLookModel {
   readonly selectedClipLabel: string | null
 }
 
-export const formatTimeRange = (startMs: number, endMs: number) => `${minutesAndSeconds(startMs / 1000)}–${minutesAndSeconds(endMs / 1000)}`
+const formatTimeRange = (startMs: number, endMs: number) => `${minutesAndSeconds(startMs / 1000)}–${minutesAndSeconds(endMs / 1000)}`
 
 const shownTransition = (transition: ClipTransition | undefined) => ({
   kind: transition?.kind ?? null,

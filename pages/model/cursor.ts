@@ -5,9 +5,9 @@ import { isNonBlankText, oneOfOrDefault, textOr } from './values'
 export const cursorClickEffects = frozen(['none', 'spotlight', 'ripple', 'echo'])
 export type CursorClickEffect = (typeof cursorClickEffects)[number]
 
-export const defaultCursorStyle = 'tahoe'
-export const defaultClickEffect: CursorClickEffect = 'none'
-export const defaultClickEffectColor = '#2563EB'
+const defaultCursorStyle = 'tahoe'
+const defaultClickEffect: CursorClickEffect = 'none'
+const defaultClickEffectColor = '#2563EB'
 export const defaultClickEffectDurationMs = 600
 export const defaultCursorSway = 0.4
 

@@ -84,8 +84,8 @@ export const DEFAULT_WALLPAPER = '/wallpapers/tahoe-light.jpg'
 export const defaultZoomInEasing: ZoomEasing = 'tavrix'
 export const defaultZoomOutEasing: ZoomEasing = 'tavrix'
 export const defaultConnectedZoomEasing: ZoomEasing = 'glide'
-export const defaultConnectedZoomGapMs = 1500
-export const defaultConnectedZoomDurationMs = 1000
+const defaultConnectedZoomGapMs = 1500
+const defaultConnectedZoomDurationMs = 1000
 export const defaultZoomInOverlapMs = 500
 
 const { focused } = motionPresets

@@ -44,7 +44,7 @@ export interface ExportSettings {
   readonly gifSizePreset: GifSizePreset
 }
 
-export const normalizeEncodingMode = (value: unknown) => oneOfOrDefault(value, exportEncodingModes, 'balanced')
+const normalizeEncodingMode = (value: unknown) => oneOfOrDefault(value, exportEncodingModes, 'balanced')
 export const normalizeBackendPreference = (value: unknown) => oneOfOrDefault(value, exportBackendPreferences, 'auto')
 export const normalizePipelineModel = (value: unknown) => oneOfOrDefault(value, exportPipelineModels, 'modern')
 export const normalizeMp4FrameRate = (value: unknown) => oneOfOrDefault(value, mp4FrameRates, 30)

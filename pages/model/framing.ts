@@ -73,7 +73,7 @@ function quotientOf(text: string): number | undefined {
   return quotient >= 1 / mostExtremeRatio && quotient <= mostExtremeRatio ? quotient : undefined
 }
 
-export const isCustomAspectRatio = (text: unknown): text is AspectRatio =>
+const isCustomAspectRatio = (text: unknown): text is AspectRatio =>
   typeof text === 'string' && !isPreset(text) && quotientOf(text) !== undefined
 
 export const normalizeAspectRatio = (value: unknown): AspectRatio =>

@@ -38,7 +38,7 @@ const zoomMotionBlurTuningRanges = frozen({
 
 export const smoothZoomInDurationMs = 1522.575
 export const smoothZoomOutDurationMs = 1015.05
-export const defaultClickBounceDurationMs = 350
+const defaultClickBounceDurationMs = 350
 
 export interface MotionPreset {
   readonly id: 'focused' | 'smooth'

@@ -14,7 +14,7 @@ export interface SelectModifiers {
 }
 
 /** Region ids in order of start, then end. */
-export const orderIdsByStart = (regions: readonly Region[]) =>
+const orderIdsByStart = (regions: readonly Region[]) =>
   regions.toSorted((a, b) => a.startMs - b.startMs || a.endMs - b.endMs).map(({ id }) => id)
 
 export const selectRegion = (document: EditorDocument, kind: RegionKind, id: string) => edit(document, { selection: selectionOf(kind, id) })

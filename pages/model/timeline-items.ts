@@ -78,7 +78,7 @@ export const speedText = (speed: number) => String(Number(speed.toFixed(2)))
 /** The speed on a clip's block, nothing for plain speed. */
 export const speedLabel = (speed: number) => (Number.isFinite(speed) && speed > 0 && speed !== 1 ? `${speedText(speed)}x` : undefined)
 
-export function annotationItemLabel({ type, content }: AnnotationRegion) {
+function annotationItemLabel({ type, content }: AnnotationRegion) {
   if (type === 'image') return 'Image'
   if (type !== 'text') return 'Annotation'
   // A block cuts what has no room; a letter, a syllable or a family of signs stays whole there.
@@ -99,7 +99,7 @@ export function itemName(item: TimelineItemData): string {
   }
 }
 
-export function audioItemLabel({ isNarration, audioPath }: AudioRegion) {
+function audioItemLabel({ isNarration, audioPath }: AudioRegion) {
   if (isNarration) return 'Narration'
   return pathBaseName(audioPath).replace(/\.[^.]+$/, '') || 'Audio'
 }
@@ -153,7 +153,7 @@ const regionSpans = (items: readonly TimelineItemData[]): RowSpan[] =>
 
 type Kind = 'zoom' | 'clip' | 'annotation' | 'speed' | 'audio'
 
-export function regionKindOf(document: EditorDocument, id: string): Kind | undefined {
+function regionKindOf(document: EditorDocument, id: string): Kind | undefined {
   const lists = {
     zoom: document.zoomRegions,
     clip: document.clipRegions,
@@ -185,7 +185,7 @@ export function hasOverlap(document: EditorDocument, span: Span, id: string, row
 }
 
 /** The row on which a dragged block lands. Only annotations and sounds change rows, among those of their kind. */
-export function getResolvedDropRowId(items: readonly TimelineItemData[], id: string, overRowId: string): string {
+function getResolvedDropRowId(items: readonly TimelineItemData[], id: string, overRowId: string): string {
   const item = items.find((candidate) => candidate.id === id)
   if (!item) return overRowId
   if (item.variant === 'annotation' && isAnnotationRowId(overRowId)) return annotationRowId(annotationRowIndex(overRowId))

@@ -247,7 +247,7 @@ const KNEE = 0.9
 const CEILING = 0.985
 
 /** Several tracks together may be too loud: bend the peaks instead of cutting them off. */
-export function softLimit(samples: Float32Array): void {
+function softLimit(samples: Float32Array): void {
   for (let index = 0; index < samples.length; index += 1) {
     const sample = samples[index]!
     const level = Math.abs(sample)

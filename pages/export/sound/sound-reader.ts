@@ -168,7 +168,7 @@ function toStereo(sample: AudioSample): Stereo {
 }
 
 /** Windowed sinc interpolation: each output sample depends on its place alone, so neighbouring parts join without a trace. */
-export function resample(source: Stereo, at: { ratio: number; firstPosition: number; frames: number }): Stereo {
+function resample(source: Stereo, at: { ratio: number; firstPosition: number; frames: number }): Stereo {
   const { ratio, firstPosition, frames } = at
   const cutoff = Math.min(1, 1 / ratio)
   const weights = sincTable(cutoff)

@@ -41,7 +41,7 @@ const decoded = (text: string) => {
   }
 }
 
-export function builtinWallpaperFileName(value: string): string | null {
+function builtinWallpaperFileName(value: string): string | null {
   if (!value.startsWith('/wallpapers/')) return null
   const name = value.slice('/wallpapers/'.length).split(/[?#]/)[0]!.split('/').filter(Boolean).pop()
   return name ? decoded(name) : null
@@ -98,7 +98,7 @@ async function readAsDataUrl(path: string): Promise<string> {
   return `data:${imageTypes[extension] ?? 'image/jpeg'};base64,${bytesToBase64(new Uint8Array(answer.data))}`
 }
 
-export function bytesToBase64(bytes: Uint8Array): string {
+function bytesToBase64(bytes: Uint8Array): string {
   const pieces: string[] = []
   for (let at = 0; at < bytes.length; at += 32768) pieces.push(String.fromCharCode(...bytes.subarray(at, at + 32768)))
   return btoa(pieces.join(''))

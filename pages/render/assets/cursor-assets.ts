@@ -131,20 +131,20 @@ export function cursorAsset(style: string, shape: CursorShape): CursorAsset {
   return getExtensionStyleAsset(style, shape)
 }
 
-export function getPackAsset(pack: SystemCursorPack, shape: CursorShape): CursorAsset {
+function getPackAsset(pack: SystemCursorPack, shape: CursorShape): CursorAsset {
   const assets = packs.get(pack) ?? packs.get('tahoe')
   const asset = assets?.[shape] ?? assets?.arrow
   if (!asset) throw new Error(`Missing ${pack} cursor asset for ${shape}`)
   return asset()
 }
 
-export function getGeneratedStyleAsset(style: GeneratedCursorStyle): CursorAsset {
+function getGeneratedStyleAsset(style: GeneratedCursorStyle): CursorAsset {
   const asset = generated.get(style)
   if (!asset) throw new Error(`Missing cursor style asset for ${style}`)
   return asset()
 }
 
-export function getExtensionStyleAsset(id: string, shape: CursorShape): CursorAsset {
+function getExtensionStyleAsset(id: string, shape: CursorShape): CursorAsset {
   const style = contributed.get(id)
   if (!style) return getPackAsset('tahoe', shape)
   return shape === 'pointer' || shape === 'open-hand' || shape === 'closed-hand' ? style.pointer : style.default

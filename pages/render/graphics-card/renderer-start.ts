@@ -99,7 +99,7 @@ export function assertNotLost(renderer: Renderer): void {
 
 const backendOf = (renderer: Renderer): RenderBackend => (renderer.type === RendererType.WEBGPU ? 'webgpu' : 'webgl')
 
-export async function initRendererWithTimeout<Options extends object>(
+async function initRendererWithTimeout<Options extends object>(
   renderer: { init(options: Options): Promise<void> },
   options: Options,
   backend: string,
@@ -118,7 +118,7 @@ export async function initRendererWithTimeout<Options extends object>(
   }
 }
 
-export function rendererInitErrorText(failure: unknown): string {
+function rendererInitErrorText(failure: unknown): string {
   if (failure instanceof Error) return failure.message
   return failure === undefined || failure === null ? 'Unknown renderer init error' : String(failure)
 }

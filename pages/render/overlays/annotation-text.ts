@@ -39,7 +39,7 @@ function fittedLines(context: StillContext, { size: { width, height }, content: 
   }
 }
 
-export function drawAnnotationText(context: StillContext, layer: StillLayer<TextContent>): void {
+function drawAnnotationText(context: StillContext, layer: StillLayer<TextContent>): void {
   const { size: { width, height }, content: { text, style } } = layer
   const { color, backgroundColor, textAlign } = style
   context.save()

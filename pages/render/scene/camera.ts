@@ -29,7 +29,7 @@ export interface ZoomAnimationState {
   y: number
 }
 
-export const createZoomRestState = (): ZoomAnimationState => ({
+const createZoomRestState = (): ZoomAnimationState => ({
   scale: 1,
   focusX: defaultZoomFocus.cx,
   focusY: defaultZoomFocus.cy,

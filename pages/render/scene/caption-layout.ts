@@ -82,7 +82,7 @@ export function captionWordLook(hasWordTimings: boolean, state: CaptionLayoutWor
   return state === 'upcoming' ? { isInactive: true, opacity: 0.82 } : { isInactive: false, opacity: 0.72 }
 }
 
-export function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'text'>): CueWord[] {
+function captionCueWords({ words, text }: Pick<CaptionCue, 'words' | 'text'>): CueWord[] {
   if (words?.length) {
     return words
       .filter((word) => word?.text?.trim())

@@ -35,7 +35,7 @@ export interface ClipLookState {
   transition: ClipTransitionState | null
 }
 
-export const emptyClipLookState: Readonly<ClipLookState> = Object.freeze({ effect: null, transition: null })
+const emptyClipLookState: Readonly<ClipLookState> = Object.freeze({ effect: null, transition: null })
 
 const presetSteps: Record<ClipEffectPreset, readonly ColorMatrix[]> = {
   none: [],
@@ -84,7 +84,7 @@ export interface ClipTransitionLook {
   offsetX: number
 }
 
-export const neutralClipTransitionLook: Readonly<ClipTransitionLook> = Object.freeze({
+const neutralClipTransitionLook: Readonly<ClipTransitionLook> = Object.freeze({
   dip: null,
   blurPx: 0,
   zoomBlurStrength: 0,

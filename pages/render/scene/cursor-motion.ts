@@ -59,7 +59,7 @@ export const mostBlurCopies = 127
 const fullSwaySpeed = 1400
 
 /** Position of the cursor after its spring, as fractions of the shown part of the video. */
-export class SmoothedCursorState {
+class SmoothedCursorState {
   x = 0.5
   y = 0.5
   trail: { x: number; y: number }[] = []

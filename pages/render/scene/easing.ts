@@ -1,5 +1,5 @@
 /** A CSS cubic-bezier timing function: the eased value at a progress of 0 to 1. */
-export function solveCubicBezier(x1: number, y1: number, x2: number, y2: number, progress: number): number {
+function solveCubicBezier(x1: number, y1: number, x2: number, y2: number, progress: number): number {
   const x = Math.min(1, Math.max(0, progress))
   let u = x
   for (let step = 0; step < 8; step++) {

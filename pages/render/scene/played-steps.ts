@@ -4,7 +4,7 @@ import { spanIndex } from './span-index'
 /** What moves is worked out at these fixed moments of the source, whatever moments are drawn. */
 export const stepMs = 1000 / 120
 /** More than this between two frames is no playing; what lies further back is let go. */
-export const longestPlayedMs = 1200
+const longestPlayedMs = 1200
 
 /**
  * Walks from one source time to a later one, leaving out removed footage. Each visit stands for the played time up to the

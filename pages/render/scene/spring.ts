@@ -134,7 +134,7 @@ export function getCursorSpringConfig(smoothing: number, tuning?: SpringTuning):
   )
 }
 
-export function applySpringTuning(config: SpringConfig, tuning: SpringTuning = {}): SpringConfig {
+function applySpringTuning(config: SpringConfig, tuning: SpringTuning = {}): SpringConfig {
   return {
     ...config,
     stiffness: config.stiffness * multiplier(tuning.stiffnessMultiplier),
