@@ -153,7 +153,7 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   const pictureSize = 640 * 480 * 3
   const firstAndLast = async () => {
     const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
-      { encoding: 'buffer', maxBuffer: 1 << 28 })
+      { encoding: 'buffer', maxBuffer: 1 << 30 })
     return [film.subarray(0, pictureSize), film.subarray(-pictureSize)]
   }
   const count = (pixels: Buffer, matches: (red: number, green: number) => boolean) =>

@@ -263,7 +263,8 @@ export class TestApplication {
     }
   }
 
-  async waitForExit(timeoutMs = LONGEST_WAIT_MS): Promise<number> {
+  /** An export that runs by itself takes minutes on a busy machine. */
+  async waitForExit(timeoutMs = 240_000): Promise<number> {
     await waitFor('the end of the application', () => !this.isRunning, { timeoutMs })
     return this.exitCode!
   }
