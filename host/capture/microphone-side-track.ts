@@ -14,7 +14,7 @@ import { ARRIVING_NARRATION_SUFFIX, basePath, fileSize, moveFile, trackTimingPat
 import { filesInWork, isInWork } from '../library/files-in-work'
 import { allRecordingsDirs } from '../library/recordings-folder'
 import { runningCapture } from './running-capture'
-import { readProgress } from './webm-recording'
+import { readFirstTimes, readProgress } from './webm-recording'
 
 /** The clean-up runs many times faster than the sound plays; beyond this it may take as long as that. */
 const SHORTEST_LIMIT_MS = 120_000
@@ -74,6 +74,26 @@ async function fileStartMs(source: string, events: MicrophoneChunkEvent[] = []):
   }
 }
 
+/** By then the stamps of a microphone that has just been opened are right. */
+const SETTLED_MS = 2000
+/** Stamps that catch up never leap as far: there the microphone really gave nothing. */
+const GAP_MS = 150
+
+/**
+ * A microphone that has just been opened stamps its first sound up to 0.7 s too early. Its stamps catch up within a second, though
+ * no sound is missing between them: it belongs right before what follows.
+ */
+async function layOpening(source: string): Promise<string> {
+  const file = await open(source)
+  const times = await readFirstTimes(file).finally(() => file.close())
+  const steps = times.slice(1).map((time, index) => time - times[index])
+  const packetMs = steps.toSorted((one, other) => one - other)[steps.length >> 1]
+  const gap = steps.findIndex((step) => step > packetMs + GAP_MS)
+  const settled = Math.min(gap < 0 ? steps.length : gap, Math.ceil(SETTLED_MS / packetMs) - 1)
+  if (!(settled > 0)) return 'anull'
+  return `asetpts='if(lt(N/SR,${seconds(settled * packetMs)}),N/SR+${seconds(times[settled] - settled * packetMs)},T)/TB'`
+}
+
 /** Leaves of the track what belongs to the video. */
 function placingFilters({ leadMs = 0, stretches }: MicrophoneSidecarMeta, missingMs: number): string[] {
   if (!stretches?.length) return leadMs > 0 ? [`atrim=start=${seconds(leadMs)}`, fromStart] : []
@@ -87,7 +107,7 @@ function placingFilters({ leadMs = 0, stretches }: MicrophoneSidecarMeta, missin
 
 /** Brings the recorder's sound into the video's time. */
 async function placeInVideo(source: string, meta: MicrophoneSidecarMeta): Promise<string> {
-  return [evenClock, ...placingFilters(meta, await fileStartMs(source, meta.chunkEvents).catch(() => 0))].join(',')
+  return [await layOpening(source).catch(() => 'anull'), evenClock, ...placingFilters(meta, await fileStartMs(source, meta.chunkEvents).catch(() => 0))].join(',')
 }
 
 const limitFor = async (source: string) => Math.max(SHORTEST_LIMIT_MS, 1000 * (await measureLengthSec(source).catch(() => 0)))

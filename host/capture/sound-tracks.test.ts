@@ -111,6 +111,9 @@ test.each([
   ['at first more sound came than time had passed', twoBeeps[1], { stretches: [{ startMs: 300 }], ...cameAfter(3480, twoBeeps[1]) }, [900, 1900]],
   ["the microphone's clock is 0.2 % off", recordBeeps(seconds, 81_000, 'TS*1.002'), { stretches: [{ startMs: 0 }] }, seconds.map((ms) => ms * 1.002)],
   ['a busy machine lost 70 ms of it', recordBeeps([1000, 3000, 4000], 5000, 'TS+gte(N,100)*70'), { stretches: [{ startMs: 0 }] }, [1000, 3070, 4070]],
+  ['a microphone that has just been opened is stamped too early at first', recordBeeps([100, 900, 1700, 3000], 4000, 'TS+20*clip(N-30,0,20)'),
+    { stretches: [{ startMs: 0 }] }, [500, 1300, 2100, 3400]],
+  ['it gave nothing for a while soon after that', recordBeeps([100, 1000, 3000], 4000, 'TS+gte(N,40)*400'), { stretches: [{ startMs: 0 }] }, [100, 1400, 3400]],
 ])('each word stands where it was said: %s', async (_what, recorded, meta, expected) => {
   const { path } = await storeMicrophoneSidecar(recorded, video, meta)
   const heard = beepsIn(path!)

@@ -111,7 +111,7 @@ class ClusterReader {
   private begun: { at: number; end: number; block: Block | null } | null = null
   private hasEnded = false
 
-  constructor(private position: number, private readonly seekTrack: number) {
+  constructor(private position: number, private readonly seekTrack: number, private readonly onBlock = (_time: number): void => {}) {
     this.received = position
   }
 
@@ -199,6 +199,7 @@ class ClusterReader {
 
   private note({ track, time, isKey }: Block): void {
     this.lastTime = Math.max(this.lastTime, time)
+    this.onBlock(time)
     const clusterAt = this.cluster && this.cluster.sizeAt - idBytes(id.cluster).length
     if (!isKey || track !== this.seekTrack || clusterAt === null || this.cues.at(-1)?.clusterAt === clusterAt) return
     this.cues.push({ time, clusterAt })
@@ -276,6 +277,16 @@ export class WebmRecording {
     this.clusters?.read(bytes)
     await this.clusters?.writeSizes(this.file)
   }
+}
+
+/** The times, in ms, that a recorder's stream gives to what came first. */
+export async function readFirstTimes(file: FileHandle): Promise<number[]> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(READ_SIZE), 0, READ_SIZE, 0)
+  const bytes = buffer.subarray(0, bytesRead)
+  const times: number[] = []
+  const head = splitHead(bytes)
+  if (head) new ClusterReader(head.end, 1, (time) => times.push(time)).read(bytes.subarray(head.end))
+  return times
 }
 
 /** How far a recorder's stream reached, in ms, after each of the pieces in which it came. */
