@@ -1,3 +1,4 @@
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
 import { appendFile, mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
@@ -78,7 +79,7 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
   const most = streams[kind].subarray(0, Math.floor(streams[kind].length * 0.8))
   for (const piece of piecesOf(most, 5000)) await appendPageRecording(opened.recordingId!, piece)
   goAway()
-  await vi.waitFor(async () => expect((await listRecordings()).entries).toHaveLength(1), { timeout: 10_000 })
+  await eventually(async () => expect((await listRecordings()).entries).toHaveLength(1))
   expect(probe(opened.path!).duration).toBeGreaterThan(5)
 
   // What a killed host leaves: the file as far as it came, and the mark beside it.

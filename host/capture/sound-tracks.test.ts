@@ -83,8 +83,10 @@ test('a microphone recording becomes a clean side track with its timing beside i
 /** A recorder's file with a beep at each of these times. `stamp`: when a packet really came, in terms of FFmpeg's "setts". */
 function recordBeeps(atMs: number[], lengthMs: number, stamp = 'TS'): Buffer {
   const loud = atMs.map((start) => `between(t,${start / 1000},${start / 1000 + 0.2})`).join('+')
-  return execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `aevalsrc='0.4*sin(2*PI*500*t)*(${loud})':s=48000:d=${lengthMs / 1000}`,
-    '-c:a', 'libopus', '-bsf:a', `setts=ts='${stamp}'`, '-f', 'webm', '-live', '1', '-'], { maxBuffer: 1 << 26 })
+  const beeps = execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', `aevalsrc='0.4*sin(2*PI*500*t)*(${loud})':s=48000:d=${lengthMs / 1000}`,
+    '-c:a', 'libopus', '-f', 'webm', '-'], { maxBuffer: 1 << 26 })
+  // Only on a copy does every FFmpeg count the stamps in milliseconds.
+  return execFileSync('ffmpeg', ['-v', 'error', '-i', '-', '-c', 'copy', '-bsf:a', `setts=ts='${stamp}'`, '-f', 'webm', '-live', '1', '-'], { input: beeps, maxBuffer: 1 << 26 })
 }
 
 function beepsIn(path: string): number[] {

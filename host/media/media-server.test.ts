@@ -1,3 +1,4 @@
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { mkdir, open, readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { get, type OutgoingHttpHeaders } from 'node:http'
@@ -146,6 +147,6 @@ test('seeks in a huge file with flat memory, and aborted seeks leave no file ope
   }
   expect((await ask(url, { range: 'bytes=-7' })).body.toString()).toBe('the end')
   const memoryGrowth = process.memoryUsage().rss - memoryBefore
-  await vi.waitFor(async () => expect(await openFiles()).toBeLessThanOrEqual(filesBefore + 2), { timeout: 5000 })
+  await eventually(async () => expect(await openFiles()).toBeLessThanOrEqual(filesBefore + 2))
   expect(memoryGrowth).toBeLessThan(200 * 1024 ** 2)
 })

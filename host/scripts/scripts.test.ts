@@ -1,3 +1,4 @@
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -50,7 +51,7 @@ async function record(events = steps): Promise<string> {
   sessions.markCaptureVideoStart({ startedAt: Date.now(), at: (moment) => moment - createdAt })
   sessions.stopCaptureSession(id)
   sessions.takeUpload({ type: 'events:upload', sessionId: id, events })
-  await vi.waitFor(() => expect(sessions.getActiveCaptureSession()!.finalized).toBe(true))
+  await eventually(() => expect(sessions.getActiveCaptureSession()!.finalized).toBe(true))
   return id
 }
 
@@ -117,11 +118,11 @@ test('an owner whose sign-in ends meanwhile is signed out at the next refusal', 
   service.steer(write, { answer: { status: 500 } })
   expect(await desktop.ask('corvane:generate-script', {})).toEqual({ ok: false, error: 'Script API 500' })
   service.steer(write)
-  await vi.waitFor(() => expect(service.to('GET /api/v1/me')).toHaveLength(1))
+  await eventually(() => expect(service.to('GET /api/v1/me')).toHaveLength(1))
   expect((await signIns.getAuthStatus()).loggedIn).toBe(true)
   service.accounts.owners.delete('short')
   expect(await desktop.ask('corvane:generate-script', {})).toMatchObject({ ok: false })
-  await vi.waitFor(async () => expect((await signIns.getAuthStatus()).loggedIn).toBe(false))
+  await eventually(async () => expect((await signIns.getAuthStatus()).loggedIn).toBe(false))
 })
 
 test('a walkthrough in parts: the next script knows the last ones, and five are kept', async () => {
@@ -129,15 +130,15 @@ test('a walkthrough in parts: the next script knows the last ones, and five are 
   const parts = () => desktop.ask<ScriptParts>('corvane:get-parts')
   for (let part = 1; part <= 6; part++) {
     await record([{ t: 0, type: 'page', label: `Page ${part} – Acme` }])
-    await vi.waitFor(() => expect(service.to(write)).toHaveLength(part))
+    await eventually(() => expect(service.to(write)).toHaveLength(part))
   }
-  await vi.waitFor(async () => expect((await parts()).parts.map(({ title, chars }) => `${title} ${chars}`))
+  await eventually(async () => expect((await parts()).parts.map(({ title, chars }) => `${title} ${chars}`))
     .toEqual(['Page 2 30', 'Page 3 30', 'Page 4 30', 'Page 5 30']))
 
   expect(await desktop.ask('corvane:start-next-part', { script: ' Said by me. ' })).toEqual({ ok: true })
   expect((await parts()).continuing).toBe(false)
   await record()
-  await vi.waitFor(() => expect(service.to(write)).toHaveLength(7))
+  await eventually(() => expect(service.to(write)).toHaveLength(7))
   expect((await parts()).continuing).toBe(true)
   await desktop.ask('corvane:generate-script', { partsMode: 'continue' })
   expect(service.to(write).at(-1)!.body).toMatchObject({
@@ -174,7 +175,7 @@ test('the script that comes by itself is asked for like any other, and not witho
   await beOwner('repo-shop')
   await record([])
   await record()
-  await vi.waitFor(() => expect(service.to(write)).toHaveLength(1))
+  await eventually(() => expect(service.to(write)).toHaveLength(1))
   expect(service.to(upload)).toHaveLength(1)
   expect(service.to(write)[0]!.body).toEqual({ timed: true, lang: 'en', style: 'tour', gender: 'male', repoId: 'repo-shop', durationSec: expect.any(Number) })
 })

@@ -1,3 +1,4 @@
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -66,7 +67,7 @@ test('of links that come without end one is asked about, and the awaited answer 
   const { isLinkDropped } = await import('./deep-link')
   getDesktop().dialogs.message = () => new Promise((answer) => answers.push(answer))
   const links = Array.from({ length: 4 }, (_, index) => openLink(index % 2 ? testerLink : ownerLink))
-  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await eventually(() => expect(answers).toHaveLength(1))
   expect(isLinkDropped()).toBe(true)
   await openLink(ownerLink)
   await desktop.ask('wrenlow:login')
@@ -119,13 +120,13 @@ test('only the service’s own word ends a sign-in at the next start', async () 
     await start()
     await signIn.validateStoredSignIns()
     // The start has asked by itself as well, and must not hear the next answer.
-    await vi.waitFor(() => expect(service.to(testerSession)).toHaveLength(before + 2))
+    await eventually(() => expect(service.to(testerSession)).toHaveLength(before + 2))
     expect([await status(), told()]).toEqual([both, 0])
   }
   service.steer(me, { answer: { status: 401 } })
   service.steer(testerSession, { answer: { status: 404 } })
   await start()
-  await vi.waitFor(() => expect(desktop.notices).toEqual([expect.stringContaining('has expired'), expect.stringContaining('Your QA sign-in has ended.')]))
+  await eventually(() => expect(desktop.notices).toEqual([expect.stringContaining('has expired'), expect.stringContaining('Your QA sign-in has ended.')]))
   expect([await status(), existsSync(ownerFile), existsSync(testerFile)]).toEqual([nobody, false, false])
 })
 

@@ -1,5 +1,6 @@
 // macOS's own programs are played by small scripts; the script that swaps the bundles is the real one.
 
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -52,10 +53,10 @@ test('the new bundle takes the old one’s place once the application has ended,
   await install(application.pid!)
   expect(told).toEqual(['Unpacking Tavrix 2.0.0…', undefined])
   expect(JSON.parse(readFileSync(join(userDataDir, 'pending-update.json'), 'utf8'))).toMatchObject({ to: '2.0.0' })
-  await vi.waitFor(() => expect(log()).toContain(`Swap: waiting for pid ${application.pid} to exit.`))
+  await eventually(() => expect(log()).toContain(`Swap: waiting for pid ${application.pid} to exit.`))
   expect(readFileSync(join(installed, 'Contents', 'Info.plist'), 'utf8')).toBe('1.0.0')
   application.kill()
-  await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toBe(`${installed}\n`), { timeout: 20_000 })
+  await eventually(() => expect(readFileSync(opened, 'utf8')).toBe(`${installed}\n`))
   expect(readFileSync(join(installed, 'Contents', 'Info.plist'), 'utf8')).toBe('2.0.0')
   expect(readdirSync(applications)).toEqual(['Tavrix.app'])
   expect(readdirSync(staging)).toEqual([])
@@ -68,7 +69,7 @@ test.each([['aside', 1], ['into place', 2]])('the old one opens again when a bun
   const application = startedApplication()
   await install(application.pid!)
   application.kill()
-  await vi.waitFor(() => expect(existsSync(opened)).toBe(true), { timeout: 20_000 })
+  await eventually(() => expect(existsSync(opened)).toBe(true))
   expect(readFileSync(join(installed, 'Contents', 'Info.plist'), 'utf8')).toBe('1.0.0')
   expect(readdirSync(applications)).toEqual(['Tavrix.app'])
   expect(readdirSync(staging)).toEqual([])

@@ -1,3 +1,4 @@
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -183,7 +184,7 @@ test('failures are told, and lead on', async () => {
   void manager.startUpdateDownload({ installAfterDownload: true })
   install.mockRejectedValueOnce(new Error('The downloaded update is version 0.0.9, expected 9.1.0.'))
   load.finish()
-  await vi.waitFor(() => expect(manager.summary).toMatchObject({ status: 'error', canRetry: undefined }))
+  await eventually(() => expect(manager.summary).toMatchObject({ status: 'error', canRetry: undefined }))
   expect(notices.at(-1)).toMatchObject({ primaryAction: 'download-installer', installerUrl: expect.stringContaining('/latest/Tavrix') })
   expect(existsSync(pendingPath)).toBe(false)
 })

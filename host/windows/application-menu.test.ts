@@ -1,6 +1,7 @@
 import '../../testing/own-user-data'
 import { expect, test, vi } from 'vitest'
 import type { ApplicationMenu, Desktop, DesktopWindow } from '../../desktop/desktop'
+import { eventually } from '../../testing/eventually'
 import { buildApplicationMenu } from './application-menu'
 import { useDesktop } from '../running-desktop'
 import { keepWindow } from './window-registry'
@@ -31,7 +32,7 @@ test('the menu of the whole application leads to the editor, to updates and to a
   keepWindow('editor', editor)
   focused = home
   choose('Save Project…')
-  await vi.waitFor(() => expect(editor.send).toHaveBeenCalledWith('menu-save-project'))
+  await eventually(() => expect(editor.send).toHaveBeenCalledWith('menu-save-project'))
   expect(editor.focus).toHaveBeenCalled()
   expect(home.send).not.toHaveBeenCalled()
 

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import { eventually } from '../../testing/eventually'
 import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { DeleteDialog } from './delete-dialog'
@@ -22,5 +23,5 @@ test.each([
   if (told) await expect.element(page.getByRole('dialog')).toHaveTextContent(told)
   else await expect.element(page.getByRole('dialog')).not.toHaveTextContent('Used by')
   await button.click()
-  await vi.waitFor(() => expect(onDeleted).toHaveBeenCalledWith('/r/a.mp4'))
+  await eventually(() => expect(onDeleted).toHaveBeenCalledWith('/r/a.mp4'))
 })

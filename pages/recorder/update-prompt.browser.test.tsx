@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { UpdateToastPayload } from '../../bridge/update-records'
+import { eventually } from '../../testing/eventually'
 import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { UpdatePrompt } from './update-prompt'
@@ -35,7 +36,7 @@ beforeEach(async () => {
   Object.assign(window, { appApi: host })
   notice = null
   pageRoot({ height: '100%' }).render(<UpdatePrompt />)
-  await vi.waitFor(() => expect(tell).toBeDefined())
+  await eventually(() => expect(tell).toBeDefined())
 })
 
 const press = (name: string) => page.getByRole('button', { name }).click()

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { FiledReport, PendingReport, ReportSessionInfo, ReportSubmission } from '../../bridge/report-records'
+import { eventually } from '../../testing/eventually'
 import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { InlineReportHost } from './inline-report-host'
@@ -43,7 +44,7 @@ beforeEach(async () => {
   await page.viewport(720, 480)
   Object.assign(window, { wrenlow: host })
   pageRoot().render(<InlineReportHost />)
-  await vi.waitFor(() => expect(ask).not.toBeNull())
+  await eventually(() => expect(ask).not.toBeNull())
 })
 
 const gate = page.getByRole('dialog', { name: 'Report a bug' })

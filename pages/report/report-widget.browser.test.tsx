@@ -2,6 +2,7 @@ import { Dialog } from 'radix-ui'
 import type { Root } from 'react-dom/client'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { eventually } from '../../testing/eventually'
 import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { DialogContent, DialogTitle } from '../shell/ui/dialog'
@@ -30,7 +31,7 @@ const open = (detail?: ReportPrefill) => window.dispatchEvent(new CustomEvent(op
 
 async function show(options: Partial<ReportOptions> = {}, detail?: ReportPrefill) {
   root.render(<ReportWidget report={report} onClose={onClose} {...options} />)
-  await vi.waitFor(() => {
+  await eventually(() => {
     open(detail)
     expect(sheet.elements()).toHaveLength(1)
   })
@@ -82,8 +83,8 @@ test('when the sheet closes by itself under a picture that is looked at, the key
   await button('View screenshot 1').click()
   await expect.element(page.getByRole('dialog', { name: 'Screenshot' })).toBeVisible()
   answer()
-  await vi.waitFor(() => expect(onClose).toHaveBeenCalled(), { timeout: 5000 })
-  await vi.waitFor(() => expect(document.activeElement).toBe(before))
+  await eventually(() => expect(onClose).toHaveBeenCalled())
+  await eventually(() => expect(document.activeElement).toBe(before))
 })
 
 test('a report that cannot be sent stays as it is, and says why', async () => {
@@ -104,7 +105,7 @@ test('a report that cannot be sent stays as it is, and says why', async () => {
   await button('Send Report').click()
   await expect.element(sheet).toHaveTextContent('Bug Report sent. Thank you!')
   expect(report).toHaveBeenLastCalledWith('BUG', 'It stops after a cut', { severity: 'high' })
-  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce(), { timeout: 4000 })
+  await eventually(() => expect(onClose).toHaveBeenCalledOnce())
 })
 
 test('an issue like it takes the report; what could not be added to it is sent as new', async () => {
@@ -121,7 +122,7 @@ test('an issue like it takes the report; what could not be added to it is sent a
   await expect.element(page.getByRole('alert')).toHaveTextContent(failed)
   report.mockResolvedValueOnce({ success: false })
   await button('No, mine is different — send as new').click()
-  await vi.waitFor(() => expect(report).toHaveBeenCalledTimes(2))
+  await eventually(() => expect(report).toHaveBeenCalledTimes(2))
   report.mockResolvedValueOnce({ success: true, issueNumber: 2 })
   await button('Related request — add to #2').click()
   await expect.element(sheet).toHaveTextContent('Added to #2 as a related request. Thank you!')
@@ -166,7 +167,7 @@ test.each([
   report.mockImplementation(() => new Promise((done) => { answer = done }))
   await show({ onReturned }, question)
   await button('Send Report').click()
-  await vi.waitFor(() => expect(report).toHaveBeenCalledOnce())
+  await eventually(() => expect(report).toHaveBeenCalledOnce())
   await userEvent.keyboard('{Escape}')
   await expect.element(sheet).not.toBeInTheDocument()
   expect(onClose.mock.calls).toEqual([['']])

@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { FinalizeExportRequest } from '../../../bridge/export-records'
+import { eventually } from '../../../testing/eventually'
 import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { EditorSession, type OpenedWork } from '../session/editor-session'
@@ -50,7 +51,7 @@ function openEditor() {
   const begin = async () => {
     const before = finish
     const ended = filmExport.start({ format: 'mp4', pipelineModel: 'modern', quality: 'good', encodingMode: 'balanced', frameRate: 30 })
-    await vi.waitFor(() => expect(finish).not.toBe(before))
+    await eventually(() => expect(finish).not.toBe(before))
     return { ended }
   }
   return { session, transport, filmExport, open, begin }
@@ -111,7 +112,7 @@ test('an export that runs by itself reports what its film had to go without', as
   host.finalizeExportedVideo.mockResolvedValue({ success: true, path: '/r/film.mp4', leftOutCards })
   const before = finish
   const ended = runAutomatedExport({ session, filmExport }, { ...parseSmokeExportConfig(''), outputPath: '/r/film.mp4' })
-  await vi.waitFor(() => expect(finish).not.toBe(before))
+  await eventually(() => expect(finish).not.toBe(before))
   finish(film)
   await ended
   const [[report]] = host.writeExportedVideoToPath.mock.calls

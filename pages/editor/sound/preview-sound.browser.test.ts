@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../testing/eventually'
 import { addAudio, addNarrationRegion } from '../../model/audio-edits'
 import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
@@ -35,7 +36,7 @@ async function openWithSound({ clipRegions = [] as object[], startMs = 1000 } = 
     vi.unstubAllGlobals()
   }
   const moveTo = (sec: number, isPlaying: boolean) => transport.store.setState({ sourceMs: sourceMs(sec * 1000), isPlaying })
-  await vi.waitFor(() => expect(elements[0]!.readyState).toBeGreaterThan(2), { timeout: 20_000 })
+  await eventually(() => expect(elements[0]!.readyState).toBeGreaterThan(2))
   return { session, transport, video, moveTo, elements }
 }
 
@@ -51,10 +52,10 @@ test('an added sound starts where the playhead reaches it, keeps in step through
   const lag = () => Math.abs(video.currentTime - 1 - sound!.currentTime)
   const paces = new Set<number>()
   sound!.addEventListener('ratechange', () => paces.add(sound!.playbackRate))
-  await vi.waitFor(() => expect(!sound!.paused && lag() < 0.2).toBe(true), { timeout: 20_000 })
+  await eventually(() => expect(!sound!.paused && lag() < 0.2).toBe(true))
   video.currentTime = 3
-  await vi.waitFor(() => expect(sound!.currentTime > 1.9 && lag() < 0.2).toBe(true), { timeout: 20_000 })
-  await vi.waitFor(() => expect(sound!.currentTime).toBeGreaterThan(2.8), { timeout: 20_000 })
+  await eventually(() => expect(sound!.currentTime > 1.9 && lag() < 0.2).toBe(true))
+  await eventually(() => expect(sound!.currentTime).toBeGreaterThan(2.8))
   // Music that is paced after the picture warbles.
   expect([...paces]).toEqual([])
   clearInterval(timer)
@@ -87,7 +88,7 @@ test('a file beside the recording that was noted to begin late is as much behind
   vi.stubGlobal('appApi', { getVideoAudioFallbackPaths: async () => ({ success: true, paths: [voice], startDelayMsByPath: { [voice]: 500 } }) })
   const { moveTo, elements } = await openWithSound()
   const side = () => elements.find(({ src }) => src === voice)
-  await vi.waitFor(() => expect(side()?.readyState).toBeGreaterThan(2), { timeout: 20_000 })
+  await eventually(() => expect(side()?.readyState).toBeGreaterThan(2))
   moveTo(2, false)
   expect(side()!.currentTime).toBeCloseTo(1.5, 1)
 })
@@ -97,7 +98,7 @@ test("a card's sound goes with the card: on, frozen, and from wherever it is hel
   const intro = { ...defaultIntroOutroSide, enabled: true, durationMs: 4000, text: { brandName: 'Acme', tagline: '', color: '#ffffff' } }
   session.change({ introOutro: { ...defaultIntroOutroConfig, intro: { ...intro, audio: { mode: 'upload', trackId: '', dataUrl: file, volume: 0.5 } } } })
   const sound = elements.at(-1)!
-  await vi.waitFor(() => expect(sound.readyState).toBeGreaterThan(2), { timeout: 20_000 })
+  await eventually(() => expect(sound.readyState).toBeGreaterThan(2))
   const stand = (cardProgress: number, isPlaying: boolean) =>
     transport.store.setState({ card: { band: 'intro', fromProgress: cardProgress, isPlaying }, cardProgress })
   const heard = () => [!sound.paused, Math.round(sound.currentTime * 10) / 10, sound.volume]
@@ -119,5 +120,5 @@ test('what becomes of added sounds is noted for reports', async () => {
   expect(noted('play-narration-state')).toEqual({
     regions: [{ startMs: 1000, endMs: 3000, volume: 1, file: 'narration.mp3' }], narrationMuted: false, silencedByAvatarVoice: false, previewVolume: expect.any(Number),
   })
-  await vi.waitFor(() => expect(noted('audio-track-load-failed')).toMatchObject({ file: 'narration.mp3', code: 4, message: expect.any(String) }), { timeout: 20_000 })
+  await eventually(() => expect(noted('audio-track-load-failed')).toMatchObject({ file: 'narration.mp3', code: 4, message: expect.any(String) }))
 })

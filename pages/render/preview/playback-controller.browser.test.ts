@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../testing/eventually'
 import { PreviewPlaybackController, type PlaybackPlan } from './playback-controller'
 
 let end = () => {}
@@ -24,8 +25,15 @@ async function openStill(plan: Partial<PlaybackPlan> = {}) {
     controller.dispose()
     video.remove()
   }
-  await vi.waitFor(() => expect(shown.length).toBeGreaterThan(0), { timeout: 20_000 })
+  await eventually(() => expect(shown.length).toBeGreaterThan(0))
   return { controller, video, shown }
+}
+
+function takenSec(video: HTMLVideoElement): number {
+  const picture = new VideoFrame(video)
+  const { timestamp } = picture
+  picture.close()
+  return timestamp / 1e6
 }
 
 test('a jump shows the moment that was sought, however old the picture there is', async () => {
@@ -48,7 +56,7 @@ test('playing goes on behind a cut that ends while the screen stands still', asy
   const seeks = vi.fn()
   video.addEventListener('seeking', seeks)
   await controller.play()
-  await vi.waitFor(() => expect(video.currentTime).toBeGreaterThan(4.5), { timeout: 20_000 })
+  await eventually(() => expect(video.currentTime).toBeGreaterThan(4.5))
   expect(seeks).toHaveBeenCalledTimes(1)
   expect(shown.filter((timeMs) => timeMs > 600 && timeMs < 3000)).toEqual([])
   expect(shown.toSorted((a, b) => a - b)).toEqual(shown)
@@ -56,13 +64,14 @@ test('playing goes on behind a cut that ends while the screen stands still', asy
 
 test('a jump out of footage that has been removed shows no picture of it', async () => {
   const plan: Partial<PlaybackPlan> = {}
-  const { controller, shown } = await openStill(plan)
+  const { controller, video, shown } = await openStill(plan)
   controller.seek(5)
-  await vi.waitFor(() => expect(shown.at(-1)).toBe(5000), { timeout: 20_000 })
+  // The element tells the new time before it has the picture.
+  await eventually(() => expect(takenSec(video)).toBe(4))
   plan.trimRegions = [{ id: 'cut', startMs: 3000, endMs: 8000 }] as unknown as PlaybackPlan['trimRegions']
   const before = shown.length
   controller.seek(1)
   controller.reportStill()
   expect(shown.length).toBe(before)
-  await vi.waitFor(() => expect(shown.at(-1)).toBe(1000), { timeout: 20_000 })
+  await eventually(() => expect(shown.at(-1)).toBe(1000))
 })

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../testing/eventually'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { sceneProjectOf } from '../scene/project'
 import { PreviewPlayer, type ShownPreview } from './preview-player'
@@ -32,10 +33,10 @@ test('what has begun ends with the player, also one that still starts, and it ca
   player.attach(elements)()
   for (let round = 0; round < 2; round += 1) {
     const ends = [player.attach(elements), player.open(video)]
-    await vi.waitFor(() => expect(shown.onPreviewReadyChange).toHaveBeenLastCalledWith(true), { timeout: 30_000 })
+    await eventually(() => expect(shown.onPreviewReadyChange).toHaveBeenLastCalledWith(true))
     await player.play()
     const drawn = shown.onFrame.mock.calls.length
-    await vi.waitFor(() => expect(shown.onFrame.mock.calls.length).toBeGreaterThan(drawn + 3), { timeout: 30_000 })
+    await eventually(() => expect(shown.onFrame.mock.calls.length).toBeGreaterThan(drawn + 3))
     expect(elements.place.childElementCount).toBeGreaterThan(0)
 
     ends.forEach((end) => end())
@@ -51,17 +52,17 @@ test('an edit is drawn while the recording rests, unless drawing is suspended', 
   const { elements, video } = layOut()
   const { player, shown } = newPlayer()
   const ends = [player.attach(elements), player.open(video)]
-  await vi.waitFor(() => expect(shown.onFrame).toHaveBeenCalled(), { timeout: 30_000 })
+  await eventually(() => expect(shown.onFrame).toHaveBeenCalled())
   const radius = () => shown.onFrame.mock.lastCall![0].layout.outline.radius
   const withRadius = (borderRadius: number) => ({ ...shown.project, borderRadius })
   const before = radius()
   player.show({ ...shown, project: withRadius(40) })
-  await vi.waitFor(() => expect(radius()).toBeGreaterThan(before))
+  await eventually(() => expect(radius()).toBeGreaterThan(before))
   const larger = radius()
   player.show({ ...shown, project: withRadius(80), suspendRendering: true })
   await pause(300)
   expect(radius()).toBe(larger)
   player.show({ ...shown, project: withRadius(80) })
-  await vi.waitFor(() => expect(radius()).toBeGreaterThan(larger))
+  await eventually(() => expect(radius()).toBeGreaterThan(larger))
   ends.forEach((end) => end())
 })
