@@ -41,7 +41,9 @@ const checks = {
   startFfmpegRecording: [{ source: captureSource }],
   storeRecordedVideo: [{ video: bytes }, { fileName: text }],
   openPageRecording: [{ fileName: text }],
-  appendPageRecording: [{ recordingId: text }, { bytes }],
+  appendPageRecording: [
+    { recordingId: text }, { bytes }, { stretches: optional(z.array(z.object({ startMs: z.number(), endMs: z.optional(z.number()) }))) },
+  ],
   setCurrentVideoPath: [{ videoPath: text }, { options: optional(currentVideoOptions) }],
   setCurrentRecordingSession: [
     { session: z.nullable(recordingSession) }, { options: optional(z.object({ preserveProjectPath: optional(z.boolean()) })) },

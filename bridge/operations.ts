@@ -11,6 +11,7 @@ import type {
   NativeVideoMetadata,
 } from './export-records'
 import type { NarrationOptions, NarrationResult } from './narration-records'
+import type { RecordedStretch } from './recorded-time'
 import type {
   ArrivingPart, BridgeStatus, BrowserExtensionState, Bytes, CapturedEvent, CapturedEventsResult, CaptureSessionMeta, CaptureSource,
   CaptureSourceQuery, ConnectedBrowserExtension, CurrentVideoOptions, ExtensionDownload, FinishedPageRecording, HudShape,
@@ -93,8 +94,9 @@ export const appApiOperations = {
   isNativeWindowsCaptureAvailable: request<[], SuccessResult<{ available?: boolean }>>('is-native-windows-capture-available'),
   storeRecordedVideo: request<[video: Bytes, fileName: string], StoredRecordingResult>('store-recorded-video'),
   // A page's own recording goes to disk piece by piece: opened before it starts, so that a bad folder is told at once.
+  // Each piece tells what is to be left of the recording until then, if not all, so that whoever closes the file knows.
   openPageRecording: request<[fileName: string], PageRecordingResult>('page-recording-open'),
-  appendPageRecording: request<[recordingId: string, bytes: Bytes], SuccessResult>('page-recording-append'),
+  appendPageRecording: request<[recordingId: string, bytes: Bytes, stretches?: RecordedStretch[]], SuccessResult>('page-recording-append'),
   finishPageRecording: request<[recordingId: string, options?: FinishedPageRecording], StoredRecordingResult>('page-recording-finish'),
   discardPageRecording: request<[recordingId: string], SuccessResult>('page-recording-discard'),
   getRecordedVideoPath: request<[], StoredRecordingResult>('get-recorded-video-path'),

@@ -157,8 +157,6 @@ export interface KnownProjectFile {
 
 export interface FinishedPageRecording {
   durationMs?: number
-  /** What is to be left of it; all without them. */
-  stretches?: RecordedStretch[]
 }
 
 /** How the page recorded its microphone track; elapsed times count from that track's start. */

@@ -52,7 +52,7 @@ function readPauseIntervals(value: unknown): PauseInterval[] {
   })
 }
 
-function readStretches(value: unknown): RecordedStretch[] {
+export function readStretches(value: unknown): RecordedStretch[] {
   return list(value).flatMap(({ startMs, endMs }) => (isAmount(startMs) ? [{ startMs, ...(isAmount(endMs) && { endMs }) }] : []))
 }
 

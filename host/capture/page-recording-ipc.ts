@@ -15,7 +15,7 @@ import { completeBrokenOffTakes } from './x11-capture'
 export function registerPageRecordingIpc(): void {
   handle(operations.storeRecordedVideo, (_page, video, fileName) => storeRecordedVideo(video, fileName))
   handle(operations.openPageRecording, openPageRecording)
-  handle(operations.appendPageRecording, (_page, recordingId, bytes) => appendPageRecording(recordingId, bytes))
+  handle(operations.appendPageRecording, (_page, ...piece) => appendPageRecording(...piece))
   handle(operations.finishPageRecording, (_page, recordingId, options) => finishPageRecording(recordingId, options))
   handle(operations.discardPageRecording, (_page, recordingId) => discardPageRecording(recordingId))
   handle(operations.storeMicrophoneSidecar, async (_page, audio, videoPath, meta) => {

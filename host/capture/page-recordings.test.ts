@@ -2,7 +2,7 @@ import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
 import { appendFile, mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { mountSmallDisk } from '../../testing/small-disk'
 import { writeShortVideo } from '../../testing/short-video'
@@ -53,7 +53,7 @@ beforeAll(async () => {
   await mkdir(folder, { recursive: true })
   const keyFrames = ['-g', '20', '-t', '8']
   await writeShortVideo(join(userDataDir, 'live.webm'), 8, [...keyFrames, '-c:v', 'libvpx', '-live', '1', '-cluster_time_limit', '1000'])
-  await writeShortVideo(join(userDataDir, 'live.mp4'), 8, [...keyFrames, '-movflags', 'frag_keyframe+empty_moov+default_base_moof'])
+  await writeShortVideo(join(userDataDir, 'live.mp4'), 8, [...keyFrames, '-bf', '0', '-movflags', 'frag_keyframe+empty_moov+default_base_moof'])
   for (const kind of ['webm', 'mp4']) streams[kind] = await readFile(join(userDataDir, `live.${kind}`))
 })
 afterAll(() => void vi.restoreAllMocks())
@@ -110,6 +110,54 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
   expect(await readdir(folder)).not.toContain(`recording-1000000000003.${kind}.unfinished`)
   expect(await readFile(at('notes.unfinished'), 'utf8')).toBe('mine')
   for (const name of ['recording-1000000000002', 'recording-1000000000003']) await rm(at(`${name}.${kind}`))
+})
+
+/** What ends a recording before its page has. */
+const ends: Record<string, (opened: { recordingId: string; path: string; goAway: () => void }) => Promise<unknown>> = {
+  'it is stored': ({ recordingId }) => finishPageRecording(recordingId),
+  'its page goes away': async ({ goAway }) => goAway(),
+  'the application is killed': async ({ recordingId, path }) => {
+    const left = await Promise.all([path, `${path}.unfinished`].map(async (file) => [file, await readFile(file)] as const))
+    await discardPageRecording(recordingId)
+    for (const [file, content] of left) await writeFile(file, content)
+    await repairUnfinishedRecordings()
+    // The same once more, before the mark was gone.
+    await writeFile(...left[1])
+    await repairUnfinishedRecordings()
+  },
+  'the disk has no room for the closed file until the second start': async ({ recordingId }) => {
+    vi.stubEnv('PATH', await failingFfmpeg())
+    await finishPageRecording(recordingId)
+    await repairUnfinishedRecordings()
+    vi.unstubAllEnvs()
+    await repairUnfinishedRecordings()
+  },
+}
+
+async function failingFfmpeg(): Promise<string> {
+  const programs = join(userDataDir, 'programs')
+  await mkdir(programs, { recursive: true })
+  await writeFile(join(programs, 'ffmpeg'), '#!/bin/sh\necho "No space left on device" >&2\nexit 1\n', { mode: 0o755 })
+  return `${programs}:${process.env.PATH}`
+}
+
+test.each(['webm', 'mp4'].flatMap((kind) => Object.keys(ends).map((end) => [kind, end])))('what a %s holds too much at its pauses is left out when %s', async (kind, end) => {
+  const { page, goAway } = openPage()
+  const opened = await openPageRecording(page, `recording-1000000000010-webcam.${kind}`)
+  const path = opened.path!
+  const pieces = [...piecesOf(streams[kind], 5000)]
+  const stretches = [{ startMs: 0, endMs: 2000 }, { startMs: 3000, endMs: 5000 }, { startMs: 6000 }]
+  for (const [index, piece] of pieces.entries()) {
+    // The pauses are known as they come.
+    const count = Math.ceil((3 * (index + 1)) / pieces.length)
+    await appendPageRecording(opened.recordingId!, piece, count > 1 ? stretches.slice(0, count) : undefined)
+  }
+  await ends[end]({ recordingId: opened.recordingId!, path, goAway })
+  await vi.waitFor(async () => expect(await readdir(folder)).not.toContain(`${basename(path)}.unfinished`), { timeout: 10_000 })
+  const times = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0', path], { encoding: 'utf8' }).split('\n').map(parseFloat)
+  // Ten pictures a second.
+  for (const [picture, second] of [[19, 1.9], [30, 2], [49, 3.9], [60, 4], [79, 5.9]]) expect(times[picture]).toBeCloseTo(second, 1)
+  await rm(path)
 })
 
 test('a recorder that delivers nothing leaves nothing', async () => {

@@ -2,15 +2,16 @@
 // the host leaves a file up to the last piece; it is closed properly as soon as that can be done.
 
 import { randomUUID } from 'node:crypto'
-import { open, readdir, rm, writeFile, type FileHandle } from 'node:fs/promises'
+import { open, readdir, rm, type FileHandle } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { asBytes, type Bytes, type FinishedPageRecording, type PageRecordingResult, type StoredRecordingResult, type SuccessResult } from '../../bridge/records'
 import type { RecordedStretch } from '../../bridge/recorded-time'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { takeState } from '../../native/x11-capture/take-file'
 import { errorText } from '../../bridge/error-text'
-import { replaceFile, writeWhole } from '../storage/json-file'
+import { readRecord, replaceFile, writeWhole } from '../storage/json-file'
 import { whenPageIsGone } from '../windows/page-gone'
 import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
@@ -18,6 +19,7 @@ import { deleteTake, fileSize, isFile, isRecorderFileName, isWebcamFile, takeOf,
 import { filesInWork, isInWork } from '../library/files-in-work'
 import { joinStrayWebcam } from '../library/recording-session'
 import { allRecordingsDirs, getRecordingsDir, getRecordingsDirWithSpace } from '../library/recordings-folder'
+import { readStretches } from './microphone-timing'
 import { explainFailure } from './recording-interruption'
 import { completeWebmFile, WebmRecording } from './webm-recording'
 
@@ -25,12 +27,16 @@ interface PageRecording {
   path: string
   file: FileHandle
   webm: WebmRecording | null
+  /** What is to be left of it; all without them. */
+  stretches?: RecordedStretch[]
   /** Pieces are written one after another; the first failure is the recording's. */
   writing: Promise<void>
   stopWatching: Release
   /** Deletes the closed file and what was written beside it. */
   remove: () => Promise<void>
 }
+
+const isWebm = (path: string) => extname(path).toLowerCase() === '.webm'
 
 const recordings = new Map<string, PageRecording>()
 
@@ -75,7 +81,7 @@ export async function openPageRecording(page: DesktopWindow, fileName: string): 
     const path = join(await getRecordingsDirWithSpace(), name)
     const file = await open(path, 'wx+')
     filesInWork.add(path)
-    const webm = extname(name).toLowerCase() === '.webm' ? new WebmRecording(file) : null
+    const webm = isWebm(name) ? new WebmRecording(file) : null
     const recordingId = receivePieces(page, { path, file, webm, remove: () => deleteTake(path) }, finishAbandoned)
     return { success: true, recordingId, path }
   } catch (error) {
@@ -93,11 +99,17 @@ async function write({ path, file, webm }: PageRecording, piece: Buffer): Promis
   })
 }
 
-export async function appendPageRecording(recordingId: string, bytes: Bytes): Promise<SuccessResult> {
+async function noteStretches(recording: PageRecording, stretches?: RecordedStretch[]): Promise<void> {
+  if (!stretches || isDeepStrictEqual(stretches, recording.stretches)) return
+  recording.stretches = stretches
+  await filesInWork.note(recording.path, { stretches }).catch((error) => console.warn('The pauses of a recording could not be noted:', recording.path, error))
+}
+
+export async function appendPageRecording(recordingId: string, bytes: Bytes, stretches?: RecordedStretch[]): Promise<SuccessResult> {
   const recording = recordings.get(recordingId)
   if (!recording) return { success: false, error: 'Unknown recording' }
   const piece = Buffer.from(asBytes(bytes))
-  recording.writing = recording.writing.then(() => write(recording, piece))
+  recording.writing = recording.writing.then(() => noteStretches(recording, stretches)).then(() => write(recording, piece))
   try {
     await recording.writing
     return { success: true }
@@ -106,8 +118,8 @@ export async function appendPageRecording(recordingId: string, bytes: Bytes): Pr
   }
 }
 
-/** Cuts off a fragment that was only half written. */
-async function endWithWholeFragment(path: string): Promise<void> {
+/** Cuts off a fragment that was only half written. False for what lies in one piece, as after its indexing. */
+async function endWithWholeFragment(path: string): Promise<boolean> {
   const file = await open(path, 'r+')
   try {
     const { size } = await file.stat()
@@ -121,8 +133,8 @@ async function endWithWholeFragment(path: string): Promise<void> {
       // A fragment's description is worth nothing without the media after it.
       if (header.type !== 'moof') whole = position
     }
-    // What lies in one piece, as some recorders write it, has no fragment to end with.
     if (isFragmented) await file.truncate(whole)
+    return isFragmented
   } finally {
     await file.close()
   }
@@ -139,15 +151,22 @@ const gapsBetween = (stretches: RecordedStretch[]) => stretches.slice(1)
   .map(({ startMs }, index) => ({ startMs: stretches[index].endMs ?? startMs, endMs: startMs }))
   .filter(({ startMs, endMs }) => endMs > startMs)
 
-/** A fragmented MP4 gets one index over all its fragments; its pictures are copied as they are. */
-async function indexMp4(path: string, stretches: RecordedStretch[] = []): Promise<void> {
-  await endWithWholeFragment(path)
-  await writeWhole(path, async (indexed) => {
-    const run = await runFfmpeg([
-      '-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', ...timesWithout(gapsBetween(stretches)), indexed,
-    ], 600_000)
-    if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not index the recording')
+/** Writes the film anew, its pictures as they are: an MP4 gets one index over all its fragments. */
+async function copyFilm(path: string, gaps: ReturnType<typeof gapsBetween>): Promise<void> {
+  // A WebM file that holds H.264 is Matroska by its rules.
+  const format = isWebm(path) ? ['-f', 'matroska'] : []
+  await writeWhole(path, async (copy) => {
+    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', ...timesWithout(gaps), ...format, copy], 600_000)
+    if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not copy the recording')
   })
+}
+
+/** Leaves the stretches of a recorder's file, which is whole and closed, and lets it be seeked. */
+async function finishFilm(path: string, stretches: RecordedStretch[] = []): Promise<void> {
+  const gaps = gapsBetween(stretches)
+  if (isWebm(path)) return gaps.length > 0 ? copyFilm(path, gaps) : undefined
+  // Killed right after the copy, it would lose its gaps twice.
+  await copyFilm(path, (await endWithWholeFragment(path)) ? gaps : [])
 }
 
 /** A recorder that never delivered anything leaves no take. */
@@ -158,19 +177,17 @@ async function removeIfEmpty(path: string): Promise<boolean> {
 }
 
 /** Ends the writing. What cannot be added to a file for want of space is left out: the pictures are there. */
-async function closeRecording(recordingId: string, { durationMs, stretches }: FinishedPageRecording): Promise<string | null> {
+async function closeRecording(recordingId: string, { durationMs }: FinishedPageRecording): Promise<string | null> {
   const recording = await endPieces(recordingId)
   if (!recording) return null
-  const { path, file, webm } = recording
+  const { path, file, webm, stretches } = recording
   try {
-    await webm?.finish(durationMs).finally(() => file.close())
-    if (!webm) await file.close().then(() => indexMp4(path, stretches))
+    await Promise.resolve(webm?.finish(durationMs)).finally(() => file.close())
+    await finishFilm(path, stretches)
     filesInWork.delete(path)
   } catch (error) {
-    console.warn('A recording has no seek index yet:', path, error)
-    filesInWork.delete(path)
-    // With a mark that names nobody, the next start tries again.
-    await writeFile(unfinishedMarkPath(path), '').catch(() => {})
+    console.warn('A recording is not closed yet:', path, error)
+    await filesInWork.leave(path, { stretches })
   }
   return path
 }
@@ -220,12 +237,25 @@ export async function storeRecordedVideo(video: Bytes, fileName: string): Promis
 
 /** Closes a file that was being recorded when the application ended. */
 async function repair(path: string): Promise<void> {
-  if (extname(path).toLowerCase() !== '.webm') return indexMp4(path)
-  const file = await open(path, 'r+')
+  if (isWebm(path)) {
+    const file = await open(path, 'r+')
+    try {
+      if (!(await completeWebmFile(file))) throw new Error('Nothing was recorded')
+    } finally {
+      await file.close()
+    }
+  }
+  await finishFilm(path, readStretches((await readRecord(unfinishedMarkPath(path))).stretches))
+}
+
+/** False when there is still no room for that. */
+async function tryToRepair(path: string): Promise<boolean> {
   try {
-    if (!(await completeWebmFile(file))) throw new Error('Nothing was recorded')
-  } finally {
-    await file.close()
+    await repair(path)
+    return true
+  } catch (error) {
+    console.warn('A broken-off recording could not be closed:', path, error)
+    return !/ENOSPC|EDQUOT|No space left|quota exceeded/i.test(errorText(error))
   }
 }
 
@@ -240,9 +270,9 @@ export async function repairUnfinishedRecordings(): Promise<void> {
       if (!isRecorderFileName(basename(path)) && !(takeOf(path) && isMissing)) continue
       // The capture program's own takes are completed in a way of their own, without copying them.
       if ((await isInWork(path)) || (!isMissing && (await takeState(path)) !== 'other')) continue
-      if (!isMissing && !(await removeIfEmpty(path))) await repair(path).catch((error) => console.warn('A broken-off recording could not be closed:', path, error))
+      const isClosed = isMissing || (await removeIfEmpty(path)) || (await tryToRepair(path))
       if (isWebcamFile(path) && (await isFile(path))) await joinStrayWebcam(path).catch((error) => console.warn('A camera was not joined to its recording:', path, error))
-      await rm(join(folder, mark), { force: true }).catch(() => {})
+      if (isClosed) await rm(join(folder, mark), { force: true }).catch(() => {})
     }
   }
 }

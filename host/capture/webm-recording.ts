@@ -71,7 +71,7 @@ function readFileHead(bytes: Buffer): Head | null {
   const find = (partId: number) => parts.find((part) => part.id === partId)
   const info = find(id.info)
   const tracks = find(id.tracks)
-  const isSeekHeadRoom = parts[0]?.id === id.seekHead || (parts[0]?.id === id.void && parts[0].bytes.length === SEEK_HEAD_ROOM)
+  const isSeekHeadRoom = parts.find((part) => part.id !== id.seekHead && part.id !== id.void)?.offset === split.segmentStart + SEEK_HEAD_ROOM
   const entries = info ? readElements(info.content) : []
   const duration = entries.find((entry) => entry.id === id.duration || entry.id === id.void)
   if (!info || !tracks || !isSeekHeadRoom || duration?.bytes.length !== DURATION_ROOM) return null

@@ -3,7 +3,7 @@
 
 import { rmSync, writeFileSync } from 'node:fs'
 import { appendFile, readFile, stat } from 'node:fs/promises'
-import { isJsonObject, isMissingFile, parseJsonText } from '../storage/json-file'
+import { isJsonObject, isMissingFile, parseJsonText, replaceFile, type JsonObject } from '../storage/json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
 import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing } from '../storage/process-mark'
 
@@ -37,16 +37,31 @@ class FilesInWork extends Set<string> {
     return super.add(path)
   }
 
+  /** Writes into a file's mark what has to be known to close it, should this process not come to that. */
+  async note(path: string, facts: JsonObject): Promise<void> {
+    await replaceFile(unfinishedMarkPath(path), JSON.stringify({ ...ownMark(), ...facts }))
+  }
+
+  /** For one that could not be closed: its mark stays, and names nobody, so that the next start tries again. */
+  async leave(path: string, facts: JsonObject): Promise<void> {
+    // On a full disk the mark stays as it was.
+    await replaceFile(unfinishedMarkPath(path), JSON.stringify(facts)).catch(() => {})
+    if (super.delete(path)) this.tell(path)
+  }
+
   override delete(path: string): boolean {
-    const wasInWork = super.delete(path)
-    if (!wasInWork) return false
+    if (!super.delete(path)) return false
     try {
       rmSync(unfinishedMarkPath(path), { force: true })
     } catch (error) {
       console.warn('The mark of a finished recording could not be removed:', path, error)
     }
-    for (const tell of this.listeners) tell(path)
+    this.tell(path)
     return true
+  }
+
+  private tell(path: string): void {
+    for (const listener of this.listeners) listener(path)
   }
 }
 

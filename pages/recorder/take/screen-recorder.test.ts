@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { AppApi } from '../../../bridge/operations'
 import type { MicrophoneSidecarMeta, RecordingInterruption, RecordingSession } from '../../../bridge/records'
+import type { RecordedStretch } from '../../../bridge/recorded-time'
 import { ScreenRecorder, type ScreenRecorderState } from './screen-recorder'
 
 type Answers = Partial<Record<keyof AppApi, unknown>>
@@ -450,5 +451,23 @@ describe('the recorder', () => {
     expect(stretches[1].endMs! - stretches[1].startMs).toBe(1000)
     // The host knew as much before, should the application have been killed.
     expect(noted).toEqual([stretches[0], { startMs: stretches[1].startMs }])
+  })
+
+  it('says with each piece of the camera what of it belongs to the film, should nobody come to store it', async () => {
+    camera = Object.assign(new EventTarget(), { stop: () => {} }) as typeof sharedPicture
+    const bench = createHost({ startNativeScreenRecording: { success: true, startedAtMs: Date.now() } })
+    const recorder = new ScreenRecorder(bench.host, { alert: () => Promise.resolve(), toast: () => {} })
+    recorder.state.setState({ webcamEnabled: true })
+    const told = async (event: 'record' | 'pause' | 'resume') => {
+      Object.assign(bench.answers, { [`${event}NativeScreenRecording`]: { success: true, atMs: Date.now() } })
+      recorder.send(event)
+      await vi.advanceTimersByTimeAsync(1000)
+      return bench.given('appendPageRecording')[2]
+    }
+    expect(await told('record')).toBeUndefined()
+    await told('pause')
+    const [before, after] = (await told('resume')) as RecordedStretch[]
+    // It goes on for 300 ms after the pause.
+    expect(after.startMs - before.endMs!).toBe(300)
   })
 })

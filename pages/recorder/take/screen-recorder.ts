@@ -258,7 +258,7 @@ export class ScreenRecorder {
       const clock = new RecordedTime(capture.startedAtMs)
       const microphone = this.startMicrophoneTrack(isHeard ? prepared.microphone : null, capture, clock)
       // Only now: what keeps the camera's file from being written mostly keeps the whole take, which is told once.
-      const webcam = prepared.webcam?.start() ? prepared.webcam : null
+      const webcam = prepared.webcam?.start(clock) ? prepared.webcam : null
       if (prepared.choice.webcamEnabled && !webcam) {
         this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
       }
@@ -423,7 +423,7 @@ export class ScreenRecorder {
     const take = this.take!
     this.take = null
     const activeMs = take.clock.at(steadyNow())
-    const webcamStored = take.webcam?.store(take.clock) ?? Promise.resolve(null)
+    const webcamStored = take.webcam?.store() ?? Promise.resolve(null)
     void take.microphone?.stop()
     let videoPath: string | null = null
     try {
@@ -511,7 +511,7 @@ export class ScreenRecorder {
     if (!take) return
     void take.microphone?.stop()
     void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath)).catch(() => {})
-    void take.webcam?.store(take.clock)
+    void take.webcam?.store()
   }
 }
 

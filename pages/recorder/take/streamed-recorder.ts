@@ -24,6 +24,7 @@ export class StreamedRecorder {
   private writing: Promise<void> | null = null
   private bytes = 0
   private time: RecordedTime | null = null
+  private take: RecordedTime | null = null
   private endedAtMs: number | null = null
   /** After its last piece. */
   private readonly ended: Promise<void>
@@ -67,9 +68,10 @@ export class StreamedRecorder {
     return new StreamedRecorder(host, recorder, answer.recordingId, answer.path ?? null, onTrouble)
   }
 
-  /** Answers the moment that the recording counts from. */
-  start(): number {
+  /** Answers the moment that the recording counts from. What is recorded outside of `take` is left out of the file. */
+  start(take: RecordedTime | null = null): number {
     const startedAtMs = steadyNow()
+    this.take = take
     this.recorder.start(recorderSliceMs)
     this.time = new RecordedTime(startedAtMs)
     return startedAtMs
@@ -97,16 +99,15 @@ export class StreamedRecorder {
     await this.writing
   }
 
-  /** The stored file; null when nothing was recorded. What the recorder has recorded outside of `take` is left out. */
-  async store(take?: RecordedTime): Promise<string | null> {
+  /** The stored file; null when nothing was recorded. */
+  async store(): Promise<string | null> {
     await this.stop()
     if (!this.bytes) {
       await this.discard()
       return null
     }
     const durationMs = this.time?.at(this.endedAtMs ?? steadyNow())
-    const stretches = this.time && take?.pauses.length ? take.stretchesIn(this.time, 0) : undefined
-    const answer = await this.host.finishPageRecording(this.recordingId, { durationMs, stretches })
+    const answer = await this.host.finishPageRecording(this.recordingId, { durationMs })
     if (!answer.success) throw new Error(answer.message ?? 'Failed to store the recording.')
     if (!answer.path) throw new Error('Failed to save the recording.')
     return answer.path
@@ -116,7 +117,9 @@ export class StreamedRecorder {
   private async write(): Promise<void> {
     while (this.waiting.length) {
       const next = new Blob(this.waiting.splice(0, piecesAtOnce))
-      const answer = await this.host.appendPageRecording(this.recordingId, await next.arrayBuffer())
+      const bytes = await next.arrayBuffer()
+      const stretches = this.time && this.take?.pauses.length ? this.take.stretchesIn(this.time, 0) : undefined
+      const answer = await this.host.appendPageRecording(this.recordingId, bytes, stretches)
       if (!answer.success) throw new Error(answer.message ?? answer.error ?? 'The recording could not be written.')
       this.bytes += next.size
     }

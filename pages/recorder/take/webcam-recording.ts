@@ -44,9 +44,9 @@ export class WebcamRecording {
   }
 
   /** False when the camera was pulled out since. */
-  start(): boolean {
+  start(take: RecordedTime): boolean {
     try {
-      this.startedAtMs = this.recorder.start()
+      this.startedAtMs = this.recorder.start(take)
       return true
     } catch {
       void this.discard()
@@ -72,9 +72,9 @@ export class WebcamRecording {
   }
 
   /** The stored file, or null: a take without its camera is still a take. */
-  async store(take: RecordedTime): Promise<string | null> {
+  async store(): Promise<string | null> {
     try {
-      return await this.recorder.store(take)
+      return await this.recorder.store()
     } catch {
       return null
     } finally {
