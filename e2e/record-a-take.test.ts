@@ -125,9 +125,14 @@ test('nothing of the bar is in the film of a screen: no tip, no piece that opens
   })
   await pause(1500)
   const grip = await application.placeOnScreen(bar, '[data-window-drag]')
-  const to = { x: Math.round(grip.x + 200), y: Math.round(grip.y - 200) }
-  await screen.drag({ x: Math.round(grip.x), y: Math.round(grip.y) }, to)
-  await waitFor('the bar in its new place', async () => (await screen.colourAt(to.x + 40, to.y)) !== '#000000')
+  let from = { x: Math.round(grip.x), y: Math.round(grip.y) }
+  // Taken again as soon as it is back.
+  for (const [x, y] of [[200, -200], [-150, -80], [100, 250]]) {
+    const to = { x: from.x + x, y: from.y + y }
+    await screen.drag(from, to)
+    await waitFor('the bar in its new place', async () => (await screen.colourAt(to.x + 40, to.y)) !== '#000000', { everyMs: 20 })
+    from = to
+  }
   await pause(1000)
   await application.click(bar, button('Stop'))
   const editor = await application.page('editor')

@@ -83,7 +83,9 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private answer: ((text: string) => void) | null = null
   private dragFrom: { x: number; y: number } | null = null
   private preparePlace: ((place: Rectangle) => Promise<unknown>) | null = null
-  private moves = 0
+  /** Where a guarded window is to stand; null while it stands there and is seen. */
+  private heading: Rectangle | null = null
+  private isOnItsWay = false
   private readonly boxes: PageWindow[] = []
 
   constructor(private readonly options: WindowOptions, private readonly around: Surroundings) {
@@ -238,7 +240,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   }
 
   bounds(): Rectangle {
-    return toLogical(this.window?.outer ?? { x: 0, y: 0, width: 0, height: 0 }, this.around.scaleFactor)
+    return this.heading ?? toLogical(this.window?.outer ?? { x: 0, y: 0, width: 0, height: 0 }, this.around.scaleFactor)
   }
 
   // Orders. A window that is gone takes none.
@@ -292,7 +294,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void {
     this.preparePlace = prepare
-    if (!prepare) this.window?.setUnseen(false)
+    if (prepare) return
+    if (this.heading) this.place(this.heading)
+    this.heading = null
+    this.window?.setUnseen(false)
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
@@ -300,23 +305,36 @@ export class PageWindow implements DesktopWindow, PageWishes {
     const now = this.bounds()
     const next = { ...now, ...bounds }
     if (!this.preparePlace || !this.window.shown) return this.place(next, bounds)
-    if (next.x === now.x && next.y === now.y && next.width === now.width && next.height === now.height) return
-    // Where a dragged one is to stand is known at its end.
-    if (this.dragFrom) this.window.setUnseen(true)
-    else void this.placePrepared(next, this.preparePlace)
+    if (isSame(next, now)) return
+    this.heading = next
+    // Already now: while the next place is prepared, nobody answers for this one any more.
+    this.window.setUnseen(true)
+    void this.followHeading()
   }
 
-  private async placePrepared(next: Rectangle, prepare: (place: Rectangle) => Promise<unknown>): Promise<void> {
-    const move = ++this.moves
-    await prepare(this.toPhysical(next)).catch((error) => console.warn('[desktop] A window moves unprepared:', error))
-    if (move !== this.moves || this.gone) return
-    // Only now: a click on what stands there must not go through it while its next place is prepared.
-    this.window?.setUnseen(true)
+  /** One place after the other: an answer for one must not be taken for another's. Where a dragged window is to stand is known at its end. */
+  private async followHeading(): Promise<void> {
+    if (this.isOnItsWay) return
+    this.isOnItsWay = true
+    while (this.heading && this.preparePlace && !this.dragFrom) await this.moveUnseen(this.heading, this.preparePlace)
+    this.isOnItsWay = false
+  }
+
+  private async moveUnseen(next: Rectangle, preparePlace: (place: Rectangle) => Promise<unknown>): Promise<void> {
+    const { window } = this
+    if (!window) return
+    const prepare = (place: Rectangle) => preparePlace(place).catch((error) => console.warn('[desktop] A window moves unprepared:', error))
+    const place = this.toPhysical(next)
+    await this.around.x.settled()
+    await prepare(place)
+    if (next !== this.heading) return
     this.place(next)
-    await this.window?.whenPlaced()
-    if (move !== this.moves) return
-    this.window?.setUnseen(false)
-    this.emit('moved')
+    await window.whenPlaced()
+    // The window manager may have chosen another one.
+    if (next === this.heading && !isSame(window.outer, place)) await prepare(window.outer)
+    if (next !== this.heading) return
+    this.heading = null
+    window.setUnseen(false)
   }
 
   private place({ x, y, width, height }: Rectangle, asked: Partial<Rectangle> = { x, y }): void {
@@ -459,6 +477,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     for (const release of this.releases.splice(0)) release()
     this.window?.forget()
     this.window = null
+    this.heading = null
     this.around.onGone(this)
     this.emit('closed')
   }
@@ -507,8 +526,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
       const next = { x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) }
       if (phase === 'move') return this.setBounds(next)
       this.dragFrom = null
-      if (this.preparePlace && this.window?.isUnseen) return void this.placePrepared({ ...this.bounds(), ...next }, this.preparePlace)
       this.setBounds(next)
+      void this.followHeading()
       // The window system reports only moves that this side has not ordered.
       this.emit('moved')
     }
@@ -668,6 +687,9 @@ export class PageWindow implements DesktopWindow, PageWishes {
     return this.toPhysical(this.around.displays.matching(this.bounds())[part])
   }
 }
+
+const isSame = (one: Rectangle, other: Rectangle) =>
+  one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height
 
 function colorOf(text: string): { r: number; g: number; b: number; a: number } {
   const [r, g, b, a = 255] = (/^#(..)(..)(..)(..)?$/.exec(text)?.slice(1) ?? ['00', '00', '00']).map((part) => parseInt(part ?? 'ff', 16))

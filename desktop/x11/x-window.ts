@@ -24,7 +24,7 @@ const everyWorkspace = 0xffffffff
 const iconic = 3
 const toTop = 0
 const REQUEST_ON_ITS_WAY_MS = 100
-const LONGEST_MOVE_MS = 1000
+const LONGEST_MOVE_MS = 5000
 
 /** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
 export class XWindow {
@@ -51,7 +51,7 @@ export class XWindow {
   private seen: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
   private parent: number
   private outline: Rectangle[] | null = null
-  isUnseen = false
+  private isUnseen = false
   /** Where the window was before it filled the screen, when no window manager remembers it. */
   private before: Rectangle | null = null
 

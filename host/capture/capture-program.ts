@@ -8,6 +8,8 @@ const STARTED = 'Recording started'
 const STOPPED = /Recording stopped\. Output path: (.*)(?:\r?\n|$)/
 const START_LIMIT_MS = 12_000
 const ANSWER_LIMIT_MS = 5000
+/** The bar is away until then, and in the film if it comes back too early. */
+const COVER_LIMIT_MS = 30_000
 
 export interface ProgramNames {
   /** "Timed out waiting for ... to start". */
@@ -107,8 +109,10 @@ export class CaptureProgram {
   /** Settles when the film shows what lies behind our own window there. */
   async cover({ x, y, width, height }: Rectangle): Promise<void> {
     const before = this.output.length
-    const covered = this.whenTold(() => this.output.includes('Covered\n', before), 'cover a place', ANSWER_LIMIT_MS)
-    await Promise.all([this.command(`cover ${x} ${y} ${width} ${height}`), covered])
+    const place = `${x} ${y} ${width} ${height}`
+    // The answer for an earlier place may still be on its way.
+    const covered = this.whenTold(() => this.output.includes(`Covered ${place}\n`, before), 'cover a place', COVER_LIMIT_MS)
+    await Promise.all([this.command(`cover ${place}`), covered])
   }
 
   /** Gives the path of the written video: the one reported, else `expectedPath` after a clean end. */

@@ -76,11 +76,21 @@ async function main(): Promise<void> {
   const hide = async (place?: Rectangle) => order.hiddenWindow && !order.windowId
     ? await coverWindow(display, order.hiddenWindow, area, place, () => void followHidden()) : area
   say(`Picture size: ${area.width}x${area.height}`)
+  let lastChange: Promise<unknown> = Promise.resolve()
+  /** In the order in which it is asked: the last place is the one that counts. Settles when the film covers that. */
   const followHidden = async (place?: Rectangle) => {
-    const before = behind
-    before?.retire()
-    await take.changeArea(await hide(place))
-    before?.close()
+    const asked = behind
+    const change = lastChange.then(async () => {
+      // What a view has noticed is out of date once another has taken its place.
+      if (!place && behind !== asked) return null
+      const before = behind
+      before?.retire()
+      return { before, inFilm: take.changeArea(await hide(place)) }
+    })
+    lastChange = change
+    const changed = await change
+    await changed?.inFilm
+    changed?.before?.close()
   }
   const take: ScreenTake = new ScreenTake({
     ...order,
@@ -115,7 +125,7 @@ async function main(): Promise<void> {
     } else if (line === 'resume') take.resume()
     else if (line.startsWith('cover ')) {
       const [x, y, width, height] = line.split(' ').slice(1).map(Number)
-      void followHidden({ x, y, width, height }).then(() => say('Covered'))
+      void followHidden({ x, y, width, height }).then(() => say(line.replace('cover', 'Covered')))
     }
     else if (line === 'stop') end()
   })
