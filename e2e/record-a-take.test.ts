@@ -125,12 +125,15 @@ test('nothing of the bar is in the film of a screen: no tip, no piece that opens
   })
   await pause(1500)
   const grip = await application.placeOnScreen(bar, '[data-window-drag]')
+  // Its menus change sides on the way, and each time it is taken again as soon as it is seen.
   let from = { x: Math.round(grip.x), y: Math.round(grip.y) }
-  // Taken again as soon as it is back.
-  for (const [x, y] of [[200, -200], [-150, -80], [100, 250]]) {
+  const isSeenAt = async ({ x, y }: typeof from) => (await screen.colourAt(x + 40, y)) !== '#000000'
+  for (const [x, y] of [[320, -600], [-20, 500], [20, -520]]) {
     const to = { x: from.x + x, y: from.y + y }
-    await screen.drag(from, to)
-    await waitFor('the bar in its new place', async () => (await screen.colourAt(to.x + 40, to.y)) !== '#000000', { everyMs: 20 })
+    await waitFor('the bar in its new place', async () => {
+      if (await isSeenAt(from)) await screen.drag(from, to)
+      return isSeenAt(to)
+    }, { everyMs: 20 })
     from = to
   }
   await pause(1000)
