@@ -176,11 +176,21 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   bar.close()
 })
 
-test("a window's menus are in its film, and no other program's", async () => {
+test("a window's menus are in its film, and none of other windows, also of the same program", async () => {
   const window = await ClockWindow.open(screen, { x: 100, y: 100, width: 300, height: 200, title: 'Window', colour: 0x2020c0, clock: false })
   const other = await ClockWindow.open(screen, { x: 500, y: 20, width: 40, height: 40, title: 'Other', clock: false })
   const { x, y } = await screen.describeWindow(window.id)
+  const second = await ClockWindow.open(screen, { x: 420, y: 320, width: 200, height: 100, title: 'Second', clock: false, beside: window })
+  const use = async ({ id }: ClockWindow) => {
+    await screen.tell('wmctrl', '-i', '-a', String(id))
+    await waitFor('the keyboard', async () => Number(await screen.tell('xdotool', 'getwindowfocus')) === id)
+  }
   const take = await startCapture({ windowId: window.id })
+  await use(second)
+  const closeTip = second.openMenu(x + 20, y + 120, 100, 60, 0xc02020)
+  await pause(1500)
+  closeTip()
+  await use(window)
   const closeMenu = window.openMenu(x + 20, y + 20, 100, 60, 0x20c020)
   other.openMenu(x + 150, y + 20, 100, 60, 0xc02020)
   await pause(1500)
@@ -198,7 +208,7 @@ test("a window's menus are in its film, and no other program's", async () => {
     return green > 120 ? 'menu' : red > 120 ? 'other' : blue > 120 ? 'window' : 'none'
   }).filter((colour, index, all) => colour !== all[index - 1])
   expect(colours(60, 50).join()).toMatch(/^(window,)?menu,window$/)
-  expect(colours(200, 50)).toEqual(['window'])
+  expect([colours(200, 50), colours(60, 150)]).toEqual([['window'], ['window']])
 })
 
 test("a window is filmed without the shadow that its toolkit draws around it, and the film names its colours", async () => {

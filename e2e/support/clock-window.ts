@@ -23,6 +23,8 @@ export interface ClockWindowOptions {
   fps?: number
   /** False: only the colour. */
   clock?: boolean
+  /** Another window of the same program, which closes both. */
+  beside?: ClockWindow
 }
 
 export class ClockWindow {
@@ -33,9 +35,10 @@ export class ClockWindow {
   private constructor(private readonly client: XClient, readonly id: number) {}
 
   static async open(screen: Pick<TestScreen, 'display'>, options: ClockWindowOptions): Promise<ClockWindow> {
-    const { client, screen: [{ root }] } = await new Promise<{ client: XClient; screen: { root: number }[] }>((resolve, reject) => {
-      x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display))
+    const client = options.beside?.client ?? await new Promise<XClient>((resolve, reject) => {
+      x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display.client))
     })
+    const [{ root }] = client.display.screen as { root: number }[]
     client.on('error', () => {})
     const { x, y, width, height, title, colour = 0x306090, fps = 60, clock = true } = options
     const [id, context, sheet] = [client.AllocID(), client.AllocID(), client.AllocID()]
@@ -76,7 +79,7 @@ export class ClockWindow {
     if (clock) window.timer = setInterval(draw, 1000 / fps)
     // A window manager that has only just started may miss the request.
     const again = setInterval(() => client.MapWindow(id), 1000)
-    await new Promise<void>((resolve) => client.on('event', (event) => { if (event.name === 'MapNotify') resolve() }))
+    await new Promise<void>((resolve) => client.on('event', (event) => { if (event.name === 'MapNotify' && event.wid === id) resolve() }))
     clearInterval(again)
     return window
   }

@@ -36,9 +36,25 @@ export async function popupsOf(display: XDisplay, window: number, top: number): 
   const [shown, managed] = await Promise.all([shownWindows(display), display.numbers(display.root, '_NET_CLIENT_LIST')])
   const above = shown.slice(shown.findIndex(({ id }) => id === top) + 1)
     .filter(({ id, isPopup }) => isPopup && display.programOf(id) === display.programOf(window))
-  const owners = await Promise.all(above.map(async ({ id }) => (await display.numbers(id, 'WM_TRANSIENT_FOR').catch(() => []))[0]))
-  // A program may have several windows, with menus of their own.
-  return above.filter((_, index) => owners[index] === window || !managed.includes(owners[index]))
+  if (above.length === 0) return above
+  const [owners, inUse] = await Promise.all([
+    Promise.all(above.map(async ({ id }) => (await display.numbers(id, 'WM_TRANSIENT_FOR').catch(() => []))[0])),
+    windowWithKeyboard(display, managed),
+  ])
+  // A program may have several windows, with menus of their own. Not every toolkit names the owner; then it is the one in use.
+  const isOwn = inUse === null || inUse === window || display.programOf(inUse) !== display.programOf(window)
+  return above.filter((_, index) => owners[index] === window || (isOwn && !managed.includes(owners[index])))
+}
+
+/** Window managers give it to a window before that hears of the press that opens a menu. */
+async function windowWithKeyboard(display: XDisplay, managed: number[]): Promise<number | null> {
+  try {
+    let { focus } = await display.ask<{ focus: number }>('GetInputFocus')
+    while (!managed.includes(focus)) focus = (await display.ask<{ parent: number }>('QueryTree', focus)).parent
+    return focus
+  } catch {
+    return null
+  }
 }
 
 async function describe(display: XDisplay, id: number): Promise<ShownWindow | 'guard' | null> {
