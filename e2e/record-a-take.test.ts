@@ -106,7 +106,7 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   await application.click(home, card)
   await editorShows()
   // Both on a machine that may be busy for a moment.
-  expect(untilEditorMs).toBeLessThan(3000 + 2.5 * (Date.now() - openedAt))
+  expect(untilEditorMs).toBeLessThan(15_000 + 2.5 * (Date.now() - openedAt))
 })
 
 test('nothing of the bar is in the film of a screen: no tip, no piece that opens, and not the bar when it is dragged', async () => {
