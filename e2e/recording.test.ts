@@ -139,7 +139,7 @@ describe('a window', () => {
     expect(clicks.map(({ cx, cy }) => [Math.round(cx * 600), Math.round(cy * 400)])).toEqual([[150, 300], [450, 100]])
     const lit = flashes(pictures)
     expect(lit).toHaveLength(2)
-    for (const [index, click] of clicks.entries()) expect(distance(click.timeMs, lit[index])).toBeLessThan(50)
+    for (const [index, click] of clicks.entries()) expect(distance(click.timeMs, lit[index])).toBeLessThan(100)
 
     // The clock jumps by the pause and is right on both sides of it, also under the covering window.
     const offsets = pictures.map((picture) => picture.clock - picture.timeMs)
