@@ -15,7 +15,9 @@ export class SoundFile {
 
   constructor(program: string, path: string, onFailure: (error: Error) => void) {
     this.encoder = spawn(program, [
-      '-hide_banner', '-loglevel', 'error', '-f', 's16le', '-ar', String(SAMPLE_RATE), '-ac', '2', '-i', 'pipe:0',
+      '-hide_banner', '-loglevel', 'error', '-f', 's16le', '-ar', String(SAMPLE_RATE), '-ac', '2',
+      // Else FFmpeg first looks at seconds of it, which a take that breaks off would lose.
+      '-analyzeduration', '0', '-probesize', '32', '-i', 'pipe:0',
       '-c:a', 'aac', '-b:a', '192k', ...ENCODED_STREAM_OUTPUT,
     ], { stdio: ['pipe', 'pipe', 'ignore'] })
     this.encoder.stdin.on('error', () => {})
