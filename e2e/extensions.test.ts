@@ -78,6 +78,7 @@ function writeExtension(version: string, colour: string, main = 'main.js'): stri
 }
 
 async function install(folder: string): Promise<void> {
+  await application.copy(page, folder)
   await click('button:text-is("Add"), button:text-is("Install")')
   const title = 'Select Extension Folder'
   await waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title)
@@ -86,7 +87,7 @@ async function install(folder: string): Promise<void> {
   const isOpen = async () => (await screen.tell('xdotool', 'search', '--name', title).catch(() => '')) !== ''
   while (await isOpen()) {
     await screen.press('ctrl+a')
-    await screen.type(folder)
+    await screen.press('ctrl+v', 'Delete')
     await screen.press('Return')
     await waitFor('the choice', async () => !(await isOpen()), { timeoutMs: 3000 }).catch(() => {})
   }

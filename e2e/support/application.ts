@@ -229,6 +229,18 @@ export class TestApplication {
     await this.screen.click(x, y)
   }
 
+  /** To the clipboard: a path that is pasted arrives whole, while file dialogs complete what is typed in the middle of it. */
+  async copy(page: Page, text: string): Promise<void> {
+    await page.evaluate((copied) => {
+      addEventListener('copy', (event) => {
+        event.clipboardData!.setData('text/plain', copied)
+        event.preventDefault()
+        event.stopImmediatePropagation()
+      }, { capture: true, once: true })
+      document.execCommand('copy')
+    }, text)
+  }
+
   /** Presses a real key until the control of this name has the keyboard. */
   async focusByKey(page: Page, key: string, name: string): Promise<void> {
     const focused = () => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent ?? '')
