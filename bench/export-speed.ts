@@ -136,6 +136,8 @@ try {
     }
   }
 
+  // The first film has the server compile what paints.
+  if (rounds > 0) await drawn(2)
   const times: Record<string, number[]> = {}
   const note = (name: string, time: number) => void (times[name] ??= []).push(time)
   for (let round = 0; round < rounds; round += 1) {
