@@ -87,7 +87,7 @@ async function main(): Promise<void> {
       before?.retire()
       return { before, inFilm: take.changeArea(await hide(place)) }
     })
-    lastChange = change
+    lastChange = change.catch(() => null)
     const changed = await change
     await changed?.inFilm
     changed?.before?.close()
