@@ -9,8 +9,10 @@ const inputOutput = 1
  */
 export class HoldingWindow {
   private constructor(private readonly x: XDisplay, readonly id: number, private readonly content: number, colours: number) {
-    // It goes with the one that it holds.
     const release = x.watch(content, eventsOf.window, (event) => {
+      // On a busy machine the engine's window is taken away once more after it has got here, and the holder stays black.
+      if (event.name === 'UnmapNotify') x.do('MapWindow', content)
+      // It goes with the one that it holds.
       if (event.name !== 'DestroyNotify') return
       release()
       x.do('DestroyWindow', id)
