@@ -199,7 +199,11 @@ test('a message box is answered like any window, and the one that waits for it t
     await other.do('click', { text: 'Discard & Close' })
     await other.do('wait_for_text', { value: 'Edit' })
     const [home] = JSON.parse(await other.do('list_windows')) as { id: number }[]
-    for (const { id, visible } of await screen.findWindows('Tavrix')) if (visible) await screen.tell('xdotool', 'windowminimize', '--sync', String(id))
+    // Home can be read before it stands on the screen.
+    await waitFor('Home in the taskbar', async () => {
+      for (const { id, visible } of await screen.findWindows('Tavrix')) if (visible) await screen.tell('xdotool', 'windowminimize', String(id))
+      return (await other.ask('hover', { windowId: home!.id, x: 5, y: 5 })).startsWith('error')
+    })
     for (const [tool, query] of [['screenshot_window', { windowId: home!.id }], ['click', { text: 'Edit' }], ['hover', { windowId: home!.id, x: 5, y: 5 }]] as const) {
       expect(await other.ask(tool, query)).toBe(`error: Window ${home!.id} is minimised. Only the user can bring it back, from the taskbar.`)
     }

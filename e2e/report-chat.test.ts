@@ -40,7 +40,7 @@ async function openSheet(width: number, height: number): Promise<Page> {
   const link = await TestApplication.launch({ screen, userDataDir, args: ['tavrix://auth?token=owner-token&userId=owner-1'] })
   await link.waitForExit()
   await home.waitForSelector('[aria-label="Wrenlow account: Ada Park"]')
-  const { id } = (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible)!
+  const { id } = await waitFor('Home', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
   await screen.tell('wmctrl', '-i', '-r', String(id), '-e', `0,20,30,${width},${height}`)
   await waitFor('the size', () => home.evaluate((wanted) => innerWidth === wanted, width))
   await application.click(home, '[aria-label="Report Bug"]')

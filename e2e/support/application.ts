@@ -255,9 +255,16 @@ export class TestApplication {
     }
   }
 
-  /** The middle of an element in screen pixels. */
+  /** The middle of an element in screen pixels, where it comes to rest: a hand follows what still slides in. */
   async placeOnScreen(page: Page, selector: string): Promise<{ x: number; y: number }> {
-    const box = await page.locator(selector).first().boundingBox()
+    const element = page.locator(selector).first()
+    if (!await element.isVisible()) throw new Error(`Nothing to see of ${selector}`)
+    await element.evaluate(async (moved) => {
+      const animations = document.getAnimations().filter(({ effect, playState }) =>
+        playState === 'running' && (effect as KeyframeEffect).target?.contains(moved) && effect!.getComputedTiming().endTime !== Infinity)
+      await Promise.allSettled(animations.map(({ finished }) => finished))
+    })
+    const box = await element.boundingBox()
     if (!box) throw new Error(`Nothing to see of ${selector}`)
     const window = await page.evaluate(() => ({
       x: globalThis.screenX + (globalThis.outerWidth - globalThis.innerWidth) / 2,
