@@ -31,6 +31,7 @@ beforeAll(async () => {
   const port = await freePort()
   application = await TestApplication.start({ screen, environment: { TAVRIX_MCP_PORT: String(port), XDG_CONFIG_HOME: folder } })
   agent = await Agent.connect(port)
+  await agent.do('wait_for_text', { value: 'New Recording' })
 })
 afterAll(async () => {
   await agent?.close()
@@ -123,6 +124,7 @@ test('menus, lists, sliders, fields and dialogs are worked by their words and by
 
   await agent.do('click', { text: 'Settings' })
   await agent.do('click', { text: 'Shortcuts' })
+  await agent.do('wait_for_text', { value: 'Keyboard Shortcuts' })
   expect(await agent.ask('click', { text: 'Export' })).toBe('error: <button> "Export" is covered by dialog "Keyboard Shortcuts". Close or move that first.')
   await agent.do('press_key', { key: 'Escape' })
   const trick = '"] , button'
@@ -144,6 +146,8 @@ test('a start saves what is open and begins one recording, however often it is a
   await agent.do('wait_for_text', { value: 'Background' })
   expect(takes()).toHaveLength(earlier.length + 1)
 
+  // The bar of this take stays until all of it is stored.
+  await waitFor('the bar to go', async () => !(await application.findPage('hud-overlay')))
   await application.countLong()
   await agent.do('click', { text: 'New recording' })
   const bar = await application.page('hud-overlay')
@@ -183,6 +187,7 @@ test('a message box is answered like any window, and the one that waits for it t
   const plain = await TestApplication.start({ screen, root, environment: { TAVRIX_MCP_PORT: String(port) } })
   const other = await Agent.connect(port)
   try {
+    await other.do('wait_for_text', { value: 'Edit' })
     await other.do('click', { text: 'Edit' })
     await other.do('wait_for_text', { value: 'Leave' })
     await other.do('click', { text: 'Leave' })
@@ -193,7 +198,7 @@ test('a message box is answered like any window, and the one that waits for it t
     expect(await other.ask('click', { windowId: editor.id, text: 'Leave' }))
       .toBe(`error: Window ${editor.id} waits for an answer to "Unsaved Changes". Answer it in window ${question.id} first.`)
     await other.do('click', { text: 'Cancel' })
-    expect(await other.do('list_windows')).not.toContain('Unsaved Changes')
+    await waitFor('the question to go', async () => !(await other.do('list_windows')).includes('Unsaved Changes'))
     await other.do('click', { text: 'Leave' })
     await other.do('wait_for_text', { value: 'You have unsaved changes.' })
     await other.do('click', { text: 'Discard & Close' })

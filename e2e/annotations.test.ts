@@ -1,6 +1,7 @@
 // Annotations under a real pointer and a real keyboard, in a project that has some.
 
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
@@ -8,6 +9,7 @@ import { PNG } from 'pngjs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AnnotationRegion } from '../pages/model/annotation'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { lookOutFor } from './support/passing-words'
 import { writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
@@ -39,11 +41,12 @@ beforeAll(async () => {
   page = await application.openRecording(video)
   // The narration studio would make room for the preview at the first selection.
   await application.click(page, '[data-testid=rail-section-scene]')
+  await page.locator('[data-testid=rail-section-scene][aria-pressed=true]').waitFor()
 })
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const boxOf = (id: number) => `[data-annotation=annotation-${id}]`
@@ -224,8 +227,10 @@ test('a font of the web is declared by its address alone, and used from then on'
   await add('https://fonts.googleapis.com/css2?family=No+Such+Font')
   await page.getByText('Failed to add font').waitFor()
   await page.getByLabel('Display Name').fill('')
+  const added = await lookOutFor(page, 'Font "Source Sans 3" added successfully')
   await add('https://fonts.googleapis.com/css2?family=Source+Sans+3&x=");} body { display: none } /*')
-  await page.getByText('Font "Source Sans 3" added successfully').waitFor()
+  await added()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await waitFor('the font in the project', () => stored(2).style.fontFamily === 'Source Sans 3')
   expect(await page.evaluate(() => getComputedStyle(document.body).display)).not.toBe('none')
   expect(asked.map((url) => new URL(url).searchParams.get('family'))).toEqual(['No Such Font', 'Source Sans 3'])

@@ -1,7 +1,8 @@
 // A talking head speaks the narration, by key and by the user's own account. Cut out, it leaves the video in sight around it.
 
 import { execFile } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -64,7 +65,7 @@ afterAll(async () => {
   await application?.stop()
   await service?.close()
   await screen?.close()
-  for (const each of [folder, userDataDir]) if (each) rmSync(each, { recursive: true, force: true })
+  for (const each of [folder, userDataDir]) if (each) await rm(each, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 /** Places in the avatar's bubble, as shares of it: beside the head, within the circle, and the forehead. */

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { makePlainBuild, makeUserDataDir, TestApplication } from './support/application'
+import { whenWritten } from './support/growing-film'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { loudness, SoundServer } from './support/sound-server'
 
@@ -41,14 +42,22 @@ function descendants(pid: number): number[] {
 async function killEverythingAtOnce(): Promise<void> {
   const all = descendants(application.process.pid!)
   // Held first, so that none has the time to notice the end of another.
-  for (const signal of ['SIGSTOP', 'SIGKILL'] as const) for (const pid of all) process.kill(pid, signal)
+  for (const signal of ['SIGSTOP', 'SIGKILL'] as const) {
+    for (const pid of all) {
+      try {
+        process.kill(pid, signal)
+      } catch {
+        // Gone with its parent.
+      }
+    }
+  }
   await waitFor('the end', () => !application.isRunning)
 }
 
 async function fillTheDisk(page: Page): Promise<void> {
-  const interruption = page.evaluate(() => new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)))
+  const heard = await page.evaluateHandle(() => ({ interruption: new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)) }))
   spawnSync('dd', ['if=/dev/zero', `of=${join(recordings, 'rubbish')}`, 'bs=1k'])
-  expect(await interruption).toMatchObject({ reason: 'disk-full' })
+  expect(await heard.evaluate(({ interruption }) => interruption)).toMatchObject({ reason: 'disk-full' })
   await page.evaluate(async () => {
     await window.appApi!.setRecordingState(false)
     await window.appApi!.recoverNativeScreenRecording()
@@ -84,10 +93,15 @@ test.for([
     await screen.movePointer(310 + (step % 2) * 20, 240)
     await pause(80)
   }
+  const take = started.path as string
+  await whenWritten(2, take, take.replace('.mp4', '.system.m4a'))
+  await waitFor('the way of the pointer', async () => {
+    const { samples } = await page.evaluate((path) => window.appApi!.getCursorTelemetry(path), take)
+    return samples!.at(-1)!.timeMs > 2000
+  })
   await breakOff(page)
 
   // The next start mends what it finds.
-  const take = join(recordings, readdirSync(recordings).find((name) => /^recording-\d+\.mp4$/.test(name))!)
   const film = join(userDataDir, 'film.mp4')
   application = await TestApplication.launch({
     screen, userDataDir,

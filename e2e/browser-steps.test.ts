@@ -9,8 +9,8 @@ import { startDownloadServer } from '../testing/download-server'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
 import { openBrowserWithExtension, stepEveryMs, type BrowserWithExtension } from './support/browser-with-extension'
 import { ClockWindow, readClock } from './support/clock-window'
-import { button, chooseSource, pauseTake, recordButton } from './support/recording-bar'
-import { pause, TestScreen, waitFor } from './support/screen'
+import { button, chooseSource, newRecording, pauseTake, recordButton } from './support/recording-bar'
+import { TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
 let clock: ClockWindow
@@ -44,8 +44,7 @@ async function start() {
 
 /** With the clock as the source; the bar counts down then. */
 async function pressRecord(home: Page): Promise<Page> {
-  await application.click(home, 'text=New Recording')
-  const bar = await application.shownBar()
+  const bar = await newRecording(application, home)
   await chooseSource(application, bar, 'Clock')
   await application.click(bar, recordButton)
   return bar
@@ -68,6 +67,17 @@ function openQuietProfile(): WebSocket {
   return socket
 }
 
+/** Settles when each profile has told seven steps again, on a quiet machine after a second and a half. */
+const stepsGoOn = (bar: Page) => bar.evaluate(() => new Promise<void>((done) => {
+  const told: Record<string, number> = { input: 0, click: 0 }
+  const release = window.wrenlow!.onLiveEvent(({ type }) => {
+    told[type] += 1
+    if (Math.min(told.input, told.click) < 7) return
+    release()
+    done()
+  })
+}))
+
 const median = (values: number[]) => values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)]
 
 test('the steps of two profiles lie in the film where they happened, past countdown and pause', async () => {
@@ -77,9 +87,9 @@ test('the steps of two profiles lie in the film where they happened, past countd
   await home.waitForSelector('[aria-label="Chrome extension: 2 profiles connected"]')
   const bar = await pressRecord(home)
   await bar.waitForSelector(button('Pause'))
-  await pause(1500)
-  await pauseTake(application, bar, 1500)
-  await pause(1500)
+  await stepsGoOn(bar)
+  await pauseTake(application, bar, () => stepsGoOn(bar))
+  await stepsGoOn(bar)
   await application.click(bar, button('Stop'))
 
   const editor = await application.page('editor')

@@ -41,7 +41,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
 const storedWebcam = () => (JSON.parse(readFileSync(`${video}.project.json`, 'utf8')) as { editor: { webcam: WebcamSettings } }).editor.webcam

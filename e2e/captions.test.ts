@@ -2,7 +2,8 @@
 // speech program's stand-in hears tones as words.
 
 import { execFile } from 'node:child_process'
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
@@ -11,6 +12,7 @@ import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { picturesOf } from './support/film'
+import { lookOutFor } from './support/passing-words'
 import { plainLook, writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
@@ -74,7 +76,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const isMagenta = (pixels: Uint8Array | number[], at: number) => pixels[at]! > 120 && pixels[at + 1]! < 90 && pixels[at + 2]! > 120
@@ -97,8 +99,9 @@ async function goTo(timeSec: number): Promise<void> {
 
 test('the speech of a take lights up word by word in its own time, also after a cut and at double speed', async () => {
   await application.click(page, '[data-testid=rail-section-captions]')
+  const generated = await lookOutFor(page, 'Generated 2 caption cues from the microphone recording.')
   await application.click(page, 'button:text-is("Generate Captions")')
-  await page.getByText('Generated 2 caption cues from the microphone recording.').waitFor()
+  await generated()
   await waitFor('the captions in the file', () => readFileSync(project, 'utf8').includes('"three"'))
 
   let before = Infinity
@@ -106,7 +109,8 @@ test('the speech of a take lights up word by word in its own time, also after a 
     await goTo(saidSec + 0.08)
     const unsaid = await waitFor(`the word at ${saidSec} s`, async () => {
       const now = await unsaidInPreview()
-      return now < before && { now }
+      // Until the preview has gone to the first word there is no caption at all.
+      return now < before && (now > 0 || before < Infinity) && { now }
     })
     // Until just before the next one nothing changes; the fourth word is the one that was cut out.
     before = unsaid.now
@@ -155,7 +159,7 @@ async function exportFilm(): Promise<Uint8Array[]> {
     environment: { TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: edited, TAVRIX_SMOKE_EXPORT_OUTPUT: film, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: '30' },
   })
   try {
-    await waitFor('the film', () => existsSync(`${film}.report.json`))
+    expect(await exporting.waitForExit(), exporting.output).toBe(0)
   } finally {
     await exporting.stop()
   }

@@ -58,6 +58,10 @@ test('the pointer is in no picture, and the file can be searched when the take h
     await screen.movePointer(x, 200)
     await pause(50)
   }
+  await waitFor('pictures', async () => {
+    const { stdout } = await run('ffprobe', ['-v', 'error', '-count_packets', '-show_entries', 'stream=nb_read_packets', '-of', 'csv=p=0', take.outputPath])
+    return parseInt(stdout, 10) > 10
+  })
   take.say('stop')
   expect(await take.ended).toBe(0)
   expect(take.told()).toContain(`Recording stopped. Output path: ${take.outputPath}\n`)
@@ -91,8 +95,9 @@ test('the take ends by itself when the host is gone, also during a pause', async
   take.program.stdin!.destroy()
   await take.ended
   expect(await lengthSecOf(take.outputPath)).toBeGreaterThan(0.9)
-  const left = (await run('ps', ['-eo', 'args'])).stdout.split('\n').filter((line) => line.includes('x11grab') && line.includes(` ${screen.display} `))
-  expect(left).toEqual([])
+  // What is killed takes a moment to go.
+  await waitFor('the end of all that films', async () =>
+    !(await run('ps', ['-eo', 'args'])).stdout.split('\n').some((line) => line.includes('x11grab') && line.includes(` ${screen.display} `)))
 })
 
 test("a take keeps its time when the machine's clock is put back or forward", async () => {
@@ -142,7 +147,7 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   const bar = await ClockWindow.open(screen, { x: 300, y: 200, width: 201, height: 101, title: 'Bar', colour: 0xff0000, clock: false })
   // Another program's window may lie over all of it and show only a strip elsewhere.
   const closeStrip = behind.openMenu(0, 0, 640, 480, 0x2020c0, [0, 440, 640, 20])
-  await pause(300)
+  await waitFor('the strip', async () => (await screen.colourAt(320, 450)) === '#2020c0')
   const take = await startCapture({ hiddenWindow: bar.id })
   await pause(1000)
   const { x } = await screen.describeWindow(bar.id)
@@ -186,6 +191,17 @@ test("a window's menus are in its film, and none of other windows, also of the s
     await waitFor('the keyboard', async () => Number(await screen.tell('xdotool', 'getwindowfocus')) === id)
   }
   const take = await startCapture({ windowId: window.id })
+  const size = 300 * 200 * 3
+  /** One after another, at a place of the film as far as it is written. */
+  const colours = async (px: number, py: number) => {
+    const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
+      { encoding: 'buffer', maxBuffer: 1 << 28 })
+    return Array.from({ length: film.length / size }, (_, picture) => {
+      const [red, green, blue] = film.subarray(picture * size + (py * 300 + px) * 3)
+      return green > 120 ? 'menu' : red > 120 ? 'other' : blue > 120 ? 'window' : 'none'
+    }).filter((colour, index, all) => colour !== all[index - 1])
+  }
+  const filmShows = (colour: string) => waitFor(`the ${colour} in the film`, async () => (await colours(60, 50)).at(-1) === colour)
   await use(second)
   const closeTip = second.openMenu(x + 20, y + 120, 100, 60, 0xc02020)
   await pause(1500)
@@ -193,22 +209,16 @@ test("a window's menus are in its film, and none of other windows, also of the s
   await use(window)
   const closeMenu = window.openMenu(x + 20, y + 20, 100, 60, 0x20c020)
   other.openMenu(x + 150, y + 20, 100, 60, 0xc02020)
-  await pause(1500)
+  await filmShows('menu')
+  await pause(1000)
   closeMenu()
-  await pause(1500)
+  await filmShows('window')
   take.say('stop')
   await take.ended
   window.close()
   other.close()
-  const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'fps=4', '-f', 'rawvideo', '-pix_fmt', 'rgb24', '-'],
-    { encoding: 'buffer', maxBuffer: 1 << 28 })
-  const size = 300 * 200 * 3
-  const colours = (px: number, py: number) => Array.from({ length: film.length / size }, (_, picture) => {
-    const [red, green, blue] = film.subarray(picture * size + (py * 300 + px) * 3)
-    return green > 120 ? 'menu' : red > 120 ? 'other' : blue > 120 ? 'window' : 'none'
-  }).filter((colour, index, all) => colour !== all[index - 1])
-  expect(colours(60, 50).join()).toMatch(/^(window,)?menu,window$/)
-  expect([colours(200, 50), colours(60, 150)]).toEqual([['window'], ['window']])
+  expect((await colours(60, 50)).join()).toMatch(/^(window,)?menu,window$/)
+  expect([await colours(200, 50), await colours(60, 150)]).toEqual([['window'], ['window']])
 })
 
 test("a window is filmed without the shadow that its toolkit draws around it, and the film names its colours", async () => {
@@ -254,6 +264,7 @@ test("the system's sound lies beside the video, as long as it and without its pa
     take.say('pause')
     await pause(2000)
     take.say('resume')
+    await waitFor('the take to go on', () => take.told().includes('Resumed at'))
     await pause(1500)
     // As when a headset is plugged in.
     await sound.tell('load-module', 'module-null-sink', 'sink_name=second')
@@ -290,7 +301,10 @@ test('under a compositor the film shows the desktop where our own bar is, and wh
   try {
     await other.tell('wmctrl', '-i', '-r', String(bar.id), '-b', 'add,above')
     await waitFor('the bar above all', async () => (await other.colourAt(100, 280)) === '#ff0000')
-    const ground = await other.colourAt(600, 440)
+    const ground = await waitFor('its ground', async () => {
+      const colour = await other.colourAt(600, 440)
+      return colour !== '#2040c0' && colour
+    })
     const take = await startCapture({ hiddenWindow: bar.id }, other.environment)
     const [green, yellow] = ['#20a020', '#ffff00']
     // The film can be read while it grows.

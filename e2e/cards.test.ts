@@ -1,12 +1,14 @@
 // An intro and an outro, designed, played and saved under a real pointer and real keys.
 
-import { readFileSync, rmSync, statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorState } from '../pages/model/editor-state'
 import { writeShortVideo } from '../testing/short-video'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { pickPath } from './support/file-dialog'
 import { makeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { placeOnTimeline } from './support/timeline-place'
@@ -30,7 +32,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const saved = () => (JSON.parse(readFileSync(project, 'utf8')) as { editor: EditorState }).editor
@@ -41,9 +43,6 @@ async function openStudio(button: string): Promise<void> {
   await click(button)
   await page.locator('[role=dialog]').evaluate((dialog) => Promise.all(dialog.getAnimations().map(({ finished }) => finished)))
 }
-/** And has the keyboard. */
-const dialogOpens = (title: string) =>
-  waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title)
 const studioCloses = () => page.locator('[role=dialog]').waitFor({ state: 'detached' })
 
 /** A red square with clear corners, and a short tone. */
@@ -70,8 +69,8 @@ test('a card is designed with a pointer and keys, and saved with the project', a
   await openStudio('[aria-label="Add intro"]')
   await click('[placeholder="Brand name"]')
   await screen.type('Acme')
-  await chip('Slide in')
-  await page.locator('[aria-label="Stop preview"]').waitFor()
+  // It plays for two seconds only.
+  await Promise.all([page.waitForFunction(() => document.querySelector('[aria-label="Stop preview"]')), chip('Slide in')])
 
   const choose = async (button: string, file: { name: string; mimeType: string; buffer: Buffer }) => {
     const [chooser] = await Promise.all([page.waitForEvent('filechooser'), page.getByText(button, { exact: true }).click()])
@@ -93,10 +92,7 @@ test('a card is designed with a pointer and keys, and saved with the project', a
 
   const file = join(userDataDir, 'card.mp4')
   await click('button:text("Download clip")')
-  await dialogOpens('Save Intro / Outro Clip')
-  await screen.press('ctrl+a')
-  await screen.type(file)
-  await screen.press('Return')
+  await pickPath(application, page, screen, 'Save Intro / Outro Clip', file)
   await page.getByText('Saved', { exact: true }).waitFor()
   expect(statSync(file).size).toBeGreaterThan(1000)
 
@@ -134,12 +130,11 @@ test('the film plays as long as its bands, the last of them a film of the user',
   await openStudio('[aria-label="Edit intro"]')
   await click('[role=tab]:has-text("Outro")')
   await chip('Video clip')
+  await page.getByText('Upload a video clip').waitFor()
   // Who looks at choices doesn't want it in the film yet, who gives it a clip does.
   expect(await page.locator('[aria-label=Enabled][aria-checked=false]').count()).toBe(1)
   await click('button:text("Upload a video clip")')
-  await dialogOpens('Select Video File')
-  await screen.type(clip)
-  await screen.press('Return')
+  await pickPath(application, page, screen, 'Select Video File', clip)
   await page.locator('[role=dialog]').getByText('ours.mp4').waitFor()
   await click('button:text("Done")')
   await studioCloses()
@@ -169,7 +164,7 @@ test('what is done behind an intro lands at its time of the recording, and undo 
     const { y } = await application.placeOnScreen(page, '[data-canvas] > div')
     await screen.click((await place('row-clip', seconds)).x, y)
   }
-  const cards = saved().introOutro
+  const cards = await waitFor('both cards in the file', () => saved().introOutro.outro.videoPath && saved().introOutro)
   const clips = () => spans(saved().clipRegions)
   const zooms = () => spans(saved().zoomRegions)
   const gestures: [name: string, act: () => Promise<unknown>, of: () => string, after: string][] = [

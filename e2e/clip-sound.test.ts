@@ -1,11 +1,13 @@
 // The tracks of a recording's own sound, set for one clip: what the preview plays is what the film holds.
 
 import { execFile, spawn } from 'node:child_process'
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { pickPath } from './support/file-dialog'
 import { writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 import { SoundServer } from './support/sound-server'
@@ -65,7 +67,7 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
   const sound = await SoundServer.start()
   onTestFinished(() => sound.stop())
   const userDataDir = makeUserDataDir()
-  onTestFinished(() => rmSync(userDataDir, { recursive: true, force: true }))
+  onTestFinished(() => rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 }))
 
   const recording = join(userDataDir, 'recordings', 'recording-1700000000001.mp4')
   const film = join(userDataDir, 'film.mp4')
@@ -84,29 +86,33 @@ test("a clip's tracks are as loud beside each other in the preview as in the fil
   const card = (track: string, control: string) => `section[aria-label="Source ${track}"] [role=${control}]`
   await page.locator(card('System', 'switch')).scrollIntoViewIfNeeded()
   await application.click(page, card('System', 'switch'))
+  await page.locator(`${card('System', 'switch')}[aria-checked=true]`).waitFor()
   await page.locator(card('Mic', 'slider')).scrollIntoViewIfNeeded()
+  const readVolume = async () => Number(await page.locator(card('Mic', 'slider')).getAttribute('aria-valuenow'))
+  const before = await readVolume()
   await application.click(page, card('Mic', 'slider'))
-  const volume = Number(await page.locator(card('Mic', 'slider')).getAttribute('aria-valuenow'))
+  const volume = await waitFor('another volume', async () => {
+    const now = await readVolume()
+    return now !== before && now
+  })
   expect(volume).toBeCloseTo(0.5, 1)
 
   await application.click(page, '[aria-label="Skip Back"]')
   const heard = join(userDataDir, 'heard.wav')
   await record(heard, sound, async () => {
-    await screen.press('space')
-    await waitFor('the end of the preview', async () => (await page.getByTestId('editor-play').getAttribute('aria-label')) === 'Pause')
-    await waitFor('the end of the preview', async () => (await page.getByTestId('editor-play').getAttribute('aria-label')) === 'Play')
+    const offers = (name: string) => page.waitForFunction((label) => document.querySelector('[data-testid=editor-play]')?.getAttribute('aria-label') === label, name)
+    await Promise.all([offers('Pause'), screen.press('space')])
+    await offers('Play')
   })
 
   // Without a pointer.
   await application.focusByKey(page, 'F6', 'Back to Home')
   await application.focusByKey(page, 'Tab', 'Export')
   await screen.press('Return')
+  await page.locator('button:text-is("Export Video")').waitFor()
   await application.focusByKey(page, 'Tab', 'Export Video')
   await screen.press('Return')
-  await waitFor('the save dialog', async () => (await screen.findWindows('Save Exported Video'))[0])
-  await screen.press('ctrl+a')
-  await screen.type(film)
-  await screen.press('Return')
+  await pickPath(application, page, screen, 'Save Exported Video', film)
   await page.getByText('Exported successfully').waitFor()
 
   const wanted = [1, volume / 1.35].map((share) => expect.closeTo(share, 1))

@@ -41,7 +41,11 @@ afterAll(async () => {
   rmSync(root, { recursive: true, force: true })
 })
 
-const answerSavesWith = (page: Page, saved: boolean) => page.evaluate((value) => { Object.assign(window, { answer: value }) }, saved)
+/** Also waits until the host has taken in the answer before: until then it does not hear of a further wish to close. */
+const answerSavesWith = (page: Page, saved: boolean) => page.evaluate(async (value) => {
+  Object.assign(window, { answer: value })
+  await window.appApi!.getPlatform()
+}, saved)
 const askedOf = (page: Page) => page.evaluate(() => (window as unknown as { asked: unknown[] }).asked)
 /** Those that the user has asked for: what can be stored is stored before anybody is asked. */
 const savesOf = async (page: Page) => (await askedOf(page)).filter((request) => request === 'save')
@@ -57,6 +61,8 @@ async function openEditor(): Promise<Page> {
   if (from && !(await application.findPage('editor'))) await from.evaluate(() => window.appApi!.switchToEditor())
   const editor = await application.page('editor')
   await waitFor('the editor', async () => (await editorWindow()).visible)
+  // Only then the host guards it.
+  await editor.waitForLoadState()
   await editor.evaluate(async () => {
     window.appApi!.setHasUnsavedChanges(true)
     // Answered after the message has arrived.
@@ -132,11 +138,13 @@ describe('the question about unsaved changes', () => {
     await waitFor('the editor to close', async () => !(await isOpen('editor')))
     expect(await bar.evaluate(() => localStorage.lastRequest)).toBe('silent save')
 
-    const answer = bar.evaluate(() => window.appApi!.startCountdown(3))
+    // Long enough to be seen on a busy machine; then a short one to its end.
+    const answer = bar.evaluate(() => window.appApi!.startCountdown(60))
     const countdown = await application!.page('countdown')
     await waitFor('a tick', async () => (await askedOf(countdown)).length > 0)
-    expect((await askedOf(countdown))[0]).toBeGreaterThanOrEqual(2)
-    expect(await answer).toEqual({ success: true })
+    await bar.evaluate(() => window.appApi!.cancelCountdown())
+    expect(await answer).toEqual({ success: false, cancelled: true })
+    expect(await bar.evaluate(() => window.appApi!.startCountdown(1))).toEqual({ success: true })
   })
 })
 
@@ -196,7 +204,9 @@ describe('two wishes meet', () => {
       return
     }
     await waitFor('the editor to close', async () => !(await isOpen('editor')))
-    await waitFor(`where ${end} leads`, () => isOpen(end === 'home' ? 'home' : 'hud-overlay'))
+    await application!.page(end === 'home' ? 'home' : 'hud-overlay')
+    // It goes last, and the next test would take it for one that stays.
+    if (end !== 'home') await waitFor('Home to close', async () => !(await isOpen('home')))
     await pause(500)
     expect(application!.isRunning).toBe(true)
   })

@@ -1,6 +1,6 @@
 // Signing in to the companion service, and what it makes of a recording. The service itself is a stand-in.
 
-import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -8,7 +8,7 @@ import { WebSocket } from 'ws'
 import { startCompanionService, type CompanionService } from '../testing/companion-service/service'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
 import { NotingBrowser } from './support/noting-browser'
-import { button, recordButton } from './support/recording-bar'
+import { button, newRecording, recordButton } from './support/recording-bar'
 import { TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
 
@@ -30,7 +30,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await application?.stop()
   await service.close()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 async function start(): Promise<Page> {
@@ -119,10 +119,10 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
     const [whole] = await window.appApi!.getSources({ types: ['screen'] })
     await window.appApi!.selectSource(whole)
   })
-  await application.click(home, 'text=New Recording')
-  const bar = await application.shownBar()
+  const bar = await newRecording(application, home)
   await application.click(bar, button('Select repo'))
   await bar.waitForSelector('text=docs')
+  await bar.waitForSelector('[aria-label="Search repos..."]:focus')
   await screen.type('SHOP')
   await screen.press('Down', 'Return')
   await bar.waitForSelector(button('shop'))
@@ -132,7 +132,7 @@ test('a recording’s steps are uploaded, the editor gets their script, and the 
 
   const editor = await application.page('editor')
   const script = /^\[@[\d:.]+\] Here is Orders \| Acme\.\n\[@[\d:.]+\] Now Save\.$/
-  await editor.waitForSelector('text=Narration', { timeout: 60_000 })
+  await editor.waitForSelector('text=Narration')
   await application.click(editor, 'text=Narration')
   await editor.waitForSelector('text=Use AI script')
   await application.click(editor, 'text=Use AI script')

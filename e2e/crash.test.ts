@@ -69,7 +69,8 @@ test('a page that dies during an export comes back and says so', async () => {
   void engine.send('Page.crash').catch(() => {})
   expect(await sentence()).toBe('A fault has ended the export.')
   await application.answerQuestion('OK')
-  expect((await screen.findWindows('^Tavrix Editor$')).some(({ visible }) => visible)).toBe(true)
+  // A page that is loaded anew gets its title last.
+  await waitFor('the editor', async () => (await screen.findWindows('^Tavrix Editor$')).some(({ visible }) => visible))
 })
 
 test('a recording is stored and named, and Home opens', async () => {
@@ -81,7 +82,7 @@ test('a recording is stored and named, and Home opens', async () => {
     void window.appApi!.openRecorder()
     return display.name
   })
-  const bar = await application.page('hud-overlay')
+  const bar = await application.shownBar()
   // Before the bar knows its source, Record asks for one.
   await bar.waitForSelector(`button[title="${source}"]`)
   await application.click(bar, 'button:text-is("Record")')

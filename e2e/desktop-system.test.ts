@@ -57,6 +57,16 @@ async function listIsFull(): Promise<void> {
   })
 }
 
+/** Presses Return until it is heard: while a dialog still reads its folder, it takes no answer. */
+async function confirm<Answer>(dialog: Promise<Answer>): Promise<Answer> {
+  const answered = dialog.then(() => true)
+  await waitFor('the answer', async () => {
+    await screen.press('Return')
+    return Promise.race([answered, pause(1000)])
+  })
+  return dialog
+}
+
 describe('without a session bus', () => {
   let services: SystemServices
   beforeAll(() => {
@@ -85,13 +95,11 @@ describe('without a session bus', () => {
 
     const place = services.dialogs.open({ title: 'Pick a folder', pick: 'folder', folder: takes })
     await dialogOpens('Pick a folder')
-    await screen.press('Return')
-    expect(await place).toEqual([takes])
+    expect(await confirm(place)).toEqual([takes])
 
     const target = services.dialogs.save({ title: 'Save as', path: join(takes, 'Schöne "Aufnahme".mp4'), filters })
     await dialogOpens('Save as')
-    await screen.press('Return')
-    expect(await target).toBe(join(takes, 'Schöne "Aufnahme".mp4'))
+    expect(await confirm(target)).toBe(join(takes, 'Schöne "Aufnahme".mp4'))
 
     const nothing = services.dialogs.open({ title: 'Pick one', pick: 'file' })
     await dialogOpens('Pick one')
@@ -111,7 +119,8 @@ describe('without a session bus', () => {
   test('text is copied as it is, and only web addresses and existing full paths are opened', async () => {
     const text = 'Zeile 1\n$HOME `id` "ü"\n'
     await services.system.writeClipboardText(text)
-    expect(await screen.tell('xclip', '-selection', 'clipboard', '-o')).toBe(text)
+    // The program that answers pastes goes to the background first.
+    expect(await waitFor('the text', () => screen.tell('xclip', '-selection', 'clipboard', '-o'))).toBe(text)
     await expect(services.system.openUrl('file:///etc/passwd')).rejects.toThrow('Blocked non-HTTP URL: file:')
     await expect(services.system.openPath('--help')).rejects.toThrow('Not a full path')
     await expect(services.system.openPath(join(folder, 'gone'))).rejects.toThrow('ENOENT')
@@ -135,11 +144,14 @@ describe('without a session bus', () => {
     run('trayer', '--edge', 'top', '--align', 'left', '--widthtype', 'request', '--height', '32')
 
     tray.setTooltip('Recording: Screen 1')
-    const window = await waitFor('the icon in the panel', async () =>
-      (await screen.findWindows('^Recording: Screen 1$')).find(({ visible, width }) => visible && width >= 24))
-    const middle = { x: window.x + Math.floor(window.width / 2), y: window.y + Math.floor(window.height / 2) }
-    // The letter's bar is white, the ground blue and the button red.
-    await waitFor('the picture', async () => /^#[ef]/.test(await screen.colourAt(middle.x, middle.y - 5)))
+    // The panel may still move it when it is first seen.
+    const middle = await waitFor('the icon in the panel', async () => {
+      const window = (await screen.findWindows('^Recording: Screen 1$')).find(({ visible, width }) => visible && width >= 24)
+      if (!window) return null
+      const [x, y] = [window.x + Math.floor(window.width / 2), window.y + Math.floor(window.height / 2)]
+      // The letter's bar is white, the ground blue and the button red.
+      return /^#[ef]/.test(await screen.colourAt(x, y - 5)) && { x, y }
+    })
     await screen.click(middle.x, middle.y)
     await screen.tell('xdotool', 'click', '3')
     await waitFor('both clicks', () => events.length === 2)
@@ -154,14 +166,13 @@ test.each(['plain', 'Téléchargements', "My 100 % (it's)"])('a link of the sche
   vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'))
   vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'))
   mkdirSync(join(folder, 'config'), { recursive: true })
-  const output = join(folder, `arguments of ${name.length}`)
   mkdirSync(join(folder, name))
   const program = join(folder, name, 'take-link')
-  writeFileSync(program, `#!/bin/sh\nprintf '%s\\n' "$@" > '${output}'\n`, { mode: 0o755 })
+  writeFileSync(program, '#!/bin/sh\nprintf "%s\\n" "$@" > "$0.arguments"\n', { mode: 0o755 })
   try {
     await start().system.registerLinkScheme('tavrix', [program, '--link'])
     await screen.tell('env', `XDG_DATA_HOME=${join(folder, 'data')}`, `XDG_CONFIG_HOME=${join(folder, 'config')}`, 'xdg-open', 'tavrix://open?a=1&b=$(id)')
-    expect(await waitFor('the command', () => readFileSync(output, 'utf8'))).toBe('--link\ntavrix://open?a=1&b=$(id)\n')
+    expect(await waitFor('the command', () => readFileSync(`${program}.arguments`, 'utf8'))).toBe('--link\ntavrix://open?a=1&b=$(id)\n')
   } finally {
     vi.unstubAllEnvs()
   }

@@ -25,6 +25,12 @@ afterAll(async () => {
   await screen?.close()
 })
 
+/** Waits until the message box or menu that is open or will soon be hears keys. */
+async function boxHasKeyboard(): Promise<void> {
+  const box = await waitFor('the box', () => test1.desktop.boxes().find((one) => one.isVisible()))
+  await waitFor('its keyboard', () => box.evaluate('document.hasFocus()'))
+}
+
 describe('windows', () => {
   test('stay hidden until they are shown, and come back where they were', async () => {
     const window = await test1.open({ bounds: { x: 200, y: 120, width: 600, height: 400 } })
@@ -39,8 +45,9 @@ describe('windows', () => {
     expect(window.bounds()).toEqual({ x: 200, y: 120, width: 600, height: 400 })
     await waitFor('its picture', async () => await screen.colourAt(500, 300) === '#204060')
 
+    const { x } = await screen.describeWindow(window.systemId!)
     window.setBounds({ x: 300 })
-    await pause(200)
+    await waitFor('its new place', async () => (await screen.describeWindow(window.systemId!)).x === x + 100)
     window.hide()
     await waitFor('the window to go', async () => !(await screen.describeWindow(window.systemId!)).visible)
     window.show()
@@ -66,7 +73,7 @@ describe('windows', () => {
       return await test1.run(window, 'window.pressed') === 'a'
     })
     window.setFullScreen(true)
-    await waitFor('full screen', async () => (await screen.describeWindow(window.systemId!)).height === 900 && window.isFullScreen())
+    await waitFor('full screen', async () => (await screen.describeWindow(window.systemId!)).height === 900 && events.includes('full-screen true'))
     window.setFullScreen(false)
     await waitFor('the old size', () => window.bounds().height === 400)
     window.maximize()
@@ -89,8 +96,10 @@ describe('windows', () => {
 
     await screen.click(504, 404)
     await screen.click(700, 450)
+    const clicks = () => Promise.all([below, bar].map((window) => test1.run(window, 'window.clicks')))
+    await waitFor('both clicks', async () => (await clicks()).every(Boolean))
     await pause(200)
-    expect([await test1.run(below, 'window.clicks'), await test1.run(bar, 'window.clicks')]).toEqual([1, 1])
+    expect(await clicks()).toEqual([1, 1])
     expect([below.isFocused(), bar.isFocused()]).toEqual([true, false])
     below.raise()
     await pause(200)
@@ -107,6 +116,7 @@ describe('windows', () => {
     }
     await test1.run(above, 'document.body.style.background = "#c02020"; addEventListener("keydown", ({ key }) => { window.keys = (window.keys ?? "") + key }); 0')
     await waitFor('the upper window', async () => await screen.colourAt(500, 400) === '#c02020')
+    await waitFor('its keyboard', () => test1.run(above, 'document.hasFocus()'))
     const typing = screen.type('typed on')
     for (let click = 0; click < 3; click++) await clicked.input.click({ x: 50, y: 50 })
     await clicked.input.insertText('elsewhere')
@@ -149,7 +159,7 @@ describe('windows', () => {
     const box = await waitFor('the box', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
     expect(test1.desktop.windows()).toEqual([window])
     await waitFor('the box to have the keyboard', () => !window.isFocused())
-    await pause(300)
+    await boxHasKeyboard()
     await screen.press('Return')
     expect(await answer).toBe(0)
     await waitFor('focus', () => window.isFocused())
@@ -166,8 +176,13 @@ describe('windows', () => {
     await test1.run(window, `document.body.innerHTML = '<div data-window-drag style="height:100px"><button style="width:100px;height:50px">Press</button></div>'`)
     window.show()
     await waitFor('focus', () => window.isFocused())
+    await waitFor('its picture', async () => await screen.colourAt(600, 350) === '#204060')
     await screen.drag({ x: 600, y: 350 }, { x: 700, y: 420 })
-    await waitFor('the new place', () => window.bounds().x === 400 && window.bounds().y === 370)
+    // The desktop knows where the window is to stand before it stands there.
+    await waitFor('the new place', async () => {
+      const { x, y } = await screen.describeWindow(window.systemId!)
+      return x === 400 && y === 370
+    })
     await screen.drag({ x: 420, y: 390 }, { x: 600, y: 420 })
     await pause(300)
     expect(window.bounds()).toEqual({ x: 400, y: 370, width: 400, height: 200 })
@@ -214,12 +229,30 @@ describe('windows', () => {
     expect(asked.map(({ x }) => x)).toEqual([600, 1000, 600, 200, 600])
   })
 
+  test('are seen again when something takes the engine\'s window away inside the one that holds it', async () => {
+    const window = await test1.open({ frame: false, transparent: true, bounds: { x: 300, y: 300, width: 400, height: 100 } })
+    window.setOutline([{ x: 0, y: 0, width: 400, height: 100, radius: 50 }])
+    window.show()
+    await waitFor('the page', async () => await screen.colourAt(500, 350) === '#204060')
+    const somebody = await XDisplay.open(screen.display)
+    try {
+      const { children: [inner] } = await somebody.ask<{ children: number[] }>('QueryTree', window.systemId)
+      somebody.do('UnmapWindow', inner)
+      // From here on the server has taken it away.
+      await somebody.settled()
+      await waitFor('the engine\'s window to come back', async () => (await screen.describeWindow(inner)).visible)
+      await waitFor('the page in it', async () => await screen.colourAt(500, 350) === '#204060')
+    } finally {
+      somebody.close()
+    }
+  })
+
   test('opened at the same moment each get their own page', async () => {
     const windows = await Promise.all([1, 2, 3, 4].map((number) => test1.open({ query: `?number=${number}`, title: `Window ${number}` })))
     expect(await Promise.all(windows.map((window) => test1.run(window, 'location.search')))).toEqual(['?number=1', '?number=2', '?number=3', '?number=4'])
     for (const [index, window] of windows.entries()) {
       window.show()
-      expect((await screen.describeWindow(window.systemId!)).title).toBe(`Window ${index + 1}`)
+      await waitFor('its own title', async () => (await screen.describeWindow(window.systemId!)).title === `Window ${index + 1}`)
     }
     expect(test1.desktop.windows()).toEqual(windows)
   })
@@ -248,6 +281,8 @@ describe('closing', () => {
     window.guardClose(guard)
     window.show()
     await waitFor('focus', () => window.isFocused())
+    // By its answer the page has also heard of the guard.
+    await window.whenResponsive()
     await screen.closeWindow(window.systemId!)
     await waitFor('the first question', () => guard.mock.settledResults.length === 1 && guard.mock.settledResults[0].type === 'fulfilled')
     await pause(300)
@@ -268,11 +303,14 @@ describe('closing', () => {
     const window = await test1.open()
     const guard = vi.fn(() => false)
     window.guardClose(guard)
+    const loaded = new Promise<void>((done) => window.on('loaded', done))
     await test1.run(window, 'window.old = true; setTimeout(() => location.reload(), 50); 0')
     await waitFor('the new page', async () => await Promise.race([test1.run(window, 'window.old === undefined'), pause(500)]))
     expect(guard).not.toHaveBeenCalled()
     window.show()
     await waitFor('focus', () => window.isFocused())
+    await loaded
+    await window.whenResponsive()
     await screen.closeWindow(window.systemId!)
     await waitFor('the question', () => guard.mock.calls.length === 1)
     expect(window.isGone()).toBe(false)
@@ -342,26 +380,27 @@ describe('pages', () => {
     await waitFor('focus', () => window.isFocused())
     const { x, y, width, height } = await screen.describeWindow(window.systemId!)
     await screen.click(x + width / 2, y + height / 2)
-    const openWindows = async () => (await screen.tell('wmctrl', '-l')).trim().split('\n').length
+    const openWindows = async () => (await screen.tell('wmctrl', '-l')).trim().split('\n').map((line) => line.split(' ')[0])
+    // The last test's windows may still be on their way out.
     const before = await openWindows()
     await screen.press('shift+Escape', 'ctrl+shift+i', 'ctrl+shift+c', 'F12', 'ctrl+n')
     await pause(1000)
-    expect(await openWindows()).toBe(before)
+    expect((await openWindows()).filter((id) => !before.includes(id))).toEqual([])
 
     const choose = async (...keys: string[]) => {
       await screen.tell('xdotool', 'mousemove', String(x + width / 2), String(y + height / 2), 'click', '3')
-      const menu = await waitFor('the menu', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
-      await waitFor('its keys', async () => Number(await screen.tell('xdotool', 'getwindowfocus')) === menu.id)
-      await pause(300)
+      await boxHasKeyboard()
       await screen.press(...keys, 'Return')
       await waitFor('the page', () => window.isFocused())
     }
     const text = () => test1.run<string>(window, 'document.querySelector("input").value')
     await choose('Up')
+    await waitFor('the selection', () => test1.run(window, '(({ selectionStart, selectionEnd }) => selectionEnd - selectionStart === 4)(document.querySelector("input"))'))
     await choose('Down')
     await waitFor('the cut', async () => await text() === '')
     // Nothing is selected now, so that pasting comes first.
     await choose('Down')
+    await waitFor('the first paste', async () => await text() === 'word')
     await choose('Down')
     await waitFor('the paste', async () => await text() === 'wordword')
     expect(await test1.run(window, 'window.blurs')).toBe(0)
@@ -373,7 +412,8 @@ describe('pages', () => {
     await waitFor('focus', () => window.isFocused())
     const width = () => test1.run<number>(window, 'innerWidth')
     const turn = (x: number, y: number) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'sleep', '0.1', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.3', 'click', '4', 'keyup', 'ctrl')
-    const before = await width()
+    const { width: before } = await screen.describeWindow(window.systemId!)
+    await waitFor('its size in the page', async () => await width() === before)
     // Nobody turns it over what is not to be seen yet.
     await test1.run(window, 'document.body.style.background = "#0080ff"')
     await waitFor('the page on the screen', async () => await screen.colourAt(500, 400) === '#0080ff')
@@ -382,7 +422,8 @@ describe('pages', () => {
     expect(await width()).toBe(before)
 
     const answer = test1.desktop.dialogs.message({ title: 'Sized', message: 'As large as before?', buttons: ['Yes'], parent: window })
-    const box = await waitFor('the box', async () => (await screen.findWindows('^Sized$')).find(({ visible }) => visible))
+    await boxHasKeyboard()
+    const box = await screen.describeWindow(test1.desktop.boxes()[0].systemId!)
     await turn(box.x + 50, box.y + 20)
     await pause(300)
     expect(await width()).toBe(before)
@@ -532,7 +573,7 @@ test('a machine without a screen gets one of its own, which others cannot look a
   const alone = await startTestDesktop(null)
   const window = await alone.open()
   window.show()
-  expect(await alone.run(window, 'innerWidth')).toBe(600)
+  await waitFor('its size in the page', async () => await alone.run(window, 'innerWidth') === 600)
   expect(alone.desktop.displays.primary().bounds).toEqual({ x: 0, y: 0, width: 1920, height: 1080 })
   const display = /virtual one, display (:\d+)/.exec(String(said.mock.calls[0]))![1]
   const look = (environment: NodeJS.ProcessEnv) => promisify(execFile)('xdpyinfo', [], { env: environment })

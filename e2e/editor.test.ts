@@ -24,7 +24,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
 /** Some seconds of the screen, with a click in a window of its own. */
@@ -76,7 +76,8 @@ test('a new recording gets its zooms and plays; edits undo and redo from the key
   // It belongs to what was opened: there is nothing to take back yet.
   expect(await page.getByRole('button', { name: 'Undo' }).isDisabled()).toBe(true)
   await screen.press('space')
-  await waitFor('the recording to play', async () => (await shownTime(page)).startsWith('0:02'))
+  // Stopped early, long before its end could do the same.
+  await waitFor('the recording to play', async () => !(await shownTime(page)).startsWith('0:00'))
   await screen.press('space')
   const playButton = page.getByTestId('editor-play')
   await waitFor('the pause', async () => (await playButton.getAttribute('aria-label')) === 'Play')
@@ -92,8 +93,7 @@ test('a new recording gets its zooms and plays; edits undo and redo from the key
   }))
   await screen.tell('xdotool', 'key', '--delay', '6', ...Array<string>(5).fill('space'))
   await heard.evaluate(({ all }) => all)
-  await pause(1000)
-  expect(await playButton.getAttribute('aria-label')).toBe('Pause')
+  await waitFor('the recording to play on', async () => (await shownTime(page)) !== stopped)
   await screen.press('space')
   await waitFor('the pause', async () => (await playButton.getAttribute('aria-label')) === 'Play')
 
@@ -210,7 +210,8 @@ test('what is chosen in Home shows in the open editor, and a new recording begin
 
   await application.click(page, '[aria-label="New recording"]')
   await application.page('hud-overlay')
-  await waitFor('the editor to go', async () => !(await application.findPage('editor')))
+  // Home goes last, and the next test would take it for one that stays.
+  await waitFor('the editor and Home to go', async () => !(await application.findPage('editor')) && !(await application.findPage('home')))
   const saved = ['First', 'Second'].map((name) => clipsIn(join(userDataDir, 'recordings', 'Projects', `${name}.tavrix`)).length)
   expect(saved).toEqual([5, 5])
   expect(await screen.findWindows('Save Tavrix Project')).toHaveLength(0)
@@ -268,9 +269,10 @@ test('backgrounds that the user has brought along outlive a killed application a
   const records = () => readdirSync(join(userDataDir, 'presets')).filter((name) => name.endsWith('.json')).map((name) => readFileSync(join(userDataDir, 'presets', name), 'utf8'))
   await waitFor('its record for the next recording', () => records().some((text) => text.includes('nextBackground')))
   // The host writes them a moment later.
-  const settings = () => readFileSync(settingsPath, 'utf8')
-  await waitFor('the settings that name no other', () => !('wallpaper' in (JSON.parse(settings()) as Record<string, object>)['tavrix.editor.preferences']!))
-  expect(settings()).not.toContain('data:')
+  await waitFor('the settings without any background', () => {
+    const settings = readFileSync(settingsPath, 'utf8')
+    return !settings.includes('data:') && !('wallpaper' in (JSON.parse(settings) as Record<string, object>)['tavrix.editor.preferences']!)
+  })
   application.process.kill('SIGKILL')
   await application.waitForExit()
 

@@ -1,7 +1,8 @@
 // An edited recording becomes a file: the application renders it by itself, and a user does it with the pointer.
 
 import { execFile } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -12,6 +13,7 @@ import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { mountSmallDisk } from '../testing/small-disk'
 import { TestApplication } from './support/application'
+import { dialogCloses, pickPath, shownDialog } from './support/file-dialog'
 import { picturesOf } from './support/film'
 import { plainLook, writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
@@ -44,7 +46,7 @@ afterEach(async () => {
 })
 afterAll(async () => {
   await screen?.close()
-  rmSync(folder, { recursive: true, force: true })
+  await rm(folder, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 /** Everything that exports write on their way, apart from what other programs leave in the system's folder. */
@@ -237,30 +239,20 @@ test('a finished film is kept until it is saved, and names the sound that it had
   writeFileSync(join(folder, 'take.system.m4a'), Buffer.alloc(50_000, 'ftyp'))
   await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(2*PI*300*t):s=48000:d=3', '-c:a', 'alac', join(folder, 'take.mic.m4a')])
   const page = await openEditor(take)
-  const dialogs = () => screen.findWindows('Save Exported Video')
-  /** Keys that are pressed before it has them go to the editor. */
-  const dialog = async () => {
-    const window = await waitFor('the save dialog', async () => (await dialogs())[0])
-    await screen.tell('xdotool', 'windowactivate', '--sync', String(window.id))
-    return window
-  }
-  const saveAs = async (path: string) => {
-    await dialog()
-    await screen.press('ctrl+a')
-    await screen.type(path)
-    await screen.press('Return')
-  }
+  const dialog = 'Save Exported Video'
+  const saveAs = (path: string) => pickPath(application!, page, screen, dialog, path)
 
   await startExport(page)
   // Out of the way of the button.
-  await screen.tell('xdotool', 'windowmove', String((await dialog()).id), '0', '0')
+  await screen.tell('xdotool', 'windowmove', String((await shownDialog(screen, dialog)).id), '0', '0')
   await application!.click(page, buttonNamed('Cancel'))
-  await waitFor('the dialog to close', async () => (await dialogs()).length === 0)
+  await waitFor('the dialog to close', async () => (await screen.findWindows(dialog)).length === 0)
   await eventually(() => expect(unfinishedFiles()).toEqual([]))
 
   await startExport(page)
-  await dialog()
+  await shownDialog(screen, dialog)
   await screen.press('Escape')
+  await dialogCloses(screen, dialog)
   await page.locator(buttonNamed('Save Again')).waitFor()
   await screen.press('Return')
   const smallDisk = join(folder, 'small disk')
@@ -271,7 +263,7 @@ test('a finished film is kept until it is saved, and names the sound that it had
   }
   const target = join(folder, 'by-hand.mp4')
   await saveAs(target)
-  await page.getByText('Export complete').waitFor({ timeout: 10_000 })
+  await page.getByText('Export complete').waitFor()
   await page.locator('[data-radix-popper-content-wrapper]').getByText('missing: take.system.m4a').waitFor()
   expect((await frameNumbers(target).catch(() => [])).length).toBe(3 * FPS)
   expect(await tonesIn(target)).toEqual([{ atSec: expect.closeTo(0, 1), level: expect.closeTo(0.5, 1) }])

@@ -1,10 +1,13 @@
 // Extensions under a real pointer: installed from a folder, drawn, renewed, switched and removed.
 
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { pickPath } from './support/file-dialog'
+import { lookOutFor } from './support/passing-words'
 import { makeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
 
@@ -26,7 +29,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const click = (selector: string) => application.click(page, selector)
@@ -36,7 +39,6 @@ const openSection = (id: string) => waitFor(`the section ${id}`, async () => {
   await click(entry)
   return page.locator(`${entry}[aria-pressed=true]`).count()
 }, { everyMs: 500 })
-const toast = (text: string) => page.getByText(text).first().waitFor()
 
 /** A folder with an extension that paints the left half of the picture and brings a background, a frame and settings. */
 function writeExtension(version: string, colour: string, main = 'main.js'): string {
@@ -78,19 +80,8 @@ function writeExtension(version: string, colour: string, main = 'main.js'): stri
 }
 
 async function install(folder: string): Promise<void> {
-  await application.copy(page, folder)
   await click('button:text-is("Add"), button:text-is("Install")')
-  const title = 'Select Extension Folder'
-  await waitFor(title, async () => (await screen.tell('xdotool', 'getactivewindow', 'getwindowname')).trim() === title)
-  // The first key opens the field for a path, and those right behind it may be lost.
-  await screen.type('/')
-  const isOpen = async () => (await screen.tell('xdotool', 'search', '--name', title).catch(() => '')) !== ''
-  while (await isOpen()) {
-    await screen.press('ctrl+a')
-    await screen.press('ctrl+v', 'Delete')
-    await screen.press('Return')
-    await waitFor('the choice', async () => !(await isOpen()), { timeoutMs: 3000 }).catch(() => {})
-  }
+  await pickPath(application, page, screen, 'Select Extension Folder', folder)
 }
 
 /** What the screen shows at a place of the preview, as fractions of it. */
@@ -115,8 +106,9 @@ test('a new version of a running extension draws at once, and a useless one leav
     }
   }))
   await openSection('extensions')
+  const installed = await lookOutFor(page, 'Extension installed and enabled')
   await install(writeExtension('1', '#ff0000'))
-  await toast('Extension installed and enabled')
+  await installed()
   await shows('the first version', '#ff0000')
   await shows('its cursor', '#ff0000', ...cursor)
   expect(await heard).toContain('ping.mp4')
@@ -131,8 +123,9 @@ test('a new version of a running extension draws at once, and a useless one leav
   await shows('its cursor', '#00ff00', ...cursor)
   await shows('its background', '#00ff00', 0.02, 0.02)
 
+  const refused = await lookOutFor(page, 'Entry file not found: gone.js')
   await install(writeExtension('3', '#0000ff', 'gone.js'))
-  await toast('Entry file not found: gone.js')
+  await refused()
   expect(isLike(await shownColour(0.3, 0.5), '#00ff00')).toBe(true)
 })
 
@@ -146,7 +139,7 @@ test('its settings stand in the rail, and it goes when it is switched off or rem
   await openSection('extensions')
   await click('role=switch[name="Painter"]')
   await waitFor('it gone', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
-  expect(await page.getByTestId('rail-section-ext:painter/look').count()).toBe(0)
+  await page.getByTestId('rail-section-ext:painter/look').waitFor({ state: 'detached' })
   const stored = () => JSON.parse(readFileSync(join(userDataDir, 'extension-state.json'), 'utf8'))
   await waitFor('the choice stored', () => stored().painter === 'disabled')
   await click('role=switch[name="Painter"]')
@@ -158,8 +151,9 @@ test('its settings stand in the rail, and it goes when it is switched off or rem
   expect(await question.textContent('body')).toContain(folder)
   await application.answerQuestion('Cancel')
   await click('[aria-label="Uninstall Painter"]')
+  const uninstalled = await lookOutFor(page, 'Uninstalled Painter')
   await application.answerQuestion('Uninstall')
-  await toast('Uninstalled Painter')
+  await uninstalled()
   await waitFor('nothing painted', async () => !isLike(await shownColour(0.3, 0.5), '#00ff00'))
   expect(existsSync(folder)).toBe(false)
   await waitFor('no cursor of its own', async () => !isLike(await shownColour(...cursor), '#00ff00'))

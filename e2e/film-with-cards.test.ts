@@ -1,7 +1,8 @@
 // A red intro, a blue recording and a green outro, exported by the application and played by the page engine.
 
 import { execFile } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -34,7 +35,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await player?.close()
   await screen?.close()
-  rmSync(folder, { recursive: true, force: true })
+  await rm(folder, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const cardOf = (color: string) => ({

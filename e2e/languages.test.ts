@@ -22,7 +22,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  rmSync(userDataDir, { recursive: true, force: true })
+  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
 const titles = () => screen.tell('wmctrl', '-lu')

@@ -57,9 +57,9 @@ test('stands in the middle of its parent, which takes no clicks and keys meanwhi
   parent.show()
   await application.run(parent, 'window.clicks = 0; addEventListener("pointerdown", () => window.clicks++)')
   const middle = { x: 600, y: 400 }
-  await waitFor('the parent', () => parent.isFocused())
+  await waitFor('the parent', async () => parent.isFocused() && await screen.colourAt(250, 300) === '#204060')
   await screen.click(250, 300)
-  expect(await application.run(parent, 'window.clicks')).toBe(1)
+  await waitFor('a click in the parent', async () => await application.run(parent, 'window.clicks') === 1)
 
   const answer = application.desktop.dialogs.message({ ...question, parent })
   const box = await boxOpens(question.title)
@@ -73,6 +73,8 @@ test('stands in the middle of its parent, which takes no clicks and keys meanwhi
   // Its cross is a dismissal.
   await screen.closeWindow(box.id)
   expect(await answer).toBe(2)
+  // The engine has been told by now to let clicks through again.
+  await parent.whenResponsive()
   await screen.click(250, 300)
   await waitFor('a click in the parent', async () => await application.run(parent, 'window.clicks') === 2)
   parent.destroy()
@@ -85,7 +87,7 @@ test('stands before a window that comes only after it, and takes the real pointe
   parent.show()
   await waitFor('the window', async () => (await screen.findWindows('^Late$')).some(({ visible }) => visible))
   await pause(300)
-  expect(await isFocused(box)).toBe(true)
+  await waitFor('the box to have the keyboard', () => isFocused(box))
   await screen.click(box.x + box.width - 60, box.y + box.height - 36)
   expect(await answer).toBe(0)
   parent.destroy()
@@ -117,7 +119,7 @@ test('the menu of an icon in a corner opens on the screen, takes keys, and goes 
       await waitFor('the menu', async () => {
         const icon = await waitFor('the icon', async () => (await screen.findWindows('^Corner$')).find(({ visible, width }) => visible && width >= 24))
         await screen.tell('xdotool', 'mousemove', String(icon.x + 12), String(icon.y + 12), 'click', '3')
-        return waitFor('it', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible), { timeoutMs: 3000 })
+        return waitFor('the click', () => application.desktop.boxes().length > 0, { timeoutMs: 3000 })
       })
       return boxOpens('Tavrix')
     }

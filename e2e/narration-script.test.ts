@@ -1,6 +1,7 @@
 // From the steps of a recording to its script, in the real application beside the companion service's stand-in.
 
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -40,7 +41,7 @@ afterAll(async () => {
   await application?.stop()
   await service?.close()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 async function start(): Promise<void> {
@@ -91,11 +92,14 @@ test('the steps of a recording become its script, which keeps every word typed i
   expect(service.to('POST /api/v1/tavrix/issue')[0].body).toMatchObject({ body: expect.stringContaining('3. `0:03` Typed "Ada" into "Customer"') })
 
   // Another recording is opened while the service writes: it gets nothing of it.
-  service.steer('POST /api/v1/capture-sessions/:id', { delayMs: 2500, answer: { data: { script: 'Written late.', model: null } } })
+  let write = () => {}
+  const after = new Promise<void>((done) => { write = done })
+  service.steer('POST /api/v1/capture-sessions/:id', { after, answer: { data: { script: 'Written late.', model: null } } })
   await application.click(page, 'button:text-is("Rewrite from steps")')
   await waitFor('the request', () => service.to('POST /api/v1/capture-sessions/:id').length === 2)
   await open(older)
   await page.getByText('Steps are kept for the last recording only.').waitFor()
+  write()
   await waitFor('the script in its own draft', () => existsSync(`${recording}.narration.json`) && readFileSync(`${recording}.narration.json`, 'utf8').includes('Written late.'))
   expect(await scriptIn(page)).toBe('')
   await open(recording)
@@ -105,6 +109,7 @@ test('the steps of a recording become its script, which keeps every word typed i
   await screen.press('ctrl+End')
   await screen.type(' Mine')
   await application.click(page, '[data-testid=rail-section-scene]')
+  await page.getByRole('textbox', { name: 'Script', exact: true }).waitFor({ state: 'hidden' })
   await application.click(page, narration)
   expect(await scriptIn(page)).toBe('Written late. Mine')
 
@@ -112,10 +117,14 @@ test('the steps of a recording become its script, which keeps every word typed i
   await application.click(page, 'textarea')
   await screen.press('ctrl+End')
   await screen.type(' Too')
+  await waitFor('the words', async () => (await scriptIn(page)).endsWith(' Too'))
   await page.evaluate(() => void setTimeout(() => {
     const endMs = performance.now() + 1500
     while (performance.now() < endMs);
   }))
+  // With all the time that this takes: the test's own end is less patient.
+  application.process.kill('SIGTERM')
+  expect(await application.waitForExit()).toBe(0)
   await application.stop()
   await start()
   expect(await scriptIn(await open(recording))).toBe('Written late. Mine Too')

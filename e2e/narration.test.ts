@@ -1,7 +1,8 @@
 // A recording of a running clock, narrated by an agent: the film shows each step while the voice speaks of it.
 
 import { execFile } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -14,7 +15,7 @@ import { Agent } from './support/agent'
 import { freePort, makeUserDataDir, TestApplication } from './support/application'
 import { picturesOf } from './support/film'
 import { plainLook, writeProject } from './support/project-file'
-import { TestScreen } from './support/screen'
+import { TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
 const FPS = 30
@@ -38,7 +39,7 @@ afterAll(async () => {
   await application?.stop()
   await service?.close()
   await screen?.close()
-  rmSync(folder, { recursive: true, force: true })
+  for (const each of [folder, application?.userDataDir]) if (each) await rm(each, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 /** When each step was taken, when the script's mark says so, and what is said of it. The film has to wait and to hurry. */
@@ -87,6 +88,7 @@ test('an agent has a recording narrated, and the film waits and hurries with the
   const link = await TestApplication.launch({ screen, userDataDir, args: ['tavrix://tester-auth?sessionId=tester-session'] })
   await link.waitForExit()
   await application.answerQuestion('Sign in as Tom Quist')
+  await waitFor('the sign-in', () => application.debugLog().includes('tester signed in'))
 
   expect(await ask('get_narration_state')).toEqual({ ok: false, error: 'No recording is open in the editor. Stop a recording first.' })
   await application.openRecording(recording)

@@ -1,11 +1,12 @@
 import { spawnSync } from 'node:child_process'
-import { readdirSync, statSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { lengthSecOf } from './support/film'
-import { pause, TestScreen, waitFor } from './support/screen'
+import { whenWritten } from './support/growing-film'
+import { TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
 let application: TestApplication
@@ -48,15 +49,18 @@ const record = (page: Page, fileName: string, mimeType: string, seconds: number)
     lastPiece = lastPiece.then(async () => void written.push(host.appendPageRecording(recordingId!, await data.arrayBuffer())))
   }
   recorder.start(250)
+  const startedAt = performance.now()
   if (take.seconds === 0) return null
   await new Promise((done) => setTimeout(done, take.seconds * 1000))
   const stopped = new Promise((done) => (recorder.onstop = done))
+  // A busy page comes to this later.
+  const durationMs = performance.now() - startedAt
   recorder.stop()
   await stopped
   await lastPiece
   clearInterval(drawing)
   await Promise.all(written)
-  return host.finishPageRecording(recordingId!, { durationMs: take.seconds * 1000 })
+  return { ...await host.finishPageRecording(recordingId!, { durationMs }), durationMs }
 }, { fileName, mimeType, seconds })
 
 /** Opens the file as the editor does, and seeks. */
@@ -81,18 +85,17 @@ test.each([
   ['recording-1000000000004-webcam.mp4', 'video/mp4;codecs=avc1.42E01E,opus'],
 ])('a page writes %s (%s) to disk while it records, and any page can seek in it', async (name, mimeType) => {
   const page = await application.page('home')
-  expect(await record(page, name, mimeType, 4)).toMatchObject({ success: true, path: recording(name) })
+  const stored = await record(page, name, mimeType, 4)
+  expect(stored).toMatchObject({ success: true, path: recording(name) })
   const played = await play(page, recording(name), 3)
   expect(played).toMatchObject({ time: 3, width: 640 })
-  expect(Math.abs(played.duration - 4)).toBeLessThan(0.25)
+  expect(Math.abs(played.duration - stored!.durationMs / 1000)).toBeLessThan(0.25)
   expect(spawnSync('ffmpeg', ['-v', 'error', '-i', recording(name), '-f', 'null', '-'], { encoding: 'utf8' })).toMatchObject({ status: 0, stderr: expect.not.stringMatching(/Element|matroska|mov,mp4|Invalid/) })
 })
 
 test('a page or a host that is killed leaves a take that opens', async () => {
-  const growing = async (name: string) => waitFor(`${name} to grow`, async () => (statSync(recording(name), { throwIfNoEntry: false })?.size ?? 0) > 50_000)
   await record(await application.page('home'), 'recording-1000000000010.webm', 'video/webm;codecs=h264', 0)
-  await growing('recording-1000000000010.webm')
-  await pause(2000)
+  await whenWritten(2.5, recording('recording-1000000000010.webm'))
   application.process.kill('SIGKILL')
   await waitFor('the host to end', async () => !application.isRunning)
   await application.stop()
@@ -105,8 +108,7 @@ test('a page or a host that is killed leaves a take that opens', async () => {
   expect((await play(page, recording('recording-1000000000010.webm'), 1)).duration).toBeGreaterThan(2)
 
   await record(page, 'recording-1000000000011.webm', 'video/webm;codecs=vp9,opus', 0)
-  await growing('recording-1000000000011.webm')
-  await pause(2000)
+  await whenWritten(2.5, recording('recording-1000000000011.webm'))
   void page.goto('chrome://crash').catch(() => {})
   await waitFor('the host to close the take', async () => application.output.includes('A page went away while it recorded'))
   expect(await lengthSecOf(recording('recording-1000000000011.webm'))).toBeGreaterThan(2)

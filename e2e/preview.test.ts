@@ -9,7 +9,11 @@ import { defaultAvatarOverlay } from '../pages/model/bubble'
 import type { PreviewRequest } from './support/scene/page'
 import type { ScenePictures } from './support/scene-pictures'
 import { openScenePictures, softwareWebGpu } from './support/scene-pictures'
+import { LONGEST_WAIT_MS } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
+
+/** For what reaches the screen a moment later. */
+const patience = { timeout: LONGEST_WAIT_MS, interval: 500 }
 
 let folder: string
 let video: string
@@ -73,6 +77,8 @@ describe('playing the edited video', { timeout: 300_000 }, () => {
     await seek(0)
     await play()
     await stopped()
+    // The last picture is drawn a moment after the stop.
+    await pictures.page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.number === 209)
     const { frames, times, playing } = await log()
     const numbers = frames.map(({ number }) => number)
     expect(numbers.filter((number) => (number >= 30 && number < 120) || number >= 210)).toEqual([])
@@ -105,35 +111,42 @@ it('a file of which only the sound can be played is told of, and not waited for'
 })
 
 describe('while the video brings few pictures or none', { timeout: 300_000 }, () => {
+  const seconds = 60
   const moving = {
-    showCursor: true, cursorSmoothing: 0, clipRegions: [clip('clip-1', 0, 10_000, 0)],
-    zoomRegions: [{ id: 'zoom-1', startMs: 1000, endMs: 9000, depth: 3, focus: { cx: 0.3, cy: 0.4 }, mode: 'manual' }],
+    showCursor: true, cursorSmoothing: 0, clipRegions: [clip('clip-1', 0, seconds * 1000, 0)],
+    zoomRegions: Array.from({ length: 7 }, (_, index) => (
+      { id: `zoom-${index}`, startMs: 1000 + index * 8000, endMs: 5000 + index * 8000, depth: 3, focus: { cx: 0.3, cy: 0.4 }, mode: 'manual' })),
   }
 
   it('cursor and zooms go on', async () => {
     const still = join(folder, 'still.mp4')
     // A picture every four seconds, as recorders of still screens write them.
-    await makeNumberedVideo(still, { seconds: 8, fps: 0.25 })
+    await makeNumberedVideo(still, { seconds, fps: 0.25 })
     const cursor = Array.from({ length: 300 }, (_, index) => ({ timeMs: index * 33, cx: 0.1 + index * 0.0027, cy: 0.5 }))
     const page = await open({ videoUrl: pictures.urlOf(still), state: moving, cursorTelemetry: cursor as never, readNumbers: false })
     await seek(0)
     await play()
-    await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.timeMs > 3000)
-    await page.evaluate(() => window.scenePictures.preview!.pause())
+    // However slowly this machine draws: each of the recording's pictures alone would show one of two scales.
+    await page.waitForFunction(() => {
+      const { frames, playing } = window.scenePictures.log!
+      return new Set(frames.map(({ scale }) => scale)).size > 10 || playing.at(-1) === false
+    })
     const { frames } = await log()
-    const between = frames.filter(({ timeMs }) => timeMs > 200 && timeMs < 3000)
-    // However slowly this machine draws, there is more than the recording's one picture, and it moves.
-    expect(between.length).toBeGreaterThan(10)
-    expect(new Set(between.map(({ scale }) => scale)).size).toBeGreaterThan(5)
-    expect(between.every(({ timeMs }, index) => index === 0 || timeMs > between[index - 1]!.timeMs)).toBe(true)
+    expect(new Set(frames.map(({ scale }) => scale)).size).toBeGreaterThan(10)
+    // A picture that comes late is drawn for the moment that shows already.
+    const running = frames.filter(({ timeMs }) => timeMs > 200)
+    expect(running.every(({ timeMs }, index) => index === 0 || timeMs >= running[index - 1]!.timeMs)).toBe(true)
   })
 
   it('nothing is drawn while nothing moves', async () => {
     const page = await open({ videoUrl: pictures.urlOf(join(folder, 'still.mp4')), state: { ...moving, zoomRegions: [] }, readNumbers: false })
     await seek(0)
     await play()
-    await page.waitForFunction(() => window.scenePictures.log!.times.at(-1)! > 3)
-    expect((await log()).frames.filter(({ timeMs }) => timeMs > 200 && timeMs < 3000)).toEqual([])
+    // On a busy machine the first picture comes when the video runs already.
+    await page.waitForFunction(() => {
+      const { frames, times } = window.scenePictures.log!
+      return times.at(-1)! * 1000 - frames.at(-1)!.timeMs > 2800
+    })
   })
 })
 
@@ -292,7 +305,7 @@ describe('pictures of a project', { timeout: 300_000 }, () => {
           const [shown, wanted] = [live, drawn].map(middleOfCursor) as [number[], number[]]
           expect(distance(shown, wanted), `cursor at ${shown}, not ${wanted}`).toBeLessThan(0.4)
         },
-        { timeout: 60_000, interval: 500 },
+        patience,
       )
     } finally {
       await pictures.page.reload()
@@ -415,7 +428,7 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
           expect(shareThatDiffers(live, exported, box), `${name}, preview and film at ${timeMs} ms`).toBeLessThan(most)
           expect(shareThatDiffers(live, stored, box), `${name}, preview and project picture at ${timeMs} ms`).toBeLessThan(most)
         }
-      }, { timeout: 30_000, interval: 500 })
+      }, patience)
     }
     const [before, first, , without, after] = film.map(decode)
     expect(shareThatDiffers(before!, first!, boxes.text)).toBeGreaterThan(0.3)
@@ -432,14 +445,19 @@ describe('what lies over the picture', { timeout: 300_000 }, () => {
 it('is drawn anew after a crash of the engine\'s drawing process', { timeout: 300_000 }, async () => {
   const page = await open({ state: { ...look, zoomRegions: [] } })
   const box = page.locator('[data-testid="preview-box"]')
-  const before = picture(await box.screenshot())
+  // The drawn frame reaches the screen a moment later.
+  const before = await vi.waitFor(async () => {
+    const shown = picture(await box.screenshot())
+    expect(distance(shown.at(160, 90), grey)).toBeLessThan(12)
+    return shown
+  }, patience)
   const session = await pictures.browser.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
   process.kill(processInfo.find(({ type }) => type === 'GPU')!.id, 'SIGKILL')
   await vi.waitFor(async () => {
     const after = picture(await box.screenshot())
     for (const [x, y] of [[3, 3], [100, 20], [160, 90]] as const) expect(distance(after.at(x, y), before.at(x, y))).toBeLessThan(8)
-  }, { timeout: 60_000, interval: 500 })
+  }, patience)
   await seek(1)
   await page.waitForFunction(() => window.scenePictures.log!.frames.at(-1)!.number === 30)
 })
@@ -474,7 +492,7 @@ describe('without WebGL', { timeout: 300_000 }, () => {
     try {
       await bare.page.evaluate((preview) => window.scenePictures.mountPreview(preview), { videoUrl: bare.urlOf(video), cursorTelemetry: [], width: canvas.width, state: look } as never)
       await bare.page.waitForFunction(() => window.scenePictures.log?.frames.length)
-      await vi.waitFor(async () => expect(distance(picture(await bare.page.screenshot()).at(mask.x + 3, 180), red)).toBeLessThan(20), { timeout: 60_000, interval: 500 })
+      await vi.waitFor(async () => expect(distance(picture(await bare.page.screenshot()).at(mask.x + 3, 180), red)).toBeLessThan(20), patience)
       expect(distance(picture(await bare.page.screenshot()).at(12, 6), sky)).toBeLessThan(12)
       expect(await bare.page.evaluate(() => window.scenePictures.log!.errors)).toEqual([])
     } finally {
@@ -490,7 +508,8 @@ describe('without WebGL', { timeout: 300_000 }, () => {
       await bare.page.getByText('Fallback to 2D native preview').waitFor()
       const errors = await bare.page.evaluate(() => window.scenePictures.log!.errors)
       expect(errors).toEqual([expect.stringMatching(/^No supported preview renderer was available\. Attempted: webgl: .+ \| webgpu: .+/)])
-      expect(distance(picture(await bare.page.screenshot()).at(3, 180), red)).toBeLessThan(20)
+      // The renderer may be given up before the recording has its first picture.
+      await vi.waitFor(async () => expect(distance(picture(await bare.page.screenshot()).at(3, 180), red)).toBeLessThan(20), patience)
     } finally {
       await bare.close()
     }

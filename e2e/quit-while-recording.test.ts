@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -40,11 +41,20 @@ test('quitting in the middle of a recording stores the take first; who starts it
   await bar.waitForSelector('button[aria-label="Pause"]')
   await pause(3000)
 
-  application.process.kill('SIGTERM')
+  // Held, the capture program keeps the application from ending before the second start has come.
+  const programs = execFileSync('ps', ['-o', 'pid=,args=', '--ppid', String(application.process.pid)], { encoding: 'utf8' })
+  const recorder = parseInt(programs.split('\n').find((line) => line.includes('x11-capture.js'))!)
+  process.kill(recorder, 'SIGSTOP')
   const link = `tavrix://again/${basename(userDataDir)}`
-  const second = await TestApplication.launch({ screen, userDataDir, args: [link] })
+  try {
+    application.process.kill('SIGTERM')
+    await waitFor('the bar to hide', async () => !(await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))
+    const second = await TestApplication.launch({ screen, userDataDir, args: [link] })
+    expect(await second.waitForExit()).toBe(0)
+  } finally {
+    process.kill(recorder, 'SIGCONT')
+  }
   expect(await application.waitForExit()).toBe(0)
-  expect(await second.waitForExit()).toBe(0)
   const files = readdirSync(join(userDataDir, 'recordings'))
   const [video] = files.filter((name) => name.endsWith('.mp4'))
   expect(await lengthSecOf(join(userDataDir, 'recordings', video))).toBeGreaterThan(2)
@@ -56,5 +66,5 @@ test('quitting in the middle of a recording stores the take first; who starts it
   await waitFor('the link', () => application.debugLog().includes(`Link received: ${link}`))
   expect(isRunning()).toBe(true)
   await homeAgain.close()
-  await waitFor('its end', () => !isRunning(), { timeoutMs: 30_000 })
+  await waitFor('its end', () => !isRunning())
 })

@@ -12,7 +12,8 @@ import type { CursorTelemetrySample } from '../pages/model/cursor'
 import { BUILD_ROOT, makeUserDataDir, TestApplication, type ApplicationOptions } from './support/application'
 import { ClockWindow, readClock } from './support/clock-window'
 import { lengthSecOf } from './support/film'
-import { button, chooseSource, pauseTake, recordAtOnce, recordButton } from './support/recording-bar'
+import { whenWritten } from './support/growing-film'
+import { button, chooseSource, hostHasHeard, newRecording, pauseTake, recordAtOnce, recordButton } from './support/recording-bar'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -41,10 +42,14 @@ async function openBar({ countsLong, ...options }: Partial<ApplicationOptions> &
   const home = await application.page('home')
   await home.waitForSelector('text=No recordings yet')
   if (countsLong) await application.countLong()
-  await application.click(home, 'text=New Recording')
-  const bar = await application.page('hud-overlay')
-  await bar.waitForSelector(recordButton)
-  return bar
+  return newRecording(application, home)
+}
+
+/** The path of the only take, without the endings of its files. */
+function takeBase(): string {
+  const folder = join(userDataDir, 'recordings')
+  const name = readdirSync(folder).find((each) => each.startsWith('recording-'))
+  return join(folder, /^recording-\d+/.exec(name!)![0])
 }
 
 const editorShows = () => waitFor('the editor’s window', async () =>
@@ -52,7 +57,12 @@ const editorShows = () => waitFor('the editor’s window', async () =>
 
 test('the bar stays out of the way; a chosen window is recorded without the pause, and the editor opens on the take', async () => {
   const bar = await openBar()
-  const grip = await application.placeOnScreen(bar, '[data-window-drag]')
+  // The page may not know yet where its window stands.
+  const grip = await waitFor('the grip under the pointer', async () => {
+    const place = await application.placeOnScreen(bar, '[data-window-drag]')
+    await screen.movePointer(place.x, place.y)
+    return await bar.evaluate(() => document.querySelector('[data-window-drag]:hover') !== null) && place
+  })
   const pressed = clock.pressedAt.length
   // Inside the bar's window, above the bar.
   await screen.click(grip.x + 100, grip.y - 350)
@@ -62,16 +72,22 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   await screen.drag({ x: Math.round(grip.x), y: Math.round(grip.y) }, { x: Math.round(grip.x), y: 40 })
   await screen.movePointer(grip.x + 30, 40)
   await waitFor('the bar to turn over', () => bar.evaluate(() => document.querySelector('[data-hud-piece]')!.getBoundingClientRect().top === 0))
+  // Its window moves with that, and the page learns of it later.
+  await waitFor('the bar in its place', async () => (await application.placeOnScreen(bar, '[data-window-drag]')).y > 0)
   await chooseSource(application, bar, 'Clock')
+  const askedAt = Date.now()
   await application.click(bar, recordButton)
-  await (await application.page('countdown')).waitForSelector('[role="timer"]')
   await bar.waitForSelector(button('Pause'))
+  // Who looks for the countdown's window may come when it has gone.
+  expect(Date.now() - askedAt).toBeGreaterThanOrEqual(3000)
   await pause(2000)
-  await pauseTake(application, bar, 2000)
+  await pauseTake(application, bar, () => pause(2000))
   await pause(1000)
   // In front of the filmed window, and no part of it.
   const over = await ClockWindow.open(screen, { title: 'Over', x: 500, y: 300, width: 100, height: 60, clock: false })
   await screen.click(550, 340)
+  // It looks for the window under the pointer.
+  await hostHasHeard(bar)
   over.close()
   await screen.click(300, 200)
   await pause(1000)
@@ -84,7 +100,7 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   const path = (await editor.evaluate(() => window.appApi!.getCurrentVideoPath())).path!
   // The window's own clock tells what the take holds, and how long it was paused.
   // A picture taken while the clock was being drawn shows any time.
-  const shown = (await readClock(path, stoppedAt)).map(({ clock: time }) => time).filter((time) => Math.abs(time - stoppedAt) < 30_000)
+  const shown = (await readClock(path, stoppedAt)).map(({ clock: time }) => time).filter((time) => time > askedAt && time < stoppedAt + untilEditorMs)
   const pausedMs = Math.max(...shown.slice(1).map((time, place) => time - shown[place]))
   expect(pausedMs).toBeGreaterThan(1900)
   const recordedMs = shown.at(-1)! - shown[0] - pausedMs
@@ -131,7 +147,11 @@ test('nothing of the bar is in the film of a screen: no tip, no piece that opens
   for (const [x, y] of [[320, -600], [-20, 500], [20, -520]]) {
     const to = { x: from.x + x, y: from.y + y }
     await waitFor('the bar in its new place', async () => {
-      if (await isSeenAt(from)) await screen.drag(from, to)
+      if (await isSeenAt(from)) {
+        await screen.drag(from, to)
+        // Dragged again before that, it would go too far.
+        await hostHasHeard(bar)
+      }
       return isSeenAt(to)
     }, { everyMs: 20 })
     from = to
@@ -161,7 +181,8 @@ async function installFlashingCamera(): Promise<{ folder: string; environment: N
 
 async function enableCamera(bar: Page): Promise<void> {
   await application.click(bar, button('Enable webcam overlay'))
-  await application.click(bar, '[data-slot="popover-content"] [aria-pressed]')
+  // The microphone's may still be open.
+  await application.click(bar, '[data-slot="popover-content"][aria-label="Webcam"] [aria-pressed]')
   await bar.waitForSelector('[data-hud-piece] video')
   await screen.press('Escape')
 }
@@ -210,7 +231,8 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
     const flashesSeen = await watchFlashes(bar)
     await application.click(bar, recordButton)
     await bar.waitForSelector(button('Stop'))
-    await pause(6000)
+    // Two flashes at least.
+    await whenWritten(5, `${takeBase()}-webcam.mp4`)
     const seen = await flashesSeen()
     await application.click(bar, button('Stop'))
 
@@ -219,6 +241,7 @@ test('camera and microphone lie beside the screen, in step with it', async () =>
       const answer = await editor.evaluate(() => window.appApi!.getCurrentRecordingSession())
       return answer.session?.webcamPath ? (answer.session as Required<RecordingSession>) : null
     })
+    await waitFor('the stored camera film', () => !existsSync(`${session.webcamPath}.unfinished`))
     // The clock on the recorded screen tells when the screen's film began, on a busy machine some pictures too early and some too late.
     // The search fails when another window closes meanwhile.
     const { x, y } = await waitFor('the clock', async () => (await screen.findWindows('^Clock$'))[0])
@@ -248,7 +271,7 @@ test('an application that is killed in the middle of a take leaves picture, narr
     await enableCamera(bar)
     await recordAtOnce(application, bar)
     // On a busy machine a camera starts seconds later than the screen.
-    await pause(8000)
+    await whenWritten(4, `${takeBase()}.mic.source.webm.tmp`, `${takeBase()}-webcam.mp4`)
     application.process.kill('SIGKILL')
     await waitFor('the host to end', () => !application.isRunning)
     await application.stop()
@@ -293,8 +316,9 @@ test('a countdown that is called off leaves no file and nothing that records', a
     const files = () => readdirSync(join(userDataDir, 'recordings')).filter((name) => name.startsWith('recording-'))
     await application.click(bar, recordButton)
     await waitFor('the loaded recorders', async () => (await recorders()).length === 1 && files().some((name) => name.endsWith('-webcam.mp4')))
-    await (await application.page('countdown')).waitForSelector('[role="timer"]')
-    await screen.click(640, 400)
+    const countdown = await application.page('countdown')
+    await countdown.waitForSelector('[role="timer"]')
+    await application.click(countdown, 'button')
     await waitFor('the end of all', async () => (await recorders()).length === 0 && files().length === 0)
     await bar.waitForSelector(`${recordButton}:enabled`)
   } finally {
@@ -314,7 +338,7 @@ test('the editor opens while the camera is still being stored; the export waits 
     await chooseSource(application, bar, 'Clock')
     await enableCamera(bar)
     await recordAtOnce(application, bar)
-    await pause(2500)
+    await whenWritten(1, `${takeBase()}-webcam.mp4`)
     await application.click(bar, button('Stop'))
     const editor = await application.page('editor')
     await editor.waitForSelector('text=The camera of this recording is still being stored.')
@@ -362,7 +386,7 @@ test('without its capture program the page films the screen itself', async () =>
     const bar = await openBar({ root })
     await chooseSource(application, bar, 'Screen 1')
     await recordAtOnce(application, bar)
-    await pause(3000)
+    await whenWritten(2.5, `${takeBase()}.webm`)
     await application.click(bar, button('Stop'))
     const editor = await application.page('editor')
     const { path } = await editor.evaluate(() => window.appApi!.getCurrentVideoPath())
@@ -382,22 +406,27 @@ test('Home deletes a recording with all that belongs to it; a quit in the middle
   for (const name of [...kept, ...gone]) writeFileSync(join(recordings, name), '{}')
   application = await TestApplication.start({ screen, userDataDir })
   const home = await application.page('home')
-  await home.locator('[aria-label^="Edit or trim recording"]').nth(1).focus()
+  await waitFor('the keyboard in Home', async () => {
+    const focused = Number(await screen.tell('xdotool', 'getwindowfocus'))
+    return (await screen.findWindows('^Tavrix$')).some(({ id }) => id === focused)
+  })
+  const card = home.locator('[aria-label^="Edit or trim recording"]').nth(1)
+  await card.focus()
   await screen.press('Delete')
   await home.waitForSelector('text=Delete this recording?')
   // Who thinks again is back on the same card.
   await screen.press('Escape')
   await home.waitForSelector('text=Delete this recording?', { state: 'detached' })
+  await waitFor('the keyboard on the card', () => card.evaluate((element) => element === document.activeElement))
   await screen.press('Delete')
   await home.waitForSelector('text=Delete this recording?')
-  await application.click(home, 'button:text-is("Delete")')
+  // Not before it is known what else uses the recording.
+  await application.click(home, 'button:text-is("Delete"):enabled')
   await waitFor('one card', async () => (await home.locator('[aria-label^="Edit or trim recording"]').count()) === 1)
   expect(readdirSync(recordings).filter((name) => gone.includes(name))).toEqual([])
   expect(readdirSync(recordings)).toEqual(expect.arrayContaining(kept))
 
-  await application.click(home, 'text=New Recording')
-  const bar = await application.page('hud-overlay')
-  await bar.waitForSelector(recordButton)
+  const bar = await newRecording(application, home)
   await chooseSource(application, bar, 'Clock')
   await recordAtOnce(application, bar)
   await pause(2000)

@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import type { RecorderPhase } from '../bridge/records'
 import { makePlainBuild, TestApplication } from './support/application'
+import { hostHasHeard } from './support/recording-bar'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -30,7 +31,10 @@ afterAll(async () => {
 async function openBar(): Promise<Page> {
   application = await TestApplication.start({ screen, root })
   await newRecording('home')
-  return application.page('hud-overlay')
+  const bar = await application.page('hud-overlay')
+  // Before that nothing keeps the engine from closing it.
+  await bar.waitForLoadState()
+  return bar
 }
 
 async function newRecording(from: 'home' | 'editor'): Promise<void> {
@@ -40,18 +44,22 @@ async function newRecording(from: 'home' | 'editor'): Promise<void> {
 }
 
 const setPhase = (bar: Page, phase: RecorderPhase) => bar.evaluate((value) => window.appApi!.hudOverlaySetRecorderPhase(value), phase)
-/** An answer shows that the host has taken in what came before; a click or a crash would otherwise be quicker on a busy machine. */
-const hostHasHeard = (bar: Page) => bar.evaluate(() => window.appApi!.getHudOverlayCaptureProtection())
+/** Whatever it kept alive may be gone before its page has answered. */
+const finish = (bar: Page) => setPhase(bar, 'idle').catch(() => {})
 const openEditor = (from: Page) => from.evaluate(() => window.appApi!.switchToEditor())
 const stopsAskedOf = (bar: Page) => bar.evaluate(() => (window as unknown as { stops: number }).stops)
 const bars = async () => (await application.openPages()).filter((page) => page.url().includes('hud-overlay'))
 const closeFromOutside = async () => {
-  for (const { id, visible } of await screen.findWindows('^Tavrix')) if (visible) await screen.closeWindow(id)
+  // A page is ready before its window shows.
+  const shown = await waitFor('a window on the screen', async () => {
+    const windows = (await screen.findWindows('^Tavrix')).filter(({ visible }) => visible)
+    return windows.length > 0 && windows
+  })
+  for (const { id } of shown) await screen.closeWindow(id)
 }
 
 test('an idle bar closes like any window, and the application ends with it', async () => {
   await openBar()
-  await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))
   await closeFromOutside()
   expect(await application.waitForExit()).toBe(0)
 })
@@ -86,8 +94,7 @@ test('a running recording holds its bar; a quit stops it and waits until the tak
   expect(await openEditor(bar)).toEqual({ ok: false })
   await pause(500)
   expect([application.isRunning, await stopsAskedOf(bar)]).toEqual([true, 1])
-  // The application may be gone before the page has answered.
-  await setPhase(bar, 'idle').catch(() => {})
+  await finish(bar)
   expect(await application.waitForExit()).toBe(0)
 })
 
@@ -102,7 +109,7 @@ test('a bar that still stores its take finishes out of sight, while the next rec
 
   // The last steps of the old recording touch neither the new bar nor the screen.
   expect(await openEditor(old)).toEqual({ ok: false })
-  await old.evaluate(() => window.appApi!.hudOverlayClose())
+  await old.evaluate(() => window.appApi!.hudOverlayClose()).catch(() => {})
   await waitFor('the old bar to go', async () => (await bars()).length === 1)
   expect(await bars()).toEqual([next])
   expect(await application.findPage('editor')).toBe(null)
@@ -119,7 +126,7 @@ test('the application outlives its last window until the take is stored', async 
   await waitFor('the editor to close', async () => !(await application.findPage('editor')))
   await pause(600)
   expect(application.isRunning).toBe(true)
-  await setPhase(bar, 'idle')
+  await finish(bar)
   expect(await application.waitForExit()).toBe(0)
 })
 
@@ -136,6 +143,7 @@ test('after a crash of its page the bar comes back, and Home when it was recordi
   const question = await waitFor('the sentence', async () => (await application.openQuestions())[0])
   expect(await question.textContent('#message')).toBe('A fault ended the recording; Home lists what was kept.')
   await application.answerQuestion('OK')
+  await waitFor('the crashed page to go', async () => (await bars()).length === 0)
 
   await newRecording('home')
   await crash(await application.page('hud-overlay'))
@@ -154,7 +162,11 @@ test('a bar stays where it was dragged, and the next one comes there too', async
   const standsAt = async (spot: typeof from) => JSON.stringify(await place()) === JSON.stringify(spot)
   await waitFor('the bar to follow', async () => {
     // On a busy machine a press in the window's first moments is lost.
-    if (await standsAt(from)) await screen.drag({ x: from.x + 300, y: from.y + 40 }, { x: from.x + 100, y: from.y - 260 })
+    if (await standsAt(from)) {
+      await screen.drag({ x: from.x + 300, y: from.y + 40 }, { x: from.x + 100, y: from.y - 260 })
+      // Dragged again before that, it would go too far.
+      await hostHasHeard(bar)
+    }
     return standsAt(dragged)
   }, { everyMs: 1000 })
   await pause(500)
@@ -162,7 +174,7 @@ test('a bar stays where it was dragged, and the next one comes there too', async
   await openEditor(bar)
   await application.page('editor')
   await newRecording('editor')
-  expect(await place()).toEqual(dragged)
+  await waitFor('the bar where it was', () => standsAt(dragged))
 
   // A bar that is stored behind the editor makes way for a new one.
   await setPhase(bar, 'finishing')
@@ -170,8 +182,8 @@ test('a bar stays where it was dragged, and the next one comes there too', async
   await application.page('editor')
   await newRecording('editor')
   await waitFor('a second bar', async () => (await bars()).length === 2)
-  expect(await place()).toEqual(dragged)
-  await setPhase(bar, 'idle')
+  await waitFor('the new bar where the old one was', () => standsAt(dragged))
+  await finish(bar)
 })
 
 test('without a tray a hidden bar can be found in the taskbar', async () => {

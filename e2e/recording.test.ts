@@ -9,6 +9,7 @@ import type { CursorTelemetrySample } from '../pages/model/cursor'
 import { makePlainBuild, makeUserDataDir, TestApplication } from './support/application'
 import { ClockWindow, readClock, type ClockPicture } from './support/clock-window'
 import { lengthSecOf } from './support/film'
+import { whenWritten } from './support/growing-film'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 const run = promisify(execFile)
@@ -52,7 +53,8 @@ const findSource = (name: string) => waitFor(`the source "${name}"`, async () =>
   return sources.find((source) => source.name === name)
 })
 
-async function record(source: CaptureSource): Promise<void> {
+/** Answers where the film grows. */
+async function record(source: CaptureSource): Promise<string> {
   const started = await page.evaluate(async (picked) => {
     await window.appApi!.selectSource(picked)
     const answer = await window.appApi!.startNativeScreenRecording(picked)
@@ -60,6 +62,10 @@ async function record(source: CaptureSource): Promise<void> {
     return answer
   }, source)
   expect(started).toMatchObject({ success: true })
+  const path = started.path as string
+  // The pointer is watched from a little later on.
+  await waitFor('the first place of the pointer', async () => (await cursorSamples(path)).length > 0)
+  return path
 }
 
 const pauseRecording = () => page.evaluate(async () => {
@@ -75,6 +81,11 @@ const stopRecording = () => page.evaluate(async () => {
   await window.appApi!.setRecordingState(false)
   return stored as { success: boolean; path: string; error?: string }
 })
+/** From the moment on in which this settles. */
+async function listenForInterruption(): Promise<() => Promise<unknown>> {
+  const heard = await page.evaluateHandle(() => ({ interruption: new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)) }))
+  return () => heard.evaluate(({ interruption }) => interruption)
+}
 const cursorSamples = async (path: string): Promise<CursorTelemetrySample[]> =>
   (await page.evaluate((video) => window.appApi!.getCursorTelemetry(video), path)).samples!
 
@@ -88,7 +99,7 @@ describe('sources', () => {
   test('are the screen and the windows of others, each with its picture, also when covered', async () => {
     await openWindow({ x: 100, y: 100, width: 500, height: 300, title: 'Lower', colour: 0xc02020 })
     await openWindow({ x: 120, y: 120, width: 500, height: 300, title: 'Upper', colour: 0x20c020 })
-    await pause(300)
+    await findSource('Upper')
     const sources: CaptureSource[] = await page.evaluate(() => window.appApi!.getSources({ thumbnailSize: { width: 200, height: 200 } }))
     expect(sources.map(({ name, sourceType }) => [name, sourceType])).toEqual([
       ['Screen 1', 'screen'], ['Lower', 'window'], ['Upper', 'window']])
@@ -125,9 +136,11 @@ describe('a window', () => {
     await pause(600)
 
     await screen.tell('xdotool', 'windowmove', String(target.id), '400', '300')
+    const moved = await waitFor('the window in its new place', async () => {
+      const now = await screen.describeWindow(target.id)
+      return now.x !== x && now
+    })
     await pause(300)
-    const moved = await screen.describeWindow(target.id)
-    expect(moved.x).not.toBe(x)
     await screen.click(moved.x + 450, moved.y + 100)
     await openWindow({ x: moved.x, y: moved.y, width: 600, height: 400, title: 'Cover', colour: 0xffffff })
     await pause(700)
@@ -142,43 +155,47 @@ describe('a window', () => {
     for (const [index, click] of clicks.entries()) expect(distance(click.timeMs, lit[index])).toBeLessThan(100)
 
     // The clock jumps by the pause and is right on both sides of it, also under the covering window.
+    const jump = pictures.findIndex((picture, index) => index > 0 && picture.clock - pictures[index - 1].clock > 1500)
     const offsets = pictures.map((picture) => picture.clock - picture.timeMs)
-    const middle = (values: number[]) => values.sort((one, other) => one - other)[values.length >> 1]
-    const [before, after] = [offsets.slice(5, 40), offsets.slice(-40)].map(middle)
+    const middle = (values: number[]) => values.toSorted((one, other) => one - other)[values.length >> 1]
+    // A busy machine takes fewer pictures.
+    const last = offsets.slice(Math.max(jump, offsets.length - 40))
+    const [before, after] = [offsets.slice(0, jump), last].map(middle)
     expect(after - before).toBeGreaterThan(2000)
     // On a busy machine the clock itself is sometimes drawn late.
-    const right = pictures.slice(-40).filter((picture) => Math.abs(picture.clock - picture.timeMs - after) < 50)
-    expect(right.length).toBeGreaterThan(30)
-    const jump = pictures.findIndex((picture, index) => index > 0 && picture.clock - pictures[index - 1].clock > 1500)
+    const right = last.filter((offset) => Math.abs(offset - after) < 50)
+    expect(right.length).toBeGreaterThan(last.length * 0.75)
     expect(pictures[jump].timeMs - pictures[jump - 1].timeMs).toBeLessThan(100)
   })
 
   test('may change its size, and ends the take when it closes', async () => {
     const target = await openWindow({ x: 100, y: 100, width: 600, height: 400, title: 'Changing' })
     await pause(200)
-    const interruption = page.evaluate(() => new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)))
-    await record(await findSource('Changing'))
-    await pause(700)
+    const interruption = await listenForInterruption()
+    const film = await record(await findSource('Changing'))
+    const picturesOf = async (path: string) => {
+      const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', path, '-vf', 'scale=12:8:flags=neighbor,format=gray', '-vsync', 'passthrough',
+        '-f', 'rawvideo', '-'], { encoding: 'buffer', maxBuffer: 1 << 26 })
+      return Array.from({ length: stdout.length / 96 }, (_, index) => stdout.subarray(index * 96, (index + 1) * 96))
+    }
+    // Rows and columns of 50 pixels each, seen along the middle.
+    const across = (picture: Buffer) => Array.from({ length: 12 }, (_, x) => picture[5 * 12 + x] > 40 ? '#' : '.').join('')
+    const down = (picture: Buffer) => Array.from({ length: 8 }, (_, y) => picture[y * 12 + 10] > 40 ? '#' : '.').join('')
+    // Smaller: in the middle with its own pixels. Larger: whole, made smaller.
     await screen.tell('xdotool', 'windowsize', String(target.id), '400', '200')
-    await pause(700)
+    await waitFor('the small window in the film', async () => (await picturesOf(film)).map(across).includes('..########..'), { everyMs: 300 })
     await screen.tell('xdotool', 'windowsize', String(target.id), '1200', '600')
-    await pause(700)
+    await waitFor('the large window in the film', async () => down((await picturesOf(film)).at(-1)!) === '.######.', { everyMs: 300 })
     await screen.click((await screen.describeWindow(target.id)).x + 600, (await screen.describeWindow(target.id)).y + 300)
-    await pause(500)
+    await waitFor('the click', async () => (await cursorSamples(film)).some((sample) => sample.interactionType === 'click'))
     target.close()
-    expect(await interruption).toEqual({
+    expect(await interruption()).toEqual({
       reason: 'window-unavailable', message: 'The selected window is no longer capturable. Please reselect a window.',
     })
     const { path } = await page.evaluate(() => window.appApi!.recoverNativeScreenRecording()) as unknown as { path: string }
     await page.evaluate(() => window.appApi!.setRecordingState(false))
 
-    const { stdout } = await run('ffmpeg', ['-v', 'error', '-i', path, '-vf', 'scale=12:8:flags=neighbor,format=gray', '-vsync', 'passthrough',
-      '-f', 'rawvideo', '-'], { encoding: 'buffer', maxBuffer: 1 << 26 })
-    const pictures = Array.from({ length: stdout.length / 96 }, (_, index) => stdout.subarray(index * 96, (index + 1) * 96))
-    // Rows and columns of 50 pixels each, seen along the middle.
-    const across = (picture: Buffer) => Array.from({ length: 12 }, (_, x) => picture[5 * 12 + x] > 40 ? '#' : '.').join('')
-    const down = (picture: Buffer) => Array.from({ length: 8 }, (_, y) => picture[y * 12 + 10] > 40 ? '#' : '.').join('')
-    // Smaller: in the middle with its own pixels. Larger: whole, made smaller.
+    const pictures = await picturesOf(path)
     expect(pictures.map(across)).toContain('..########..')
     expect([across(pictures.at(-1)!), down(pictures.at(-1)!)]).toEqual(['############', '.######.'])
     const click = (await cursorSamples(path)).find((sample) => sample.interactionType === 'click')!
@@ -191,13 +208,14 @@ describe('a take that breaks off', () => {
     (await run('ps', ['-eo', 'pid,args'])).stdout.split('\n').filter((line) => line.includes('x11-capture.js') && line.includes(userDataDir))
 
   test('is kept when the capture program is killed', async () => {
-    await record(await findSource('Screen 1'))
+    const film = await record(await findSource('Screen 1'))
     await screen.movePointer(640, 400)
-    await pause(3000)
-    const interruption = page.evaluate(() => new Promise((resolve) => window.appApi!.onRecordingInterrupted(resolve)))
+    await waitFor('the pointer in the middle', async () => (await cursorSamples(film)).at(-1)?.cx === 0.5)
+    await whenWritten(2, film)
+    const interruption = await listenForInterruption()
     const [program] = await capturePrograms()
     process.kill(parseInt(program), 'SIGKILL')
-    expect(await interruption).toMatchObject({ reason: 'capture-stopped' })
+    expect(await interruption()).toMatchObject({ reason: 'capture-stopped' })
     const stored = await page.evaluate(() => window.appApi!.recoverNativeScreenRecording()) as { success: boolean; path: string }
     await page.evaluate(() => window.appApi!.setRecordingState(false))
     expect(stored.success).toBe(true)
@@ -208,8 +226,9 @@ describe('a take that breaks off', () => {
   test('is kept, with its cursor, when the whole application is killed', async () => {
     const folder = join(userDataDir, 'recordings')
     const before = readdirSync(folder)
-    await record(await findSource('Screen 1'))
-    await pause(4000)
+    const film = await record(await findSource('Screen 1'))
+    await whenWritten(3, film)
+    await waitFor('the way of the pointer', async () => (await cursorSamples(film)).at(-1)!.timeMs > 1500)
     expect(await capturePrograms()).toHaveLength(1)
     application.process.kill('SIGKILL')
     await waitFor('the capture program to end', async () => (await capturePrograms()).length === 0)

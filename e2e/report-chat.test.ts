@@ -1,6 +1,6 @@
 // A report written with the service's assistant, and marks on its pictures. The service itself is a stand-in.
 
-import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -8,6 +8,7 @@ import type { AssistTurn } from '../bridge/report-records'
 import { startCompanionService, type CompanionService } from '../testing/companion-service/service'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { NotingBrowser } from './support/noting-browser'
+import { lookOutFor } from './support/passing-words'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -26,7 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await application?.stop()
   await service.close()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const reports = () => service.to('POST /api/v1/extension/report').map(({ body }) => body as { type: string; description: string; metadata: Record<string, string> })
@@ -37,6 +38,7 @@ async function openSheet(width: number, height: number): Promise<Page> {
   application = await TestApplication.start({ screen, userDataDir, environment: { WRENLOW_API_URL: service.url, PATH: browser.path } })
   const home = await application.page('home')
   await home.evaluate(() => window.wrenlow!.login())
+  await browser.openedAddress()
   const link = await TestApplication.launch({ screen, userDataDir, args: ['tavrix://auth?token=owner-token&userId=owner-1'] })
   await link.waitForExit()
   await home.waitForSelector('[aria-label="Wrenlow account: Ada Park"]')
@@ -67,13 +69,36 @@ async function talk(home: Page): Promise<void> {
   await home.waitForSelector(composer)
 }
 
+/** The seconds of the countdown pass only once the answered function is called: on a busy machine they may be over before a key arrives. */
+const holdCountdown = (page: Page) => page.evaluateHandle(() => {
+  const { setTimeout, clearTimeout } = window
+  const held = new Map<number, () => void>()
+  Object.assign(window, {
+    setTimeout: (run: () => void, ms?: number, ...given: unknown[]) => {
+      if (ms !== 1000) return setTimeout(run, ms, ...given)
+      const timer = setTimeout(() => {})
+      held.set(timer, run)
+      return timer
+    },
+    clearTimeout: (timer: number) => {
+      held.delete(timer)
+      clearTimeout(timer)
+    },
+  })
+  return () => {
+    Object.assign(window, { setTimeout, clearTimeout })
+    for (const run of held.values()) run()
+  }
+})
+
 test('a chat by keyboard alone files its report three seconds after the last yes', async () => {
   const home = await openSheet(720, 500)
   await talk(home)
   await screen.type('yep!')
+  const thanked = await lookOutFor(home, 'Bug Report sent. Thank you!')
   const confirmedAt = performance.now()
   await screen.press('Return')
-  await home.waitForSelector('text=Bug Report sent. Thank you!')
+  await thanked()
   expect(performance.now() - confirmedAt).toBeGreaterThan(3000)
   expect(reports()).toMatchObject([{ type: 'BUG', description: 'The export stops. It happens: Always.', metadata: { severity: 'low' } }])
   await waitFor('the last events', () => events().includes('draft_sent auto-filed'))
@@ -84,10 +109,12 @@ test('one key keeps a draft back until it is sent by hand, and links lead to the
   const home = await openSheet(1200, 780)
   await talk(home)
   await screen.type('yep!')
+  const countdown = await holdCountdown(home)
   await screen.press('Return')
   await home.waitForSelector('text=Filing in')
   await screen.type('x')
   await home.waitForSelector('text=Send Report')
+  await countdown.evaluate((goOn) => goOn())
   await pause(3300)
   expect(reports()).toEqual([])
 
@@ -112,8 +139,9 @@ test('one key keeps a draft back until it is sent by hand, and links lead to the
   await screen.press('Return')
   await home.waitForSelector('[aria-label=Description]:focus')
   await application.focusByKey(home, 'Tab', 'Send Report')
+  const thanked = await lookOutFor(home, 'Thank you!')
   await screen.press('Return')
-  await home.waitForSelector('text=Thank you!')
+  await thanked()
   expect(reports()).toMatchObject([{ description: 'The export stops. It happens: Always.x\nOne more thing\nNot this.' }])
 })
 

@@ -1,7 +1,8 @@
 // Reports about the application, from the button to what the companion service has received. The service itself is a stand-in.
 
 import { execFileSync } from 'node:child_process'
-import { rmSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -9,6 +10,7 @@ import type { ReportFile } from '../bridge/report-records'
 import { tavrixRepo } from '../testing/companion-service/accounts'
 import { startCompanionService, type CompanionService } from '../testing/companion-service/service'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { lookOutFor } from './support/passing-words'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
 
@@ -28,7 +30,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await application?.stop()
   await service.close()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 async function start(): Promise<Page> {
@@ -58,8 +60,9 @@ async function report(page: Page): Promise<void> {
   await page.waitForSelector('textarea:focus')
   await screen.type('The preview stands still after a cut')
   await application.focusByKey(page, 'Tab', 'Send Report')
+  const thanked = await lookOutFor(page, 'Performance sent. Thank you!')
   await screen.press('Return')
-  await page.waitForSelector('text=Performance sent. Thank you!')
+  await thanked()
 }
 
 interface Received { metadata: Record<string, string> }
@@ -102,7 +105,7 @@ test('the editor’s picture, its project and its recording arrive, although the
   await waitFor('an editor at rest', async () => {
     const earlier = before
     before = await editor.evaluate(() => window.wrenlow!.captureSelf()) ?? ''
-    return before === earlier
+    return before !== '' && before === earlier
   }, { everyMs: 300 })
 
   service.steer('PUT /uploads/:id', { delayMs: 1500 })

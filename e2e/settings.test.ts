@@ -48,7 +48,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
 })
 
 async function open(path: string, from: Page): Promise<Page> {
@@ -59,6 +59,7 @@ async function open(path: string, from: Page): Promise<Page> {
   }, path)
   const editor = await application.page('editor')
   await waitFor('the preview', () => editor.locator('[data-ready=true]:not([data-before])').count())
+  await application.seen(editor)
   return editor
 }
 
@@ -280,9 +281,12 @@ describe('every choice is kept in the project as it is made, and Reset brings ba
     await showClick()
   })
 
+  /** Done once the page has heard of it: what is read from a control then is what was chosen. */
   const press = async (control: string) => {
     await page.locator(control).first().scrollIntoViewIfNeeded()
+    const heard = await page.evaluateHandle(() => ({ press: new Promise((done) => window.addEventListener('pointerup', done, { capture: true, once: true })) }))
     await application.click(page, control)
+    await heard.evaluate(async ({ press }) => void (await press))
   }
   const inProject = (what: string, expected: readonly (readonly [Read, unknown])[]) =>
     waitFor(what, () => expected.every(([read, value]) => isDeepStrictEqual(read(stored(name)), value)))
@@ -312,7 +316,7 @@ test('by keyboard every control of the header and the settings can be reached; a
   const pressUntil = (key: string, name: string) => application.focusByKey(page, key, name)
   await application.click(page, '[data-testid=rail-section-scene]')
   await application.click(page, '[data-item-kind=clip]')
-  await screen.press('Tab')
+  await application.pressHeard(page, 'Tab')
   expect(await page.evaluate(() => document.activeElement === document.body)).toBe(true)
   await screen.press('F6')
   await pressUntil('Tab', 'Export')

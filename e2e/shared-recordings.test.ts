@@ -2,13 +2,14 @@
 
 import { execFileSync } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { makeUserDataDir, TestApplication } from './support/application'
 import { lengthSecOf } from './support/film'
-import { button, recordAtOnce, recordButton } from './support/recording-bar'
+import { button, newRecording, recordAtOnce, recordButton } from './support/recording-bar'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { makeNumberedVideo } from './support/test-video'
 
@@ -35,7 +36,7 @@ beforeAll(() => {
 afterAll(async () => {
   for (const application of applications) {
     await application.stop()
-    rmSync(application.userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+    await rm(application.userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
   }
   for (const screen of screens) await screen.close()
   rmSync(root, { recursive: true, force: true })
@@ -47,8 +48,7 @@ async function startTake(application: TestApplication): Promise<Page> {
     const [display] = await window.appApi!.getSources({ types: ['screen'] })
     await window.appApi!.selectSource(display)
   })
-  await application.click(home, 'text=New Recording')
-  const bar = await application.shownBar()
+  const bar = await newRecording(application, home)
   await recordAtOnce(application, bar)
   return bar
 }
@@ -106,13 +106,17 @@ test('the bar’s cross asks before it throws away more than a few seconds, whil
   const before = takes()
   const bar = await startTake(application)
   const take = () => takes().find((name) => !before.includes(name))
-  await bar.waitForSelector('time:text-is("00:07")')
+  await waitFor('seven seconds', async () => (await bar.locator('time').first().textContent())! >= '00:07')
   await application.click(bar, button('Cancel'))
   const question = bar.getByRole('alertdialog', { name: 'Delete this recording?' })
   await question.waitFor()
-  const shown = await question.locator('time').textContent()
-  await pause(2500)
-  expect(await question.locator('time').textContent()).toBe(shown)
+  let shown: string | null = null
+  // The question is there a moment before the take waits.
+  await waitFor('the time to stand still', async () => {
+    const before = shown
+    shown = await question.locator('time').textContent()
+    return shown === before
+  }, { everyMs: 2500 })
   if (process.env.TAVRIX_TEST_PICTURES) await bar.screenshot({ path: join(process.env.TAVRIX_TEST_PICTURES, 'question.png') })
 
   await application.click(bar, button('Keep recording'))

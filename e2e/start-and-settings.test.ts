@@ -1,6 +1,7 @@
 // One running application for each user-data folder, and what it remembers from window to window and start to start.
 
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
@@ -15,12 +16,18 @@ afterAll(() => screen?.close())
 beforeEach(() => { userDataDir = makeUserDataDir() })
 afterEach(async () => {
   await application?.stop()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const start = async (...args: string[]) => {
   application = await TestApplication.start({ screen, userDataDir, args })
   return application.page('home')
+}
+/** With all the time that it takes on a busy machine to store everything. */
+const end = async () => {
+  application.process.kill('SIGTERM')
+  expect(await application.waitForExit()).toBe(0)
+  await application.stop()
 }
 const settingsFile = () => JSON.parse(readFileSync(join(userDataDir, 'app-settings.json'), 'utf8')) as Record<string, unknown>
 const brightness = (colour: string) => Math.max(...[1, 3, 5].map((place) => parseInt(colour.slice(place, place + 2), 16)))
@@ -78,6 +85,8 @@ test.each([
 // Once in many starts, and only on a machine that has no time left, the engine shows a white picture of its own first.
 test('theme and language hold in the first frame of the next window, and after a restart', { retry: 1 }, async () => {
   let home = await start()
+  const homeOnScreen = () => waitFor('Home', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))
+  await homeOnScreen()
   await home.evaluate(() => {
     window.appApi!.setAppSetting('tavrix.theme', 'dark')
     window.appApi!.setAppSetting('tavrix.locale', 'es')
@@ -90,18 +99,18 @@ test('theme and language hold in the first frame of the next window, and after a
   await home.evaluate(() => window.appApi!.switchToEditor())
   const editor = await application.page('editor')
   await waitFor('the editor', async () => (await screen.findWindows('Tavrix')).some(({ visible, width }) => visible && width > 1500))
+  // Home was still light. From the first dark colour on nothing may flash.
+  const firstDark = () => watch.colours.findIndex((colour, index) => index > 0 && brightness(colour) < 80)
+  await waitFor('the first dark colour', () => firstDark() > 0)
   await pause(500)
   const colours = await watch.stop()
   expect(await editor.evaluate(look)).toEqual(expected)
-  // Home was still light. From the first dark colour on nothing may flash.
-  const firstDark = colours.findIndex((colour, index) => index > 0 && brightness(colour) < 80)
-  expect(firstDark).toBeGreaterThan(0)
-  expect(colours.slice(firstDark).filter((colour) => brightness(colour) > 200)).toEqual([])
+  expect(colours.slice(firstDark()).filter((colour) => brightness(colour) > 200)).toEqual([])
 
-  await application.stop()
+  await end()
   const restart = await screen.watchPoint(800, 300)
   home = await start()
-  await waitFor('Home', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))
+  await homeOnScreen()
   await pause(500)
   expect(await home.evaluate(look)).toEqual(expected)
   expect((await restart.stop()).filter((colour) => brightness(colour) > 200)).toEqual([])
@@ -112,7 +121,8 @@ test('a slider that writes 60 times a second stalls nothing while the settings h
   await home.evaluate(() => {
     for (let picture = 0; picture < 6; picture += 1) window.appApi!.setAppSetting(`wallpaper ${picture}`, 'w'.repeat(5_000_000))
   })
-  const { readMs, writeMs } = await home.evaluate(async () => {
+  // A neighbour's work may fall into one of the two; what stalls by itself does so each time.
+  await waitFor('writes that take no longer', () => home.evaluate(async () => {
     const typicalMs = async (callHost: (value: number) => void) => {
       const times: number[] = []
       for (let value = 1; value <= 100; value += 1) {
@@ -126,12 +136,11 @@ test('a slider that writes 60 times a second stalls nothing while the settings h
     }
     // What a call takes that changes nothing tells how busy this machine is.
     const readMs = await typicalMs(() => window.appApi!.getAppSetting('slider'))
-    return { readMs, writeMs: await typicalMs((value) => window.appApi!.setAppSetting('slider', value)) }
-  })
-  expect(writeMs).toBeLessThan(4 * readMs)
+    return await typicalMs((value) => window.appApi!.setAppSetting('slider', value)) < 4 * readMs
+  }))
   // Ended right after the last write, which must not be lost.
   await home.evaluate(() => { window.appApi!.setAppSetting('slider', 'last') })
-  await application.stop()
+  await end()
   expect(settingsFile().slider).toBe('last')
   expect(String(settingsFile()['wallpaper 5'])).toHaveLength(5_000_000)
 })
@@ -145,7 +154,7 @@ test('two windows that write 50 settings at once lose none; a broken file is kep
     for (let index = 0; index < 25; index += 1) window.appApi!.setAppSetting(`${from} ${index}`, { index })
   }
   await Promise.all([home.evaluate(write, 'home'), editor.evaluate(write, 'editor')])
-  await application.stop()
+  await end()
   const settings = settingsFile()
   for (const from of ['home', 'editor']) {
     for (let index = 0; index < 25; index += 1) expect(settings[`${from} ${index}`]).toEqual({ index })

@@ -1,6 +1,7 @@
 // Films that the host makes alone, as the page describes them: with a stand-in for the compositors of Windows, beside the page's own.
 
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { delimiter, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -40,7 +41,7 @@ afterEach(async () => {
 })
 afterAll(async () => {
   await screen?.close()
-  rmSync(folder, { recursive: true, force: true })
+  await rm(folder, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const onWindows = () => ({

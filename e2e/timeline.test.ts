@@ -1,11 +1,13 @@
 // The timeline under a real pointer and real keys, seen in the project that they leave behind.
 
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorState } from '../pages/model/editor-state'
 import { makeUserDataDir, TestApplication } from './support/application'
+import { lookOutFor } from './support/passing-words'
 import { makeProject } from './support/project-file'
 import { pause, TestScreen, waitFor } from './support/screen'
 import { placeOnTimeline, shownRange } from './support/timeline-place'
@@ -35,7 +37,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const saved = () => (JSON.parse(readFileSync(project, 'utf8')) as { editor: EditorState }).editor
@@ -90,7 +92,9 @@ test('Escape takes a drag back; free places move the playhead', async () => {
   const before = spans(saved().zoomRegions)
   const notes = spans(saved().annotationRegions)
   const from = await place('row-zoom', 7)
-  await screen.tell('xdotool', 'mousemove', `${from.x}`, `${from.y}`, 'mousedown', '1', 'mousemove_relative', '20', '0', 'mousemove_relative', '20', '0', 'sleep', '0.2', ...Array.from({ length: 8 }, () => ['key', 'ctrl+z']).flat(), 'key', 'Escape', 'mousemove_relative', '20', '0', 'mouseup', '1')
+  await screen.tell('xdotool', 'mousemove', `${from.x}`, `${from.y}`, 'mousedown', '1', 'mousemove_relative', '20', '0', 'mousemove_relative', '20', '0')
+  await waitFor('the block in the hand', () => count('[data-hand=move]'))
+  await screen.tell('xdotool', ...Array.from({ length: 8 }, () => ['key', 'ctrl+z']).flat(), 'key', 'Escape', 'mousemove_relative', '20', '0', 'mouseup', '1')
   await drag('row-annotation-1', 6, 9)
   await waitFor('the playhead', async () => (await shownTime()) === '0:09')
   expect(await selected()).toEqual([])
@@ -118,6 +122,7 @@ test('under the playhead lies what was just cut, and a folded row takes nothing'
 
   const zooms = spans(saved().zoomRegions)
   await application.click(page, '[data-row=row-zoom] [aria-label="Collapse this track"]')
+  await page.locator('[data-row=row-zoom][data-collapsed=true]').waitFor()
   await click('row-zoom', 12.5)
   await waitFor('the playhead', async () => (await shownTime()) === '0:12')
   await application.click(page, '[data-row=row-zoom] [aria-label="Expand this track"]')
@@ -126,13 +131,14 @@ test('under the playhead lies what was just cut, and a folded row takes nothing'
 
 test('the playhead can be drawn away from the beginning, where everything else begins too', async () => {
   const clips = spans(saved().clipRegions)
-  await screen.press('F6')
+  await application.focusByKey(page, 'F6', 'Back to Home')
   await application.focusByKey(page, 'F6', 'Add background music')
   await application.focusByKey(page, 'Tab', 'Playhead')
   await screen.press('Home')
   await waitFor('the beginning', async () => (await shownTime()) === '0:00')
+  const refused = await lookOutFor(page, 'Nothing to split here')
   await screen.press('c')
-  await page.getByText('Nothing to split here').waitFor()
+  await refused()
   await drag('row-clip', 0, 3)
   await waitFor('the playhead', async () => (await shownTime()) === '0:03')
   expect(spans(saved().clipRegions)).toBe(clips)

@@ -1,7 +1,8 @@
 // What the timeline's waveforms show, compared with where the sounds are loud.
 
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -45,7 +46,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 /** Where a row's waveforms stand higher than a share of the block: "2-3", in seconds of the timeline and to the half of one. */

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { TestApplication } from './support/application'
 import { GnomeSession, missingForGnome } from './support/gnome-session'
+import { pauseTake } from './support/recording-bar'
 import { pause, waitFor } from './support/screen'
 
 const missing = missingForGnome()
@@ -47,10 +48,7 @@ test.skipIf(missing.length > 0)('what the user shares is recorded, without the p
   await bar.waitForSelector('button[aria-label="Pause"]')
   await session.movePointer(960, 270)
   await pause(1500)
-  await application.click(bar, 'button[aria-label="Pause"]')
-  await bar.waitForSelector('button[aria-label="Resume"]')
-  await pause(1500)
-  await application.click(bar, 'button[aria-label="Resume"]')
+  await pauseTake(application, bar, () => pause(1500))
   await session.movePointer(480, 540)
   await pause(1000)
   await application.click(bar, 'button[aria-label="Stop"]')
@@ -64,7 +62,7 @@ test.skipIf(missing.length > 0)('what the user shares is recorded, without the p
   for (const point of [[0.5, 0.25], [0.25, 0.5]]) expect(samples!.map(({ cx, cy }) => [cx, cy])).toContainEqual(point)
 
   // A dialog of the desktop's over the editor has the keyboard at once, also after the editor was pressed.
-  const [place] = await session.findWindows('^Tavrix')
+  const place = await waitFor('the editor', async () => (await session.findWindows('^Tavrix')).find(({ width }) => width > 1500))
   for (let time = 1; time <= 2; time++) {
     await session.click(place.x + place.width / 2, place.y + place.height / 3)
     void editor.evaluate(() => window.appApi!.openVideoFilePicker())

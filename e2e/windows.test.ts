@@ -20,7 +20,11 @@ const shownWindows = async () => (await screen.findWindows('^Tavrix')).filter(({
 /** The only window that was not there before. */
 async function newWindow(before: ScreenWindow[]): Promise<ScreenWindow> {
   const known = new Set(before.map(({ id }) => id))
-  return waitFor('a further window', async () => (await shownWindows()).find(({ id }) => !known.has(id)))
+  return waitFor('a further window', async () => {
+    const further = (await shownWindows()).find(({ id }) => !known.has(id))
+    // The engine's own window, which may be seen before it is taken in, is named after its address.
+    return further && (await screen.tell('xprop', '-id', String(further.id), 'WM_CLASS')).includes('"tavrix"') && further
+  })
 }
 
 /** Opens a window twice at once; one must come. */
@@ -57,15 +61,15 @@ describe('every kind of window opens once, where and how it should', () => {
     expect(properties).toMatch(NOT_IN_TASKBAR)
 
     // The bar is as large as its page says, and its anchor stays where it is on the screen.
-    const setShape = (width: number, height: number) => page.evaluate(([w, h]) =>
-      window.appApi!.hudOverlaySetShape({ width: w, height: h, anchor: { x: w / 2, y: h - 10 }, outline: [{ x: 0, y: h - 60, width: w, height: 60, radius: 30 }] }), [width, height])
-    await setShape(600, 80)
-    await pause(400)
-    const small = await screen.describeWindow(opened.id)
-    expect(small).toMatchObject({ x: 500, y: 810, width: 600, height: 80 })
-    await setShape(700, 400)
-    await pause(400)
-    expect(await screen.describeWindow(opened.id)).toMatchObject({ x: 450, y: 490, width: 700, height: 400 })
+    const takesShape = (width: number, height: number, left: number, top: number) => waitFor(`a bar of ${width} x ${height} at ${left}, ${top}`, async () => {
+      // Again and again: the page's own word may come after this one.
+      await page.evaluate(([w, h]) =>
+        window.appApi!.hudOverlaySetShape({ width: w, height: h, anchor: { x: w / 2, y: h - 10 }, outline: [{ x: 0, y: h - 60, width: w, height: 60, radius: 30 }] }), [width, height])
+      const seen = await screen.describeWindow(opened.id)
+      return seen.x === left && seen.y === top && seen.width === width && seen.height === height
+    })
+    await takesShape(600, 80, 500, 810)
+    await takesShape(700, 400, 450, 490)
   })
 
   test('the bar may film the screen without a click and without a dialog', async () => {
@@ -92,7 +96,7 @@ describe('every kind of window opens once, where and how it should', () => {
     const bar = await application.page('hud-overlay')
     const answers: unknown[] = []
     const { opened, properties } = await openTwice('countdown', async () => {
-      void bar.evaluate(() => window.appApi!.startCountdown(30)).then((answer) => answers.push(answer))
+      void bar.evaluate(() => window.appApi!.startCountdown(60)).then((answer) => answers.push(answer))
     })
     expect(opened).toMatchObject({ x: 700, y: 350, width: 200, height: 200 })
     expect(properties).not.toMatch(FRAMED)
@@ -108,7 +112,11 @@ describe('every kind of window opens once, where and how it should', () => {
 
   test('the editor fills the work area and puts the bar away', async () => {
     const bar = await application.page('hud-overlay')
-    const [barWindow] = await shownWindows()
+    // The countdown's page goes before its window.
+    const [barWindow] = await waitFor('the bar alone', async () => {
+      const shown = await shownWindows()
+      return shown.length === 1 && shown
+    })
     const { opened, properties } = await openTwice('editor', () => bar.evaluate(() => window.appApi!.switchToEditor()))
     expect(opened.width).toBeGreaterThan(1590)
     expect(properties).toMatch(/_NET_WM_STATE_MAXIMIZED_VERT/)

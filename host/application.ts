@@ -67,8 +67,10 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
   begun.instance.onSecondStart((laterArgs) => {
     void started.then(async () => {
       if (isQuitting()) {
+        isWantedAgain = true
         stay()
         await restart(laterArgs)
+        isWantedAgain = false
       }
       if (findLink(laterArgs) && isLinkDropped()) return
       await showApplication()
@@ -81,6 +83,8 @@ export async function startApplication(begun: BegunDesktop, args: string[]): Pro
 
 /** Ends the wait for what is still uploaded: the application goes on after all. */
 let stay = () => {}
+/** Somebody has started the application while it is ending, perhaps before that wait has begun. */
+let isWantedAgain = false
 
 /** What the application starts anew with after its end. Also when somebody starts it while it is ending. */
 let nextStart: string[] | null = null
@@ -112,7 +116,10 @@ async function start(begun: BegunDesktop): Promise<void> {
       for (const window of desktop.windows()) window.hide()
       return finishRecordings()
     },
-    finishUploads: () => Promise.race([mediaUploaded().then(() => true), new Promise<false>((done) => { stay = () => done(false) })]),
+    finishUploads: () => Promise.race([mediaUploaded().then(() => true), new Promise<false>((done) => {
+      stay = () => done(false)
+      if (isWantedAgain && isUploadingMedia()) stay()
+    })]),
     exit: async () => {
       await appSettings.flush()
       await desktop.stop()

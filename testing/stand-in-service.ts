@@ -73,6 +73,8 @@ export async function startStandIn(routesAt: (address: () => string) => Routes, 
   }
 
   const server = createServer((message, response) => {
+    // A kept connection runs out while a test holds the process up, and the next request would meet its end.
+    response.setHeader('connection', 'close')
     answer(message, response).catch((error) => write(response, { status: 500, error: String(error) }))
   })
   await new Promise<void>((done, fail) => server.once('error', fail).listen(port, '127.0.0.1', done))

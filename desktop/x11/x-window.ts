@@ -25,6 +25,7 @@ const iconic = 3
 const toTop = 0
 const REQUEST_ON_ITS_WAY_MS = 100
 const LONGEST_MOVE_MS = 5000
+const LONGEST_ANSWER_MS = 5000
 
 /** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
 export class XWindow {
@@ -112,8 +113,11 @@ export class XWindow {
     if (!this.framed || !this.hasManager()) return
     const measured = new Promise<void>((resolve) => { this.frameMeasured = resolve })
     this.x.tellManager(this.id, '_NET_REQUEST_FRAME_EXTENTS', [])
-    // Some window managers have no answer; then the frame comes on top of the size.
-    await Promise.race([measured, new Promise((resolve) => setTimeout(resolve, 200))])
+    const promised = (await this.x.numbers(this.x.root, '_NET_SUPPORTED')).includes(this.x.atom('_NET_REQUEST_FRAME_EXTENTS'))
+    // Some window managers have no answer; then the frame comes on top of the size. One that promises it may be late on a busy machine.
+    let impatient: NodeJS.Timeout | undefined
+    await Promise.race([measured, new Promise((resolve) => { impatient = setTimeout(resolve, promised ? LONGEST_ANSWER_MS : 200) })])
+    clearTimeout(impatient)
     this.frameMeasured = null
   }
 

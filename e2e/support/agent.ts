@@ -33,12 +33,14 @@ export class Agent {
     return answer
   }
 
-  /** The reference of a control, by how its line in `read_window` begins. */
-  async refOf(line: string): Promise<string> {
-    const lines = (await this.do('read_window')).split('\n')
-    const ref = lines.find((each) => each.replace(/^\[e\d+\] /, '').startsWith(line))?.match(/^\[(e\d+)\]/)?.[1]
-    if (!ref) throw new Error(`No ${line} among:\n${lines.join('\n')}`)
-    return ref
+  /** The reference of a control that is there or will soon be, by how its line in `read_window` begins. */
+  refOf(line: string): Promise<string> {
+    return waitFor(line, async () => {
+      const lines = (await this.do('read_window')).split('\n')
+      const ref = lines.find((each) => each.replace(/^\[e\d+\] /, '').startsWith(line))?.match(/^\[(e\d+)\]/)?.[1]
+      if (!ref) throw new Error(`No ${line} among:\n${lines.join('\n')}`)
+      return ref
+    })
   }
 
   close(): Promise<void> {

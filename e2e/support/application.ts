@@ -7,6 +7,7 @@ import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { LONGEST_WAIT_MS, waitFor, type TestScreen } from './screen'
 
@@ -63,6 +64,12 @@ export function makePlainBuild(page: string): string {
   return root
 }
 
+/** Of what the page shows, in screen pixels, as far as it knows. */
+const cornerOnScreen = (page: Page) => page.evaluate(() => ({
+  x: window.screenX + (window.outerWidth - window.innerWidth) / 2,
+  y: window.screenY + window.outerHeight - window.innerHeight,
+}))
+
 export class TestApplication {
   /** Everything that the host has printed. */
   output = ''
@@ -79,7 +86,8 @@ export class TestApplication {
     private readonly removesUserData: boolean,
     private readonly hasPagesOfTheTest: boolean,
   ) {
-    process.once('exit', (code, signal) => {
+    // Not at its exit: its last words may still be on their way then.
+    process.once('close', (code, signal) => {
       this.exitCode = code ?? -1
       if (signal) this.output += `\nended by ${signal}`
     })
@@ -199,7 +207,16 @@ export class TestApplication {
   async shownEditor(): Promise<Page> {
     const page = await this.page('editor')
     await waitFor('the preview', () => page.locator('[data-ready=true]').count())
+    await this.seen(page)
     return page
+  }
+
+  /** Waits for a page's window: until it stands on the screen, clicks and keys go elsewhere, however ready the page is. */
+  async seen(page: Page): Promise<void> {
+    await waitFor('the window on the screen', async () => {
+      const title = (await page.title()).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+      return (await this.screen.findWindows(`^${title}`)).some(({ visible }) => visible)
+    })
   }
 
   /** The application's own message boxes that are open now. */
@@ -222,9 +239,11 @@ export class TestApplication {
   async click(page: Page, selector: string): Promise<void> {
     // A page is ready before its window shows, and before it knows where that stands.
     const { x, y } = await waitFor('the window under the pointer', async () => {
+      const corner = await cornerOnScreen(page)
       const place = await this.placeOnScreen(page, selector)
       await this.screen.movePointer(place.x, place.y)
-      return await page.evaluate(() => document.querySelector(':hover') !== null) && place
+      const isUnderPointer = await page.evaluate(() => document.querySelector(':hover') !== null)
+      return isUnderPointer && isDeepStrictEqual(await cornerOnScreen(page), corner) && place
     })
     await this.screen.click(x, y)
   }
@@ -247,12 +266,27 @@ export class TestApplication {
     const passed: string[] = []
     while ((await focused()) !== name) {
       if (passed.length === 40) throw new Error(`${key} does not lead to ${name}, but to ${passed.join(', ')}`)
-      // On a busy machine a page hears of a key late, and one more would lead too far.
-      const heard = await page.evaluateHandle(() => ({ key: new Promise((done) => window.addEventListener('keyup', done, { capture: true, once: true })) }))
-      await this.screen.press(key)
-      await heard.evaluate(async ({ key }) => void (await key))
+      // One more would lead too far.
+      await this.pressHeard(page, key)
       passed.push(await focused())
     }
+  }
+
+  /** Presses a real key, and waits until the page has heard of it: on a busy machine that comes late. Not for Return. */
+  async pressHeard(page: Page, key: string): Promise<void> {
+    // The key before this one may still be on its way, and so may the Shift that was held with it.
+    const heard = await page.evaluateHandle((name) => ({
+      key: new Promise<void>((done) => {
+        const listener = (event: KeyboardEvent) => {
+          if (!event.key.endsWith(name)) return
+          window.removeEventListener('keyup', listener, { capture: true })
+          done()
+        }
+        window.addEventListener('keyup', listener, { capture: true })
+      }),
+    }), key.split('+').at(-1)!)
+    await this.screen.press(key)
+    await heard.evaluate(async ({ key }) => void (await key))
   }
 
   /** The middle of an element in screen pixels, where it comes to rest: a hand follows what still slides in. */
@@ -266,11 +300,8 @@ export class TestApplication {
     })
     const box = await element.boundingBox()
     if (!box) throw new Error(`Nothing to see of ${selector}`)
-    const window = await page.evaluate(() => ({
-      x: globalThis.screenX + (globalThis.outerWidth - globalThis.innerWidth) / 2,
-      y: globalThis.screenY + globalThis.outerHeight - globalThis.innerHeight,
-    }))
-    return { x: window.x + box.x + box.width / 2, y: window.y + box.y + box.height / 2 }
+    const corner = await cornerOnScreen(page)
+    return { x: corner.x + box.x + box.width / 2, y: corner.y + box.y + box.height / 2 }
   }
 
   /** The log of this run in the user-data folder. */

@@ -89,8 +89,13 @@ export class ClockWindow {
     const id = this.client.AllocID()
     const [{ root }] = this.client.display.screen as { root: number }[]
     this.client.CreateWindow(id, root, x, y, width, height, 0, 0, 0, 0, { backgroundPixel: colour, overrideRedirect: 1 })
-    this.client.MapWindow(id)
-    if (shownPart) this.client.require('shape', (_error, shape) => (shape as XClient).Rectangles(0, 0, id, 0, 0, [shownPart]))
+    const show = () => this.client.MapWindow(id)
+    if (shownPart) {
+      this.client.require('shape', (_error, shape) => {
+        (shape as XClient).Rectangles(0, 0, id, 0, 0, [shownPart])
+        show()
+      })
+    } else show()
     return () => this.client.DestroyWindow(id)
   }
 

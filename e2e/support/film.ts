@@ -21,11 +21,15 @@ export async function picturesOf(film: string, { width, height }: { width: numbe
   return Array.from({ length: stdout.length / size }, (_, picture) => stdout.subarray(picture * size, (picture + 1) * size))
 }
 
-/** What the page engine shows of the film that is open in the page, after a jump to this second. */
+/** What the page engine shows of the film that is open in the page, after a jump to this second. It must have a picture for every moment. */
 export async function pictureAfterJump(page: Page, second: number): Promise<PNG> {
   await page.locator('video').evaluate((video: HTMLVideoElement, time) => {
     video.pause()
-    const shown = new Promise((done) => video.requestVideoFrameCallback(done))
+    const shown = new Promise<void>((done) => {
+      // The film's first picture may still be on its way.
+      const look = () => video.requestVideoFrameCallback((_, { mediaTime }) => (Math.abs(mediaTime - time) < 0.09 ? done() : look()))
+      look()
+    })
     video.currentTime = time
     return shown
   }, second)

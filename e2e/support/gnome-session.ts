@@ -4,6 +4,7 @@
 import { execFile, execFileSync, spawn, type ChildProcess } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { createConnection } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -58,20 +59,20 @@ export class GnomeSession {
     const { DBUS_SESSION_BUS_ADDRESS: bus, DBUS_SYSTEM_BUS_ADDRESS: system } = this.environment
     mkdirSync('/tmp/.X11-unix', { recursive: true, mode: 0o1777 })
     for (const address of [system, bus]) this.spawn('dbus-daemon', '--session', `--address=${address}`, '--nofork')
-    await waitFor('the session bus', () => readdirSync(this.folder).includes('bus'))
+    await waitFor('both buses', async () => await this.listens('system') && await this.listens('bus'))
     this.spawn('pipewire')
-    await waitFor('PipeWire', () => readdirSync(this.folder).includes('pipewire-0'))
+    await waitFor('PipeWire', () => this.listens('pipewire-0'))
     this.spawn('wireplumber')
     const shell = this.spawn('gnome-shell', '--headless', '--unsafe-mode', '--virtual-monitor', '1920x1080')
     let said = ''
     for (const stream of [shell.stdout!, shell.stderr!]) stream.on('data', (text) => { said += text })
-    await waitFor('GNOME', () => {
+    const display = await waitFor('GNOME', () => {
       if (shell.exitCode !== null) throw new Error(`GNOME ended at once:\n${said}`)
-      return said.includes('GNOME Shell started')
+      return said.includes('GNOME Shell started') && /public X11 display :(\d+)/.exec(said)?.[1]
     })
     const key = readdirSync(this.folder).find((name) => name.startsWith('.mutter-Xwaylandauth.'))!
     Object.assign(this.environment, {
-      DISPLAY: `:${/public X11 display :(\d+)/.exec(said)![1]}`, WAYLAND_DISPLAY: 'wayland-0', XAUTHORITY: join(this.folder, key),
+      DISPLAY: `:${display}`, WAYLAND_DISPLAY: 'wayland-0', XAUTHORITY: join(this.folder, key),
     })
     await run('dbus-update-activation-environment', ['--all'], { env: this.environment })
     // It covers the desktop after the start.
@@ -79,7 +80,17 @@ export class GnomeSession {
     await this.tell(`const { Clutter } = imports.gi; const seat = Clutter.get_default_backend().get_default_seat()
       global.hand = seat.create_virtual_device(Clutter.InputDeviceType.POINTER_DEVICE)
       global.keys = seat.create_virtual_device(Clutter.InputDeviceType.KEYBOARD_DEVICE)`)
-    await pause(500)
+    await waitFor('the desktop', () => this.tell('!Main.overview.visible'))
+  }
+
+  private listens(socket: string): Promise<boolean> {
+    return new Promise((done) => {
+      const connection = createConnection(join(this.folder, socket))
+      connection.once('error', () => done(false)).once('connect', () => {
+        connection.destroy()
+        done(true)
+      })
+    })
   }
 
   private spawn(program: string, ...args: string[]): ChildProcess {

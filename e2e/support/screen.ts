@@ -180,13 +180,22 @@ export class TestScreen {
   async findWindows(title: string): Promise<ScreenWindow[]> {
     const ids = (await this.tell('xdotool', 'search', '--name', title).catch(() => '')).split('\n').filter(Boolean).map(Number)
     // The page engine's own windows bear the name too, inside of those that hold them.
-    const inner = await Promise.all(ids.map(async (id) => ids.includes(Number(/Parent window id: (\S+)/.exec(await this.tell('xwininfo', '-children', '-id', String(id)))?.[1]))))
-    return Promise.all(ids.filter((_, place) => !inner[place]).map((id) => this.describeWindow(id)))
+    const found = await Promise.all(ids.map(async (id) => {
+      try {
+        const parent = Number(/Parent window id: (\S+)/.exec(await this.tell('xwininfo', '-children', '-id', String(id)))?.[1])
+        return ids.includes(parent) ? null : await this.describeWindow(id)
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') throw error
+        // It has gone since the search.
+        return null
+      }
+    }))
+    return found.filter((window) => window !== null)
   }
 
   async close(): Promise<void> {
     for (const child of this.processes.reverse()) {
-      if (child.exitCode !== null) continue
+      if (child.exitCode !== null || child.signalCode !== null) continue
       const ended = new Promise((done) => child.once('exit', done))
       child.kill()
       await ended

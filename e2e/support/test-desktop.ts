@@ -71,7 +71,8 @@ export async function startTestDesktop(screen: TestScreen | null, engineSwitches
       await begun!.instance.release()
       server.closeAllConnections()
       await new Promise((done) => server.close(done))
-      await rm(folder, { recursive: true, force: true })
+      // The page engine's last processes may still write for a moment.
+      await rm(folder, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
     },
   }
 }

@@ -1,7 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
@@ -9,20 +8,22 @@ import { startAvatarService, type AvatarService } from '../../testing/avatar-ser
 import { askAlone } from '../../testing/ask-alone'
 import { speak } from '../../testing/companion-service/voice'
 import { eventually } from '../../testing/eventually'
+import { freePort } from '../../testing/free-port'
 import { useHostDesktop, type HostDesktop } from '../../testing/host-desktop'
 import { getDebugLogPath } from '../debug-log'
-
-const freePort = () => new Promise<number>((done) => {
-  const server = createServer().listen(0, '127.0.0.1', () => {
-    const { port } = server.address() as AddressInfo
-    server.close(() => done(port))
-  })
-})
 
 let service: AvatarService
 let host: HostDesktop
 const avatarsDir = join(userDataDir, 'avatars')
 const audioPath = join(userDataDir, 'narrations', 'narration-1.wav')
+
+/** Requests that wait for their answer. */
+let asking = 0
+const realFetch = globalThis.fetch
+vi.stubGlobal('fetch', (...request: Parameters<typeof fetch>) => {
+  asking++
+  return realFetch(...request).finally(() => asking--)
+})
 
 beforeAll(async () => {
   service = await startAvatarService()
@@ -46,7 +47,7 @@ function askForClip(channel: string, about: unknown): Promise<AvatarResult> {
   host.sent.length = 0
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   const passing = setInterval(() => {
-    if (/^(Starting|Generating)/.test(String(host.sent.at(-1)?.[1])) && !service.isFilming()) vi.advanceTimersByTime(5000)
+    if (asking === 0 && /^(Starting|Generating)/.test(String(host.sent.at(-1)?.[1])) && !service.isFilming()) vi.advanceTimersByTime(5000)
   }, 5)
   return host.ask<AvatarResult>(channel, about).finally(() => clearInterval(passing))
 }

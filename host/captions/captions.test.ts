@@ -180,7 +180,8 @@ test('only the model itself is kept of a download', async () => {
       response.write('half', () => response.destroy())
     },
   }
-  const server = createServer((request, response) => answers[request.url!](request, response)).listen(0, '127.0.0.1')
+  // A kept connection could run out just before the next request.
+  const server = createServer((request, response) => answers[request.url!](request, response.setHeader('connection', 'close'))).listen(0, '127.0.0.1')
   await once(server, 'listening')
   const told: number[] = []
   const load = (path: string) =>

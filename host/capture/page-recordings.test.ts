@@ -153,7 +153,7 @@ test.each(['webm', 'mp4'].flatMap((kind) => Object.keys(ends).map((end) => [kind
     await appendPageRecording(opened.recordingId!, piece, count > 1 ? stretches.slice(0, count) : undefined)
   }
   await ends[end]({ recordingId: opened.recordingId!, path, goAway })
-  await vi.waitFor(async () => expect(await readdir(folder)).not.toContain(`${basename(path)}.unfinished`), { timeout: 10_000 })
+  await eventually(async () => expect(await readdir(folder)).not.toContain(`${basename(path)}.unfinished`))
   const times = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'packet=pts_time', '-of', 'csv=p=0', path], { encoding: 'utf8' }).split('\n').map(parseFloat)
   // Ten pictures a second.
   for (const [picture, second] of [[19, 1.9], [30, 2], [49, 3.9], [60, 4], [79, 5.9]]) expect(times[picture]).toBeCloseTo(second, 1)

@@ -9,6 +9,7 @@ import { endOfWork, noteWork } from '../../testing/work-under-way'
 import { useChannels } from '../bridge'
 import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath } from '../media/approved-media'
+import { getFfmpegPath } from '../media/ffmpeg'
 import { useDesktop } from '../running-desktop'
 import { removeLeftoverTempFolders } from '../storage/temp-folders'
 import { placeCardSounds, type CardSoundPlace } from './card-join'
@@ -300,15 +301,22 @@ test('a cancel while the host encodes or joins ends it at once, and neither a ta
     { file: 'intro.mp4', film: makeFilm(['-an']), introOutro: { intro: card(500, { mode: 'video', videoPath: long }) } },
     { file: 'the film', film: long, introOutro: { outro: card(500) } },
   ]
+  // An encoder that has begun its file and stands still: it never comes to its own end, however late the cancel.
+  const programs = join(userDataDir, 'programs')
+  mkdirSync(programs)
+  const standStill = 'for output; do :; done; : > "$output"; kill -STOP $$'
+  writeFileSync(join(programs, 'ffmpeg'), `#!/bin/sh\ncase "$*" in *intro.mp4) ${standStill} ;; esac\nexec ${getFfmpegPath()} "$@"\n`, { mode: 0o755 })
+  const { PATH } = process.env
+  vi.stubEnv('PATH', `${programs}:${PATH}`)
+  onTestFinished(() => {
+    vi.stubEnv('PATH', PATH)
+    spawnSync('kill', ['-KILL', ...encodersAtWork()])
+  })
   for (const { file, film, introOutro } of moments) {
     const tempPath = await exportTemp(film)
     rmSync(saved, { force: true })
     const saving = ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4', introOutro, introOutroFrameDirs: { outro: await stage('lime', 15) } })
     await vi.waitFor(() => expect(inWork()).toContain(file), { timeout: 40_000, interval: 5 })
-    // What stands still never comes to its own end.
-    const encoders = encodersAtWork()
-    spawnSync('kill', ['-STOP', ...encoders])
-    onTestFinished(() => void spawnSync('kill', ['-KILL', ...encoders]))
     await ask(operations.discardExportedTemp, tempPath)
     expect(await saving, file).toMatchObject({ success: false, canceled: true })
     expect([existsSync(saved), onItsWay(), temporaryFiles(), encodersAtWork()]).toEqual([false, [], [], []])

@@ -62,6 +62,8 @@ async function askForTarget(page: DesktopWindow | null, { tempPath, fileName }: 
 }
 
 async function deliver(request: FinalizeExportRequest, target: string, signal: AbortSignal): Promise<ExportSaveResult> {
+  // A cancel may have come while the place was chosen.
+  signal.throwIfAborted()
   const { tempPath } = request
   const leftOutCards = await whilePlaced(tempPath, () => deliverWithCards(request, target, signal))
   await deleteExportTemp(tempPath)

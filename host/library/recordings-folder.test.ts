@@ -1,3 +1,4 @@
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rmdir, utimes, writeFile } from 'node:fs/promises'
@@ -73,7 +74,7 @@ test('a recordings folder that has moved takes everything along: projects, camer
   expect((await listed()).filter((path) => path.startsWith(after))).toEqual([video, `${take(2)}.mp4`, other].map((name) => join(after, name)))
   expect(await openProjectFileAtPath(join(after, 'Projects', 'Film.tavrix'))).toMatchObject({ success: true, project: document(after) })
   expect(await loadRecordingProject(join(after, other))).toMatchObject({ success: true, project: document(after, join(after, other)) })
-  await vi.waitFor(async () => expect(await getRecordingUses(join(after, video))).toEqual({ success: true, names: ['Film', take(3)] }), 10_000)
+  await eventually(async () => expect(await getRecordingUses(join(after, video))).toEqual({ success: true, names: ['Film', take(3)] }))
   expect(await getRecordingUses(join(after, `${take(2)}.mp4`))).toEqual({ success: true, names: ['Film', take(3)] })
   expect(await getRecordingUses(join(after, other))).toEqual({ success: true, names: [] })
   expect(JSON.parse(await readFile(join(after, `${take(1)}.used-by.json`), 'utf8')).projects).toContain(join(after, 'Projects', 'Film.tavrix'))

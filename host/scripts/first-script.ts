@@ -13,7 +13,7 @@ import type { CaptureSession } from '../steps/capture-session'
 import { broadcastToExtensions } from '../steps/browser-extension-connections'
 import { getEditorWindow } from '../windows/window-registry'
 import { getOpenSteps } from './open-steps'
-import { keepNextPart, saveScriptPart, titleFromEvents } from './script-parts'
+import { keepNextPart, readScriptParts, saveScriptPart, titleFromEvents } from './script-parts'
 
 const log = (text: string) => appendDebugLog('rec', text)
 
@@ -51,7 +51,9 @@ export async function writeFirstScript(session: CaptureSession): Promise<void> {
   })
   if ('error' in written) return log(`generate-script: failed — ${written.error}`)
   const { script } = written
-  await saveScriptPart(id, { ...part, script })
+  // The user may have gone on to the next part with words of their own meanwhile.
+  const hasWords = (await readScriptParts()).some(({ sessionId, script: words }) => sessionId === id && words)
+  if (!hasWords) await saveScriptPart(id, { ...part, script })
   broadcastToExtensions({ type: 'script:ready', sessionId: id, script })
   readyScript = { sessionId: id, script }
   await offerReadyScript()

@@ -81,7 +81,7 @@ export const beginNextPart = () => inOrder(() => write(seriesPath, { continueNex
 export const endSeries = () => inOrder(() => write(seriesPath, { continueNext: false }))
 
 type Recorded = Pick<CaptureSession, 'id' | 'createdAt' | 'finalized'>
-const beganSince = (since: number, { createdAt }: Recorded) => createdAt > since
+const beganSince = (since: number, { createdAt }: Recorded) => createdAt >= since
 
 /** A recording is whole: if it is the next part, no later one is. */
 export const keepNextPart = (session: Recorded) => inOrder(async () => {

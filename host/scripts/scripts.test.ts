@@ -55,6 +55,18 @@ async function record(events = steps): Promise<string> {
   return id
 }
 
+/** A script comes by itself some time after its recording, and would take the place of what is done to that part meanwhile. */
+async function whenWritten(): Promise<void> {
+  const { readScriptParts } = await import('./script-parts')
+  await eventually(async () => expect((await readScriptParts()).every(({ script }) => script)).toBe(true))
+}
+
+/** Its steps have been sent by themselves, too: that must not happen in the next test. */
+async function recordAndSend(): Promise<void> {
+  await record()
+  await eventually(() => expect(service.to(upload)).toHaveLength(1))
+}
+
 test.each<[who: string, prepare: () => unknown, answer: object]>([
   ['nobody', () => {}, { ok: false, reason: 'signed-out', error: 'Sign in to Wrenlow first.' }],
   ['an owner', () => beOwner('repo-docs'), { ok: true, as: 'owner', repoId: 'repo-docs' }],
@@ -95,12 +107,12 @@ describe('what stops a request before the AI', () => {
     ['steps that the service does not take', async () => {
       await beOwner('repo-shop')
       service.steer(upload, { answer: { status: 500 } })
-      await record()
+      await recordAndSend()
     }, script, 'Failed to save capture session (Wrenlow answered 500). Try again in a moment.'],
     ['steps while nobody answers', async () => {
       await beOwner('repo-shop')
       service.steer(upload, { answer: 'cut' })
-      await record()
+      await recordAndSend()
     }, script, 'Failed to save capture session. Wrenlow cannot be reached. Check your connection, then try again.'],
     ['a next part after nothing', () => {}, asking('corvane:start-next-part', {}), "Nothing to continue from yet. Write this recording's script first, then record the next part."],
   ])('%s', async (_what, prepare, ask, error) => {
@@ -115,6 +127,7 @@ test('an owner whose sign-in ends meanwhile is signed out at the next refusal', 
   service.accounts.owners.set('short', { id: 'owner-3', name: 'Sam', repos: [] })
   await signIn.signOwnerIn({ token: 'short', userId: 'owner-3', name: 'Sam', selectedRepoId: 'repo-shop' })
   await record()
+  await whenWritten()
   service.steer(write, { answer: { status: 500 } })
   expect(await desktop.ask('corvane:generate-script', {})).toEqual({ ok: false, error: 'Script API 500' })
   service.steer(write)
@@ -134,6 +147,7 @@ test('a walkthrough in parts: the next script knows the last ones, and five are 
   }
   await eventually(async () => expect((await parts()).parts.map(({ title, chars }) => `${title} ${chars}`))
     .toEqual(['Page 2 30', 'Page 3 30', 'Page 4 30', 'Page 5 30']))
+  await whenWritten()
 
   expect(await desktop.ask('corvane:start-next-part', { script: ' Said by me. ' })).toEqual({ ok: true })
   expect((await parts()).continuing).toBe(false)
@@ -165,6 +179,7 @@ test('a walkthrough in parts: the next script knows the last ones, and five are 
   await record()
   await leaveBar()
   expect((await parts()).continuing).toBe(true)
+  await whenWritten()
   await desktop.ask('corvane:clear-parts')
   expect((await parts()).parts).toEqual([])
 })

@@ -67,7 +67,9 @@ test('of links that come without end one is asked about, and the awaited answer 
   const { isLinkDropped } = await import('./deep-link')
   getDesktop().dialogs.message = () => new Promise((answer) => answers.push(answer))
   const links = Array.from({ length: 4 }, (_, index) => openLink(index % 2 ? testerLink : ownerLink))
-  await eventually(() => expect(answers).toHaveLength(1))
+  let dropped = 0
+  for (const link of links) void link.then(() => dropped++)
+  await eventually(() => expect([answers.length, dropped]).toEqual([1, 3]))
   expect(isLinkDropped()).toBe(true)
   await openLink(ownerLink)
   await desktop.ask('wrenlow:login')

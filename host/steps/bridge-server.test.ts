@@ -1,18 +1,18 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { createServer, type AddressInfo, type Server } from 'node:net'
+import { createServer, type Server } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import type { Desktop } from '../../desktop/desktop'
 import { startCompanionService, type CompanionService } from '../../testing/companion-service/service'
 import { eventually } from '../../testing/eventually'
+import { freePort } from '../../testing/free-port'
 
-const occupy = (port = 0) => new Promise<Server>((done) => {
+const occupy = (port: number) => new Promise<Server>((done) => {
   const server = createServer().listen(port, '127.0.0.1', () => done(server))
 })
 const free = (server: Server) => new Promise((done) => server.close(done))
-const portOf = (server: Server) => (server.address() as AddressInfo).port
 
 let service: CompanionService
 let port: number
@@ -27,9 +27,7 @@ beforeAll(async () => {
 })
 afterAll(() => service.close())
 beforeEach(async () => {
-  const found = await occupy()
-  port = portOf(found)
-  await free(found)
+  port = await freePort()
   vi.stubEnv('CORVANE_PORT', String(port))
   vi.resetModules()
   isOwn = true

@@ -51,7 +51,8 @@ test('a note just added is taken back by the editor, typed letters by their fiel
   expect(notes()).toEqual([words])
 
   await field.click()
-  await press('!')
+  // Where the click has put the caret depends on the font.
+  await press('{End}!')
   expect(notes()).toEqual([`${words}!`])
   await press('{Control>}z{/Control}')
   expect(notes()).toEqual([words])

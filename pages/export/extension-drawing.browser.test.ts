@@ -139,6 +139,8 @@ async function framesOfPreview(): Promise<ShownFrame[]> {
           if (timeMs < lengthMs - 100) return
           if (frames.length > 5) return resolve()
           preview!.seek(0)
+          // It may have come to its end meanwhile.
+          void preview!.play().catch(() => {})
           hasBegun = true
         },
         onError: (message: string) => reject(new Error(message)),

@@ -65,8 +65,8 @@ test('a panel stays while its button works, and goes with the keyboard', async (
   await userEvent.keyboard('{Escape}')
   await expect.poll(() => page.getByText('Developer mode').elements()).toEqual([])
   await mcpButton().click()
-  await page.getByText('Copy command').click()
-  await expect.element(page.getByText('Copied')).toBeVisible()
+  // It says so for a moment only, and the hand may be slow to tell of its click.
+  await Promise.all([expect.element(page.getByText('Copied')).toBeVisible(), page.getByText('Copy command').click()])
   expect(host.writeClipboard).toHaveBeenCalledWith(expect.stringContaining('http://127.0.0.1:9999/mcp'))
 })
 

@@ -44,9 +44,9 @@ const press = (name: string) => page.getByRole('button', { name }).click()
 test('shows how far a download is, and then installs it', async () => {
   show('available')
   await expect.element(page.getByText('1.1.0  →  1.2.0')).toBeVisible()
-  await press('Install & Restart')
+  // It says so for four seconds, and the hand may be slow to tell of its click.
+  await Promise.all([expect.element(page.getByRole('button', { name: 'Starting…' })).toBeDisabled(), press('Install & Restart')])
   expect(host.downloadAvailableUpdate).toHaveBeenCalledWith(true)
-  await expect.element(page.getByRole('button', { name: 'Starting…' })).toBeDisabled()
   show('downloading', { progressPercent: 40, transferredBytes: 1.5 * MIB, totalBytes: 2 * 1024 * MIB, remainingBytes: 150 * MIB, bytesPerSecond: 5 * MIB })
   for (const text of ['40% complete', 'Downloaded: 1.5 MB / 2.0 GB', 'Left: 150 MB', 'Speed: 5.0 MB/s']) await expect.element(page.getByText(text)).toBeVisible()
   await expect.element(page.getByRole('button')).not.toBeInTheDocument()

@@ -85,8 +85,8 @@ test('after signing in the same report opens, with the picture of the window whe
   await expect.element(sheet).toHaveTextContent('Screenshot attached')
   await userEvent.keyboard('q')
   await userEvent.keyboard(' a part?')
-  await page.getByRole('button', { name: 'Send Report' }).click()
-  await expect.element(sheet).toHaveTextContent('Question sent. Thank you!')
+  // The thanks are gone after two seconds, and the hand may be slow to tell of its click.
+  await Promise.all([expect.element(sheet).toHaveTextContent('Question sent. Thank you!'), page.getByRole('button', { name: 'Send Report' }).click()])
   expect(host.captureSelf).not.toHaveBeenCalled()
   const [{ metadata, ...report }] = host.submitReport.mock.calls[0]
   expect(report).toEqual({ repoId: 'r', type: 'QUESTION', description: 'How do I cut out a part?', media: [] })

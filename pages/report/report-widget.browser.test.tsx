@@ -37,6 +37,8 @@ async function show(options: Partial<ReportOptions> = {}, detail?: ReportPrefill
   })
 }
 const question: ReportPrefill = { type: 'QUESTION', description: 'How do I cut out a part?' }
+/** They are gone after two seconds, and the hand may be slow to tell of its click. */
+const clickForThanks = (name: string, thanks: string) => Promise.all([expect.element(sheet).toHaveTextContent(thanks), button(name).click()])
 
 test('a dialog below rests while the report is open: typing works, and afterwards the dialog is alive again', async () => {
   const typed = vi.fn()
@@ -102,8 +104,7 @@ test('a report that cannot be sent stays as it is, and says why', async () => {
     await description.fill('It stops after a cut')
     await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   }
-  await button('Send Report').click()
-  await expect.element(sheet).toHaveTextContent('Bug Report sent. Thank you!')
+  await clickForThanks('Send Report', 'Bug Report sent. Thank you!')
   expect(report).toHaveBeenLastCalledWith('BUG', 'It stops after a cut', { severity: 'high' })
   await eventually(() => expect(onClose).toHaveBeenCalledOnce())
 })
@@ -112,8 +113,11 @@ test('an issue like it takes the report; what could not be added to it is sent a
   const matches = [1, 2, 3, 4].map((number) => ({ number, title: `Issue ${number}` }))
   await show({ findSimilarIssues: async () => matches }, question)
   await button('Send Report').click()
-  await expect.element(page.getByRole('radiogroup', { name: 'Existing issues' }).getByRole('radio')).toHaveLength(3)
+  const issues = page.getByRole('radiogroup', { name: 'Existing issues' })
+  await expect.element(issues.getByRole('radio')).toHaveLength(3)
   await expect.element(button('Pick the matching issue')).toBeDisabled()
+  // Tab leads into the group only once it knows of its radios.
+  await expect.element(issues).toHaveAttribute('tabindex', '0')
   await userEvent.tab()
   await expect.element(page.getByRole('radio', { name: 'Issue 1' })).toHaveFocus()
   await page.getByRole('radio', { name: 'Issue 2' }).click()
@@ -124,8 +128,7 @@ test('an issue like it takes the report; what could not be added to it is sent a
   await button('No, mine is different — send as new').click()
   await eventually(() => expect(report).toHaveBeenCalledTimes(2))
   report.mockResolvedValueOnce({ success: true, issueNumber: 2 })
-  await button('Related request — add to #2').click()
-  await expect.element(sheet).toHaveTextContent('Added to #2 as a related request. Thank you!')
+  await clickForThanks('Related request — add to #2', 'Added to #2 as a related request. Thank you!')
   expect(report.mock.calls.map(([, , metadata]) => metadata)).toEqual([
     { duplicateIssueNumber: '2' }, undefined, { duplicateIssueNumber: '2', duplicateKind: 'related' },
   ])
@@ -153,8 +156,7 @@ test('files that cannot be read or are too large are named and left out; the oth
     place.element().dispatchEvent(drop)
     expect(drop.defaultPrevented).toBe(true)
   }
-  await button('Send Report').click()
-  await expect.element(sheet).toHaveTextContent('Thank you!')
+  await clickForThanks('Send Report', 'Thank you!')
   expect(JSON.parse(report.mock.calls[0][2]!.attachments)).toEqual([{ name: 'notes.txt', size: 6, dataUrl: `data:text/plain;base64,${btoa('a line')}` }])
   reader.mockRestore()
 })

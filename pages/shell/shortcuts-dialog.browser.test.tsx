@@ -62,8 +62,8 @@ test('an action takes a new key, swaps one that is in use, and is refused a rese
   await rebind('Add Zoom', '{Escape}')
   await expect.element(bindingButton('Add Zoom: C')).toBeVisible()
 
-  await page.getByRole('button', { name: 'Save' }).click()
-  await expect.element(page.getByText('Keyboard shortcuts saved')).toBeVisible()
+  // The notice is gone after three seconds, and the hand may be slow to tell of its click.
+  await Promise.all([expect.element(page.getByText('Keyboard shortcuts saved')).toBeVisible(), page.getByRole('button', { name: 'Save' }).click()])
   expect(saveShortcuts).toHaveBeenCalledWith(expect.objectContaining({ addZoom: { key: 'c' }, splitClip: { key: 'x', ctrl: true, shift: true } }))
   await expect.element(page.getByText('add zoom is c')).toBeInTheDocument()
 })

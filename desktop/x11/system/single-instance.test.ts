@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../../testing/eventually'
 import { takeSingleInstance } from './single-instance'
 
 let folder: string
@@ -32,7 +33,8 @@ test('a later start gives its arguments to the first one, also before that one l
   first.onSecondStart((args) => received.push(args))
   const { answer } = await startProcess('tavrix://open?name=Ü "x"', '--flag')
   expect(answer).toBe('second')
-  expect(received).toEqual([['tavrix://early'], ['tavrix://open?name=Ü "x"', '--flag']])
+  // A later start does not wait for a first one that is too busy to answer.
+  await eventually(() => expect(received).toEqual([['tavrix://early'], ['tavrix://open?name=Ü "x"', '--flag']]))
 
   await first.release()
   const next = await takeSingleInstance(folder, [])

@@ -36,23 +36,27 @@ function showOverlay() {
     place.remove()
   })
   const heard: number[] = []
+  /** When, by the clock of the page's pictures: a busy machine draws them late. */
+  const heardMs: number[] = []
   const onEnded = vi.fn()
-  const onProgress = (progress: number) => void heard.push(progress)
+  const onProgress = (progress: number) => {
+    heard.push(progress)
+    heardMs.push(Number(document.timeline.currentTime))
+  }
   const show = (side: Partial<IntroOutroSide>, props: Partial<IntroOutroOverlayProps>) =>
     root.render(<IntroOutroOverlay side={{ ...defaultIntroOutroSide, ...side }} logoDataUrl="" durationMs={600} volume={1} onProgress={onProgress} onEnded={onEnded} {...props} />)
-  return { place, heard, onEnded, show }
+  return { place, heard, heardMs, onEnded, show }
 }
 
 test('a card plays on from where it stood, as long as is left of it, and then tells', async () => {
-  const { place, heard, onEnded, show } = showOverlay()
+  const { place, heard, heardMs, onEnded, show } = showOverlay()
   const text = { brandName: 'Acme', tagline: '', color: '#ffffff' }
   show({ text }, { frozenProgress: 0.5 })
   await eventually(() => expect(place.querySelector('canvas')!.width).toBe(320))
   expect(heard).toEqual([])
   show({ text }, { startProgress: 0.5 })
-  const startedMs = performance.now()
   await eventually(() => expect(onEnded).toHaveBeenCalledOnce())
-  expect(performance.now() - startedMs).toBeGreaterThan(280)
+  expect(heardMs.at(-1)! - heardMs[0]!).toBeGreaterThan(280)
   expect([heard[0]! >= 0.5, heard.at(-1), heard.toSorted((a, b) => a - b)]).toEqual([true, 1, heard])
 })
 
@@ -61,6 +65,8 @@ test("a user's film shows the moment at which the playhead is held, plays on fro
   const film = { mode: 'video', videoPath: new URL('/.cache/media/numbered-6s.mp4', location.href).href } as const
   show(film, { durationMs: 6000, frozenProgress: 0.5 })
   await eventually(() => expect(place.querySelector('video')!.currentTime).toBeCloseTo(3))
+  // It must not have come to its end before a busy machine looks.
+  place.querySelector('video')!.playbackRate = 0.25
   show(film, { durationMs: 6000, startProgress: 0.5 })
   // It reports from the first moment on, and moves once it has decoded something.
   await eventually(() => expect(heard.at(-1)).toBeGreaterThan(heard[0]!))

@@ -47,6 +47,8 @@ test('an added sound starts where the playhead reaches it, keeps in step through
   expect(sound!.paused).toBe(true)
 
   video.currentTime = 2
+  // Round and round: it must not have come to its end before a busy machine looks.
+  video.loop = true
   await video.play()
   const timer = setInterval(() => moveTo(video.currentTime, true), 30)
   const lag = () => Math.abs(video.currentTime - 1 - sound!.currentTime)

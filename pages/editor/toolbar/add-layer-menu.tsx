@@ -6,7 +6,7 @@ import { isTextField } from '../text-field'
 import { editCommands } from './edit-commands'
 import { ToolButton } from './tool-button'
 
-/** Adds something on a row of its own, once the menu has let go of the keyboard. */
+/** Adds something on a row of its own: once the menu lets go of the keyboard, but before the next key, which may be a new text's first letter. */
 export function AddLayerMenu() {
   const editor = useEditor()
   const { t } = useI18n()
@@ -29,7 +29,7 @@ export function AddLayerMenu() {
           className="z-50 w-40 rounded-xl border bg-popover p-1 text-popover-foreground shadow-high [--from-y:6px] data-[state=closed]:animate-vanish data-[state=open]:animate-appear"
         >
           {layers.map(({ icon, label, add }) => (
-            <DropdownMenu.Item key={label} className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 outline-none data-highlighted:bg-muted" onSelect={() => setTimeout(() => add(editor))}>
+            <DropdownMenu.Item key={label} className="flex h-8 items-center gap-2.5 rounded-lg px-2.5 outline-none data-highlighted:bg-muted" onSelect={() => queueMicrotask(() => add(editor))}>
               <span className="text-muted-foreground">{icon}</span>
               {label}
             </DropdownMenu.Item>

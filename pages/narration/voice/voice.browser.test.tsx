@@ -57,6 +57,8 @@ test.each([
   const { work } = narration.state
   leave()
   await expect.element(button(/^Starting…/)).not.toBeInTheDocument()
+  // The panel lets go of the editor a moment after it has left the page.
+  await expect.poll(() => narration.editorOf(work)).toBeNull()
   speak(spoken)
   await expect.poll(() => work.state.voice.isGenerating).toBe(false)
   expect(work.state.draft.audioPath).toBe('/take.wav')

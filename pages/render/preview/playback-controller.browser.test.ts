@@ -44,6 +44,7 @@ test('a jump shows the moment that was sought, however old the picture there is'
     const sought = new Promise((resolve) => video.addEventListener('seeked', resolve, { once: true }))
     controller.seek(to)
     await sought
+    await eventually(() => expect(shown.at(-1)).toBe(to * 1000))
     // The picture may be reported again some frames later.
     for (let frame = 0; frame < 12; frame++) await new Promise(requestAnimationFrame)
     rested.push(shown.at(-1))
@@ -52,13 +53,14 @@ test('a jump shows the moment that was sought, however old the picture there is'
 })
 
 test('playing goes on behind a cut that ends while the screen stands still', async () => {
-  const { controller, video, shown } = await openStill({ trimRegions: [{ id: 'cut', startMs: 500, endMs: 3000 }] as unknown as PlaybackPlan['trimRegions'] })
+  // So long that a busy machine does not sleep through it, and has nothing to jump over.
+  const { controller, video, shown } = await openStill({ trimRegions: [{ id: 'cut', startMs: 500, endMs: 5000 }] as unknown as PlaybackPlan['trimRegions'] })
   const seeks = vi.fn()
   video.addEventListener('seeking', seeks)
   await controller.play()
-  await eventually(() => expect(video.currentTime).toBeGreaterThan(4.5))
+  await eventually(() => expect(video.currentTime).toBeGreaterThan(6.5))
   expect(seeks).toHaveBeenCalledTimes(1)
-  expect(shown.filter((timeMs) => timeMs > 600 && timeMs < 3000)).toEqual([])
+  expect(shown.filter((timeMs) => timeMs > 600 && timeMs < 5000)).toEqual([])
   expect(shown.toSorted((a, b) => a - b)).toEqual(shown)
 })
 

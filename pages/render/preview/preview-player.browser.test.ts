@@ -34,6 +34,8 @@ test('what has begun ends with the player, also one that still starts, and it ca
   for (let round = 0; round < 2; round += 1) {
     const ends = [player.attach(elements), player.open(video)]
     await eventually(() => expect(shown.onPreviewReadyChange).toHaveBeenLastCalledWith(true))
+    // On a busy machine the round before may have come near the end.
+    player.seek(0)
     await player.play()
     const drawn = shown.onFrame.mock.calls.length
     await eventually(() => expect(shown.onFrame.mock.calls.length).toBeGreaterThan(drawn + 3))

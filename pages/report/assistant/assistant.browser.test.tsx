@@ -45,7 +45,10 @@ beforeEach(async () => {
   replies = []
   root = pageRoot()
 })
-afterEach(() => sheet.close())
+afterEach(() => {
+  sheet.close()
+  vi.useRealTimers()
+})
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const composer = page.getByRole('textbox', { name: 'Message' })
@@ -69,10 +72,13 @@ test('by keyboard alone from the type to a draft that files itself', async () =>
   await say('Always')
   await expect.element(page.getByText('always', { exact: true })).toBeVisible()
   const confirmedAt = performance.now()
-  await say('yep!')
-  await expect.element(draft).toHaveFocus()
-  await expect.element(draft).toHaveValue('It always crashes.')
-  await expect.element(page.getByText('Bug Report sent. Thank you!')).toBeVisible()
+  const seeItFiled = async () => {
+    await expect.element(draft).toHaveFocus()
+    await expect.element(draft).toHaveValue('It always crashes.')
+    await expect.element(page.getByText('Bug Report sent. Thank you!')).toBeVisible()
+  }
+  // All of it may have passed before the hand has told of its last key.
+  await Promise.all([seeItFiled(), say('yep!')])
   expect(performance.now() - confirmedAt).toBeGreaterThan(3000)
   expect(report).toHaveBeenCalledWith('BUG', 'It always crashes.', { severity: 'medium', aiConversationId: 'talk' })
 
@@ -88,11 +94,13 @@ test('by keyboard alone from the type to a draft that files itself', async () =>
 test.each([
   ['typing a change', () => composer.fill('x')],
   ['edited the draft', () => userEvent.keyboard('!')],
-  ['changed attachments', async () => void sheet.addFiles([new File(['log'], 'a.log')])],
+  ['changed attachments', () => sheet.addFiles([new File(['log'], 'a.log')])],
   ['pressed stop', () => button("Stop — don't send").click()],
 ])('a draft waits for whoever stops it by %s', async (reason, stop) => {
   replies = [{ question: 'Sure?', options: ["Yes, that's it"] }, { report: 'May I?' }]
   await open({ type: 'QUESTION', description: 'May I' })
+  // However slow the hand is, the three seconds are not over before it.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await button("Yes, that's it").click()
   await expect.element(button(/^Filing in/)).toBeVisible()
   await stop()
