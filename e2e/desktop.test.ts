@@ -411,12 +411,19 @@ describe('pages', () => {
     window.show()
     await waitFor('focus', () => window.isFocused())
     const width = () => test1.run<number>(window, 'innerWidth')
+    /** Chromium 150 passes over what is turned within a quarter of a second after a window has come. */
+    const hearsWheel = async (run: (code: string) => Promise<unknown>, x: number, y: number) => {
+      await run('addEventListener("wheel", () => { window.hearsWheel = true }); 0')
+      await waitFor('the wheel in the page', async () => {
+        await screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'click', '4')
+        return await run('window.hearsWheel === true')
+      // Turns that follow one another at once all go where the first one went.
+      }, { everyMs: 700 })
+    }
     const turn = (x: number, y: number) => screen.tell('xdotool', 'mousemove', `${x}`, `${y}`, 'sleep', '0.1', 'keydown', 'ctrl', 'click', '4', 'sleep', '0.3', 'click', '4', 'keyup', 'ctrl')
     const { width: before } = await screen.describeWindow(window.systemId!)
     await waitFor('its size in the page', async () => await width() === before)
-    // Nobody turns it over what is not to be seen yet.
-    await test1.run(window, 'document.body.style.background = "#0080ff"')
-    await waitFor('the page on the screen', async () => await screen.colourAt(500, 400) === '#0080ff')
+    await hearsWheel((code) => test1.run(window, code), 500, 400)
     await turn(500, 400)
     await pause(300)
     expect(await width()).toBe(before)
@@ -424,6 +431,7 @@ describe('pages', () => {
     const answer = test1.desktop.dialogs.message({ title: 'Sized', message: 'As large as before?', buttons: ['Yes'], parent: window })
     await boxHasKeyboard()
     const box = await screen.describeWindow(test1.desktop.boxes()[0].systemId!)
+    await hearsWheel((code) => test1.desktop.boxes()[0].evaluate(code), box.x + 50, box.y + 20)
     await turn(box.x + 50, box.y + 20)
     await pause(300)
     expect(await width()).toBe(before)
