@@ -4,8 +4,9 @@
 import { rmSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
+import { freePort } from '../testing/free-port'
 import { Agent } from './support/agent'
-import { freePort, makePlainBuild, TestApplication, type PageKind } from './support/application'
+import { makePlainBuild, TestApplication, type PageKind } from './support/application'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen

@@ -4,11 +4,11 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { chromium, type Browser, type Page } from 'playwright-core'
+import { freePort } from '../../testing/free-port'
 import { LONGEST_WAIT_MS, waitFor, type TestScreen } from './screen'
 
 /** Where `dist` and `dist-host` lie. Another build is tried with `TAVRIX_TEST_ROOT`. */
@@ -32,13 +32,6 @@ export interface ApplicationOptions {
   environment?: NodeJS.ProcessEnv
   args?: string[]
 }
-
-export const freePort = () => new Promise<number>((done, fail) => {
-  const server = createServer().once('error', fail).listen(0, '127.0.0.1', () => {
-    const { port } = server.address() as AddressInfo
-    server.close(() => done(port))
-  })
-})
 
 export function makeUserDataDir(): string {
   return mkdtempSync(join(tmpdir(), 'tavrix-test-'))
