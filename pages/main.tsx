@@ -1,5 +1,6 @@
 // The one page of all windows: marks the document, then shows the window's screen.
 
+import './window-screen'
 import type { ComponentType } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'

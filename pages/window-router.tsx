@@ -1,47 +1,30 @@
-// Each window opens the page with its kind in the address. Screens load by themselves, so that the recording bar does
-// not wait for the editor's code.
-
 import { lazy, Suspense, useEffect, useState, type ComponentType } from 'react'
 import { storedFontsSettled } from './shell/custom-fonts'
 import { useI18n } from './shell/i18n'
 import { pageObjects } from './shell/page-objects'
 import { TipProvider } from './shell/ui/tip'
 import { Toaster } from './shell/ui/toaster'
-
-const windowKind = new URLSearchParams(location.search).get('windowType') ?? ''
+import { loadingScreen, windowKind } from './window-screen'
 
 /** The window does not wait for it. */
 const InlineReportHost = lazy(async () => ({ default: (await import('./report/inline-report-host')).InlineReportHost }))
 const ReportHost = () => <Suspense fallback={null}><InlineReportHost /></Suspense>
 
-const screens: Partial<Record<string, () => Promise<ComponentType>>> = {
-  home: async () => {
-    const { HomeScreen } = await import('./home/home-screen')
+/** What this window shows, once its code is there. */
+export async function loadScreen(): Promise<ComponentType> {
+  const Screen = (await loadingScreen) ?? FallbackCard
+  if (windowKind === 'home') {
     return () => (
       <TipProvider>
-        <HomeScreen />
+        <Screen />
         <Toaster className="pointer-events-auto" />
         <ReportHost />
       </TipProvider>
     )
-  },
-  'hud-overlay': async () => (await import('./recorder/bar/hud-overlay')).HudOverlay,
-  'source-selector': async () => (await import('./recorder/source/source-selector')).SourceSelector,
-  countdown: async () => (await import('./recorder/countdown-overlay')).CountdownOverlay,
-  'update-toast': async () => (await import('./recorder/update-prompt')).UpdatePrompt,
-  editor: async () => {
-    const { EditorWindow } = await import('./editor/editor-window')
-    return () => (
-      <>
-        <EditorWindow />
-        <ReportHost />
-      </>
-    )
-  },
+  }
+  if (windowKind === 'editor') return () => <><Screen /><ReportHost /></>
+  return Screen
 }
-
-/** What this window shows, once its code is there. */
-export const loadScreen = async (): Promise<ComponentType> => (await screens[windowKind]?.()) ?? FallbackCard
 
 const seeThroughKinds = ['hud-overlay', 'source-selector', 'countdown']
 
