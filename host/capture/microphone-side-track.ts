@@ -11,7 +11,7 @@ import { buildMicrophoneTiming } from './microphone-timing'
 import { diskFailure, endPieces, pathOfPieces, receivePieces } from './page-recordings'
 import { appendRecordingDiagnostics } from './recording-diagnostics'
 import { ARRIVING_NARRATION_SUFFIX, basePath, fileSize, moveFile, trackTimingPath, unfinishedMarkPath } from '../media/recording-files'
-import { filesInWork, isInWork } from '../library/files-in-work'
+import { filesInWork, isGivenUp } from '../library/files-in-work'
 import { allRecordingsDirs } from '../library/recordings-folder'
 import { runningCapture } from './running-capture'
 import { readFirstTimes, readProgress } from './webm-recording'
@@ -175,7 +175,7 @@ export async function rescueNarrations(): Promise<void> {
   for (const folder of await allRecordingsDirs()) {
     for (const name of await readdir(folder).catch(() => [])) {
       const path = join(folder, name)
-      if (!name.endsWith(ARRIVING_NARRATION_SUFFIX) || (await isInWork(path))) continue
+      if (!name.endsWith(ARRIVING_NARRATION_SUFFIX) || !(await isGivenUp(path))) continue
       await keepAsItCame(path)
       await rm(unfinishedMarkPath(path), { force: true }).catch(() => {})
     }

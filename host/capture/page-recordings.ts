@@ -16,7 +16,7 @@ import { whenPageIsGone } from '../windows/page-gone'
 import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
 import { deleteTake, fileSize, isFile, isRecorderFileName, isWebcamFile, takeOf, unfinishedMarkPath } from '../media/recording-files'
-import { filesInWork, isInWork } from '../library/files-in-work'
+import { filesInWork, isGivenUp } from '../library/files-in-work'
 import { joinStrayWebcam } from '../library/recording-session'
 import { allRecordingsDirs, getRecordingsDir, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { readStretches } from './microphone-timing'
@@ -269,7 +269,7 @@ export async function repairUnfinishedRecordings(): Promise<void> {
       // A narration is no video; what is left of one is rescued in its own way.
       if (!isRecorderFileName(basename(path)) && !(takeOf(path) && isMissing)) continue
       // The capture program's own takes are completed in a way of their own, without copying them.
-      if ((await isInWork(path)) || (!isMissing && (await takeState(path)) !== 'other')) continue
+      if ((!isMissing && (await takeState(path)) !== 'other') || !(await isGivenUp(path))) continue
       const isClosed = isMissing || (await removeIfEmpty(path)) || (await tryToRepair(path))
       if (isWebcamFile(path) && (await isFile(path))) await joinStrayWebcam(path).catch((error) => console.warn('A camera was not joined to its recording:', path, error))
       if (isClosed) await rm(join(folder, mark), { force: true }).catch(() => {})

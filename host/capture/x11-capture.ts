@@ -2,12 +2,12 @@
 
 import { existsSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
+import { dirname, join } from 'node:path'
 import type { NativeRecordingOptions } from '../../bridge/records'
 import type { PictureSize } from '../../native/x11-capture/window-fit'
 import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../storage/folders'
+import { timeIn } from '../storage/process-mark'
 import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../windows/window-registry'
 import type { CaptureProgram } from './capture-program'
@@ -16,7 +16,7 @@ import type { DirectOrder, DirectSystem } from './direct-capture'
 import { explainFailure } from './recording-interruption'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { takeOf, unfinishedMarkPath } from '../media/recording-files'
-import { isInWork } from '../library/files-in-work'
+import { isGivenUp, isInWork, whenQuiet } from '../library/files-in-work'
 import { allRecordingsDirs, getRecordingsDirWithSpace } from '../library/recordings-folder'
 import { nameTake } from './take-name'
 
@@ -95,20 +95,8 @@ export const x11Capture: DirectSystem = {
   mend: completeTake,
 }
 
-/** A program writes several times a second; one whose host was killed has ended long before. */
-const QUIET_AFTER_MS = 5000
-/** However wrong a clock is, it is rarely both that far off and off for what is written now. */
+/** A capture program whose host was killed has ended long before. */
 const LONG_AGO_MS = 60_000
-
-/** Waits until nobody writes the file any more. */
-async function whenQuiet(path: string): Promise<void> {
-  for (let last = await stat(path); Math.abs(Date.now() - last.mtimeMs) < LONG_AGO_MS;) {
-    await pause(QUIET_AFTER_MS)
-    const now = await stat(path)
-    if (now.size === last.size && now.mtimeMs === last.mtimeMs) return
-    last = now
-  }
-}
 
 async function completeBrokenOff(path: string): Promise<void> {
   const videoPath = path.replace('.system.m4a', '.mp4')
@@ -116,8 +104,8 @@ async function completeBrokenOff(path: string): Promise<void> {
   if (state === 'other' || (await isInWork(videoPath))) return
   if (state === 'cut off') {
     // The capture program of a host that was killed a moment ago may still be writing the end itself.
-    await whenQuiet(path)
-    if (await isInWork(videoPath)) return
+    if (Math.abs((await timeIn(dirname(path))) - (await stat(path)).mtimeMs) < LONG_AGO_MS) await whenQuiet(path)
+    if (!(await isGivenUp(videoPath))) return
     await completeTake(path)
   }
   await rm(unfinishedMarkPath(path), { force: true })

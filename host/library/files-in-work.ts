@@ -2,12 +2,17 @@
 // has them, as others may share the folder.
 
 import { rmSync, writeFileSync } from 'node:fs'
-import { appendFile, readFile, stat } from 'node:fs/promises'
+import { appendFile, open, readFile, stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { isJsonObject, isMissingFile, parseJsonText, replaceFile, type JsonObject } from '../storage/json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
-import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing } from '../storage/process-mark'
+import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing, timeIn } from '../storage/process-mark'
 
 const CLOSED_AFTER_MS = 14 * 24 * 60 * 60 * 1000
+const REFRESHED_EVERY_MS = 10 * 60 * 1000
+/** A recorder writes several times a second. */
+const QUIET_AFTER_MS = 5000
 
 /** Whether another process than this one has left the mark and still lives; null where that cannot be seen from here. */
 function isOfAnother(text: string): boolean | null {
@@ -17,10 +22,17 @@ function isOfAnother(text: string): boolean | null {
   return isAlive({ ...mark, process: mark.process }) && mark.process !== process.pid
 }
 
+/** A paused recorder writes nothing else that other machines could see. Written, as only that takes the folder's own time. */
+async function refreshMark(path: string): Promise<void> {
+  const mark = await open(unfinishedMarkPath(path), 'r+')
+  await mark.write('{', 0).finally(() => mark.close())
+}
+
 type Listener = (path: string) => void
 
 class FilesInWork extends Set<string> {
   private readonly listeners: Listener[] = []
+  private refreshing?: NodeJS.Timeout
 
   /** Hears of each file that is finished. */
   onFinished(listener: Listener): void {
@@ -34,6 +46,9 @@ class FilesInWork extends Set<string> {
     } catch (error) {
       console.warn('A recording could not be marked as being written:', path, error)
     }
+    this.refreshing ??= setInterval(() => {
+      for (const each of this) refreshMark(each).catch((error) => console.warn('The mark of a recording could not be refreshed:', each, error))
+    }, REFRESHED_EVERY_MS).unref()
     return super.add(path)
   }
 
@@ -61,6 +76,10 @@ class FilesInWork extends Set<string> {
   }
 
   private tell(path: string): void {
+    if (this.size === 0) {
+      clearInterval(this.refreshing)
+      this.refreshing = undefined
+    }
     for (const listener of this.listeners) listener(path)
   }
 }
@@ -68,14 +87,39 @@ class FilesInWork extends Set<string> {
 /** Those of this process. The library shows and plays none of them. */
 export const filesInWork = new FilesInWork()
 
+const changedMs = (path: string) => stat(path).then(({ mtimeMs }) => mtimeMs, () => -Infinity)
+
+/** Whether the file or its mark has changed lately. */
+async function isFresh(path: string): Promise<boolean> {
+  const now = await timeIn(dirname(path))
+  return (await Promise.all([path, unfinishedMarkPath(path)].map(changedMs))).some((changed) => Math.abs(now - changed) < ABANDONED_AFTER_MS)
+}
+
 /** Whether somebody writes the file: this process, another one, or another machine. */
 export async function isInWork(path: string): Promise<boolean> {
   if (filesInWork.has(path)) return true
   try {
-    return isOfAnother(await readFile(unfinishedMarkPath(path), 'utf8')) ?? Math.abs(Date.now() - (await stat(path)).mtimeMs) < ABANDONED_AFTER_MS
+    return isOfAnother(await readFile(unfinishedMarkPath(path), 'utf8')) ?? (await isFresh(path))
   } catch (error) {
     return !isMissingFile(error) && !(error instanceof SyntaxError)
   }
+}
+
+/** Waits until nobody writes the file any more. */
+export async function whenQuiet(path: string): Promise<void> {
+  const state = () => stat(path).then(({ size, mtimeMs }) => `${size} ${mtimeMs}`, () => 'missing')
+  for (let last = '', now = await state(); now !== last; now = await state()) {
+    last = now
+    await pause(QUIET_AFTER_MS)
+  }
+}
+
+/** For whoever closes a file in its recorder's place. One on another machine may be at work although its mark looks old. */
+export async function isGivenUp(path: string): Promise<boolean> {
+  if (await isInWork(path)) return false
+  if (isOfAnother(readOrNothing(unfinishedMarkPath(path))) !== null) return true
+  await whenQuiet(path)
+  return !(await isInWork(path))
 }
 
 /** Tells the others that an editor has the take open. Only takes are ever cleaned up; never rejects. */
@@ -94,7 +138,7 @@ export async function isOpenElsewhere(videoPath: string): Promise<boolean> {
   const path = openedMarkPath(videoPath)
   try {
     const marks = (await readFile(path, 'utf8')).trim().split('\n').map(isOfAnother)
-    return marks.includes(true) || (marks.includes(null) && Date.now() - (await stat(path)).mtimeMs < CLOSED_AFTER_MS)
+    return marks.includes(true) || (marks.includes(null) && (await timeIn(dirname(path))) - (await stat(path)).mtimeMs < CLOSED_AFTER_MS)
   } catch (error) {
     return !isMissingFile(error)
   }

@@ -2,6 +2,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ARRIVING } from '../storage/arriving-files'
 import { USER_DATA_DIR } from '../storage/folders'
+import { timeIn } from '../storage/process-mark'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
 /** A folder may be shared with another machine that is writing just now. */
@@ -15,11 +16,12 @@ export async function removeLeftoverFiles(): Promise<void> {
     ...(await allRecordingsDirs()).flatMap((folder) => [folder, join(folder, PROJECTS_DIR_NAME)]),
   ])
   for (const folder of folders) {
-    for (const name of await readdir(folder).catch(() => [])) {
-      if (!ARRIVING.test(name)) continue
+    const names = (await readdir(folder).catch(() => [])).filter((name) => ARRIVING.test(name))
+    const now = names.length > 0 ? await timeIn(folder) : 0
+    for (const name of names) {
       const path = join(folder, name)
       const status = await stat(path).catch(() => null)
-      if (status && Date.now() - status.mtimeMs > ABANDONED_AFTER_MS) await rm(path, { force: true }).catch(() => {})
+      if (status && now - status.mtimeMs > ABANDONED_AFTER_MS) await rm(path, { force: true }).catch(() => {})
     }
   }
 }

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, readdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { USER_DATA_DIR } from './folders'
-import { ABANDONED_AFTER_MS, isAlive, ownMark } from './process-mark'
+import { ABANDONED_AFTER_MS, isAlive, ownMark, timeIn } from './process-mark'
 
 /** As `writeWhole` names them; earlier versions put the real name before. */
 export const ARRIVING = /^\.(.+\.)?[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp(\.\w+)?$/
@@ -67,7 +67,7 @@ export async function removeNotedFiles(): Promise<void> {
     try {
       const { path, ...writer } = JSON.parse(await readFile(notePath, 'utf8'))
       if (!isArriving(path)) continue
-      const isWritten = isAlive(writer) ?? Math.abs(Date.now() - (await stat(path)).mtimeMs) < ABANDONED_AFTER_MS
+      const isWritten = isAlive(writer) ?? Math.abs((await timeIn(dirname(path))) - (await stat(path)).mtimeMs) < ABANDONED_AFTER_MS
       // Where a disk is missing, its folder may be there, and empty.
       const isDiskHere = () => readdir(dirname(path)).then((names) => names.length > 0, () => false)
       if (!isWritten && (await remove(path, isDiskHere))) await forget(notePath)

@@ -1,7 +1,10 @@
 // Who is at work on a file. Several Tavrix, also on several machines, may write to the same folder.
 
+import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { rm, stat, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
+import { join } from 'node:path'
 
 /** Nobody can see from here whether a process of another machine still lives. */
 export const ABANDONED_AFTER_MS = 6 * 60 * 60 * 1000
@@ -11,6 +14,22 @@ export function readOrNothing(path: string): string {
     return readFileSync(path, 'utf8')
   } catch {
     return ''
+  }
+}
+
+/**
+ * The time by the clock that stamps the folder's files. This machine's own, or that of a drive in the network, may be days off.
+ */
+export async function timeIn(folder: string): Promise<number> {
+  // Named as a file on its way, so that it goes as one should this process end here.
+  const probe = join(folder, `.${randomUUID()}.tmp`)
+  try {
+    await writeFile(probe, '', { flag: 'wx' })
+    return (await stat(probe)).mtimeMs
+  } catch {
+    return Date.now()
+  } finally {
+    await rm(probe, { force: true }).catch(() => {})
   }
 }
 
