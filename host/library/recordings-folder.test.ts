@@ -29,6 +29,7 @@ test('a choice that cannot be read for a moment is not forgotten', async () => {
   await mkdir(settings)
   await expect(getRecordingsDir()).rejects.toThrow('EISDIR')
   await rmdir(settings)
+  await mkdir(join(userDataDir, 'chosen'))
   await writeFile(settings, JSON.stringify({ recordingsDir: join(userDataDir, 'chosen') }))
   expect(await getRecordingsDir()).toBe(join(userDataDir, 'chosen'))
 })
@@ -47,6 +48,11 @@ test('recordings of all folders that were ever chosen are listed, and a folder o
   await addRecentProject(afar)
   const [disk, pulledOut] = [dirname(third), join(userDataDir, 'pulled out')]
   await rename(disk, pulledOut)
+  // The place where a disk is mounted stays.
+  await mkdir(disk)
+  await expect(getRecordingsDir()).rejects.toThrow('ENOENT:')
+  expect(await listRecordings()).toMatchObject({ recordingsDir: third, isUnreachable: true })
+  await rmdir(disk)
   expect(await listRecordings()).toMatchObject({ recordingsDir: third, isUnreachable: true })
   expect(await listed()).toEqual(takes.slice(0, 3).sort())
   expect((await listProjectFiles()).entries.map((entry) => entry.path)).toEqual([afar])
@@ -67,6 +73,7 @@ test('a recordings folder that has moved takes everything along: projects, camer
   await put(join(before, 'Projects', 'Film.tavrix'), JSON.stringify(document(before)))
   await addRecentProject(join(before, 'Projects', 'Film.tavrix'))
   await saveRecordingProject(join(before, other), document(before, join(before, other)))
+  await writeFile(join(userDataDir, 'stored-takes.json'), JSON.stringify({ takes: [1, 2, 3, 4].map(take) }))
   await rename(dirname(before), dirname(after))
   await setRecordingsDir(after)
 

@@ -42,13 +42,11 @@ const folders = () => (chosenFolders ??= readChosenFolders().catch((error) => {
 /** Where recordings should go, whether that can be reached or not. */
 export const chosenRecordingsDir = async () => (await folders()).current
 
-/** Created when it is missing; rejects when that cannot be done, as with a drive that has been pulled out. */
+/** Rejects when a chosen one is missing, as with a drive that has been pulled out. */
 export async function getRecordingsDir(): Promise<string> {
   const folder = await chosenRecordingsDir()
-  // Its parents are not: what would be made of a missing drive's path is a folder that hides its recordings.
-  await mkdir(folder, { recursive: folder === DEFAULT_RECORDINGS_DIR }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'EEXIST') throw error
-  })
+  // A chosen one was there. Made anew in a missing drive's mount point, it would hide its recordings from the user later.
+  await (folder === DEFAULT_RECORDINGS_DIR ? mkdir(folder, { recursive: true }) : access(folder))
   return folder
 }
 
