@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { makeUserDataDir, TestApplication } from './support/application'
@@ -18,11 +18,13 @@ let folder: string
 const screens: TestScreen[] = []
 const applications: TestApplication[] = []
 
-async function startOnFolder(): Promise<TestApplication> {
+/** `stored`: the takes that this user's Tavrix has made before. */
+async function startOnFolder(stored: string[] = []): Promise<TestApplication> {
   const screen = await TestScreen.open({ width: 1280, height: 800 })
   screens.push(screen)
   const userDataDir = makeUserDataDir()
   writeFileSync(join(userDataDir, 'recordings-settings.json'), JSON.stringify({ recordingsDir: folder }))
+  writeFileSync(join(userDataDir, 'stored-takes.json'), JSON.stringify({ takes: stored.map((name) => basename(name, '.mp4')) }))
   const application = await TestApplication.start({ screen, userDataDir })
   applications.push(application)
   return application
@@ -68,7 +70,11 @@ test('a paused take outlives the start of another Tavrix; the clean-up after it 
   const [edited, opened] = old
   writeFileSync(join(folder, `${edited}.project.json`), JSON.stringify({ version: 1, videoPath: join(folder, edited), editor: {}, edited: true }))
 
-  const first = await startOnFolder()
+  const others = 'recording-1700000001000.mp4'
+  copyFileSync(film, join(folder, others))
+  utimesSync(join(folder, others), 0, 0)
+
+  const first = await startOnFolder(old)
   const before = takes()
   const bar = await startTake(first)
   await pause(3000)
@@ -79,7 +85,7 @@ test('a paused take outlives the start of another Tavrix; the clean-up after it 
   const second = await startOnFolder()
   const home = await second.page('home')
   const listed = () => home.evaluate(async () => (await window.appApi!.listRecordings()).entries.map((entry) => entry.name))
-  expect((await listed()).sort()).toEqual([...old].sort())
+  expect((await listed()).sort()).toEqual([...old, others].sort())
   await home.evaluate(async (path) => {
     await window.appApi!.setCurrentVideoPath(path)
     void window.appApi!.switchToEditor()
@@ -96,8 +102,8 @@ test('a paused take outlives the start of another Tavrix; the clean-up after it 
   const [take] = takes().filter((name) => !before.includes(name))
   expect(await lengthSecOf(join(folder, take))).toBeGreaterThan(5)
   expect(execFileSync('ffmpeg', ['-v', 'error', '-xerror', '-i', join(folder, take), '-f', 'null', '-'], { encoding: 'utf8' })).toBe('')
-  await waitFor('the clean-up', () => takes().length === 3)
-  expect(takes()).toEqual([edited, opened, take].sort())
+  await waitFor('the clean-up', () => takes().length === 4)
+  expect(takes().sort()).toEqual([edited, opened, others, take].sort())
   for (const name of own) expect(readdirSync(folder)).toContain(name)
 })
 

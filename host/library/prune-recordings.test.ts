@@ -13,6 +13,7 @@ import { noteTakeUses } from './take-uses'
 
 const folder = join(userDataDir, 'recordings')
 const elsewhere = join(userDataDir, 'Documents')
+const history = join(userDataDir, 'stored-takes.json')
 const at = (name: string) => join(folder, name)
 const take = (number: number) => `recording-${1_798_838_000_000 + number}`
 const film = (number: number) => `${take(number)}.mp4`
@@ -29,7 +30,7 @@ const files = async () => (await readdir(folder)).filter((name) => name !== 'Pro
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  for (const each of [folder, elsewhere, join(userDataDir, 'recent-projects.json')]) await rm(each, { recursive: true, force: true })
+  for (const each of [folder, elsewhere, history, join(userDataDir, 'recent-projects.json')]) await rm(each, { recursive: true, force: true })
   await mkdir(at('Projects'), { recursive: true })
   Object.assign(currentRecording, { videoPath: null, session: null, projectPath: null })
 })
@@ -128,6 +129,46 @@ test('a wrong clock deletes nothing: neither what this run has recorded nor what
   for (const number of [30, 31, 32]) await put(at(film(number)), 20)
   await pruneRecordings(await put(at(film(33))))
   expect(await files()).toHaveLength(24)
+})
+
+const days = (count: number) => Date.now() + count * 24 * 60 * 60 * 1000
+test.each([
+  ['has always run steadily', { cleanedMs: days(-1) }, true],
+  ['has been right again for more than two weeks', { cleanedMs: days(-1), steadySinceMs: days(-15) }, true],
+  ['was put right a few days ago', { cleanedMs: days(-1), steadySinceMs: days(-5) }, false],
+  ['was at 2000 until now', { cleanedMs: Date.UTC(2000, 0) }, false],
+  ['was a month ahead until now', { cleanedMs: days(30) }, false],
+])('a take that seems old goes only by a clock that can be trusted: one that %s', async (_clock, noted, goes) => {
+  await put(at(film(1)), 9000)
+  await put(history, 0, JSON.stringify({ takes: [], ...noted }))
+  for (const number of [2, 3]) await pruneRecordings(await put(at(film(number))))
+  expect(await files()).toEqual([1, 2, 3].slice(Number(goes)).map(film))
+})
+
+test('the newest twenty are those that were stored last, whatever the clock said', async () => {
+  const numbers = Array.from({ length: 24 }, (_each, index) => 10 + index)
+  for (const number of numbers) await put(at(film(number)), (40 - number) / 24)
+  const [first, last] = [4, 5]
+  for (const number of [first, last]) await put(at(film(number)), 9000)
+  await put(history, 0, JSON.stringify({ takes: [first, ...numbers, last].map(take), cleanedMs: Date.UTC(2000, 0) }))
+  await pruneRecordings()
+  expect(await files()).toEqual([last, ...numbers.slice(-20)].map(film))
+})
+
+test('in a folder that others share, only takes that this user has stored count and go', async () => {
+  await setRecordingsDir(elsewhere)
+  try {
+    const own = Array.from({ length: 21 }, (_each, index) => index + 1)
+    for (const number of own) await put(join(elsewhere, film(number)), (40 - number) / 24)
+    for (let others = 50; others < 75; others++) await put(join(elsewhere, film(others)), others === 50 ? 30 : 0)
+    await put(history, 0, JSON.stringify({ takes: own.map(take) }))
+    await pruneRecordings(await put(join(elsewhere, film(22))))
+    const left = (await readdir(elsewhere)).sort()
+    expect(left).toHaveLength(45)
+    expect(left.slice(0, 2)).toEqual([film(3), film(4)])
+  } finally {
+    await setRecordingsDir(folder)
+  }
 })
 
 test('a camera film goes with its own take only', async () => {

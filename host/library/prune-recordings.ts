@@ -3,13 +3,15 @@
 
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
-import { isJsonObject, isMissingFile, parseJsonText, readJson } from '../storage/json-file'
+import { DEFAULT_RECORDINGS_DIR, USER_DATA_DIR } from '../storage/folders'
+import { isJsonObject, isMissingFile, parseJsonText, readJson, SettingsFile } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
+import { timeIn } from '../storage/process-mark'
 import { currentRecording } from './current-recording'
 import { knownProjects } from './known-projects'
 import {
   ARRIVING_NARRATION_SUFFIX, automaticProjectPath, basePath, deleteTake, isFile, isPathInside, isRecorderFileName, isWebcamFile, narrationNotesPath, PROJECT_EXTENSIONS, realPathOrNull,
-  TAKE_USES_SUFFIX, unfinishedMarkPath, webcamFilesOf,
+  takeOf, TAKE_USES_SUFFIX, unfinishedMarkPath, webcamFilesOf,
 } from '../media/recording-files'
 import { waitingNotesPath } from './recording-notes'
 import { isOpenElsewhere } from './files-in-work'
@@ -18,7 +20,10 @@ import { getRecordingsDir } from './recordings-folder'
 import { noteUsesOfFile, readTakeUses } from './take-uses'
 
 const KEPT_RECORDINGS = 20
-const KEPT_MS = 14 * 24 * 60 * 60 * 1000
+const HOUR_MS = 60 * 60 * 1000
+const KEPT_MS = 14 * 24 * HOUR_MS
+/** More than this between two clean-ups, and the clock may have been put on. */
+const LONGEST_STEP_MS = 7 * 24 * HOUR_MS
 
 interface Take {
   videoPath: string
@@ -28,6 +33,34 @@ interface Take {
 
 /** However wrong the clock is, nobody loses what was recorded since the start. */
 const takesOfThisRun = new Set<string>()
+
+interface History {
+  /** The names of all takes that this user's Tavrix has stored, oldest first: others may share the folder, and stamps may be wrong. */
+  takes: string[]
+  /** Of the last clean-up. */
+  cleanedMs?: number
+  /** Since when the clock has run without a jump; always, unless one was seen. */
+  steadySinceMs?: number
+}
+
+const historyFile = new SettingsFile(join(USER_DATA_DIR, 'stored-takes.json'))
+
+/** Notes a clean-up and the take that it follows. */
+async function noteCleanUp(now: number, stored?: string): Promise<History> {
+  let history: History = { takes: [] }
+  await historyFile.change(({ takes, cleanedMs, steadySinceMs }) => {
+    const known = Array.isArray(takes) ? takes.filter((take) => typeof take === 'string') : []
+    const take = stored && takeOf(stored)
+    const hasJumped = typeof cleanedMs === 'number' && (now < cleanedMs - HOUR_MS || now > cleanedMs + LONGEST_STEP_MS)
+    history = {
+      takes: take && !known.includes(take) ? [...known, take] : known,
+      cleanedMs: now,
+      steadySinceMs: hasJumped ? now : typeof steadySinceMs === 'number' ? steadySinceMs : undefined,
+    }
+    return { ...history }
+  })
+  return history
+}
 
 interface Move {
   from: string
@@ -77,9 +110,11 @@ async function isInNotes(folder: string, project: string): Promise<boolean> {
   return noted.some((projects) => projects?.includes(project))
 }
 
-/** The takes in the folder, newest first, then webcam recordings whose video is unknown, each as a take of its own. */
-async function listTakes(folder: string): Promise<{ takes: Take[]; strayWebcams: Take[] }> {
-  const paths = (await readdir(folder)).filter(isRecorderFileName).map((name) => join(folder, name))
+/** This user's takes in the folder, newest first, then webcam recordings whose video is unknown, each as a take of its own. */
+async function listTakes(folder: string, stored: readonly string[]): Promise<{ takes: Take[]; strayWebcams: Take[] }> {
+  // Earlier versions have not noted theirs: only in the application's own folder they are certainly the user's.
+  const isOwn = (name: string) => folder === DEFAULT_RECORDINGS_DIR || stored.includes(takeOf(name)!)
+  const paths = (await readdir(folder)).filter((name) => isRecorderFileName(name) && isOwn(name)).map((name) => join(folder, name))
   const found = await Promise.all(paths.map(async (videoPath) => {
     const status = await stat(videoPath).catch(() => null)
     return status?.isFile() ? { videoPath, modifiedMs: status.mtimeMs, webcamPaths: await webcamFilesOf(videoPath) } : null
@@ -122,16 +157,20 @@ async function isNeeded({ videoPath, webcamPaths }: Take): Promise<boolean> {
   return (await Promise.all(signs.map(isFile))).some(Boolean)
 }
 
-/** Deletes recordings that nobody has touched, older than two weeks or beyond the newest twenty, each with all its files. */
-export async function pruneRecordings(stored?: string): Promise<void> {
-  if (stored) takesOfThisRun.add(resolvePath(stored))
+/** Deletes this user's recordings that nobody has touched, older than two weeks or beyond the newest twenty, each with all its files. */
+export async function pruneRecordings(latest?: string): Promise<void> {
+  if (latest) takesOfThisRun.add(resolvePath(latest))
   const folder = await getRecordingsDir()
-  const { takes, strayWebcams } = await listTakes(folder)
-  const now = Date.now()
-  const isOld = (take: Take) => now - take.modifiedMs > KEPT_MS
+  const now = await timeIn(folder)
+  const { takes: stored, steadySinceMs = -Infinity } = await noteCleanUp(now, latest)
+  const { takes, strayWebcams } = await listTakes(folder, stored)
+  const isOld = (take: Take) => now - Math.max(take.modifiedMs, steadySinceMs) > KEPT_MS
+  const present = new Set(takes.map((take) => takeOf(take.videoPath)))
+  // Whatever their stamps say.
+  const storedLast = new Set(stored.filter((take) => present.has(take)).slice(-KEPT_RECORDINGS))
   // One from the future only shows that the clock is wrong.
   const past = takes.filter((take) => take.modifiedMs <= now)
-  const superseded = past.filter((take, position) => position >= KEPT_RECORDINGS || isOld(take))
+  const superseded = past.filter((take, position) => (position >= KEPT_RECORDINGS && !storedLast.has(takeOf(take.videoPath)!)) || isOld(take))
   // A stray webcam recording only ages: its video may just be on its way.
   const unneeded: Take[] = []
   for (const take of [...superseded, ...strayWebcams.filter(isOld)]) if (!(await isNeeded(take))) unneeded.push(take)
