@@ -84,12 +84,16 @@ describe('every kind of window opens once, where and how it should', () => {
 
   test('the source selector', async () => {
     const bar = await application.page('hud-overlay')
+    await screen.tell('xsetroot', '-solid', '#336699')
+    const eye = await screen.watchPoint(800, 450)
     const { opened, properties } = await openTwice('source-selector', () => bar.evaluate(() => window.appApi!.openSourceSelector()))
     expect(opened).toMatchObject({ x: 490, y: 240, width: 620, height: 420 })
     expect(properties).not.toMatch(FRAMED)
     expect(properties).toMatch(ON_TOP)
     await screen.closeWindow(opened.id)
     await waitFor('the selector to close', async () => !(await application.findPage('source-selector')))
+    await waitFor('the screen behind it', () => eye.colours.length > 1 && eye.colours.at(-1) === '#336699')
+    expect(await eye.stop(), 'No black flashes where it comes and goes').not.toContain('#000000')
   })
 
   test('the countdown', async () => {

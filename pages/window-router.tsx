@@ -6,8 +6,11 @@ import { TipProvider } from './shell/ui/tip'
 import { Toaster } from './shell/ui/toaster'
 import { loadingScreen, windowKind } from './window-screen'
 
-/** The window does not wait for it. */
-const InlineReportHost = lazy(async () => ({ default: (await import('./report/inline-report-host')).InlineReportHost }))
+/** The window does not wait for it, and does without it where its code cannot be loaded. */
+const InlineReportHost = lazy(async () => {
+  const report = await import('./report/inline-report-host').catch((error: unknown) => console.error('The report form could not be loaded:', error))
+  return { default: report?.InlineReportHost ?? (() => null) }
+})
 const ReportHost = () => <Suspense fallback={null}><InlineReportHost /></Suspense>
 
 /** What this window shows, once its code is there. */

@@ -24,7 +24,8 @@ export class HoldingWindow {
     const [{ depth }, { visual }] = await Promise.all([x.geometry(content), x.ask<{ visual: number }>('GetWindowAttributes', content)])
     const [id, colours]: number[] = [x.client.AllocID(), x.client.AllocID()]
     x.do('CreateColormap', colours, x.root, visual, 0)
-    x.do('CreateWindow', id, x.root, 0, 0, 1, 1, 0, depth, inputOutput, visual, { colormap: colours, borderPixel: 0, backgroundPixel: 0 })
+    // Without a background it shows what was seen last in the moments without the engine's window. A colour would flash.
+    x.do('CreateWindow', id, x.root, 0, 0, 1, 1, 0, depth, inputOutput, visual, { colormap: colours, borderPixel: 0, backgroundPixmap: 0 })
     x.do('ReparentWindow', content, id, 0, 0)
     x.do('MapWindow', content)
     return new HoldingWindow(x, id, content, colours)

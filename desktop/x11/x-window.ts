@@ -148,9 +148,10 @@ export class XWindow {
     this.x.setNumbers(this.id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [1 | 2, functions, frame ? 1 : 0, 0, 0])
   }
 
-  /** What the display shows in the moments before the engine's first picture. */
+  /** What the display shows in the moments before the engine's first picture; where that is see-through, what it has shown until then. */
   setBackground(color: string): void {
-    this.x.do('ChangeWindowAttributes', this.content, { backgroundPixel: parseInt(color.slice(1, 7), 16) })
+    const look = /^#.{6}00$/.test(color) ? { backgroundPixmap: 0 } : { backgroundPixel: parseInt(color.slice(1, 7), 16) }
+    this.x.do('ChangeWindowAttributes', this.content, look)
   }
 
   setTitle(title: string): void {

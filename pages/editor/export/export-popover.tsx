@@ -120,7 +120,7 @@ function CardProgress({ stage, drawnCards }: Cards) {
     <>
       <ProgressBar percent={isDrawing ? percent : null} />
       <span className="tabular text-xs text-muted-foreground">{textAt(percent)}</span>
-      <Spoken text={textAt(0)} />
+      <Spoken text={isDrawing ? t('editor.exportStatus.drawingCards') : t('editor.exportStatus.joiningCards')} />
     </>
   )
 }
@@ -138,7 +138,7 @@ function TimeLeft({ seconds }: { seconds: number }) {
 }
 
 /** What a screen reader says when it changes: with each percent it would never be silent. */
-const Spoken = ({ text }: { text: string }) => <span role="status" className="sr-only">{text}</span>
+const Spoken = ({ text }: { text: string }) => <span role="status" className="sr-only">{text.replace(/\s*\{\{percent\}\}%/, '')}</span>
 
 function ProgressBar({ percent }: { percent: number | null }) {
   const { t } = useI18n()

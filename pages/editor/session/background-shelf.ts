@@ -2,10 +2,16 @@ import { toast } from 'sonner'
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import { extensionHost } from '../../extensions/extension-host'
 import { isAppAssetPath, isVideoPath } from '../../render/assets/asset-sources'
+import { describeError } from '../../shell/describe-error'
 import { takeOverNextBackground } from '../../shell/editor-preferences'
 import { deleteOwnBackground, loadOwnBackgrounds, saveOwnBackground, takeOverBackgrounds } from '../../shell/own-backgrounds'
 import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
+
+function tellNotKept(error: unknown): void {
+  console.warn('A background could not be kept:', error)
+  toast.error('The background is only in this project', { description: `It could not be kept for others: ${describeError(error)}` })
+}
 
 /** The backgrounds that the user has brought along: pictures as data URLs and films by their paths, the same in every project. */
 export class BackgroundShelf {
@@ -61,7 +67,7 @@ export class BackgroundShelf {
       const backgrounds = this.store.getState()
       if (backgrounds.includes(background)) return
       this.store.setState(add(backgrounds), true)
-      if (this.session.keepsPreferences) await saveOwnBackground(background, place)
+      if (this.session.keepsPreferences) await saveOwnBackground(background, place).catch(tellNotKept)
     })
   }
 
