@@ -1,5 +1,5 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process'
-import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -39,14 +39,21 @@ function start(program: string, args: string[], environment: NodeJS.ProcessEnv =
   return child
 }
 
-async function startCapture(order: object, environment?: NodeJS.ProcessEnv) {
+/** `whenLoaded`: what happens between its loading and its start, which it is then told. */
+async function startCapture(order: object, environment?: NodeJS.ProcessEnv, whenLoaded?: () => void) {
   const outputPath = join(folder, `take-${started.length}-${Date.now()}.mp4`)
   const program = start(process.execPath, [
-    join(BUILD_ROOT, 'dist-host', 'x11-capture.js'), JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath, ...order }),
+    join(BUILD_ROOT, 'dist-host', 'x11-capture.js'),
+    JSON.stringify({ fps: 60, ffmpegPath: 'ffmpeg', outputPath, startsWhenTold: Boolean(whenLoaded), ...order }),
   ], environment)
   let output = ''
   for (const stream of [program.stdout!, program.stderr!]) stream.on('data', (text) => { output += text })
   const ended = new Promise<number | null>((resolve) => program.once('close', resolve))
+  if (whenLoaded) {
+    await waitFor('its grabber', () => readFileSync(`/proc/${program.pid}/task/${program.pid}/children`, 'utf8'))
+    whenLoaded()
+    program.stdin!.write('start\n')
+  }
   await waitFor('the recording', () => output.includes('Recording started'))
   return { program, outputPath, ended, say: (line: string) => program.stdin!.write(`${line}\n`), told: () => output }
 }
@@ -179,6 +186,30 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   closeStrip()
   behind.close()
   bar.close()
+})
+
+test.each(['no compositor', 'a compositor'])('what closes right before the start, as the countdown does, is in no picture: %s', async (kind) => {
+  const other = await TestScreen.open({ width: 640, height: 480 })
+  if (kind === 'a compositor') start('xcompmgr', [], other.environment)
+  const bar = await ClockWindow.open(other, { x: 300, y: 200, width: 201, height: 101, title: 'Bar', colour: 0x20a020, clock: false })
+  // With so many others the program takes as long to look around as on a busy machine.
+  for (let place = 0; place < 1000; place++) bar.openMenu(place % 600, 0, 2, 2, 0x202020)
+  const close = bar.openMenu(250, 150, 200, 100, 0xff0000)
+  const [x, y] = [350, 240]
+  await waitFor('the countdown', async () => (await other.colourAt(x, y)) === '#ff0000')
+  try {
+    const take = await startCapture({ hiddenWindow: bar.id }, other.environment, close)
+    await pause(500)
+    take.say('stop')
+    expect(await take.ended).toBe(0)
+    const { stdout: points } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', `format=rgb24,crop=1:1:${x}:${y}`, '-f', 'rawvideo', '-'], { encoding: 'buffer' })
+    const isRed = Array.from({ length: points.length / 3 }, (_, picture) => points[picture * 3] - points[picture * 3 + 1] > 100)
+    expect(isRed.length).toBeGreaterThan(0)
+    expect(isRed).not.toContain(true)
+  } finally {
+    bar.close()
+    await other.close()
+  }
 })
 
 test("a window's menus are in its film, and none of other windows, also of the same program", async () => {

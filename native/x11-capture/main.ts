@@ -113,7 +113,7 @@ async function main(): Promise<void> {
   const isTold = order.startsWhenTold && new Promise<void>((resolve) => { tellStart = resolve })
   // A sound server may have prepared its next seconds already, and gives only what comes after them.
   void Promise.all([isTold, Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)])])
-    .then(() => shared && whenClosedAreGone(display)).then(() => take.start())
+    .then(() => shared ? whenClosedAreGone(display) : behind?.whenCurrent()).then(() => take.start())
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {

@@ -32,6 +32,7 @@ export class ViewBehind {
   /** All others here. */
   private readonly others: KeptWindows
   private groundTimer: NodeJS.Timeout | null = null
+  private renewing: Promise<void> | null = null
   private drawTimer: NodeJS.Timeout | null = null
   private moveTimer: NodeJS.Timeout | null = null
   private looking: Promise<void> = Promise.resolve()
@@ -89,6 +90,16 @@ export class ViewBehind {
     return view
   }
 
+  /** Settles when nothing that has closed by now is in the view any more: on a busy machine it would be for a while. */
+  async whenCurrent(): Promise<void> {
+    this.look()
+    await this.looking
+    // Only windows of others may fade, and they have no reason to close right now.
+    if (this.groundTimer) this.renewGround()
+    await this.renewing
+    await this.display.settled()
+  }
+
   /** Another view takes over, and tells of moves from now on. */
   retire(): void {
     this.isRetired = true
@@ -123,15 +134,16 @@ export class ViewBehind {
     const windows = (await shownWindows(display)).filter(({ id }) => id !== place.top)
     this.others.replace(windows.filter((each) => overlap(each, area)))
     this.draw()
-    if (this.ground?.isOutdated(area, windows)) this.renewGround(this.ground)
+    if (!this.renewing && this.ground?.isOutdated(area, windows)) this.groundTimer ??= setTimeout(() => this.renewGround(), FADED_MS)
   }
 
-  private renewGround(ground: PaintedGround): void {
-    this.groundTimer ??= setTimeout(async () => {
-      await ground.takePicture(this.window).catch(() => {})
-      this.groundTimer = null
+  private renewGround(): void {
+    if (this.groundTimer) clearTimeout(this.groundTimer)
+    this.groundTimer = null
+    this.renewing ??= this.ground!.takePicture(this.window).catch(() => {}).then(() => {
+      this.renewing = null
       this.draw()
-    }, FADED_MS)
+    })
   }
 
   private tellMoved(): void {
