@@ -176,6 +176,7 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
     const ownSession = own.isWebcamRemoved ? { ...recording, webcamPath: null } : recording
     // Its edits have gone on in a project of their own, which says itself what belongs to it.
     if (own.success && (await applyProjectFile(session, own, own.path ? undefined : ownSession))) return null
+    if (own.error?.includes('ENAMETOOLONG')) return 'The name of this film is too long for the files that are kept beside it. Give it a shorter name and open it again.'
     if (own.error) return `The edits of this recording cannot be read just now, so nothing has been changed. Try again later. (${own.error})`
     if (own.keptBroken) warnUntilRead(`The edits of this recording are damaged, so it opens without them. They are kept in ${own.keptBroken}.`)
     await openFresh(session, recording.videoPath, { footage: footageOf(recording), awaitsAutoZooms })

@@ -357,13 +357,17 @@ test('a recording that could not be saved stays, and is saved where the user say
   stop()
 })
 
-test('edits that cannot be read now are neither shown as none nor written over', async () => {
+test.each([
+  ['EIO', 'EIO'],
+  ['ENAMETOOLONG: name too long, open', 'shorter name'],
+])('edits that cannot be read now are neither shown as none nor written over: %s', async (error, told) => {
   const recording = { videoPath: '/r/take.mp4' }
-  const answers = { getCurrentRecordingSession: async () => ({ success: true, session: recording }), loadRecordingProject: async () => ({ success: false, error: 'EIO' }) }
+  const answers = { getCurrentRecordingSession: async () => ({ success: true, session: recording }), loadRecordingProject: async () => ({ success: false, error }) }
   Object.assign(host, answers)
   vi.stubGlobal('requestAnimationFrame', () => 0)
+  vi.stubGlobal('cancelAnimationFrame', () => {})
   const { session, saver, stop } = await openedWithSaver()
-  expect([session.state.loadError, session.state.work]).toEqual([expect.stringContaining('EIO'), null])
+  expect([session.state.loadError, session.state.work]).toEqual([expect.stringContaining(told), null])
   await saver.flush()
   expect(host.files['/r/take.mp4.project.json']).toBeUndefined()
   stop()
