@@ -44,7 +44,10 @@ export class GnomeSession {
     }
   }
 
-  static async open(): Promise<GnomeSession> {
+  /** Where it starts programs while its own threads are at work, its shell sometimes waits for ever: then anew. */
+  static open = () => GnomeSession.begin().catch(() => GnomeSession.begin())
+
+  private static async begin(): Promise<GnomeSession> {
     const session = new GnomeSession()
     try {
       await session.start()
@@ -175,6 +178,7 @@ export class GnomeSession {
     for (const child of this.processes.reverse()) {
       if (child.exitCode !== null || child.signalCode !== null) continue
       const ended = new Promise((done) => child.once('exit', done))
+      await run('pkill', ['-KILL', '--parent', String(child.pid)]).catch(() => {})
       child.kill()
       await Promise.race([ended, pause(5000).then(() => child.kill('SIGKILL'))])
     }
