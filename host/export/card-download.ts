@@ -36,7 +36,7 @@ async function exportStandaloneCard(request: IntroOutroCardClipRequest, outPath:
   if (!(params.width > 0 && params.height > 0)) throw new Error('A clip needs a width and a height')
   await withTempFolder('cardexport', async (workDir) => {
     const card = await renderCardClip({ side, label: 'card', framesDir: request.framesDir, params, setId: 0, workDir, signal })
-    await writeIntoPlace(outPath, (arriving) => joinClips({ intro: card, params, workDir, signal }, arriving))
+    await writeIntoPlace(outPath, (arriving) => joinClips({ intro: card, params, workDir, signal }, arriving), signal)
   })
 }
 

@@ -1,9 +1,9 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdir, open, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { frameWriteResultChannel } from '../../bridge/operation'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
@@ -265,6 +265,48 @@ test('a cancel at any moment ends FFmpeg and leaves no file, and the next export
   const saving = ask(operations.finalizeExportedVideo, { tempPath: finished.tempPath, fileName: 'film.mp4' })
   await ask(operations.discardExportedTemp, finished.tempPath)
   expect(await saving).toMatchObject({ canceled: true })
+})
+
+test.each([
+  ['its own disk', userDataDir],
+  ['another disk', '/dev/shm'],
+])('a film has its name on %s, and is told to be saved, only once that disk has it; a cancel does not wait for a slow one', async (_which, disk) => {
+  const folder = mkdtempSync(join(disk, 'tavrix-slow-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  dialogAnswer = join(folder, 'film.mp4')
+  const anyFile = await open('/dev/null')
+  const sync = vi.spyOn(Object.getPrototypeOf(anyFile) as typeof anyFile, 'sync')
+  onTestFinished(() => sync.mockRestore())
+  await anyFile.close()
+  for (const isCancelled of [true, false]) {
+    const { streamId, tempPath } = await ask(operations.openExportStream)
+    let answer = () => {}
+    const synced: string[] = []
+    const slowDisk = new Promise<void>((resolve) => { answer = resolve })
+    sync.mockReset().mockImplementation(async function (this: typeof anyFile) {
+      const path = readlinkSync(`/proc/self/fd/${this.fd}`)
+      // Not the application's own notes.
+      if (!path.startsWith(folder) && path !== tempPath) return
+      synced.push(path === folder ? 'folder' : 'film')
+      await slowDisk
+    })
+    await ask(operations.writeExportStreamChunk, streamId, 0, Buffer.from('film'))
+    await ask(operations.closeExportStream, streamId)
+    const saving = ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.mp4' })
+    await eventually(() => expect(synced).toEqual(['film']))
+    expect([existsSync(dialogAnswer), readFileSync(tempPath, 'utf8')]).toEqual([false, 'film'])
+    if (isCancelled) {
+      await ask(operations.discardExportedTemp, tempPath)
+      expect(await saving).toMatchObject({ canceled: true })
+      expect(readdirSync(folder)).toEqual([])
+      answer()
+    } else {
+      answer()
+      expect(await saving).toMatchObject({ success: true, path: dialogAnswer })
+      expect([synced.at(-1), readFileSync(dialogAnswer, 'utf8')]).toEqual(['folder', 'film'])
+    }
+    expect(temporaryFiles()).toEqual([])
+  }
 })
 
 test('a film that nobody has saved goes with its page; one that is being saved arrives', async () => {

@@ -1,11 +1,11 @@
 // A finished file goes where the user wants it, whole or not at all.
 
 import { randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
-import { chmod, mkdir, realpath, rename, rm } from 'node:fs/promises'
+import { createReadStream } from 'node:fs'
+import { chmod, mkdir, open, realpath, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import { whileArriving } from '../storage/arriving-files'
+import { syncFile, syncFolder } from '../storage/disk-sync'
 import { renameIfThere } from '../storage/json-file'
 
 let arriving: Promise<unknown> = Promise.resolve()
@@ -18,7 +18,7 @@ export function onItsWay<Result>(delivery: Promise<Result>): Promise<Result> {
   return delivery
 }
 
-const COPY_PIECE_BYTES = 4 * 1024 * 1024
+const COPY_PIECE_BYTES = 16 * 1024 * 1024
 
 const errorCode = (error: unknown) => (error as NodeJS.ErrnoException).code ?? ''
 
@@ -53,16 +53,33 @@ async function putInPlace(arrived: string, target: string): Promise<void> {
 /** A link goes on leading to its file. */
 const behindLink = (path: string) => realpath(path).catch(() => path)
 
-/** Has a file written beside its place, and puts it there once it is whole. */
-export async function writeIntoPlace(chosen: string, write: (arriving: string) => Promise<void>): Promise<void> {
+/** Each piece is on the disk before the next one comes: a slow disk would otherwise be busy for minutes after a cancel. */
+async function copy(source: string, arriving: string, signal?: AbortSignal): Promise<void> {
+  const file = await open(arriving, 'wx')
+  try {
+    for await (const piece of createReadStream(source, { highWaterMark: COPY_PIECE_BYTES, signal })) {
+      await file.writeFile(piece)
+      await syncFile(arriving, signal)
+    }
+  } finally {
+    await file.close()
+  }
+}
+
+/** Has a file written beside its place, and puts it there once it is whole and on the disk. */
+export async function writeIntoPlace(chosen: string, write: (arriving: string) => Promise<void>, signal?: AbortSignal): Promise<void> {
   const target = await behindLink(chosen)
   await mkdir(dirname(target), { recursive: true })
   const arriving = partialPath(target)
   await whileArriving(arriving, async () => {
     await write(arriving)
+    await syncFile(arriving, signal)
     await putInPlace(arriving, target)
+    await syncFolder(dirname(target))
   })
 }
+
+const diskOf = async (path: string) => (await stat(dirname(path))).dev
 
 /** Afterwards the target is the new file or, if this fails, the file that was there before. */
 export async function moveIntoPlace(source: string, chosen: string, signal?: AbortSignal): Promise<void> {
@@ -70,12 +87,14 @@ export async function moveIntoPlace(source: string, chosen: string, signal?: Abo
   await mkdir(dirname(target), { recursive: true })
   // Temporary files are for this user alone, a saved film is as open as any other file.
   await chmod(source, 0o666 & ~process.umask()).catch(() => {})
+  if ((await diskOf(source)) === (await diskOf(target))) await syncFile(source, signal)
   try {
     await rename(source, target)
-    return
   } catch (error) {
     if (!['EXDEV', 'EPERM', 'ENOTEMPTY', 'EEXIST'].includes(errorCode(error))) throw error
+    await writeIntoPlace(target, (arriving) => copy(source, arriving, signal), signal)
+    await rm(source).catch((error) => console.warn(`[export] Failed to remove temp file after cross-volume copy (${source}):`, error))
+    return
   }
-  await writeIntoPlace(target, (arriving) => pipeline(createReadStream(source, { highWaterMark: COPY_PIECE_BYTES }), createWriteStream(arriving), { signal }))
-  await rm(source).catch((error) => console.warn(`[export] Failed to remove temp file after cross-volume copy (${source}):`, error))
+  await syncFolder(dirname(target))
 }

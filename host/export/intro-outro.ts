@@ -35,7 +35,7 @@ export async function deliverWithCards(request: Joined, target: string, signal: 
       clips[card] = await renderCardClip(job).catch((error) => void leaveOut(card, error))
     }
     if (!clips.intro && !clips.outro) return false
-    await writeIntoPlace(target, (arriving) => joinClips({ ...clips, filmPath: tempPath, params, workDir, signal }, arriving))
+    await writeIntoPlace(target, (arriving) => joinClips({ ...clips, filmPath: tempPath, params, workDir, signal }, arriving), signal)
     for (const card of cards) {
       if (clips[card]?.hasLostSound) leftOut.set(card, { card, isOnlySound: true, reason: 'There is nothing to hear in its file. Choose another one.' })
     }

@@ -25,7 +25,7 @@ afterEach(() => {
 })
 
 /** Leaves what a save leaves whose application was killed in its middle: the part, and its note with the process that is gone. */
-async function breakOff(write: typeof writeWhole, target: string, changes: object = { process: ended }): Promise<string> {
+async function breakOff(write: (path: string, write: (arriving: string) => Promise<void>) => Promise<void>, target: string, changes: object = { process: ended }): Promise<string> {
   let part = ''
   let note = ''
   await write(target, async (arriving) => {

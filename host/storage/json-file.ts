@@ -2,9 +2,10 @@
 // disk leaves the old content; never wiped because they could not be read.
 
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, readFile, realpath, rename, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, realpath, rename, writeFile } from 'node:fs/promises'
 import { dirname, extname, join, sep } from 'node:path'
 import { whileArriving } from './arriving-files'
+import { syncFile, syncFolder } from './disk-sync'
 import { USER_DATA_DIR } from './folders'
 import { makeQueue } from './queue'
 
@@ -83,12 +84,14 @@ export async function writeWhole(
   const target = await realpath(path).catch(() => path)
   await mkdir(dirname(target), { recursive: true })
   const arriving = join(dirname(target), `.${randomUUID()}.tmp${extension}`)
+  const isOutside = !path.startsWith(USER_DATA_DIR + sep)
   await whileArriving(arriving, async () => {
     await write(arriving)
-    const file = await open(arriving, 'r+')
-    await file.sync().finally(() => file.close())
+    await syncFile(arriving)
     await rename(arriving, target)
-  }, { isNoted: !path.startsWith(USER_DATA_DIR + sep) })
+    // The application's own files come too often to wait for their folder each time.
+    if (isOutside) await syncFolder(dirname(target))
+  }, { isNoted: isOutside })
 }
 
 /** Nothing lists a file on its way, whatever lists are made by endings. */
