@@ -59,7 +59,7 @@ export function openRecorder(): Promise<boolean> {
 }
 
 /** Home takes the place of the window that asked for it. */
-function openHome(page: DesktopWindow): boolean {
+async function openHome(page: DesktopWindow): Promise<boolean> {
   if (isQuitting()) return false
   if (page === getEditorWindow()) {
     destination = 'home'
@@ -69,11 +69,28 @@ function openHome(page: DesktopWindow): boolean {
     return true
   }
   if (page !== getHudWindow() || !['idle', 'finishing'].includes(getRecorderPhase(page))) return false
-  void whileSwitching(async () => {
+  await whileSwitching(async () => {
     await openHomeWindow()
     closeHud(page)
   })
   return true
+}
+
+/** For a desktop that leaves the keyboard where it is. */
+const KEYBOARD_LEAVES_MS = 5000
+
+/** Until then, what the user presses for the window that opens still falls on the one that opened it. */
+function whenKeyboardLeaves(window: DesktopWindow): Promise<void> {
+  return new Promise((done) => {
+    if (!window.isFocused()) return done()
+    const settle = () => {
+      clearTimeout(limit)
+      release()
+      done()
+    }
+    const release = window.on('blur', settle)
+    const limit = setTimeout(settle, KEYBOARD_LEAVES_MS)
+  })
 }
 
 /** A later start of the application shows what is open; without any window, Home. */
@@ -86,7 +103,7 @@ export async function showApplication(): Promise<void> {
 
 export function registerWindowSwitchIpc(): void {
   handle(appApiOperations.openRecorder, async () => ({ ok: await openRecorder() }))
-  handle(appApiOperations.openHome, (page) => ({ ok: openHome(page) }))
+  handle(appApiOperations.openHome, async (page) => ({ ok: await openHome(page) }))
   handle(appApiOperations.switchToEditor, async (page) => {
     console.log('[switch-to-editor] Opening editor window')
     getSourceSelectorWindow()?.destroy()
@@ -94,6 +111,7 @@ export function registerWindowSwitchIpc(): void {
     const editor = await createEditorWindow(page)
     // A new editor looks for itself; one that is open shows something else until it is told.
     if (editor && editor === open) send(editor, appApiOperations.onCurrentContentChosen)
+    if (editor && page === getHomeWindow()) await whenKeyboardLeaves(page)
     return { ok: editor !== null }
   })
   handle(appApiOperations.openSourceSelector, async () => {

@@ -5,6 +5,7 @@ import { useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
 import { AccountMenu } from '../account/account-menu'
 import { pageObjects } from '../shell/page-objects'
+import { restWhile } from '../shell/rest-while'
 import { Button } from '../shell/ui/button'
 import { classes } from '../shell/ui/classes'
 import { Skeleton } from '../shell/ui/skeleton'
@@ -22,20 +23,18 @@ import { useUpdateStatus } from './update-status'
 import { useLibrary } from './use-library'
 import { useDurations, useThumbnails } from './use-recording-details'
 
-/** Opens the editor once the host has what it is to show; says why when it has not. */
-async function openInEditor(choose: () => Promise<{ success: boolean; canceled?: boolean; message?: string; error?: string }> | undefined): Promise<void> {
-  try {
-    const answer = await choose()
-    if (answer?.success) await pageObjects.appApi?.switchToEditor()
-    else if (answer && !answer.canceled) toast.error(answer.message ?? answer.error ?? 'This could not be opened.')
-  } catch (error) {
-    toast.error(describeError(error))
-  }
-}
+const leave = (open: () => Promise<unknown>) => void restWhile(open).catch((error: unknown) => toast.error(describeError(error)))
 
-const openProject = (path: string) => void openInEditor(() => pageObjects.appApi?.openProjectFileAtPath(path))
-const openRecording = (path: string) => void openInEditor(() => pageObjects.appApi?.setCurrentVideoPath(path))
-const newRecording = () => void pageObjects.appApi?.openRecorder()
+/** Opens the editor once the host has what it is to show; says why when it has not. */
+const openInEditor = (choose: () => Promise<{ success: boolean; canceled?: boolean; message?: string; error?: string }> | undefined) => leave(async () => {
+  const answer = await choose()
+  if (answer?.success) await pageObjects.appApi?.switchToEditor()
+  else if (answer && !answer.canceled) toast.error(answer.message ?? answer.error ?? 'This could not be opened.')
+})
+
+const openProject = (path: string) => openInEditor(() => pageObjects.appApi?.openProjectFileAtPath(path))
+const openRecording = (path: string) => openInEditor(() => pageObjects.appApi?.setCurrentVideoPath(path))
+const newRecording = () => leave(async () => pageObjects.appApi?.openRecorder())
 
 export function HomeScreen() {
   const { library, refreshing, refresh, forget } = useLibrary()

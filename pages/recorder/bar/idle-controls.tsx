@@ -8,6 +8,7 @@ import type { AppApi } from '../../../bridge/operations'
 import { ProjectsList } from '../../home/library/projects-list'
 import { useScopedTranslator } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
+import { restWhile } from '../../shell/rest-while'
 import { Button } from '../../shell/ui/button'
 import { choiceIsTheSystems } from '../../shell/system-picker'
 import { BarButton } from './bar-button'
@@ -41,13 +42,13 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
     if (environment.platform === 'linux') void choiceIsTheSystems(pageObjects.appApi!).then(setSystemPicks)
   }, [environment.platform])
 
-  const leave = async (go: (host: AppApi) => unknown) => {
+  const leave = (go: (host: AppApi) => unknown) => void restWhile(async () => {
     await recorder?.callOff()
-    if (pageObjects.appApi) go(pageObjects.appApi)
-  }
+    if (pageObjects.appApi) await go(pageObjects.appApi)
+  }).catch(() => {})
   return (
     <>
-      <BarButton label={t('recording.backToHome')} onClick={() => void leave((host) => host.openHome())}>
+      <BarButton label={t('recording.backToHome')} onClick={() => leave((host) => host.openHome())}>
         <HouseIcon size={18} />
       </BarButton>
       <BarSeparator />
@@ -109,7 +110,7 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
       <BarButton label={t('recording.hideHud')} onClick={() => pageObjects.appApi?.hudOverlayHide()}>
         <MinusIcon size={18} />
       </BarButton>
-      <BarButton label={t('recording.closeApp')} onClick={() => void leave((host) => host.hudOverlayClose())}>
+      <BarButton label={t('recording.closeApp')} onClick={() => leave((host) => host.hudOverlayClose())}>
         <XIcon size={18} />
       </BarButton>
     </>

@@ -3,11 +3,12 @@
 import { useCallback, useState } from 'react'
 import type { ProjectListEntry, RecordingListEntry } from '../../../bridge/records'
 import { pageObjects } from '../../shell/page-objects'
+import { restWhile } from '../../shell/rest-while'
 
-async function editVideo(path: string): Promise<void> {
+const editVideo = (path: string) => restWhile(async () => {
   const host = pageObjects.appApi!
   if ((await host.setCurrentVideoPath(path)).success) await host.switchToEditor()
-}
+})
 
 /** Opening is silent when it fails: the bar stays as it was. */
 const quietly = (open: () => Promise<unknown>) => void open().catch(() => {})
@@ -32,9 +33,9 @@ export function useHudLibrary() {
       const picked = await pageObjects.appApi!.openVideoFilePicker()
       if (picked.success && !picked.canceled && typeof picked.path === 'string') await editVideo(picked.path)
     }),
-    openProject: (path: string) => quietly(async () => {
+    openProject: (path: string) => quietly(() => restWhile(async () => {
       const opened = await pageObjects.appApi!.openProjectFileAtPath(path)
       if (opened.success && !opened.canceled) await pageObjects.appApi!.switchToEditor()
-    }),
+    })),
   }
 }
