@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { onTestFinished } from 'vitest'
 
 /** A disk that is soon full, in place of a folder and until the running test has ended. False where this user may not mount one. */
@@ -11,17 +11,37 @@ export function mountSmallDisk(folder: string, size: string): boolean {
   return true
 }
 
-/** A disk as most external ones are, on which "film" and "Film" are one file. False where none can be made. */
-export function mountDiskIgnoringCapitals(folder: string): boolean {
-  const image = `${folder}.img`
-  mkdirSync(folder, { recursive: true })
+function makeImage(image: string, mkfs: string): boolean {
   writeFileSync(image, '')
   truncateSync(image, 8 * 1024 * 1024)
-  if (spawnSync('mkfs.exfat', [image]).status !== 0) return false
+  return spawnSync(mkfs, [image]).status === 0
+}
+
+function mountImage(image: string, folder: string, ways: string[][]): boolean {
+  mkdirSync(folder, { recursive: true })
   const device = spawnSync('losetup', ['--find', '--show', image], { encoding: 'utf8' }).stdout?.trim()
   if (!device) return false
   onTestFinished(() => void spawnSync('losetup', ['--detach', device]))
-  const isMounted = [['mount', '-t', 'exfat'], ['mount.exfat-fuse']].some(([program, ...options]) => spawnSync(program, [...options, device, folder]).status === 0)
+  const isMounted = ways.some(([program, ...options]) => spawnSync(program, [...options, device, folder]).status === 0)
   if (isMounted) onTestFinished(() => void spawnSync('umount', ['-l', folder]))
   return isMounted
+}
+
+/** A disk as most external ones are, on which "film" and "Film" are one file. False where none can be made. */
+export function mountDiskIgnoringCapitals(folder: string): boolean {
+  const image = `${folder}.img`
+  return makeImage(image, 'mkfs.exfat') && mountImage(image, folder, [['mount', '-t', 'exfat'], ['mount.exfat-fuse']])
+}
+
+/**
+ * A disk to pull out in the middle of its writing: the answer is a function that shows in another folder what would be on it then.
+ * Null where none can be made.
+ */
+export function mountDiskToPullOut(folder: string): ((then: string) => void) | null {
+  const image = `${folder}.img`
+  if (!makeImage(image, 'mkfs.ext4') || !mountImage(image, folder, [['mount']])) return null
+  return (then) => {
+    copyFileSync(image, `${then}.img`)
+    if (!mountImage(`${then}.img`, then, [['mount']])) throw new Error('The disk cannot be put in again')
+  }
 }

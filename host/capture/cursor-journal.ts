@@ -2,6 +2,7 @@
 // file is complete JSON after each write: new samples overwrite the closing brackets and end with them again.
 
 import { open, type FileHandle } from 'node:fs/promises'
+import { steadySync } from '../../native/x11-capture/steady-sync'
 import type { CursorTelemetrySample } from '../../pages/model/cursor'
 import { writeAll } from '../storage/write-all'
 
@@ -15,6 +16,7 @@ export class CursorJournal {
   private end = Buffer.byteLength(HEAD)
   private writing: Promise<void> = Promise.resolve()
   private file: FileHandle | null = null
+  private sync = () => {}
   /** Samples that found no room on the disk, for the next write. */
   private waiting: CursorTelemetrySample[] = []
 
@@ -31,7 +33,10 @@ export class CursorJournal {
     const isFirst = this.file === null || this.end === Buffer.byteLength(HEAD)
     const text = Buffer.from(`${isFirst ? '' : ','}${samples.map(sampleText).join(',')}`)
     try {
-      this.file ??= await open(this.path, 'w')
+      if (!this.file) {
+        this.file = await open(this.path, 'w')
+        this.sync = steadySync(this.file)
+      }
       if (isFirst) await writeAll(this.file, Buffer.from(HEAD), 0)
       await writeAll(this.file, Buffer.concat([text, Buffer.from(TAIL)]), this.end)
       this.end += text.length
@@ -40,6 +45,7 @@ export class CursorJournal {
       await this.cutBack()
       throw error
     }
+    this.sync()
   }
 
   /** What reached a full disk is half a list. Where its last good end lay there is room for that end again. */

@@ -9,6 +9,7 @@ import { asBytes, type Bytes, type FinishedPageRecording, type PageRecordingResu
 import type { RecordedStretch } from '../../bridge/recorded-time'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
+import { steadySync } from '../../native/x11-capture/steady-sync'
 import { takeState } from '../../native/x11-capture/take-file'
 import { errorText } from '../../bridge/error-text'
 import { readRecord, replaceFile, writeWhole } from '../storage/json-file'
@@ -31,6 +32,7 @@ interface PageRecording {
   stretches?: RecordedStretch[]
   /** Pieces are written one after another; the first failure is the recording's. */
   writing: Promise<void>
+  sync: () => void
   stopWatching: Release
   /** Deletes the closed file and what was written beside it. */
   remove: () => Promise<void>
@@ -42,11 +44,11 @@ const recordings = new Map<string, PageRecording>()
 
 /** Lets a page send the pieces of an open file. `abandoned` is called when the page goes away before their end. */
 export function receivePieces(
-  page: DesktopWindow, recording: Omit<PageRecording, 'writing' | 'stopWatching'>, abandoned: (recordingId: string) => Promise<void>,
+  page: DesktopWindow, recording: Omit<PageRecording, 'writing' | 'sync' | 'stopWatching'>, abandoned: (recordingId: string) => Promise<void>,
 ): string {
   const recordingId = randomUUID()
   const stopWatching = whenPageIsGone(page, () => void abandoned(recordingId))
-  recordings.set(recordingId, { ...recording, writing: Promise.resolve(), stopWatching })
+  recordings.set(recordingId, { ...recording, writing: Promise.resolve(), sync: steadySync(recording.file), stopWatching })
   return recordingId
 }
 
@@ -109,7 +111,7 @@ export async function appendPageRecording(recordingId: string, bytes: Bytes, str
   const recording = recordings.get(recordingId)
   if (!recording) return { success: false, error: 'Unknown recording' }
   const piece = Buffer.from(asBytes(bytes))
-  recording.writing = recording.writing.then(() => noteStretches(recording, stretches)).then(() => write(recording, piece))
+  recording.writing = recording.writing.then(() => noteStretches(recording, stretches)).then(() => write(recording, piece)).then(recording.sync)
   try {
     await recording.writing
     return { success: true }

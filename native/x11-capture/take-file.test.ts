@@ -3,9 +3,9 @@ import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { eventually } from '../../testing/eventually'
-import { mountSmallDisk } from '../../testing/small-disk'
+import { mountDiskToPullOut, mountSmallDisk } from '../../testing/small-disk'
 import { findBox, readBoxHeader } from './mp4-box'
 import { completeTake, TakeFile } from './take-file'
 
@@ -70,6 +70,31 @@ test('a full disk leaves the take as it was, and its index comes when there is s
   rmSync(rubbish)
   expect(await completeTake(path)).toBe(true)
   expect(complaints(path)).toBe('')
+})
+
+test('a disk that is pulled out in the middle of a take holds it up to its last seconds', async ({ skip }) => {
+  const disk = join(folder, 'disk')
+  const pullOut = mountDiskToPullOut(disk)
+  if (!pullOut) return skip()
+  const { description, pictures } = film
+  const file = await TakeFile.create(join(disk, 'take.mp4'), { size: { width: 160, height: 120 }, ticksPerSecond: 60_000, ticksPerFrame: 1000, description }, () => {})
+  const add = (from: number, to: number) => {
+    for (let frame = from; frame < to; frame++) file.add({ frame, isKey: frame % 30 === 0, data: pictures[frame] })
+  }
+  add(0, 270)
+  await eventually(async () => expect(Number((await probe(join(disk, 'take.mp4'))).streams[0].nb_read_packets)).toBeGreaterThan(250))
+  const now = performance.now()
+  vi.spyOn(performance, 'now').mockReturnValue(now + 5000)
+  add(270, 300)
+  let tries = 0
+  // The system by itself would take half a minute.
+  await vi.waitFor(async () => {
+    const left = join(folder, `left-${tries++}`)
+    pullOut(left)
+    expect(Number((await probe(join(left, 'take.mp4'))).streams[0].nb_read_packets)).toBeGreaterThan(250)
+  }, { timeout: 20_000, interval: 500 })
+  vi.restoreAllMocks()
+  await file.finish()
 })
 
 test('one that was cut off at any place plays as it is, and can be made whole', async () => {

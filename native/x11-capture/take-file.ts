@@ -4,6 +4,7 @@
 
 import { open, type FileHandle } from 'node:fs/promises'
 import { box, findBox, fullBox, readBoxHeader, u16, u32, u32List, u64, u64List } from './mp4-box'
+import { steadySync } from './steady-sync'
 
 /** What is in memory only is lost when the program is killed. */
 const FRAGMENT_SECONDS = 0.25
@@ -45,13 +46,16 @@ export class TakeFile {
   private writtenBytes = 0
   private broken = false
   private writing: Promise<void> = Promise.resolve()
+  private readonly sync: () => void
 
   private constructor(
     private readonly file: FileHandle,
     private readonly path: string,
     private readonly format: TakeFormat,
     private readonly onFailure: (error: Error) => void,
-  ) {}
+  ) {
+    this.sync = steadySync(file)
+  }
 
   /** `onFailure` is told when something cannot be written, as on a full disk. */
   static async create(path: string, format: TakeFormat, onFailure: (error: Error) => void): Promise<TakeFile> {
@@ -106,6 +110,7 @@ export class TakeFile {
       if (this.broken) return
       for (let done = 0; done < bytes.length;) done += (await this.file.write(bytes, done)).bytesWritten
       this.writtenBytes += bytes.length
+      this.sync()
     }).catch(async (error) => {
       this.broken = true
       // A full disk takes a part of the fragment only, which some players stumble over.
