@@ -46,7 +46,7 @@ export function ExportSettingsPanel(props: ExportSettingsPanelProps) {
       />
       {isGif ? <GifSettings {...props} /> : <Mp4Settings {...props} />}
       {/* In sight also where the window has no room for all settings. */}
-      <div className="sticky bottom-0 -mx-4 -mt-3 -mb-4 grid bg-popover px-4 pt-3 pb-4">
+      <div className="sticky -bottom-4 -mx-4 -mt-3 -mb-4 grid bg-popover px-4 pt-3 pb-4">
         <Button size="lg" onClick={onStart}>
           <FilmSlateIcon size={18} weight="bold" />
           {t('settings.export.exportVideo', undefined, { format: isGif ? 'GIF' : 'Video' })}
