@@ -24,7 +24,7 @@ async function startOnFolder(stored: string[] = []): Promise<TestApplication> {
   screens.push(screen)
   const userDataDir = makeUserDataDir()
   writeFileSync(join(userDataDir, 'recordings-settings.json'), JSON.stringify({ recordingsDir: folder }))
-  writeFileSync(join(userDataDir, 'stored-takes.json'), JSON.stringify({ takes: stored.map((name) => basename(name, '.mp4')) }))
+  writeFileSync(join(userDataDir, 'stored-takes.json'), JSON.stringify({ takes: Object.fromEntries(stored.map((name) => [basename(name, '.mp4'), 0])) }))
   const application = await TestApplication.start({ screen, userDataDir })
   applications.push(application)
   return application

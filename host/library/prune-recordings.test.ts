@@ -17,6 +17,7 @@ const history = join(userDataDir, 'stored-takes.json')
 const at = (name: string) => join(folder, name)
 const take = (number: number) => `recording-${1_798_838_000_000 + number}`
 const film = (number: number) => `${take(number)}.mp4`
+const storedLongAgo = (numbers: number[]) => Object.fromEntries(numbers.map((number) => [take(number), 0]))
 
 async function put(path: string, days = 0, content = 'x'): Promise<string> {
   const changed = new Date(Date.now() - days * 24 * 60 * 60 * 1000)
@@ -138,9 +139,10 @@ test.each([
   ['was put right a few days ago', { cleanedMs: days(-1), steadySinceMs: days(-5) }, false],
   ['was at 2000 until now', { cleanedMs: Date.UTC(2000, 0) }, false],
   ['was a month ahead until now', { cleanedMs: days(30) }, false],
+  ['has stamped it otherwise than it was stored', { cleanedMs: days(-1), takes: { [take(1)]: days(-1) } }, false],
 ])('a take that seems old goes only by a clock that can be trusted: one that %s', async (_clock, noted, goes) => {
   await put(at(film(1)), 9000)
-  await put(history, 0, JSON.stringify({ takes: [], ...noted }))
+  await put(history, 0, JSON.stringify(noted))
   for (const number of [2, 3]) await pruneRecordings(await put(at(film(number))))
   expect(await files()).toEqual([1, 2, 3].slice(Number(goes)).map(film))
 })
@@ -150,7 +152,7 @@ test('the newest twenty are those that were stored last, whatever the clock said
   for (const number of numbers) await put(at(film(number)), (40 - number) / 24)
   const [first, last] = [4, 5]
   for (const number of [first, last]) await put(at(film(number)), 9000)
-  await put(history, 0, JSON.stringify({ takes: [first, ...numbers, last].map(take), cleanedMs: Date.UTC(2000, 0) }))
+  await put(history, 0, JSON.stringify({ takes: storedLongAgo([first, ...numbers, last]), cleanedMs: Date.UTC(2000, 0) }))
   await pruneRecordings()
   expect(await files()).toEqual([last, ...numbers.slice(-20)].map(film))
 })
@@ -161,7 +163,7 @@ test('in a folder that others share, only takes that this user has stored count 
     const own = Array.from({ length: 21 }, (_each, index) => index + 1)
     for (const number of own) await put(join(elsewhere, film(number)), (40 - number) / 24)
     for (let others = 50; others < 75; others++) await put(join(elsewhere, film(others)), others === 50 ? 30 : 0)
-    await put(history, 0, JSON.stringify({ takes: own.map(take) }))
+    await put(history, 0, JSON.stringify({ takes: storedLongAgo(own) }))
     await pruneRecordings(await put(join(elsewhere, film(22))))
     const left = (await readdir(elsewhere)).sort()
     expect(left).toHaveLength(45)

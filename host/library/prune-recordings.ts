@@ -35,8 +35,8 @@ interface Take {
 const takesOfThisRun = new Set<string>()
 
 interface History {
-  /** The names of all takes that this user's Tavrix has stored, oldest first: others may share the folder, and stamps may be wrong. */
-  takes: string[]
+  /** All takes that this user's Tavrix has stored, by name, oldest first, and when: others may share the folder and change stamps. */
+  takes: Record<string, number>
   /** Of the last clean-up. */
   cleanedMs?: number
   /** Since when the clock has run without a jump; always, unless one was seen. */
@@ -47,13 +47,13 @@ const historyFile = new SettingsFile(join(USER_DATA_DIR, 'stored-takes.json'))
 
 /** Notes a clean-up and the take that it follows. */
 async function noteCleanUp(now: number, stored?: string): Promise<History> {
-  let history: History = { takes: [] }
+  let history: History = { takes: {} }
   await historyFile.change(({ takes, cleanedMs, steadySinceMs }) => {
-    const known = Array.isArray(takes) ? takes.filter((take) => typeof take === 'string') : []
+    const known = isJsonObject(takes) ? Object.fromEntries(Object.entries(takes).filter((take): take is [string, number] => typeof take[1] === 'number')) : {}
     const take = stored && takeOf(stored)
     const hasJumped = typeof cleanedMs === 'number' && (now < cleanedMs - HOUR_MS || now > cleanedMs + LONGEST_STEP_MS)
     history = {
-      takes: take && !known.includes(take) ? [...known, take] : known,
+      takes: take ? { ...known, [take]: known[take] ?? now } : known,
       cleanedMs: now,
       steadySinceMs: hasJumped ? now : typeof steadySinceMs === 'number' ? steadySinceMs : undefined,
     }
@@ -111,13 +111,14 @@ async function isInNotes(folder: string, project: string): Promise<boolean> {
 }
 
 /** This user's takes in the folder, newest first, then webcam recordings whose video is unknown, each as a take of its own. */
-async function listTakes(folder: string, stored: readonly string[]): Promise<{ takes: Take[]; strayWebcams: Take[] }> {
+async function listTakes(folder: string, stored: History['takes']): Promise<{ takes: Take[]; strayWebcams: Take[] }> {
   // Earlier versions have not noted theirs: only in the application's own folder they are certainly the user's.
-  const isOwn = (name: string) => folder === DEFAULT_RECORDINGS_DIR || stored.includes(takeOf(name)!)
+  const isOwn = (name: string) => folder === DEFAULT_RECORDINGS_DIR || takeOf(name)! in stored
   const paths = (await readdir(folder)).filter((name) => isRecorderFileName(name) && isOwn(name)).map((name) => join(folder, name))
   const found = await Promise.all(paths.map(async (videoPath) => {
     const status = await stat(videoPath).catch(() => null)
-    return status?.isFile() ? { videoPath, modifiedMs: status.mtimeMs, webcamPaths: await webcamFilesOf(videoPath) } : null
+    const modifiedMs = Math.max(status?.mtimeMs ?? 0, stored[takeOf(videoPath)!] ?? 0)
+    return status?.isFile() ? { videoPath, modifiedMs, webcamPaths: await webcamFilesOf(videoPath) } : null
   }))
   const files = found.filter((file) => file !== null)
   const takes = files.filter((file) => !isWebcamFile(file.videoPath)).sort((one, other) => other.modifiedMs - one.modifiedMs)
@@ -167,7 +168,7 @@ export async function pruneRecordings(latest?: string): Promise<void> {
   const isOld = (take: Take) => now - Math.max(take.modifiedMs, steadySinceMs) > KEPT_MS
   const present = new Set(takes.map((take) => takeOf(take.videoPath)))
   // Whatever their stamps say.
-  const storedLast = new Set(stored.filter((take) => present.has(take)).slice(-KEPT_RECORDINGS))
+  const storedLast = new Set(Object.keys(stored).filter((take) => present.has(take)).slice(-KEPT_RECORDINGS))
   // One from the future only shows that the clock is wrong.
   const past = takes.filter((take) => take.modifiedMs <= now)
   const superseded = past.filter((take, position) => (position >= KEPT_RECORDINGS && !storedLast.has(takeOf(take.videoPath)!)) || isOld(take))

@@ -73,7 +73,7 @@ test('a recordings folder that has moved takes everything along: projects, camer
   await put(join(before, 'Projects', 'Film.tavrix'), JSON.stringify(document(before)))
   await addRecentProject(join(before, 'Projects', 'Film.tavrix'))
   await saveRecordingProject(join(before, other), document(before, join(before, other)))
-  await writeFile(join(userDataDir, 'stored-takes.json'), JSON.stringify({ takes: [1, 2, 3, 4].map(take) }))
+  await writeFile(join(userDataDir, 'stored-takes.json'), JSON.stringify({ takes: Object.fromEntries([1, 2, 3, 4].map((number) => [take(number), 0])) }))
   await rename(dirname(before), dirname(after))
   await setRecordingsDir(after)
 
