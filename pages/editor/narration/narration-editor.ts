@@ -19,7 +19,8 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     get isPlaying() { return transport.plays },
     get timelineDurationSec() { return timelineEndMs(session.state.document.clipRegions, durationMs()) / 1000 },
     get videoDurationSec() { return session.state.durationSec },
-    get isCutOrPaced() { return !isUneditedClipList(session.state.document.clipRegions, durationMs()) },
+    // Nothing can be told of it before the recording's length is known.
+    get isCutOrPaced() { return durationMs() > 0 && !isUneditedClipList(session.state.document.clipRegions, durationMs()) },
     get isPaced() { return isAutoPaced(session.state.document.clipRegions) },
     get zoomRegions() { return session.state.document.zoomRegions },
     get narrationOnTimeline() { return narration() },
