@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import x11, { type XClient } from 'x11'
 import { BUILD_ROOT } from './support/application'
 import { ClockWindow, readClock } from './support/clock-window'
 import { lengthSecOf } from './support/film'
@@ -40,7 +41,7 @@ function start(program: string, args: string[], environment: NodeJS.ProcessEnv =
 }
 
 /** `whenLoaded`: what happens between its loading and its start, which it is then told. */
-async function startCapture(order: object, environment?: NodeJS.ProcessEnv, whenLoaded?: () => void) {
+async function startCapture(order: object, environment?: NodeJS.ProcessEnv, whenLoaded?: () => Promise<void>) {
   const outputPath = join(folder, `take-${started.length}-${Date.now()}.mp4`)
   const program = start(process.execPath, [
     join(BUILD_ROOT, 'dist-host', 'x11-capture.js'),
@@ -51,7 +52,7 @@ async function startCapture(order: object, environment?: NodeJS.ProcessEnv, when
   const ended = new Promise<number | null>((resolve) => program.once('close', resolve))
   if (whenLoaded) {
     await waitFor('its grabber', () => readFileSync(`/proc/${program.pid}/task/${program.pid}/children`, 'utf8'))
-    whenLoaded()
+    await whenLoaded()
     program.stdin!.write('start\n')
   }
   await waitFor('the recording', () => output.includes('Recording started'))
@@ -188,24 +189,53 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   bar.close()
 })
 
+/** A window whose owner draws it only half a second after it was told to; until then it shows what covered it. Answers whether it is drawn at a point. */
+async function openLateWindow(display: string, [x, y, width, height]: number[]): Promise<(x: number, y: number) => Promise<boolean>> {
+  const client = await new Promise<XClient>((done, fail) => {
+    x11.createClient({ display, shm: false }, (error, info) => error ? fail(error) : done(info.client))
+  })
+  client.on('error', () => {})
+  const [window, context] = [client.AllocID(), client.AllocID()]
+  client.CreateWindow(window, client.display.screen[0].root, x, y, width, height, 0, 0, 0, 0, {
+    backgroundPixmap: 0, overrideRedirect: 1, eventMask: x11.eventMask.Exposure,
+  })
+  client.CreateGC(context, window, { foreground: 0x20a020 })
+  client.on('event', ({ name }) => {
+    if (name === 'Expose') setTimeout(() => client.PolyFillRectangle(window, context, [0, 0, width, height]), 500)
+  })
+  client.MapWindow(window)
+  return (left, top) => new Promise((done) => {
+    client.GetImage(2, window, left - x, top - y, 1, 1, 0xffffffff, (error: Error | null, image: { data: Buffer }) => done(!error && image.data[1] === 0xa0))
+  })
+}
+
 test.each(['no compositor', 'a compositor'])('what closes right before the start, as the countdown does, is in no picture: %s', async (kind) => {
   const other = await TestScreen.open({ width: 640, height: 480 })
   if (kind === 'a compositor') start('xcompmgr', [], other.environment)
   const bar = await ClockWindow.open(other, { x: 300, y: 200, width: 201, height: 101, title: 'Bar', colour: 0x20a020, clock: false })
   // With so many others the program takes as long to look around as on a busy machine.
   for (let place = 0; place < 1000; place++) bar.openMenu(place % 600, 0, 2, 2, 0x202020)
-  const close = bar.openMenu(250, 150, 200, 100, 0xff0000)
-  const [x, y] = [350, 240]
-  await waitFor('the countdown', async () => (await other.colourAt(x, y)) === '#ff0000')
+  const isDrawn = await openLateWindow(other.display, [20, 20, 200, 100])
+  await waitFor('the late window', () => isDrawn(100, 60))
+  const isRedAt = (x: number, y: number) => async () => (await other.colourAt(x, y)) === '#ff0000'
+  const closers = [bar.openMenu(250, 150, 200, 100, 0xff0000)]
+  await waitFor('what covers the bar', isRedAt(350, 240))
   try {
-    const take = await startCapture({ hiddenWindow: bar.id }, other.environment, close)
+    const take = await startCapture({ hiddenWindow: bar.id }, other.environment, async () => {
+      closers.push(bar.openMenu(60, 40, 100, 60, 0xff0000))
+      await waitFor('what covers the late window', isRedAt(100, 60))
+      await waitFor('the late window below', () => isDrawn(100, 60))
+      for (const close of closers) close()
+    })
     await pause(500)
     take.say('stop')
     expect(await take.ended).toBe(0)
-    const { stdout: points } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', `format=rgb24,crop=1:1:${x}:${y}`, '-f', 'rawvideo', '-'], { encoding: 'buffer' })
-    const isRed = Array.from({ length: points.length / 3 }, (_, picture) => points[picture * 3] - points[picture * 3 + 1] > 100)
-    expect(isRed.length).toBeGreaterThan(0)
-    expect(isRed).not.toContain(true)
+    for (const place of ['350:240', '100:60']) {
+      const { stdout: points } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', `format=rgb24,crop=1:1:${place}`, '-f', 'rawvideo', '-'], { encoding: 'buffer' })
+      const isRed = Array.from({ length: points.length / 3 }, (_, picture) => points[picture * 3] - points[picture * 3 + 1] > 100)
+      expect(isRed.length).toBeGreaterThan(0)
+      expect(isRed, place).not.toContain(true)
+    }
   } finally {
     bar.close()
     await other.close()

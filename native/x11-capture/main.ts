@@ -196,7 +196,7 @@ async function coverWindow(
   display: XDisplay, window: number, area: GrabbedArea, place: Rectangle | undefined, onMoved: () => void,
 ): Promise<GrabbedArea> {
   ground ??= PaintedGround.open(display, window)
-  behind = await ground.then((painted) => ViewBehind.open(display, window, { screen: area, place, ground: painted, onMoved })).catch((error: Error) => {
+  behind = await ground.then((painted) => ViewBehind.open(display, window, { screen: area, place, ground: painted, onMoved, isBeforeFilm: !behind && !place })).catch((error: Error) => {
     say(`The window stays in the film: ${error.message}`)
     return null
   })

@@ -26,6 +26,8 @@ export interface ViewOptions {
   ground: PaintedGround | null
   /** The view is of the wrong place now. */
   onMoved: () => void
+  /** Until it is asked to be current. */
+  isBeforeFilm: boolean
 }
 
 export class ViewBehind {
@@ -38,6 +40,8 @@ export class ViewBehind {
   private looking: Promise<void> = Promise.resolve()
   private lookAgain = false
   private isRetired = false
+  /** What was there before the countdown. */
+  private early: Set<number> | null = null
   private readonly release: () => void
 
   private constructor(
@@ -52,6 +56,7 @@ export class ViewBehind {
     private readonly sheet: { window: number; picture: number; context: number },
     private readonly ground: PaintedGround | null,
     private readonly onMoved: () => void,
+    private isBeforeFilm: boolean,
   ) {
     this.others = new KeptWindows(display, extensions)
     this.release = display.onEvent((event) => {
@@ -62,7 +67,7 @@ export class ViewBehind {
   }
 
   /** Null when the window is gone. */
-  static async open(display: XDisplay, window: number, { screen, place, ground, onMoved }: ViewOptions): Promise<ViewBehind | null> {
+  static async open(display: XDisplay, window: number, { screen, place, ground, onMoved, isBeforeFilm }: ViewOptions): Promise<ViewBehind | null> {
     // All of it, however little it shows: what the bar opens later must not come into the film before it is covered.
     const whole = place ?? (await placeOnScreen(display, window))?.whole
     if (!whole) return null
@@ -85,13 +90,14 @@ export class ViewBehind {
     client.ChangeWindowAttributes(window, { eventMask: StructureNotify })
     ;(await display.extension('shape'))?.SelectInput(window, 1)
 
-    const view = new ViewBehind(display, extensions, window, screen, area, drawable, { window: sheet, picture, context }, ground, onMoved)
+    const view = new ViewBehind(display, extensions, window, screen, area, drawable, { window: sheet, picture, context }, ground, onMoved, isBeforeFilm)
     await view.readOthers()
     return view
   }
 
   /** Settles when nothing that has closed by now is in the view any more: on a busy machine it would be for a while. */
   async whenCurrent(): Promise<void> {
+    this.isBeforeFilm = false
     this.look()
     await this.looking
     // Only windows of others may fade, and they have no reason to close right now.
@@ -132,7 +138,10 @@ export class ViewBehind {
     const shown = common(place.shown, this.screen)
     if (shown.width > 0 && shown.height > 0 && !holds(area, shown)) this.tellMoved()
     const windows = (await shownWindows(display)).filter(({ id }) => id !== place.top)
-    this.others.replace(windows.filter((each) => overlap(each, area)))
+    // When the countdown goes, the owner of what it has covered may draw that late. The server keeps it, too.
+    const early = this.early ??= new Set(windows.map(({ id }) => id))
+    const covering = [area, ...windows.filter(({ id }) => this.isBeforeFilm && !early.has(id))]
+    this.others.replace(windows.filter((each) => covering.some((over) => over !== each && overlap(each, over))))
     this.draw()
     if (!this.renewing && this.ground?.isOutdated(area, windows)) this.groundTimer ??= setTimeout(() => this.renewGround(), FADED_MS)
   }
