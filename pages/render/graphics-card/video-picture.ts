@@ -29,6 +29,7 @@ export class VideoPicture {
     uTap: { value: new Float32Array(2), type: 'vec2<f32>' },
     uRadius: { value: 0, type: 'f32' },
     uDetail: { value: 1, type: 'f32' },
+    uUpperRadius: { value: 0, type: 'f32' },
   })
   private upload: Upload
   private sources: TextureSource[] = []
@@ -60,7 +61,7 @@ export class VideoPicture {
     this.view.visible = true
   }
 
-  paint({ outline, picture, shown }: PlacedPicture, detail: number, grading: ColorMatrix | null = null): void {
+  paint({ outline, isSquareAbove, picture, shown }: PlacedPicture, detail: number, grading: ColorMatrix | null = null): void {
     const uniforms = this.uniforms.uniforms
     uniforms.uOutline.set([outline.x, outline.y, outline.width, outline.height])
     uniforms.uPicture.set([picture.x, picture.y, picture.width, picture.height])
@@ -70,6 +71,7 @@ export class VideoPicture {
     const insetY = 0.5 / Math.max(1, height)
     uniforms.uShown.set([shown.x + insetX, shown.y + insetY, shown.x + shown.width - insetX, shown.y + shown.height - insetY])
     uniforms.uRadius = Math.min(outline.radius, outline.width / 2, outline.height / 2)
+    uniforms.uUpperRadius = isSquareAbove ? 0 : uniforms.uRadius
     uniforms.uDetail = detail
     // A picture shown much smaller takes several samples for each pixel, or fine text would flicker.
     const shrinks = width / Math.max(1, picture.width * detail)

@@ -34,6 +34,7 @@ in vec2 vPoint;
 out vec4 finalColor;
 uniform vec4 uOutline;
 uniform float uRadius;
+uniform float uUpperRadius;
 uniform float uDetail;
 uniform vec4 uPicture;
 uniform vec4 uShown;
@@ -48,18 +49,19 @@ ${planes ? 'uniform sampler2D uSecond;\nuniform sampler2D uThird;' : ''}
 
 float coverage() {
   vec2 reach = uOutline.zw * 0.5;
-  vec2 corner = abs(vPoint - uOutline.xy - reach) - (reach - uRadius);
-  float outside = max(corner.x, corner.y) - uRadius;
-  if (corner.x > 0.0 && corner.y > 0.0 && uRadius > 0.0) {
-    vec2 share = corner / uRadius;
+  float radius = vPoint.y < uOutline.y + reach.y ? uUpperRadius : uRadius;
+  vec2 corner = abs(vPoint - uOutline.xy - reach) - (reach - radius);
+  float outside = max(corner.x, corner.y) - radius;
+  if (corner.x > 0.0 && corner.y > 0.0 && radius > 0.0) {
+    vec2 share = corner / radius;
     vec2 slope = share * share * share * sqrt(share);
     float exponent = float(${cornerExponent});
-    float roundness = uRadius / max(reach.x, reach.y) - ${roundingShare};
+    float roundness = radius / max(reach.x, reach.y) - ${roundingShare};
     if (roundness > 0.0) {
       exponent -= roundness * ${(cornerExponent - 2) / (1 - roundingShare)}.0;
       slope = pow(share, vec2(exponent - 1.0));
     }
-    outside = uRadius * (dot(slope, share) - 1.0) / (exponent * length(slope));
+    outside = radius * (dot(slope, share) - 1.0) / (exponent * length(slope));
   }
   return clamp(0.5 - outside * uDetail, 0.0, 1.0);
 }
@@ -120,6 +122,7 @@ struct VideoUniforms {
   uTap: vec2<f32>,
   uRadius: f32,
   uDetail: f32,
+  uUpperRadius: f32,
 }
 @group(0) @binding(0) var<uniform> globalUniforms: GlobalUniforms;
 @group(1) @binding(0) var<uniform> localUniforms: LocalUniforms;
@@ -142,18 +145,19 @@ fn mainVertex(@location(0) aPosition: vec2<f32>) -> Corner {
 
 fn coverage(point: vec2<f32>) -> f32 {
   let reach = video.uOutline.zw * 0.5;
-  let corner = abs(point - video.uOutline.xy - reach) - (reach - video.uRadius);
-  var outside = max(corner.x, corner.y) - video.uRadius;
-  if (corner.x > 0.0 && corner.y > 0.0 && video.uRadius > 0.0) {
-    let share = corner / video.uRadius;
+  let radius = select(video.uRadius, video.uUpperRadius, point.y < video.uOutline.y + reach.y);
+  let corner = abs(point - video.uOutline.xy - reach) - (reach - radius);
+  var outside = max(corner.x, corner.y) - radius;
+  if (corner.x > 0.0 && corner.y > 0.0 && radius > 0.0) {
+    let share = corner / radius;
     var slope = share * share * share * sqrt(share);
     var exponent = ${cornerExponent};
-    let roundness = video.uRadius / max(reach.x, reach.y) - ${roundingShare};
+    let roundness = radius / max(reach.x, reach.y) - ${roundingShare};
     if (roundness > 0.0) {
       exponent -= roundness * ${(cornerExponent - 2) / (1 - roundingShare)}.0;
       slope = pow(share, vec2<f32>(exponent - 1.0));
     }
-    outside = video.uRadius * (dot(slope, share) - 1.0) / (exponent * length(slope));
+    outside = radius * (dot(slope, share) - 1.0) / (exponent * length(slope));
   }
   return clamp(0.5 - outside * video.uDetail, 0.0, 1.0);
 }

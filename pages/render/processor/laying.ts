@@ -74,10 +74,13 @@ export function layFilm(kernels: PictureKernels, on: Target, film: PlanePicture,
     const rows = target && place(kernels, target, from, { picture, shown: placed.shown, mirrorX, within: outline, margin: target.unit })
     if (!rows) return
     const { unit } = target
-    kernels.layPicture(
-      isSolid ? 0 : from.place, from.stride, target.place, target.stride, rows.y, rows.endY,
+    const layRows = (y: number, endY: number, radius: number) => kernels.layPicture(
+      isSolid ? 0 : from.place, from.stride, target.place, target.stride, y, endY,
       outline.x / unit, outline.y / unit, outline.width / unit, outline.height / unit, radius / unit,
     )
+    const middle = placed.isSquareAbove ? Math.min(rows.endY, Math.max(rows.y, Math.round((outline.y + outline.height / 2) / unit))) : rows.y
+    layRows(rows.y, middle, 0)
+    layRows(middle, rows.endY, radius)
   }
   lay(on.picture.luma, source.luma)
   lay(on.picture.u, source.u)

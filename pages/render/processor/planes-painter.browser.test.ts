@@ -101,7 +101,7 @@ async function avatarFrame({ avatar }: ReturnType<typeof sceneProjectOf>): Promi
 
 async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[], moves: { screen?: boolean; films?: boolean } = {}) {
   const state = createSceneState()
-  const sizes = { canvas, video: seenSize(recording), frameInsets: project.frame ? insets : undefined, films: { webcam: film, avatar: film } }
+  const sizes = { canvas, video: seenSize(recording), frameInsets: extensionHost.frames.find(({ id }) => id === project.frame)?.screenInsets, films: { webcam: film, avatar: film } }
   const layout = layoutScene(project, sizes)!
   await loadCursorAssets()
   const pictures = new ScenePictures(project.frame ? (await loadDeviceFrame(project.frame))!.picture : null)
@@ -183,7 +183,7 @@ function worstSquare(one: Uint8Array, other: Uint8Array) {
   return worst
 }
 
-/** An extension's device frame. */
+/** Device frames of extensions. */
 const insets = { top: 0.08, right: 0.04, bottom: 0.08, left: 0.04 }
 function drawPhone(context: CanvasRenderingContext2D, width: number, height: number) {
   context.fillStyle = '#335'
@@ -191,6 +191,12 @@ function drawPhone(context: CanvasRenderingContext2D, width: number, height: num
   context.roundRect(0, 0, width, height, 90)
   context.rect(width * insets.left, height * insets.top, width * (1 - insets.left - insets.right), height * (1 - insets.top - insets.bottom))
   context.fill('evenodd')
+}
+
+const aboveOnly = { top: 0.08, right: 0, bottom: 0, left: 0 }
+function drawBar(context: CanvasRenderingContext2D, width: number, height: number) {
+  context.fillStyle = '#dde'
+  context.fillRect(0, 0, width, height * aboveOnly.top)
 }
 
 const large = { width: 640, height: 360 }
@@ -202,7 +208,8 @@ const effect = { preset: 'none', brightness: 0, contrast: 0, saturation: 0, blur
 const transition = (kind: string) => ({ ...clips({}), clipTransitions: [{ id: 't-1', atClipId: 'clip-2', kind, durationMs: 700 }] })
 
 beforeAll(() => {
-  extensionHost.frames.push({ id: 'phone', extensionId: 'phones', label: 'Phone', filePath: '', thumbnailPath: '', screenInsets: insets, draw: drawPhone })
+  const frame = { extensionId: 'frames', label: '', filePath: '', thumbnailPath: '' }
+  extensionHost.frames.push({ ...frame, id: 'phone', screenInsets: insets, draw: drawPhone }, { ...frame, id: 'window', screenInsets: aboveOnly, draw: drawBar })
 })
 
 /** How much a square may differ on average, of 255. Most comes from single lines of text, resampled in another way. */
@@ -231,6 +238,7 @@ const scenes: [name: string, recording: Recording, state: object, most?: number]
   ['webcam and avatar', large, { ...noCursor, webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: 'webcam' }, avatar: { ...defaultAvatarOverlay, enabled: true, sourcePath: 'avatar', positionPreset: 'top-left', shape: 'circle' } }],
   ['an avatar without a background', large, { ...noCursor, avatar: { ...defaultAvatarOverlay, enabled: true, sourcePath: 'avatar.webm', size: 50, shape: 'circle' } }],
   ['a device frame', large, { ...noCursor, frame: 'phone', padding: 50 }],
+  ['a bar above round corners', large, { ...noCursor, frame: 'window', borderRadius: 150 }],
   // Letters on an odd pixel have their colours between the samples.
   ['text and an arrow', large, { ...noCursor, annotationRegions: [
     { ...annotation, id: 'a', type: 'text', content: 'Look here', style: { fontSize: 60, color: '#ffffff', backgroundColor: '#cc2200', borderRadius: 12 } },

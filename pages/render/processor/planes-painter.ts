@@ -371,7 +371,8 @@ const seenBy = <Box extends Rect>({ scale, x, y }: CameraTransform, box: Box): B
   ...box, x: box.x * scale + x, y: box.y * scale + y, width: box.width * scale, height: box.height * scale,
 })
 
-const placedBy = (camera: CameraTransform, { outline, picture, shown }: PlacedPicture): PlacedPicture => ({
+const placedBy = (camera: CameraTransform, { outline, isSquareAbove, picture, shown }: PlacedPicture): PlacedPicture => ({
+  isSquareAbove,
   outline: { ...seenBy(camera, outline), radius: outline.radius * camera.scale },
   picture: seenBy(camera, picture),
   shown,

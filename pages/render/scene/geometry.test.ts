@@ -69,6 +69,16 @@ describe('the video in its frame', () => {
     expect(layout.maskRect).toMatchObject({ x: 100, y: 100, width: 800, height: 600 })
   })
 
+  it.each([
+    ['a bar above it', { top: 0.1, right: 0, bottom: 0, left: 0 }, true],
+    ['a frame all round', { top: 0.1, right: 0.1, bottom: 0.1, left: 0.1 }, false],
+    ['a frame that lies on it', null, false],
+    ['no frame', undefined, false],
+  ])('has the video meet %s without a gap', (_name, frameInsets, isSquareAbove) => {
+    const size = { width: 1920, height: 1080 }
+    expect(computeRenderLayout({ canvas: size, video: size, padding: 10, borderRadius: 40, frameInsets })).toMatchObject({ isSquareAbove, outline: { radius: 40 } })
+  })
+
   it('gives a crop in source pixels', () => {
     expect(cropRegionToSourceRect(undefined, 800, 600)).toEqual({ sx: 0, sy: 0, sw: 800, sh: 600 })
     expect(cropRegionToSourceRect({ x: 0.5, y: 0, width: 0.5, height: 1 }, 800, 600)).toEqual({ sx: 400, sy: 0, sw: 400, sh: 600 })

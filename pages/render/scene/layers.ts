@@ -38,6 +38,8 @@ export interface VideoShadowLayer {
 /** A film's picture where it lies: `outline` is what shows of it. */
 export interface PlacedPicture {
   outline: RoundedRect
+  /** Its upper corners are not round. */
+  isSquareAbove?: boolean
   /** The whole picture, also what is cut off. */
   picture: Rect
   /** The part of the picture that may show, as fractions. */

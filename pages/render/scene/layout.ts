@@ -116,6 +116,8 @@ export interface RenderLayout {
   maskRect: MaskRect
   /** The mask with its corners. */
   outline: RoundedRect
+  /** The device frame goes on above the video, in line with its sides: between the two there is no corner to round. */
+  isSquareAbove: boolean
   /** The box of the device frame, when there is one. */
   deviceFrame: Rect | null
 }
@@ -159,6 +161,7 @@ export function computeRenderLayout(input: LayoutInput): RenderLayout | null {
     baseOffset: { x: fit.spriteX, y: fit.spriteY },
     maskRect,
     outline: { ...box, radius: Math.max(0, input.borderRadius * lengthFactor(canvas)) },
+    isSquareAbove: Boolean(frameInsets && frameInsets.top > 0 && frameInsets.left === 0 && frameInsets.right === 0),
     deviceFrame: frameInsets === undefined ? null : deviceFrameRect(maskRect, frameInsets),
   }
 }

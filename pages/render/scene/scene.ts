@@ -140,6 +140,7 @@ export function composeScene(
       },
       shown: maskRect.sourceCrop,
       outline,
+      isSquareAbove: layout.isSquareAbove,
       colorMatrix: buildClipEffectMatrix(look.effect),
       blurPx: clipEffectBlurPx(look.effect) * factor,
     },

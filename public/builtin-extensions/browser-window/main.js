@@ -51,13 +51,6 @@ function drawWindow(ctx, width, height, address, { bar, field, text }) {
   ctx.roundRect(0, 0, width, barHeight, [barHeight / 4, barHeight / 4, 0, 0])
   ctx.fill()
 
-  // The recording's own corners are round: between them and the bar, the background would show.
-  const corner = barHeight / 2
-  ctx.beginPath()
-  ctx.rect(0, barHeight - 1, width, corner + 1)
-  ctx.roundRect(0, barHeight, width, corner, [corner, corner, 0, 0])
-  ctx.fill('evenodd')
-
   for (const [index, color] of ['#FF5F57', '#FEBC2E', '#28C840'].entries()) {
     ctx.fillStyle = color
     ctx.beginPath()
