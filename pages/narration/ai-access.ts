@@ -15,7 +15,7 @@ async function askAiAccess(): Promise<AiAccessResult | null> {
 export function followAiAccess(narration: Narration): () => void {
   const ask = async () => {
     const access = await askAiAccess().catch(() => null)
-    if (!access) return narration.store.setState(({ access: known = null }) => ({ access: known }))
+    if (!access) return
     narration.store.setState({ access })
     if (access.ok) narration.state.work.setWriting({ error: null })
   }

@@ -171,12 +171,8 @@ test('without a look at the pictures the script is written from the events alone
 })
 
 test('whoever may not use the AI learns why and what to do; others see what failed', async () => {
-  const access = held<unknown>()
-  host.aiAccess.mockImplementationOnce(access.ask)
   host.generateScript.mockResolvedValueOnce({ ok: false, error: 'The writer is tired.' })
   show()
-  await expect.element(button('Generate script from events')).toBeDisabled()
-  access.answer({ ok: true, as: 'owner', repoId: 'shop' })
   await button('Generate script from events').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('The writer is tired.')
 

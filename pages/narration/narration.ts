@@ -12,8 +12,8 @@ export interface NarrationState {
   /** That of the open recording. */
   readonly work: NarrationWork
   readonly studio: { readonly isOpen: boolean; readonly step: StudioStep }
-  /** Undefined until it has been asked for, null when there was no answer. */
-  readonly access: AiAccessResult | null | undefined
+  /** Null until the first answer. */
+  readonly access: AiAccessResult | null
   readonly steps: CapturedSteps
   readonly choices: NarrationChoices
   /** Of the walkthrough that the open recording may go on with. */
@@ -29,7 +29,7 @@ export class Narration {
   readonly store: StoreApi<NarrationState> = createStore<NarrationState>(() => ({
     work: new NarrationWork(null),
     studio: firstView,
-    access: undefined,
+    access: null,
     steps: noSteps,
     choices: readChoices(),
     earlierParts: 0,

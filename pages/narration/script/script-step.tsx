@@ -18,7 +18,7 @@ import { useGrownField } from './use-grown-field'
 export function ScriptStep() {
   const { narration } = useNarrationPanel()
   const work = useNarration((state) => state.work)
-  const isRefused = useNarration(({ access }) => access === undefined || access?.ok === false)
+  const isRefused = useNarration(({ access }) => access?.ok === false)
   const { script, chat } = useNarrationWork(({ draft }) => draft)
   const { isWriting, error, progress, notice, questions } = useNarrationWork(({ writing }) => writing)
   const aiScript = useNarrationWork((state) => state.aiScript)
