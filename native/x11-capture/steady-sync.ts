@@ -16,7 +16,7 @@ export function steadySync(file: FileHandle): () => void {
     dueAt = Infinity
     file.datasync().catch((error: NodeJS.ErrnoException) => {
       // Not every network drive knows of such a thing.
-      if (error.code !== 'EINVAL') failure = error
+      if (!['EINVAL', 'ENOSYS', 'ENOTSUP'].includes(error.code ?? '')) failure = error
     }).finally(() => { dueAt = performance.now() + INTERVAL_MS })
   }
 }
