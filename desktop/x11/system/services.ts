@@ -20,9 +20,12 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
   const inhibitions = new Set<() => void>()
   const env = programEnvironment(options)
 
-  async function openPath(path: string): Promise<void> {
+  /** @param wanted what the user wants to see there */
+  async function open(path: string, wanted = path): Promise<void> {
     requirePath(path)
-    await launchProgram('xdg-open', [path], { env })
+    await launchProgram('xdg-open', [path], { env }).catch((cause) => {
+      throw new Error(`It is here: ${wanted}. No program on this desktop could show it. Install a file manager, such as Thunar, and try again.`, { cause })
+    })
   }
 
   const system: DesktopSystem = {
@@ -36,7 +39,7 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
       await launchProgram('xdg-open', [href], { env })
     },
 
-    openPath,
+    openPath: (path) => open(path),
 
     async revealFile(path) {
       requirePath(path)
@@ -46,7 +49,7 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
           'ShowItems', { signature: 'ass', body: [[pathToFileURL(path).href], ''] },
         )
       } catch {
-        await openPath(dirname(path))
+        await open(dirname(path), path)
       }
     },
 
