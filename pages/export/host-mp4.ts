@@ -8,6 +8,7 @@ import type { ProgressReporter } from './export-progress'
 import { discardFile, finishedFileOf, type ExportRoad, type PlannedSound, type FinishedFile, type PictureEncoding } from './export-road'
 import { FirstFailure } from './first-failure'
 import { encodingModeOrDefault, resolveBackpressureProfile } from './pacing'
+import { keyFrameIntervalOf } from './page-mp4'
 import type { RunSteps } from './run-steps'
 
 export interface HostMp4Config {
@@ -56,22 +57,26 @@ export class HostMp4 implements ExportRoad {
       hardwareAcceleration: config.preferredEncoderPath?.hardwareAcceleration ?? 'prefer-hardware',
       avc: { format: 'annexb' },
     }
+    const encodingMode = encodingModeOrDefault(config.encodingMode)
     const { supported } = await WorkerVideoEncoder.isConfigSupported(encoder)
     if (!supported) throw new Error(`H.264 Annex B encoding is not supported at ${width}x${height}.`)
     const started = await host.nativeVideoExportStart({
-      width, height, frameRate, bitrate, encodingMode: encodingModeOrDefault(config.encodingMode), inputMode: 'h264-stream',
+      width, height, frameRate, bitrate, encodingMode, inputMode: 'h264-stream',
     })
     if (!started.success || typeof started.sessionId !== 'string') {
       throw new Error(started.error ?? 'Devido export could not be started on this system.')
     }
     const { maxInFlightNativeWrites } = resolveBackpressureProfile({ ...config, encodeBackend: 'ffmpeg' })
-    return new HostMp4(started.sessionId, encoder, maxInFlightNativeWrites, steps, progress)
+    // Encoders on the processor often need less than they may take, whatever the mode: what they leave behind goes sooner.
+    const keyFrameInterval = encodingMode === 'quality' ? keyFrameIntervalOf(encodingMode, frameRate) : KEY_FRAME_INTERVAL
+    const encoding = { config: encoder, keyFrameInterval, maxInside: NATIVE_ENCODER_QUEUE_LIMIT }
+    return new HostMp4(started.sessionId, encoding, maxInFlightNativeWrites, steps, progress)
   }
 
-  private constructor(sessionId: string, config: VideoEncoderConfig, maxWritesInFlight: number, steps: RunSteps, progress: ProgressReporter) {
+  private constructor(sessionId: string, encoding: PictureEncoding, maxWritesInFlight: number, steps: RunSteps, progress: ProgressReporter) {
     this.sessionId = sessionId
     this.maxWritesInFlight = maxWritesInFlight
-    this.encoding = { config, keyFrameInterval: KEY_FRAME_INTERVAL, maxInside: NATIVE_ENCODER_QUEUE_LIMIT }
+    this.encoding = encoding
     this.steps = steps
     this.progress = progress
   }

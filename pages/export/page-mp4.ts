@@ -30,6 +30,8 @@ const modes: Record<ExportEncodingMode, { latencyModes: LatencyMode[]; keyFrameS
   quality: { latencyModes: ['quality', 'realtime'], keyFrameSeconds: 2.5 },
 }
 
+export const keyFrameIntervalOf = (mode: ExportEncodingMode, frameRate: number) => Math.max(1, Math.round(frameRate * modes[mode].keyFrameSeconds))
+
 /** Every way to try, hardware before software, a way that is known to work first among its kind. */
 function encoderCandidates({ preferredEncoderPath: preferred, codec }: PageMp4Config): EncoderPath[] {
   const codecs = [...new Set([preferred?.codec, codec, ...codecOrder].filter((name): name is string => Boolean(name)))]
@@ -41,15 +43,15 @@ function encoderCandidates({ preferredEncoderPath: preferred, codec }: PageMp4Co
 
 async function findEncoding(config: PageMp4Config): Promise<PictureEncoding> {
   const { width, height, bitrate, frameRate, encodingMode } = config
-  const { latencyModes, keyFrameSeconds } = modes[encodingModeOrDefault(encodingMode)]
+  const mode = encodingModeOrDefault(encodingMode)
   const candidates = encoderCandidates(config)
   for (const path of candidates) {
-    for (const latencyMode of latencyModes) {
+    for (const latencyMode of modes[mode].latencyModes) {
       const encoder: VideoEncoderConfig = { ...path, width, height, bitrate, framerate: frameRate, bitrateMode: 'variable', latencyMode }
       if (!(await WorkerVideoEncoder.isConfigSupported(encoder)).supported) continue
       return {
         config: encoder,
-        keyFrameInterval: Math.max(1, Math.round(frameRate * keyFrameSeconds)),
+        keyFrameInterval: keyFrameIntervalOf(mode, frameRate),
         maxInside: config.maxEncodeQueue ?? encodeQueueLimit(frameRate, encodingMode),
       }
     }

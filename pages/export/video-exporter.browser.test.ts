@@ -224,3 +224,17 @@ describe('a failure between two frames', () => {
     expect(nativeVideoExportCancel).toHaveBeenCalledWith('session-1')
   })
 })
+
+test.each([['balanced', [0]], ['quality', [0, 75, 150]]] as const)('in the host\'s film, the encoding "%s" has key frames at %j', async (encodingMode, keys) => {
+  const chunks: Uint8Array[] = []
+  vi.stubGlobal('appApi', {
+    nativeVideoExportStart: async () => ({ success: true, sessionId: 'session-1' }),
+    nativeVideoExportWriteFrames: async (_session: string, batch: Uint8Array[]) => (chunks.push(...batch), { success: true }),
+    nativeVideoExportFinish: async () => ({ success: true, tempPath: '/film.mp4' }),
+    nativeVideoExportCancel: async () => ({ success: true }),
+  })
+  const preferredEncoderPath = { codec: 'avc1.640033', hardwareAcceleration: 'prefer-software' } as const
+  expect(await new VideoExporter(config({ encodingMode, backendPreference: 'devido', preferredEncoderPath })).export()).toMatchObject({ success: true })
+  const isKey = (chunk: Uint8Array) => chunk.some((byte, at) => (byte & 31) === 5 && chunk[at - 1] === 1 && chunk[at - 2] === 0 && chunk[at - 3] === 0)
+  expect(chunks.flatMap((chunk, index) => (isKey(chunk) ? [index] : []))).toEqual(keys)
+})
