@@ -7,7 +7,7 @@ import { filmPathsOf } from '../render/scene/bubbles'
 import { filmIds, layerOf } from '../render/scene/layers'
 import type { RenderLayout, Size } from '../render/scene/layout'
 import { composeScene, createSceneState, layoutScene, type SceneFrame, type SceneProject, type SceneSizes } from '../render/scene/scene'
-import { CameraRest } from './camera-rest'
+import { SceneRest } from './scene-rest'
 import { ExportBackground } from './export-background'
 import { ExportOverlays } from './export-overlays'
 import type { ExportMoment, ExportRenderer } from './export-renderer'
@@ -47,7 +47,7 @@ export class ModernFrameRenderer implements ExportRenderer {
   private overlays: ExportOverlays | null = null
   private sizes: SceneSizes | null = null
   private layout: RenderLayout | null = null
-  private readonly rest = new CameraRest()
+  private readonly rest = new SceneRest()
   isAtRest = false
   private destroyed = false
 
@@ -103,7 +103,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     if (!this.layout) throw new Error('Renderer not initialized')
     const moment = { timeMs: sourceMs, playedMs: outputMs, takenMs: picture.timestamp / 1000, snap }
     const frame = composeScene(this.config.project, this.sizes!, this.layout, this.state, moment)
-    this.isAtRest = this.rest.begins(frame.camera, outputMs / 1000)
+    this.isAtRest = this.rest.begins(frame, outputMs / 1000)
     await this.renderScene(frame, picture)
   }
 

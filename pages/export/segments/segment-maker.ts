@@ -6,7 +6,7 @@ import { PlanesPainter } from '../../render/processor/planes-painter'
 import type { DrawnOver } from '../../render/processor/prepared-frame'
 import { isOverlay, layerOf } from '../../render/scene/layers'
 import type { SceneFrame } from '../../render/scene/scene'
-import { CameraRest } from '../camera-rest'
+import { SceneRest } from '../scene-rest'
 import { openFilmFile, type Film } from '../film'
 import { FirstFailure } from '../first-failure'
 import { outputFrameCount, outputSlots, type OutputSlot } from '../output-grid'
@@ -44,7 +44,7 @@ export class SegmentMaker {
   private readonly encoder: Pick<VideoEncoder, 'configure' | 'encode' | 'encodeQueueSize' | 'flush' | 'ondequeue'>
   private readonly failure = new FirstFailure()
   private readonly films = new Map<FilmName, Promise<Film>>()
-  private rest = new CameraRest()
+  private rest = new SceneRest()
   private isAtRest = false
   private media: MediaInput | null = null
   private painter: PlanesPainter | null = null
@@ -75,7 +75,7 @@ export class SegmentMaker {
     const { to } = segment
     const from = segment.from - this.leadFrames(segment)
     this.segment = segment
-    this.rest = new CameraRest()
+    this.rest = new SceneRest()
     this.clockOffset = from - this.encodedFrames
     let frame = from
     let last: VideoFrame | null = null
@@ -121,7 +121,7 @@ export class SegmentMaker {
   private async paint({ slot, recording, ahead }: Moment, last: VideoFrame | null): Promise<VideoFrame> {
     const timestamp = Math.round((slot.frame * 1e6) / this.film.frameRate)
     const { prepared, over } = await ahead
-    this.isAtRest = this.rest.begins(prepared.frame.camera, slot.frame / this.film.frameRate)
+    this.isAtRest = this.rest.begins(prepared.frame, slot.frame / this.film.frameRate)
     const films = await this.filmsAt(prepared.frame)
     const colorSpace = completeColorSpace(recording)
     const painter = (this.painter ??= await PlanesPainter.create(this.film.size, colorSpace))

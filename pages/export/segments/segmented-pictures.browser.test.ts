@@ -60,8 +60,8 @@ test('where two segments meet, camera, cursor, webcam and time go on as in a fil
   expect(joined.map(({ timeSec }) => timeSec)).toEqual(whole.map(({ timeSec }) => timeSec))
   joined.forEach(({ timeSec }, index) => expect(timeSec).toBeCloseTo(index / 30, 3))
   const differences = joined.map(({ pixels }, index) => difference(pixels, whole[index]!.pixels))
-  // The camera has arrived in the zoom: what its way has left of traces goes.
-  expect(keySec.filter((sec) => sec % 3 !== 0)).toEqual([expect.closeTo(4.7, 1)])
+  // The camera has arrived in the zoom, to the eye and to the last pixel: what its way has left of traces goes.
+  expect(keySec.filter((sec) => sec % 3 !== 0)).toEqual([expect.closeTo(3.5, 0), expect.closeTo(4.7, 1)])
   // Two encoders spend their bits a little differently; a frame's step of the camera is many times as much.
   expect(difference(whole[90]!.pixels, whole[91]!.pixels)).toBeGreaterThan(4)
   expect(Math.max(...differences), `${differences.map((value) => value.toFixed(1))}`).toBeLessThan(2)
