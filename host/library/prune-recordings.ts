@@ -169,8 +169,8 @@ export async function pruneRecordings(latest?: string): Promise<void> {
   const present = new Set(takes.map((take) => takeOf(take.videoPath)))
   // Whatever their stamps say.
   const storedLast = new Set(Object.keys(stored).filter((take) => present.has(take)).slice(-KEPT_RECORDINGS))
-  // One from the future only shows that the clock is wrong.
-  const past = takes.filter((take) => take.modifiedMs <= now)
+  // One from the future only shows that the clock is wrong. A folder's own clock may be some moments behind.
+  const past = takes.filter((take) => take.modifiedMs <= now + HOUR_MS)
   const superseded = past.filter((take, position) => (position >= KEPT_RECORDINGS && !storedLast.has(takeOf(take.videoPath)!)) || isOld(take))
   // A stray webcam recording only ages: its video may just be on its way.
   const unneeded: Take[] = []
