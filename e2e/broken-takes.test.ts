@@ -63,10 +63,11 @@ async function fillTheDisk(page: Page): Promise<void> {
     await window.appApi!.recoverNativeScreenRecording()
   })
   // The next one does not even begin.
-  const before = readdirSync(recordings)
+  const files = () => readdirSync(recordings).filter((name) => !name.startsWith('.'))
+  const before = files()
   expect(await page.evaluate(async () => window.appApi!.startNativeScreenRecording((await window.appApi!.getSelectedSource())!)))
     .toMatchObject({ success: false, isFinal: true, message: expect.stringMatching(/^The disk is full/) })
-  expect(readdirSync(recordings)).toEqual(before)
+  expect(files()).toEqual(before)
   await application.stop()
 }
 
