@@ -387,9 +387,6 @@ test('without its capture program the page films the screen itself', async () =>
     await chooseSource(application, bar, 'Screen 1')
     await recordAtOnce(application, bar)
     await whenWritten(2.5, `${takeBase()}.webm`)
-    // The bar's window grows and shrinks with the notice, also under a pressed button.
-    await bar.waitForSelector('text=Falling back to browser capture.')
-    await bar.waitForSelector('text=Falling back to browser capture.', { state: 'detached' })
     await application.click(bar, button('Stop'))
     const editor = await application.page('editor')
     const { path } = await editor.evaluate(() => window.appApi!.getCurrentVideoPath())

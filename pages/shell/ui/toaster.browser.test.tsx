@@ -1,0 +1,31 @@
+import { toast } from 'sonner'
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { pageRoot } from '../../../testing/page-root'
+import { ThemeProvider } from '../theme'
+import '../theme.css'
+import { Toaster } from './toaster'
+
+const nextPicture = () => new Promise(requestAnimationFrame)
+
+test.each([{ expand: true }, { expand: false }])('a toast never lies over the button beside it, neither as it comes nor as it goes: %o', async ({ expand }) => {
+  pageRoot().render(
+    <ThemeProvider>
+      <button className="fixed bottom-0 left-0 h-14 w-full">Stop</button>
+      <Toaster expand={expand} position="bottom-center" offset={{ bottom: 62 }} mobileOffset={{ bottom: 62 }} />
+    </ThemeProvider>,
+  )
+  const button = page.getByRole('button', { name: 'Stop' })
+  await expect.element(button).toBeVisible()
+  const { left, width, top, height } = button.element().getBoundingClientRect()
+  toast.info('Falling back', { duration: 500 })
+  const seen = { button: 0, others: 0 }
+  const shows = () => document.querySelector('[data-sonner-toast]') !== null
+  while (!shows()) await nextPicture()
+  while (shows()) {
+    seen[document.elementFromPoint(left + width / 2, top + height / 2) === button.element() ? 'button' : 'others']++
+    await nextPicture()
+  }
+  expect(seen.button).toBeGreaterThan(0)
+  expect(seen.others).toBe(0)
+})
