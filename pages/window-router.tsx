@@ -20,7 +20,7 @@ export async function loadScreen(): Promise<ComponentType> {
     return () => (
       <TipProvider>
         <Screen />
-        <Toaster className="pointer-events-auto" />
+        <Toaster />
         <ReportHost />
       </TipProvider>
     )

@@ -32,7 +32,6 @@ export function HudOverlay() {
           {layout === 'recording' && <LiveEventsPanel />}
         </div>
         <Toaster
-          className="pointer-events-auto"
           expand
           position={opens === 'up' ? 'bottom-center' : 'top-center'}
           offset={opens === 'up' ? { bottom: toastOffset } : { top: toastOffset }}

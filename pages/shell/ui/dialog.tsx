@@ -1,6 +1,7 @@
 import { XIcon } from '@phosphor-icons/react'
 import { Dialog } from 'radix-ui'
 import { useRef, type ComponentProps } from 'react'
+import { stayForToasts } from './beside-toasts'
 import { classes } from './classes'
 
 export function DialogContent({ className, children, ...rest }: ComponentProps<typeof Dialog.Content>) {
@@ -16,6 +17,7 @@ export function DialogContent({ className, children, ...rest }: ComponentProps<t
           'data-[state=closed]:animate-vanish data-[state=open]:animate-appear',
           className,
         )}
+        onInteractOutside={stayForToasts}
         onOpenAutoFocus={() => {
           focusedBefore.current = document.activeElement
         }}

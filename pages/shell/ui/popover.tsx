@@ -1,5 +1,6 @@
 import { Popover } from 'radix-ui'
 import type { ComponentProps } from 'react'
+import { stayForToasts } from './beside-toasts'
 import { classes } from './classes'
 
 /** Slides what opens a short way out of the side that it belongs to. */
@@ -31,6 +32,7 @@ export function PopoverContent({
         ],
         className,
       )}
+      onInteractOutside={stayForToasts}
       {...rest}
     />
   )

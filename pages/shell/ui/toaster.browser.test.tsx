@@ -1,9 +1,12 @@
+import { Dialog, Popover } from 'radix-ui'
 import { toast } from 'sonner'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { pageRoot } from '../../../testing/page-root'
 import { ThemeProvider } from '../theme'
 import '../theme.css'
+import { DialogContent, DialogTitle } from './dialog'
+import { PopoverContent } from './popover'
 import { Toaster } from './toaster'
 
 const nextPicture = () => new Promise(requestAnimationFrame)
@@ -28,4 +31,20 @@ test.each([{ expand: true }, { expand: false }])('a toast never lies over the bu
   }
   expect(seen.button).toBeGreaterThan(0)
   expect(seen.others).toBe(0)
+})
+
+test.each([
+  {
+    what: 'a dialog',
+    open: <Dialog.Root defaultOpen><DialogContent aria-describedby={undefined}><DialogTitle>Open</DialogTitle><input aria-label="Name" /></DialogContent></Dialog.Root>,
+  },
+  { what: 'a panel', open: <Popover.Root defaultOpen><Popover.Trigger>Panel</Popover.Trigger><PopoverContent><input aria-label="Name" /></PopoverContent></Popover.Root> },
+])('a toast is put away while $what is open, and what was typed there stays', async ({ open }) => {
+  pageRoot().render(<ThemeProvider>{open}<Toaster position="bottom-right" /></ThemeProvider>)
+  const field = page.getByRole('textbox', { name: 'Name' })
+  await field.fill('Offer')
+  toast.error('Refused')
+  await page.getByRole('button', { name: 'Close toast' }).click()
+  await expect.element(page.getByText('Refused')).not.toBeInTheDocument()
+  await expect.element(field).toHaveValue('Offer')
 })

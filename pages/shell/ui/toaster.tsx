@@ -23,6 +23,8 @@ export function Toaster({ toastOptions, ...rest }: ToasterProps) {
   return (
     <ToastList
       theme={theme}
+      // Also while a dialog takes the pointer from the rest of the page.
+      className="pointer-events-auto"
       duration={3000}
       icons={icons}
       gap={8}
