@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
+import { toast } from 'sonner'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { pageRoot } from '../../testing/page-root'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { I18nProvider } from '../shell/i18n'
 import { ShortcutsProvider } from '../shell/shortcuts-provider'
+import { ThemeProvider } from '../shell/theme'
 import { TipProvider } from '../shell/ui/tip'
+import { Toaster } from '../shell/ui/toaster'
 import { Editor, EditorContext } from './editor'
 import { SidePanel } from './rail/side-panel'
 import { PreviewToolbar } from './toolbar/preview-toolbar'
@@ -60,4 +63,23 @@ test('a note just added is taken back by the editor, typed letters by their fiel
   await expect.element(field).not.toHaveFocus()
   await press('{Delete}')
   expect(notes()).toEqual([])
+})
+
+test('the keyboard reaches the button of a notice that waits for it', async () => {
+  Object.assign(window, { appApi: undefined })
+  const editor = new Editor({ automated: true, projectPath: null, videoPath: null, webcamPath: null })
+  const read = vi.fn()
+  pageRoot().render(
+    <ThemeProvider>
+      <EditorContext value={editor}><ShortcutsProvider><Keyboard /></ShortcutsProvider></EditorContext>
+      <Toaster />
+    </ThemeProvider>,
+  )
+  toast.warning('Kept elsewhere', { duration: Infinity, action: { label: 'OK', onClick: read } })
+  const button = page.getByRole('button', { name: 'OK' })
+  await expect.element(button).toBeVisible()
+  await userEvent.keyboard('{Alt>}t{/Alt}{Tab}{Tab}{Tab}')
+  await expect.element(button).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  expect(read).toHaveBeenCalledOnce()
 })

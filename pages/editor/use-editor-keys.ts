@@ -72,6 +72,8 @@ export function useEditorKeys(): void {
       }
       const target = event.target instanceof Element ? event.target : document.body
       if (target.closest(reportLayers) || target.closest(overlays)) return
+      // Some notices stay until their button has been pressed.
+      if (event.key === 'Tab' && target.closest('[data-sonner-toaster]')) return
       const panel = target.closest('[data-editor-region=walked]')
       // Once F6 has led to the timeline, Tab goes on from there; its letters stay commands.
       const walked = panel ?? (isWalking ? target.closest('[data-editor-region=timeline]') : null)
