@@ -2,7 +2,7 @@ import type { SocketLink } from './page-link'
 
 /** Browser keys that would open further windows, leave the page or show the browser's own panels; most also with Shift. */
 const browserKeys = new Set([
-  'F5', 'F12', 'Control+r', 'Control+n', 'Control+t', 'Control+p', 'Control+s', 'Control+o', 'Control+u', 'Control+h', 'Control+j',
+  'F5', 'BrowserRefresh', 'F12', 'Control+r', 'Control+n', 'Control+t', 'Control+p', 'Control+s', 'Control+o', 'Control+u', 'Control+h', 'Control+j',
   'Control+d', 'Control+g', 'Control+f', 'Control+e', 'Control+k', 'Control+l', 'Control+F5', 'Alt+ArrowLeft', 'Alt+ArrowRight', 'F3', 'F7',
   'Control++', 'Control+=', 'Control+-', 'Control+0', 'Shift+Escape', 'Control+Shift+c', 'Control+Shift+i', 'Control+Shift+q', 'Control+Shift+w',
 ])
@@ -16,7 +16,7 @@ export function behaveLikeAWindow(link: SocketLink): void {
 
   // The application's own handlers run before these and see the keys as they are.
   addEventListener('keydown', (event) => {
-    if (keyNames(event).some((name) => browserKeys.has(name))) event.preventDefault()
+    if (isBrowserKey(event)) event.preventDefault()
   })
   addEventListener('contextmenu', (event) => {
     const field = (event.target as Element).closest?.(typing)
@@ -51,10 +51,16 @@ function stayInField(): void {
   addEventListener('keydown', ({ key }) => { if (key) backInPage.abort() }, options)
 }
 
-function keyNames(event: KeyboardEvent): string[] {
-  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
-  const held = `${event.ctrlKey ? 'Control+' : ''}${event.altKey ? 'Alt+' : ''}`
-  return [`${held}${key}`, ...(event.shiftKey ? [`${held}Shift+${key}`] : [])]
+/** By the numbers that the browser goes by: they stand for the key, whatever script it writes and whether Shift is held. */
+const signs: Readonly<Record<number, string>> = { 48: '0', 96: '0', 107: '+', 109: '-', 187: '=', 189: '-' }
+
+type Press = Pick<KeyboardEvent, 'key' | 'keyCode' | 'ctrlKey' | 'altKey' | 'shiftKey'>
+
+export function isBrowserKey({ key, keyCode, ctrlKey, altKey, shiftKey }: Press): boolean {
+  const isLetter = keyCode >= 65 && keyCode <= 90
+  const name = isLetter ? String.fromCharCode(keyCode).toLowerCase() : (signs[keyCode] ?? key)
+  const held = `${ctrlKey ? 'Control+' : ''}${altKey ? 'Alt+' : ''}`
+  return browserKeys.has(held + name) || (shiftKey && browserKeys.has(`${held}Shift+${name}`))
 }
 
 /** Addresses outside go to the host, which decides; no window opens and the page stays. */
