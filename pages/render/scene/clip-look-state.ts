@@ -112,6 +112,8 @@ export function clipTransitionLook(transition: ClipTransitionState | null): Clip
 
 interface ClipTransitionWindow {
   transition: ClipTransition
+  /** Where the clip before ends: playing leaves out the room between the two. */
+  outEnd: number
   boundary: number
   outHalf: number
   inHalf: number
@@ -167,6 +169,7 @@ function transitionWindows(segments: readonly ClipSegment[], transitions: readon
     const halfOf = ({ timelineStartMs, timelineEndMs }: ClipSegment) => Math.min(half, (timelineEndMs - timelineStartMs) / 2)
     return {
       transition,
+      outEnd: previous?.timelineEndMs ?? 0,
       boundary: segment.timelineStartMs,
       outHalf: previous ? halfOf(previous) : 0,
       inHalf: halfOf(segment),
@@ -178,14 +181,13 @@ function transitionAt(windows: readonly ClipTransitionWindow[], timeMs: number):
   // Windows follow one another in time, so only the first that has not ended can hold it.
   const window = windows[countWhile(windows.length, (at) => windows[at]!.boundary + windows[at]!.inHalf < timeMs)]
   if (!window) return null
-  const { transition, boundary, outHalf, inHalf } = window
-  const distance = timeMs - boundary
-  if (distance < 0 && outHalf > 0 && -distance <= outHalf) {
-    const progress = 1 + distance / outHalf
+  const { transition, outEnd, boundary, outHalf, inHalf } = window
+  if (timeMs < boundary && timeMs <= outEnd && outEnd - timeMs <= outHalf && outHalf > 0) {
+    const progress = 1 - (outEnd - timeMs) / outHalf
     return { kind: transition.kind, intensity: easeInOutQuad(progress), side: 'out', sideProgress: progress }
   }
-  if (distance >= 0 && inHalf > 0) {
-    const progress = distance / inHalf
+  if (timeMs >= boundary && inHalf > 0) {
+    const progress = (timeMs - boundary) / inHalf
     return { kind: transition.kind, intensity: easeInOutQuad(1 - progress), side: 'in', sideProgress: progress }
   }
   return null

@@ -66,6 +66,13 @@ describe('transitions', () => {
     expect(atTimelineMs(10_301).transition).toBeNull()
   })
 
+  it('begin in the clip before, also when there is room between the two on the timeline', () => {
+    const { atSourceMs } = createClipLookResolver([clip('a', 0, 1000, 0), clip('b', 3000, 4000, 5000)], [into('b', 600)])
+    expect([699, 850, 999, 5000].map((timeMs) => atSourceMs(timeMs).transition)).toEqual([
+      null, expect.objectContaining({ side: 'out', sideProgress: 0.5 }), expect.objectContaining({ side: 'out' }), expect.objectContaining({ side: 'in', intensity: 1 }),
+    ])
+  })
+
   it('follow one another, the earlier one keeping the instant that they share', () => {
     const { atTimelineMs } = createClipLookResolver(clips, [into('b', 2000, 'blur'), into('c', 2000, 'slide')])
     expect([10_300, 10_301, 10_600].map((timeMs) => atTimelineMs(timeMs).transition?.kind)).toEqual(['blur', 'slide', 'slide'])
