@@ -35,9 +35,11 @@ export class FilmBubble {
   paint(layer: FilmLayer | null, timeMs: number, speed: number, playing: boolean): void {
     if (this.root.hidden !== !layer) this.root.hidden = !layer
     if (!layer) return this.rest()
-    // The avatar goes by the edited video, whose clips may run at any speed. Until it speaks it stands still.
-    if (layer.id === 'avatar') this.companion?.follow(layer.timeSec, layer.timeSec, 1, playing && layer.timeSec > 0)
-    else this.companion?.follow(timeMs / 1000, webcamElementTime(layer.timeSec, this.video!.duration), speed, playing)
+    // Until its own time has come a film stands still: running ahead, it would stay ahead of the words.
+    const plays = playing && layer.timeSec > 0
+    // The avatar goes by the edited video, whose clips may run at any speed.
+    if (layer.id === 'avatar') this.companion?.follow(layer.timeSec, layer.timeSec, 1, plays)
+    else this.companion?.follow(timeMs / 1000, webcamElementTime(layer.timeSec, this.video!.duration), speed, plays)
 
     // It only stands in for the film, which may be seen through.
     if (this.image) this.image.hidden = Boolean(this.video?.videoWidth)
