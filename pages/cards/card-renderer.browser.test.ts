@@ -125,6 +125,19 @@ test('logo and texts stand where the frame\'s size puts them', () => {
   expect(shrunk.logo.height).toBeLessThan(150)
 })
 
+test.each([
+  ['a name at the left of an upright film', { position: 'left', layout: 'text-only' }, { width: 360, height: 640 }],
+  ['a name at its right', { position: 'right', layout: 'text-only' }, { width: 360, height: 640 }],
+  ['the name below a large logo at the top', { position: 'top', size: 0.8 }, { width: 640, height: 360 }],
+] as const)('%s stays within the frame', (_name, change, size) => {
+  const { text } = drawnGroup(size, card({ ...change, text: { brandName: 'HHHH HHHH' } }))
+  for (const [start, length, room] of [[text.x, text.width, size.width], [text.y, text.height, size.height]] as const) {
+    expect(length).toBeGreaterThan(0)
+    expect(start).toBeGreaterThan(0.04 * room)
+    expect(start + length).toBeLessThan(0.97 * room)
+  }
+})
+
 test('movements, a reveal and a shine act on top of each other', () => {
   const [size] = sizes
   const constant = (property: 'opacity' | 'scale' | 'x' | 'blur', value: number) => ({ property, keyframes: [{ t: 0, value }] }) as const

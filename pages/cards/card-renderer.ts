@@ -130,8 +130,12 @@ export function drawCardGroup(frame: CardFrame): void {
   const animation = cardAnimationOf(side)
   const values = evaluateCardTracks(animation.tracks, progress)
   const fit = Math.min(1, (0.9 * width) / box.width, (0.9 * height) / box.height)
-  drawMoved(frame, x + box.width / 2, y + box.height / 2, { ...values, scale: values.scale * fit }, () =>
-    drawCardElements({ ...frame, progress }, box, x, y, animation))
+  // What begins at one side of a narrow frame would else end beyond the other.
+  const middleWithin = (start: number, length: number, room: number) =>
+    clampRange(start + length / 2, 0.05 * room + (fit * length) / 2, 0.95 * room - (fit * length) / 2)
+  const [centerX, centerY] = [middleWithin(x, box.width, width), middleWithin(y, box.height, height)]
+  drawMoved(frame, centerX, centerY, { ...values, scale: values.scale * fit }, () =>
+    drawCardElements({ ...frame, progress }, box, centerX - box.width / 2, centerY - box.height / 2, animation))
 }
 
 function drawCardElements(frame: CardFrame, box: CardLayoutBox, x: number, y: number, animation: CardAnimationPreset): void {
