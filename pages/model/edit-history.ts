@@ -47,6 +47,12 @@ export function rewriteHistory(history: EditHistory, document: EditorDocument, c
   return { past: history.past.map(rewrite), future: history.future.map(rewrite) }
 }
 
+/** Whoever clears the captions switches them off as well: those that come back are to be seen. */
+function takeUp(document: EditorDocument, entry: EditHistoryEntry): EditorDocument {
+  const captionsReturn = document.autoCaptions.length === 0 && entry.autoCaptions.length > 0
+  return edit(document, { ...entry, ...(captionsReturn && { autoCaptionSettings: { ...document.autoCaptionSettings, enabled: true } }) })
+}
+
 interface HistoryStep {
   readonly history: EditHistory
   readonly document: EditorDocument
@@ -57,7 +63,7 @@ export function undoEdit(history: EditHistory, document: EditorDocument): Histor
   if (!entry) return { history, document }
   return {
     history: { past: history.past.slice(0, -1), future: [...history.future, historyEntryOf(document)] },
-    document: edit(document, entry),
+    document: takeUp(document, entry),
   }
 }
 
@@ -66,6 +72,6 @@ export function redoEdit(history: EditHistory, document: EditorDocument): Histor
   if (!entry) return { history, document }
   return {
     history: { past: [...history.past, historyEntryOf(document)].slice(-longestPast), future: history.future.slice(0, -1) },
-    document: edit(document, entry),
+    document: takeUp(document, entry),
   }
 }

@@ -3,7 +3,7 @@ import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { EditorSession } from '../session/editor-session'
 import { CaptionMaker } from './caption-maker'
 
-test('captions go to the recording that says them, if it is still open when they are ready', async () => {
+test('captions go to the recording that says them, if it is still open when they are ready, and come back once cleared', async () => {
   const heard = vi.fn<() => Promise<unknown>>()
   const appApi = { getAppSetting: () => null, setAppSetting: () => true, setCurrentVideoPath: async () => ({ success: true }), generateAutoCaptions: heard }
   vi.stubGlobal('window', { appApi, addEventListener() {} })
@@ -26,4 +26,9 @@ test('captions go to the recording that says them, if it is still open when they
   heard.mockResolvedValueOnce(answer)
   await captions.generate()
   expect(shown()).toEqual(['Hello'])
+
+  captions.clear()
+  expect([shown(), session.state.document.autoCaptionSettings.enabled]).toEqual([[], false])
+  session.undo()
+  expect([shown(), session.state.document.autoCaptionSettings.enabled]).toEqual([['Hello'], true])
 })
