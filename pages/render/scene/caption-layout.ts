@@ -68,7 +68,7 @@ export const captionFontWeight = 400
 export const captionLineHeightFactor = 1.32
 const captionReferenceWidthPx = (1920 * defaultAutoCaptionSettings.maxWidth) / 100
 
-export const captionBoxWidthPx = (frameWidth: number, maxWidth: number) => Math.max(1, (frameWidth * maxWidth) / 100)
+const captionBoxWidthPx = (frameWidth: number, maxWidth: number) => Math.max(1, (frameWidth * maxWidth) / 100)
 /** A wider box has larger letters. */
 export const captionFontSizePx = (fontSize: number, frameWidth: number, maxWidth: number) =>
   Math.max(14, fontSize * (captionBoxWidthPx(frameWidth, maxWidth) / captionReferenceWidthPx))

@@ -1,7 +1,7 @@
 import type { AutoCaptionSettings, CaptionCue } from '../../model/captions'
 import { captionFont, captionTextMeasure } from './caption-font'
 import {
-  captionBoxPadding, captionBoxRadiusPx, captionBoxWidthPx, captionFontSizePx, captionLineHeightFactor, captionMaxLineWidthPx,
+  captionBoxPadding, captionBoxRadiusPx, captionFontSizePx, captionLineHeightFactor, captionMaxLineWidthPx,
   captionWordLook, layoutCaptionBlock, type CaptionBlockLayout,
 } from './caption-layout'
 import type { CaptionContent, StillLayer } from './layers'
@@ -49,12 +49,13 @@ export function captionLayer({ autoCaptions: cues, autoCaptionSettings: settings
   return { kind: 'still', id: 'captions', place, opacity: block.opacity, ...known.box }
 }
 
-function captionBox(block: CaptionBlockLayout, settings: AutoCaptionSettings, layoutWidth: number, fontPx: number, scale: number): Box {
+function captionBox(block: CaptionBlockLayout, settings: AutoCaptionSettings, layoutWidth: number, fontPx: number, usualScale: number): Box {
   const padding = captionBoxPadding(fontPx)
   const lineHeight = captionLineHeightFactor * fontPx
   const measure = captionTextMeasure(settings.fontFamily, fontPx)
-  const widest = Math.max(...block.visibleLines.map(({ width }) => width))
-  const width = Math.min(captionBoxWidthPx(layoutWidth, settings.maxWidth), widest) + 2 * padding.x
+  const width = Math.max(...block.visibleLines.map((line) => line.width)) + 2 * padding.x
+  // In an upright film a single word may be wider than the frame.
+  const scale = usualScale * Math.min(1, (0.95 * layoutWidth) / width)
   const height = block.visibleLines.length * lineHeight + 2 * padding.y
   const content: CaptionContent = {
     type: 'caption',
