@@ -38,7 +38,8 @@ describe('a wallpaper', () => {
   })
 
   it('may be a video', async () => {
-    expect(['clip.MP4?t=3', 'clip.mp4.png', '', 'http://127.0.0.1:9/video?path=%2Fa.webm'].map(isVideoPath)).toEqual([true, false, false, true])
+    const videos = ['clip.MP4?t=3', 'http://127.0.0.1:9/video?path=%2Fa.webm', '/home/me/Why?.mp4', 'file:///home/me/Why%3F.mp4']
+    expect([...videos, 'clip.mp4.png', ''].map(isVideoPath)).toEqual([true, true, true, true, false, false])
     expect(await resolveMediaSourceUrl('/home/me/a b.mp4')).toBe('http://127.0.0.1:9/video?path=%2Fhome%2Fme%2Fa%20b.mp4')
     expect(await resolveMediaSourceUrl('/wallpapers/wispysky.mp4')).toBe('/wallpapers/wispysky.mp4')
   })

@@ -13,11 +13,9 @@ const imageTypes: Record<string, string> = {
 
 const VIDEO_FILE_PATTERN = /\.(avi|m4v|mkv|mov|mp4|webm)$/i
 
+/** Only addresses have a query: a file's name may hold a question mark. */
 export const isVideoPath = (value: string | null | undefined): boolean =>
-  Boolean(value) && !/^(data|#|linear-|radial-)/.test(value!) && VIDEO_FILE_PATTERN.test(servedPath(value!).split('?')[0]!)
-
-/** Addresses of the media server carry the file's name in their query. */
-const servedPath = (value: string) => (/^https?:/i.test(value) ? (toLocalMediaPath(value) ?? value) : value)
+  Boolean(value) && !/^(data|#|linear-|radial-)/.test(value!) && VIDEO_FILE_PATTERN.test(toLocalMediaPath(value!) ?? value!.split('?')[0]!)
 
 /** What the packaged folder holds; any other absolute path is a file of the user's. */
 export const isAppAssetPath = (value: string): boolean => value.startsWith('/wallpapers/') || value.startsWith('/app-icons/')
