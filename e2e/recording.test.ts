@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { CaptureSource } from '../bridge/records'
 import type { CursorTelemetrySample } from '../pages/model/cursor'
+import { normalizeCaptureSource } from '../pages/recorder/source/capture-source'
 import { makePlainBuild, makeUserDataDir, TestApplication } from './support/application'
 import { ClockWindow, readClock, type ClockPicture } from './support/clock-window'
 import { lengthSecOf } from './support/film'
@@ -98,7 +99,7 @@ const distance = (moment: number, { after, until }: { after: number; until: numb
 describe('sources', () => {
   test('are the screen and the windows of others, each with its picture, also when covered', async () => {
     await openWindow({ x: 100, y: 100, width: 500, height: 300, title: 'Lower', colour: 0xc02020 })
-    await openWindow({ x: 120, y: 120, width: 500, height: 300, title: 'Upper', colour: 0x20c020 })
+    const upper = await openWindow({ x: 120, y: 120, width: 500, height: 300, title: 'Upper', colour: 0x20c020 })
     await findSource('Upper')
     const sources: CaptureSource[] = await page.evaluate(() => window.appApi!.getSources({ thumbnailSize: { width: 200, height: 200 } }))
     expect(sources.map(({ name, sourceType }) => [name, sourceType])).toEqual([
@@ -115,6 +116,10 @@ describe('sources', () => {
     expect(colours[0].slice(0, 2)).toEqual([200, 125])
     const names: CaptureSource[] = await page.evaluate(() => window.appApi!.getSources({ thumbnailSize: { width: 0, height: 0 } }))
     expect(names.map(({ thumbnail }) => thumbnail)).toEqual([null, null, null])
+
+    // Two windows of one browser are told apart by what stands before its name.
+    await screen.tell('xdotool', 'set_window', '--name', 'Shopping list — Browser', String(upper.id))
+    expect(normalizeCaptureSource(await findSource('Shopping list — Browser')).name).toBe('Shopping list — Browser')
   })
 })
 

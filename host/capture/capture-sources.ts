@@ -85,6 +85,8 @@ async function listWindows(
     id: `window:${id}:0`,
     name: title,
     originalName: title,
+    // Here the application's name stands behind the title, and pages look for it in front.
+    windowTitle: title,
     display_id: await displayOfWindow(display, id),
     thumbnail: await windowThumbnail(display, id, largest).catch(() => null),
     appIcon: withIcons ? await readWindowIcon(display, id).catch(() => null) : null,
