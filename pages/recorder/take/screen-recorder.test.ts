@@ -413,6 +413,21 @@ describe('the recorder', () => {
     if (told) expect([...messages, ...bench.notices]).toEqual([told].flat())
   })
 
+  it('asks for another source only until the next take begins', async () => {
+    const bench = createHost({ startNativeScreenRecording: { success: false, message: 'The window is gone.', isFinal: true, chooseAgain: true } })
+    let read = () => {}
+    const recorder = new ScreenRecorder(bench.host, { alert: () => new Promise((resolve) => { read = resolve }), toast: () => {} })
+    recorder.toggle()
+    await settle()
+    bench.answers.startNativeScreenRecording = { success: true, startedAtMs: Date.now() }
+    recorder.toggle()
+    await settle()
+    read()
+    await settle()
+    expect(recorder.state.getState().phase).toBe('recording')
+    expect(bench.asked).not.toContain('openSourceSelector')
+  })
+
   it('records the microphone from the request to go on until a moment after a pause, and says what of it belongs to the film', async () => {
     const bench = createHost({ startNativeScreenRecording: { success: true, microphoneFallbackRequired: true, startedAtMs: Date.now() } })
     const recorder = new ScreenRecorder(bench.host, { alert: () => Promise.resolve(), toast: () => {} })

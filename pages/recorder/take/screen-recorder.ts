@@ -272,10 +272,9 @@ export class ScreenRecorder {
     } catch (error) {
       if (prepared) await letGo(prepared, this.host)
       await this.host.setRecordingState(false).catch(() => {})
-      if (!(error instanceof StartAlreadyExplained)) {
-        const told = this.messages.alert(error instanceof Error ? `Failed to start recording: ${error.message}` : 'Failed to start recording')
-        if (error instanceof SourceGone) void told.then(() => this.host.openSourceSelector())
-      }
+      const text = error instanceof Error ? `Failed to start recording: ${error.message}` : 'Failed to start recording'
+      if (error instanceof SourceGone) void this.askForSource(text)
+      else if (!(error instanceof StartAlreadyExplained)) void this.messages.alert(text)
       return 'failed'
     }
   }
@@ -500,8 +499,14 @@ export class ScreenRecorder {
 
   private async explain({ reason, message }: RecordingInterruption): Promise<void> {
     if (reason !== 'window-unavailable') return this.messages.toast('error', message)
-    await this.messages.alert(message)
-    await this.host.openSourceSelector()
+    await this.askForSource(message)
+  }
+
+  /** Who reads this only during the next take has chosen a source long since, and films the screen. */
+  private async askForSource(text: string): Promise<void> {
+    const { run } = this
+    await this.messages.alert(text)
+    if (run === this.run) await this.host.openSourceSelector()
   }
 
   /** The window goes away: the take ends and stays in the recordings folder. */
