@@ -109,6 +109,11 @@ const orders: Order[] = [
     asked: ['startCountdown', 'cancelCountdown'], ends: 'idle',
   },
   {
+    name: 'a stop before the countdown has begun',
+    steps: [hold('getSelectedSource'), record, settle, trayStop, settle, answer('getSelectedSource')],
+    asked: ['cancelCountdown'], ends: 'idle',
+  },
+  {
     name: 'a countdown that is called off lets go of the camera',
     steps: [({ recorder }) => recorder.setWebcam({ webcamEnabled: true }), hold('startCountdown'), record, settle, trayStop],
     asked: ['startCountdown', 'openPageRecording', 'cancelCountdown', 'discardPageRecording'], ends: 'idle',

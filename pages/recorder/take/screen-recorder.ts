@@ -182,6 +182,7 @@ export class ScreenRecorder {
   }
 
   private async count(): Promise<TakeEvent> {
+    const { run } = this
     const { countdownDelay } = this.state.getState()
     const prepared = this.prepared = this.prepare().catch(() => null)
     // Where the desktop asks what to record, it does so before the seconds are counted, not under their number.
@@ -190,7 +191,8 @@ export class ScreenRecorder {
       await this.letGoOfPrepared()
       return 'failed'
     }
-    if (countdownDelay <= 0) return 'done'
+    // Called off before there were seconds to be called off.
+    if (countdownDelay <= 0 || run !== this.run) return 'done'
     const answer = await this.host.startCountdown(countdownDelay).catch(() => null)
     // One that fails is no reason to record nothing.
     if (!answer?.cancelled) return 'done'
