@@ -1,3 +1,4 @@
+import type { Release } from '../desktop/desktop'
 import { filmClock } from './capture/cursor-telemetry'
 import { coverInFilm } from './capture/direct-capture'
 import { stopNativeRecording } from './capture/native-recorder'
@@ -5,12 +6,18 @@ import { runningCapture } from './capture/running-capture'
 import { cancelCountdown } from './windows/countdown'
 import { letMouseThroughBar, showHudWindow } from './windows/hud-window'
 import { noteRecorder } from './recording-state'
+import { getDesktop } from './running-desktop'
 import { markCaptureVideoStart, stopCapturedFilm } from './steps/capture-session'
 import { updateTray } from './windows/tray'
 import { getHudWindow } from './windows/window-registry'
 
+let letSleep: Release = () => {}
+
 /** Called whenever a recording starts or stops: the tray, the bar and the services follow. */
 export function handleRecordingStateChange(recording: boolean, sourceName: string): void {
+  letSleep()
+  // Who only speaks or watches touches nothing for minutes: the film would go on with the lock screen.
+  letSleep = recording ? getDesktop().system.keepAwake('Recording the screen') : () => {}
   letMouseThroughBar(!recording)
   // Where the bar is to stand next, the film shows what lies behind it before it comes.
   getHudWindow()?.guardPlace(recording ? coverInFilm() : null)
