@@ -151,12 +151,14 @@ test('after a crash of its page the bar comes back, and Home when it was recordi
   expect(application.output).toContain('Tavrix ends after a fault: The page ended unexpectedly')
 })
 
-test('a bar stays where it was dragged, and the next one comes there too', async () => {
+test('a bar stays where it was dragged, on each workspace, and the next one comes there too', async () => {
   const bar = await openBar()
+  const shownBar = () => waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
   const place = async () => {
-    const { x, y } = await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+    const { x, y } = await shownBar()
     return { x, y }
   }
+  const isOnEachWorkspace = async () => (await screen.tell('xprop', '-id', String((await shownBar()).id), '_NET_WM_DESKTOP')).includes('4294967295')
   const from = await place()
   const dragged = { x: from.x - 200, y: from.y - 300 }
   const standsAt = async (spot: typeof from) => JSON.stringify(await place()) === JSON.stringify(spot)
@@ -170,11 +172,13 @@ test('a bar stays where it was dragged, and the next one comes there too', async
     return standsAt(dragged)
   }, { everyMs: 1000 })
   await pause(500)
+  expect(await isOnEachWorkspace()).toBe(true)
 
   await openEditor(bar)
   await application.page('editor')
   await newRecording('editor')
   await waitFor('the bar where it was', () => standsAt(dragged))
+  await waitFor('the bar on each workspace', isOnEachWorkspace)
 
   // A bar that is stored behind the editor makes way for a new one.
   await setPhase(bar, 'finishing')

@@ -38,6 +38,7 @@ export class XWindow {
   private edges: Edges = none
   private framed = true
   private focusable = true
+  private onEveryWorkspace = false
   /** Presses under way that no hand has made. */
   private unasked = 0
   private title = ''
@@ -220,8 +221,8 @@ export class XWindow {
   }
 
   setEveryWorkspace(): void {
+    this.onEveryWorkspace = true
     this.setState(['_NET_WM_STATE_STICKY'], true)
-    this.x.setNumbers(this.id, '_NET_WM_DESKTOP', 'CARDINAL', [everyWorkspace])
   }
 
   /** The window manager's frame window is cut as well, or it would show where the window does not. */
@@ -347,6 +348,8 @@ export class XWindow {
 
   private writeStates(): void {
     this.x.setNumbers(this.id, '_NET_WM_STATE', 'ATOM', [...this.states].map((name) => this.x.atom(name)))
+    // Window managers forget it with a window that is hidden.
+    if (this.onEveryWorkspace) this.x.setNumbers(this.id, '_NET_WM_DESKTOP', 'CARDINAL', [everyWorkspace])
   }
 
   private get shownOutline(): Rectangle[] | null {

@@ -179,6 +179,8 @@ async function createHudWindow(): Promise<DesktopWindow> {
       ...overlayLook,
       inTaskbar: false,
       focusable: false,
+      // Wherever the user goes on, Stop is in sight.
+      onAllWorkspaces: true,
     },
     (opened) => {
       const bar = barOf(opened)
