@@ -6,6 +6,7 @@ import { toast } from 'sonner'
 import { errorText } from '../../../bridge/error-text'
 import type { AppApi } from '../../../bridge/operations'
 import { ProjectsList } from '../../home/library/projects-list'
+import { chooseRecordingsFolder } from '../../shell/choose-recordings-folder'
 import { useScopedTranslator } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
 import { restWhile } from '../../shell/rest-while'
@@ -102,7 +103,7 @@ export function IdleControls({ recorder, state, ...camera }: ControlsProps & Cam
         supportsHudCaptureProtection={environment.platform !== null && environment.platform !== 'linux'}
         hideHudFromCapture={environment.hideHudFromCapture}
         onToggleHudCaptureProtection={() => void environment.toggleHudCaptureProtection()}
-        onChooseRecordingsDirectory={() => void pageObjects.appApi?.chooseRecordingsDirectory().catch(() => {})}
+        onChooseRecordingsDirectory={() => void chooseRecordingsFolder()}
         onOpenVideoFile={library.openVideoFile}
         onOpenProjectBrowser={() => void library.refresh().then(() => coordinator.requestOpen('projects'))}
         appVersion={environment.appVersion}
