@@ -109,7 +109,7 @@ function TakeControls({ recorder, state }: ControlsProps) {
   return (
     <RecordingControls
       paused={paused}
-      microphoneEnabled={state.microphoneEnabled}
+      microphoneEnabled={state.microphoneEnabled && !state.microphoneIsMissing}
       elapsed={elapsed}
       onPauseResume={() => recorder?.send(paused ? 'resume' : 'pause')}
       onStopRecording={() => {

@@ -183,11 +183,14 @@ const orders: Order[] = [
     steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => vi.advanceTimersByTimeAsync(600), stop],
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, appendPageRecording: { success: false, message: 'The disk is full.' } },
     asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'finishMicrophoneRecording', 'hudOverlayClose'],
-    ends: 'idle', told: 'The disk is full. The microphone is no longer recorded.',
+    ends: 'idle', told: ['The disk is full. The microphone is no longer recorded.', 'The disk is full. From then on the microphone was not recorded.'],
   },
   {
     name: 'a microphone that is pulled out: the take goes on, and the user learns of it',
-    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => microphone.dispatchEvent(new Event('ended'))],
+    steps: [
+      ({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => microphone.dispatchEvent(new Event('ended')), settle,
+      ({ recorder }) => expect(recorder.state.getState().microphoneIsMissing).toBe(true),
+    ],
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true } },
     asked: [...begun, 'openMicrophoneRecording'], ends: 'recording',
     told: 'The connection to the microphone was lost. The microphone is no longer recorded.',
@@ -306,9 +309,9 @@ const orders: Order[] = [
     steps: [({ recorder }) => {
       camera = workingCamera
       recorder.setWebcam({ webcamEnabled: true })
-    }, record, settle, () => workingCamera.dispatchEvent(new Event('ended'))],
-    asked: ['startCountdown', 'openPageRecording', 'start'], ends: 'recording',
-    told: 'The connection to the camera was lost. The camera is no longer recorded.',
+    }, record, settle, () => workingCamera.dispatchEvent(new Event('ended')), settle, stop],
+    asked: ['startCountdown', 'openPageRecording', 'start', 'stop', 'finishPageRecording', 'setCurrentVideoPath', 'switchToEditor', 'hudOverlayClose'], ends: 'idle',
+    told: ['The connection to the camera was lost. The camera is no longer recorded.', 'The connection to the camera was lost. From then on the camera was not recorded.'],
   },
   {
     name: 'nothing chosen: the main screen is recorded',

@@ -30,6 +30,8 @@ export interface ScreenRecorderState extends RecorderSettings {
   phase: TakePhase
   /** Runs with the take. */
   clock: RecordedTime | null
+  /** The take goes on without the voice that was wanted. */
+  microphoneIsMissing: boolean
 }
 
 /** How the recorder speaks to the user. */
@@ -70,7 +72,7 @@ const phaseForHost: Record<TakePhase, RecorderPhase> = {
 }
 
 export const idleRecorder: ScreenRecorderState = {
-  phase: 'idle', clock: null, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
+  phase: 'idle', clock: null, microphoneIsMissing: false, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
 }
 
 export class ScreenRecorder {
@@ -97,6 +99,8 @@ export class ScreenRecorder {
   private startCalledOff = new AbortController()
   private interruption: RecordingInterruption | null = null
   private trouble: string | null = null
+  /** What has ended before the take, for who had hidden the bar or looked elsewhere. */
+  private losses: string[] = []
   private microphoneProfile: MicrophoneProfile = 'processed'
   private requestedProfile: string | null = null
   private fallbackTold = false
@@ -237,6 +241,8 @@ export class ScreenRecorder {
   private async start(): Promise<TakeEvent> {
     this.interruption = null
     this.trouble = null
+    this.losses = []
+    this.state.setState({ microphoneIsMissing: false })
     this.startCalledOff = new AbortController()
     let prepared: PreparedTake | null = null
     try {
@@ -298,9 +304,12 @@ export class ScreenRecorder {
   private async startCapture(platform: string, { choice, name, options, program: loaded }: PreparedTake): Promise<ScreenCapture> {
     const { source } = choice
     const systemPicks = source.id === linuxPortalSource.id
-    const onMissing = (what: 'system-audio' | 'microphone') => void this.messages.alert(what === 'microphone'
-      ? 'Microphone access was denied. Recording will continue without microphone audio.'
-      : 'System audio is not available for this source. Recording will continue without system audio.')
+    const onMissing = (what: 'system-audio' | 'microphone') => {
+      if (what === 'microphone') this.state.setState({ microphoneIsMissing: true })
+      void this.messages.alert(what === 'microphone'
+        ? 'Microphone access was denied. Recording will continue without microphone audio.'
+        : 'System audio is not available for this source. Recording will continue without system audio.')
+    }
     let programFailed = false
     if (systemPicks ? loaded : await this.hasCaptureProgram(platform, source)) {
       try {
@@ -358,15 +367,23 @@ export class ScreenRecorder {
       deviceId: this.state.getState().microphoneDeviceId,
       profile: this.microphoneProfile,
       requestedProfile: this.requestedProfile,
-      onTrouble: (message) => this.messages.toast('error', `${message} The microphone is no longer recorded.`, longToast),
+      onTrouble: (message) => {
+        this.state.setState({ microphoneIsMissing: true })
+        this.lose('microphone', message)
+      },
     }
   }
 
   private webcamChoice(): WebcamChoice {
     return {
       deviceId: this.state.getState().webcamDeviceId,
-      onTrouble: (message) => this.messages.toast('error', `${message} The camera is no longer recorded.`, longToast),
+      onTrouble: (message) => this.lose('camera', message),
     }
+  }
+
+  private lose(what: 'microphone' | 'camera', reason: string): void {
+    this.losses.push(`${reason} From then on the ${what} was not recorded.`)
+    this.messages.toast('error', `${reason} The ${what} is no longer recorded.`, longToast)
   }
 
   private async startMicrophoneTrack(opened: MicrophoneTrack | null, capture: ScreenCapture, clock: RecordedTime): Promise<MicrophoneTrack | null> {
@@ -384,6 +401,7 @@ export class ScreenRecorder {
       return track
     } catch (error) {
       await track?.discard()
+      this.state.setState({ microphoneIsMissing: true })
       const refused = error instanceof DOMException && ['NotAllowedError', 'SecurityError'].includes(error.name)
       const reason = refused ? 'Microphone permission denied' : describeError(error)
       this.messages.toast('error', `${reason}. Recording will continue without microphone audio.`, {
@@ -453,7 +471,8 @@ export class ScreenRecorder {
 
   private noticeFor({ lack }: ScreenCapture): string | null {
     if (this.interruption) return endings[this.interruption.reason] ?? this.interruption.message
-    return this.trouble ? `${this.trouble} The recording was stopped; what was recorded until then is kept.` : (lack ?? null)
+    if (this.trouble) return `${this.trouble} The recording was stopped; what was recorded until then is kept.`
+    return [...(lack ? [lack] : []), ...this.losses].join(' ') || null
   }
 
   /** The camera is part of the take from the beginning, though it may be stored a little later. */
