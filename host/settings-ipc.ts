@@ -72,8 +72,11 @@ export function registerSettingsIpc(): void {
       systemAudioEnabled: stored.systemAudioEnabled === true,
     }
   })
-  handle(appApiOperations.setRecordingPreferences, (_page, preferences: Partial<RecordingPreferences>) =>
-    reportWrite(recordingsSettings.merge({ ...preferences }), 'Failed to save recording preferences:'))
+  handle(appApiOperations.setRecordingPreferences, (_page, preferences: Partial<RecordingPreferences>) => {
+    // Without a name it is the system's own microphone, whichever was chosen before.
+    const isTheSystems = preferences.microphoneDeviceId === '' && { microphoneDeviceId: undefined }
+    return reportWrite(recordingsSettings.merge({ ...preferences, ...isTheSystems }), 'Failed to save recording preferences:')
+  })
   handle(appApiOperations.getRecordingAudioLabConfig, readBrowserMicProfile)
 
   handle(appApiOperations.getCountdownDelay, async () => {

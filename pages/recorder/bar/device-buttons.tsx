@@ -30,7 +30,7 @@ export function MicrophoneButton({ recorder, state }: ControlsProps) {
   // The stored microphone has gone: the take is made with the one that is shown.
   useEffect(() => {
     if (microphoneEnabled && devices?.length && storedId(selectedDeviceId) !== microphoneDeviceId) {
-      recorder?.setSound({ microphoneDeviceId: storedId(selectedDeviceId) })
+      recorder?.replaceMicrophone(storedId(selectedDeviceId))
     }
   }, [recorder, devices, microphoneEnabled, microphoneDeviceId, selectedDeviceId])
 

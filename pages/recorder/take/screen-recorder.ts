@@ -161,7 +161,14 @@ export class ScreenRecorder {
   /** Sound settings hold in the next window too. */
   setSound(settings: Partial<CaptureSettings>): void {
     this.state.setState(settings)
-    void this.host.setRecordingPreferences(settings).catch(() => {})
+    // What has no value doesn't reach the host, where the microphone of before would stay the chosen one.
+    const told = 'microphoneDeviceId' in settings ? { ...settings, microphoneDeviceId: settings.microphoneDeviceId ?? '' } : settings
+    void this.host.setRecordingPreferences(told).catch(() => {})
+  }
+
+  /** For one that has gone: the take is made with this one. The user's own choice holds again when it is back. */
+  replaceMicrophone(microphoneDeviceId: string | undefined): void {
+    this.state.setState({ microphoneDeviceId })
   }
 
   setWebcam(settings: Partial<Pick<RecorderSettings, 'webcamEnabled' | 'webcamDeviceId'>>): void {
