@@ -4,14 +4,15 @@ import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { StreamableHTTPClientTransport, StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js'
 import * as z from 'zod/mini'
 import type { AvatarAccountAnswer, AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
 import { waitForAvatarAuthCode } from './auth-callback'
 import { takeFinishedClip, type Tell } from './avatar-clips'
-import { avatarUploadContentType, callAvatarService, MCP_URL, orNoAnswer, UPLOAD_MS } from './avatar-service'
+import { avatarUploadContentType, callAvatarService, isPassing, MCP_URL, NoAnswer, orNoAnswer, UPLOAD_MS } from './avatar-service'
 import { AvatarOAuthProvider, forgetAvatarAuth } from './oauth-provider'
 import type { ClipOrder } from './ordered-clips'
 
@@ -26,6 +27,14 @@ let waiting: AbortController | null = null
 
 const signedOut = () => new UnauthorizedError('You are not signed in to HeyGen any more. Connect your account again.')
 
+/** What the protocol's client fails with when the service is slow or busy, or has forgotten the connection (404). */
+function plainCause(error: unknown): unknown {
+  const { RequestTimeout, ConnectionClosed } = ErrorCode
+  const passes = error instanceof McpError ? error.code === RequestTimeout || error.code === ConnectionClosed
+    : error instanceof StreamableHTTPError && error.code !== undefined && (error.code === 404 || isPassing(error.code))
+  return passes ? new NoAnswer(error) : orNoAnswer(error)
+}
+
 /** @param mayAskUser without it, a sign-in that no longer holds is a failure, and no browser opens */
 async function connectAvatarMcp({ mayAskUser }: { mayAskUser: boolean }): Promise<Client> {
   if (connection) return connection.client
@@ -36,7 +45,7 @@ async function connectAvatarMcp({ mayAskUser }: { mayAskUser: boolean }): Promis
   try {
     return await open(provider, first)
   } catch (error) {
-    if (!(error instanceof UnauthorizedError)) throw orNoAnswer(error)
+    if (!(error instanceof UnauthorizedError)) throw plainCause(error)
     if (!mayAskUser) throw signedOut()
   }
   const wait = new AbortController()
@@ -81,7 +90,7 @@ async function callTool<Data>(client: Client, name: string, args: Record<string,
   } catch (error) {
     // The next call connects anew.
     await letGo()
-    throw error instanceof UnauthorizedError ? signedOut() : orNoAnswer(error)
+    throw error instanceof UnauthorizedError ? signedOut() : plainCause(error)
   }
 }
 

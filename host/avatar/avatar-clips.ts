@@ -14,7 +14,7 @@ import { writeWhole } from '../storage/json-file'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { isPathInside } from '../media/recording-files'
 import { onQuit } from '../quit'
-import { NoAnswer, orNoAnswer } from './avatar-service'
+import { NoAnswer, orNoAnswer, refusal } from './avatar-service'
 import type { ClipOrder } from './ordered-clips'
 
 const avatarsDir = join(USER_DATA_DIR, 'avatars')
@@ -49,6 +49,9 @@ onQuit('the talking heads', async () => {
   await Promise.allSettled(running)
 })
 
+/** The service takes longer than anybody waits here: its clip can still be fetched later. */
+export class NotDoneYet extends NoAnswer {}
+
 export interface WantedClip extends Pick<ClipOrder, 'videoId' | 'transparent'> {
   askStatus: () => Promise<ClipStatus>
   tell: Tell
@@ -69,7 +72,7 @@ export async function takeFinishedClip(clip: WantedClip): Promise<AvatarResult> 
     }
     clip.tell(`Generating… ${waitedSec}s`)
   }
-  return { ok: false, error: 'Timed out waiting for HeyGen (10 min)' }
+  throw new NotDoneYet(undefined, 'Timed out waiting for HeyGen (10 min)')
 }
 
 /** Null while the service is at it. */
@@ -122,7 +125,7 @@ async function download(url: string, path: string): Promise<void> {
   const signal = AbortSignal.any([idle.signal, quitting.signal])
   try {
     const response = await fetch(url, { signal })
-    if (!response.ok || !response.body) throw new Error(`Download ${response.status}`)
+    if (!response.ok || !response.body) throw refusal('Download', response.status)
     await pipeline(Readable.fromWeb(response.body as ReadableStream), counted, createWriteStream(path), { signal })
   } catch (error) {
     throw signal.aborted ? signal.reason : orNoAnswer(error)

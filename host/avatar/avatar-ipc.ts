@@ -9,7 +9,7 @@ import { appendDebugLog } from '../debug-log'
 import { pickFile } from '../library/media-pickers'
 import { isReadableMediaPath } from '../media/approved-media'
 import { plainFailure, saysDiskFull } from '../storage/plain-failure'
-import { clipCreatedAt, type Tell } from './avatar-clips'
+import { clipCreatedAt, NotDoneYet, type Tell } from './avatar-clips'
 import { getAvatarApiKey, NoAnswer } from './avatar-service'
 import { fetchAvatarGroupLooks, fetchAvatarGroups, generateAvatarViaRest, takeClipOfKey } from './key-client'
 import { hasAvatarTokens } from './oauth-provider'
@@ -76,7 +76,8 @@ function startJob(page: DesktopWindow, recordingPath: string | undefined, make: 
       const isFull = saysDiskFull(errorText(error))
       isOver = !(isFull || error instanceof NoAnswer) || recordingPath === undefined || !await findOrder(recordingPath)
       if (isOver) return failure(error)
-      const why = isFull ? 'The disk is full. Free some space' : 'HeyGen cannot be reached. Check your connection'
+      const why = isFull ? 'The disk is full. Free some space'
+        : error instanceof NotDoneYet ? 'HeyGen needs more than 10 minutes. Wait a while' : 'HeyGen cannot be reached. Check your connection'
       return { ok: false, error: `${why}, then open this recording again from Home: its avatar still comes.` }
     })
     log(`avatar: ${result.ok ? `ok ${result.path}` : `FAIL ${result.error}`}`)

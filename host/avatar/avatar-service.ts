@@ -27,10 +27,16 @@ export async function getAvatarApiKey(): Promise<string | null> {
 
 /** Nothing is wrong with what was asked: it may be asked again. */
 export class NoAnswer extends Error {
-  constructor(cause: unknown) {
-    super('HeyGen cannot be reached. Check your connection, then try again.', { cause })
+  constructor(cause?: unknown, message = 'HeyGen cannot be reached. Check your connection, then try again.') {
+    super(message, { cause })
   }
 }
+
+/** A service that has too much to do, or fails for a moment, says nothing of what was asked. */
+export const isPassing = (status: number) => status === 429 || status >= 500
+
+export const refusal = (what: string, status: number): Error =>
+  isPassing(status) ? new NoAnswer(undefined, `${what} ${status}`) : new Error(`${what} ${status}`)
 
 /** `fetch` fails with one type only, whatever broke the connection. */
 export const orNoAnswer = (error: unknown) => (error instanceof TypeError ? new NoAnswer(error) : error)

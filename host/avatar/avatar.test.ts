@@ -156,10 +156,16 @@ test('a connection that breaks again and again loses no clip, as long as it come
   expect(await clip).toMatchObject({ ok: true })
 })
 
-test('a clip that did not reach its window comes when the recording is opened again', async () => {
+test.each([
+  ['that nobody can reach', 'cut' as const, /^HeyGen cannot be reached/],
+  ['that has too much to do', { status: 503 }, /^HeyGen cannot be reached/],
+  ['that takes its time', answered({ data: { status: 'waiting' } }).answer, /^HeyGen needs more than 10 minutes/],
+])('a clip of a service %s comes when the recording is opened again', async (_, answer, why) => {
   const recordingPath = join(userDataDir, 'recordings', 'recording-1.mp4')
-  service.steer(STATUS, { answer: 'cut' })
-  expect(await generate({ talkingPhotoId: 'ada-office', transparent: true, recordingPath })).toMatchObject({ ok: false, error: expect.stringContaining('open this recording again') })
+  service.steer(STATUS, { answer })
+  const late = await generate({ talkingPhotoId: 'ada-office', transparent: true, recordingPath })
+  expect(late).toEqual({ ok: false, error: expect.stringMatching(why) })
+  expect(late).toEqual({ ok: false, error: expect.stringContaining('open this recording again') })
   service.steer(STATUS)
   expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: true, format: 'webm' })
   expect(await host.ask('avatar:resume', recordingPath)).toBeNull()
@@ -218,6 +224,18 @@ test('by account, the user signs in once in the browser, and only their own answ
   expect(clip.format).toBe('webm')
   expectCutOut(clip)
   expect(service.received.some(({ body }) => JSON.stringify(body)?.includes('"outputFormat":"webm"'))).toBe(true)
+
+  const [recordingPath, calls, clips] = [join(userDataDir, 'recordings', 'recording-2.mp4'), 'POST /mcp/v1/', 'GET /clips/:id']
+  service.steer(clips, { answer: 'cut' })
+  expect(await generate({ talkingPhotoId: 'ada-office', useMcp: true, recordingPath })).toMatchObject({ ok: false })
+  service.steer(clips)
+  // One that has too much to do, and one that has forgotten the connection.
+  for (const status of [503, 404]) {
+    service.steer(calls, { answer: { status } })
+    expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: false, error: expect.stringContaining('open this recording again') })
+  }
+  service.steer(calls)
+  expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: true })
 
   // The service has ended the sign-in.
   service.signIns.tokens.clear()
