@@ -107,6 +107,16 @@ test('a report takes the host’s files along, and its media follow; what cannot
   expect(uploads.isUploadingMedia()).toBe(false)
 })
 
+test('a report is filed once, also where the service has refused to look for similar ones', async () => {
+  await owner()
+  const similar = 'POST /api/v1/reports/similar'
+  service.steer(similar, { answer: { status: 404 } })
+  expect(await desktop.ask('wrenlow:find-similar-issues', { repoId: 'repo-tavrix', text: 'It stops' })).toBeNull()
+  service.steer(similar)
+  expect(await submit()).toMatchObject({ ok: true })
+  expect(service.to(filing)).toHaveLength(1)
+})
+
 test('the menu’s report opens in the window in front, or in Home with that window’s picture', async () => {
   const { openReportSheet, takePendingReport } = await import('./report-command')
   const { keepWindow } = await import('../windows/window-registry')

@@ -25,7 +25,7 @@ export interface ServiceCall {
 
 const endedSessions = new Set<string>()
 
-/** Whether the service has refused a call because it no longer knows this session. */
+/** Whether the service has refused the last call because it no longer knows this session. */
 export const hasSessionEnded = (sessionId: string) => endedSessions.has(sessionId)
 
 export const QUICK_MS = 15_000
@@ -43,7 +43,9 @@ export async function callService(to: string, { auth, body, method = 'POST', lim
       body: body === undefined ? undefined : JSON.stringify(body),
       signal: limitMs ? AbortSignal.timeout(limitMs) : undefined,
     })
+    // It answers so to other things too, and may take the session at the next call: that must not be made twice.
     if (sessionId && (response.status === 401 || response.status === 404)) endedSessions.add(sessionId)
+    else if (sessionId) endedSessions.delete(sessionId)
     return response
   } catch (cause) {
     throw new Error('Wrenlow cannot be reached. Check your connection, then try again.', { cause })

@@ -169,6 +169,7 @@ test('an owner whose session the service has ended gets a new one', async () => 
   const before = service.to(narrate).length
   expect([await speak(), service.to(narrate).length - before]).toEqual([{ error: 'Narration server returned 401' }, 2])
   service.steer(narrate)
+  expect([await speak(), service.to(narrate).length - before]).toEqual([spoken, 3])
 })
 
 test('an owner whose sign-in has expired cannot report, and is told apart from one without a connection', async () => {
