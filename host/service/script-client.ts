@@ -8,7 +8,7 @@ import type { CapturedEvent, CaptureSessionMeta } from '../../bridge/records'
 import type {
   CreatedIssue, NoteFrame, NoteQuestions, RefinedScript, RefineRequest, ScriptRequest, WrittenScript,
 } from '../../bridge/script-records'
-import { ask, callService, path, readEnvelope, type ServiceCall, type ServiceCallAuth } from './service-call'
+import { ask, callService, outOfReach, path, readEnvelope, type ServiceCall, type ServiceCallAuth } from './service-call'
 
 type Answered<Data> = Data | { error: string }
 
@@ -105,7 +105,7 @@ export async function requestServiceNarration(
   try {
     const response = await callService('/api/v1/tavrix/narrate', { sessionId, auth: { token: sessionId }, body: wish })
     if (!response.ok) return { error: (await readEnvelope(response))?.error || `Narration server returned ${response.status}` }
-    const wav = Buffer.from(await response.arrayBuffer())
+    const wav = Buffer.from(await response.arrayBuffer().catch((cause) => { throw outOfReach(cause) }))
     if (wav.length < WAV_HEADER_BYTES) return { error: 'Narration server returned no audio' }
     const segments = readSegments(response.headers.get('x-narration-segments'))
     return { wav, ...(segments && { segments }) }

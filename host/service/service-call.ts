@@ -33,6 +33,9 @@ export const QUICK_MS = 15_000
 /** A path whose ids cannot reach another one. */
 export const path = (texts: TemplateStringsArray, ...ids: string[]) => String.raw({ raw: texts }, ...ids.map(encodeURIComponent))
 
+/** Also for a connection that breaks on the way, which says "terminated" itself. */
+export const outOfReach = (cause: unknown) => new Error('Wrenlow cannot be reached. Check your connection, then try again.', { cause })
+
 /** Rejects, with a sentence for the user, only when the service cannot be reached. */
 export async function callService(to: string, { auth, body, method = 'POST', limitMs, sessionId }: ServiceCall = {}): Promise<Response> {
   if (!SERVICE_API_URL) throw new Error(NO_SERVICE)
@@ -48,7 +51,7 @@ export async function callService(to: string, { auth, body, method = 'POST', lim
     else if (sessionId) endedSessions.delete(sessionId)
     return response
   } catch (cause) {
-    throw new Error('Wrenlow cannot be reached. Check your connection, then try again.', { cause })
+    throw outOfReach(cause)
   }
 }
 
@@ -62,7 +65,11 @@ export type Envelope = z.infer<typeof envelope>
 
 /** Null for what is no answer of the service. */
 export async function readEnvelope(response: Response): Promise<Envelope | null> {
-  return z.safeParse(envelope, await response.json().catch(() => null)).data ?? null
+  const body: unknown = await response.json().catch((error) => {
+    if (error instanceof SyntaxError) return null
+    throw outOfReach(error)
+  })
+  return z.safeParse(envelope, body).data ?? null
 }
 
 /** `data` is null when the service refused, or answered something else than it was asked for. */

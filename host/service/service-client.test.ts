@@ -21,6 +21,7 @@ const turn = { sessionId: 'tester-session', repoId: 'repo-shop', messages: [], c
 const search = { sessionId: 'tester-session', repoId: 'repo-shop', text: 'the export stops at the last second' }
 
 const dead: Steering = { answer: 'cut' }
+const cutShort: Steering = { answer: { content: Buffer.alloc(60), headers: { 'content-length': '1000' } } }
 const says = (status: number, error?: string): Steering => ({ answer: { status, error } })
 const data = (data: unknown): Steering => ({ answer: { data } })
 const unreachable = expect.stringContaining('Wrenlow cannot be reached')
@@ -71,6 +72,7 @@ test.each<[what: string, route: string, steering: Steering, call: () => Promise<
   ['a refused script', script, says(402, 'No credit left.'), writeScript, { error: 'No credit left.' }],
   ['a script while the service fails', script, says(502), writeScript, { error: 'Script API 502' }],
   ['a script while nobody answers', script, dead, writeScript, { error: unreachable }],
+  ['a script that breaks off', script, cutShort, writeScript, { error: unreachable }],
   ['questions that were given up', questions, data({ degraded: 'timeout' }), askQuestions, { questions: [], degraded: 'timeout' }],
   ['questions while the service fails', questions, says(500), askQuestions, { error: 'Note questions API 500' }],
   ['a refinement while the service fails', 'POST /api/v1/capture-sessions/:id/refine', says(500), refine, { error: 'Refine API 500' }],
@@ -80,6 +82,7 @@ test.each<[what: string, route: string, steering: Steering, call: () => Promise<
   ['a voice', narrate, wav('[{"atSec":1,"spokenSec":0}]'), speak, { wav: Buffer.alloc(44), segments: [{ atSec: 1, spokenSec: 0 }] }],
   ['a voice whose places are unreadable', narrate, wav('[{'), speak, { wav: Buffer.alloc(44) }],
   ['a voice that says nothing', narrate, { answer: { content: Buffer.alloc(40), headers: {} } }, speak, { error: 'Narration server returned no audio' }],
+  ['a voice that breaks off', narrate, cutShort, speak, { error: unreachable }],
   ['a voice for nobody', narrate, says(401, 'Sign in.'), speak, { error: 'Sign in.' }],
   ['a voice while the service fails', narrate, says(500), speak, { error: 'Narration server returned 500' }],
 
