@@ -39,11 +39,13 @@ export async function generateCaptionCues(request: CaptionsRequest, captioning: 
 
   return withTempFolder('captions', async (folder) => {
     const files = { wav: join(folder, 'speech.wav'), output: join(folder, 'whisper') }
-    const source = await extractSpeech(videoPath, files.wav, captioning.signal)
-    const heard = await recognise(runtime, modelPath, files, request.language?.trim() || 'auto', captioning)
-    const cues = startingLater(heard, source.startMs)
-    if (cues.length === 0) throw new Error('Whisper completed, but no caption cues were produced.')
-    return { cues, sourceLabel: source.label ?? null }
+    for await (const source of extractSpeech(videoPath, files.wav, captioning.signal)) {
+      const heard = await recognise(runtime, modelPath, files, request.language?.trim() || 'auto', captioning)
+      const cues = startingLater(heard, source.startMs)
+      // Whoever records a call or a lecture may say nothing.
+      if (cues.length > 0) return { cues, sourceLabel: source.label ?? null }
+    }
+    throw new Error('Whisper completed, but no caption cues were produced.')
   })
 }
 

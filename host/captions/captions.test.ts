@@ -59,6 +59,9 @@ test('the voice is looked for where it was recorded, and its words stand in the 
     expect(Math.abs(endMs - startMs - 200)).toBeLessThan(30)
   })
 
+  // A microphone that nobody spoke into, and a recording without one.
+  writeSound(at('take.mic.wav'), 9)
+  expect(await caption(video)).toMatchObject({ sourceLabel: null, cues: [{ text: 'one' }] })
   await rm(at('take.mic.wav'))
   expect(await caption(video)).toMatchObject({ sourceLabel: null, cues: [{ text: 'one' }] })
 

@@ -31,23 +31,27 @@ async function speechSources(videoPath: string): Promise<SpeechSource[]> {
   return [...voices, { path: videoPath, startMs: 0 }, ...system, ...webcam]
 }
 
-/** Writes the recording's speech as a WAV file with one channel at 16 kHz, and tells where it came from. */
-export async function extractSpeech(videoPath: string, wavPath: string, signal: AbortSignal): Promise<SpeechSource> {
+/** Writes what may be the recording's speech as a WAV file with one channel at 16 kHz, one source after the other, until its reader has heard somebody. */
+export async function* extractSpeech(videoPath: string, wavPath: string, signal: AbortSignal): AsyncGenerator<SpeechSource> {
+  const ffmpeg = getFfmpegPath()
+  const sources = await speechSources(videoPath)
   const failures: { path: string; label?: string; error: string }[] = []
-  for (const source of await speechSources(videoPath)) {
+  for (const source of sources) {
     try {
       const { size } = await stat(source.path)
       // Where the sound begins late or has holes, it is silent: captions keep their time.
       const inTime = ['-af', 'aresample=async=1:first_pts=0']
       const args = ['-y', '-copyts', ...inputOf(source.path), '-map', '0:a:0', '-vn', ...inTime, '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
-      const { code, stderr } = await runProgram(getFfmpegPath(), args, { timeLimitMs: SHORTEST_LIMIT_MS + size / BYTES_PER_MS, signal })
-      if (code === 0) return source
-      throw new Error(stderr.trim().split('\n').at(-1) || 'FFmpeg was ended')
+      const { code, stderr } = await runProgram(ffmpeg, args, { timeLimitMs: SHORTEST_LIMIT_MS + size / BYTES_PER_MS, signal })
+      if (code !== 0) throw new Error(stderr.trim().split('\n').at(-1) || 'FFmpeg was ended')
     } catch (error) {
       signal.throwIfAborted()
       failures.push({ path: source.path, label: source.label ?? 'recording', error: errorText(error) })
+      continue
     }
+    yield source
   }
+  if (failures.length < sources.length) return
   console.warn('[auto-captions] No audio source candidate could be extracted:', failures)
   throw new Error(
     'No audio was found to transcribe in the saved recording file. Captions need an audio track. If this recording should have contained sound, the recording was saved without an audio stream.',
