@@ -9,6 +9,7 @@ import { handle, send } from '../bridge'
 import { allFiles, pickFile } from '../library/media-pickers'
 import { whenPageIsGone } from '../windows/page-gone'
 import { onQuit } from '../quit'
+import { plainFailure } from '../storage/plain-failure'
 import { generateCaptionCues } from './auto-captions'
 import { pickedProgram } from './whisper-runtime'
 import { downloadSmallModel, hasSmallModel, WHISPER_SMALL_MODEL_PATH as modelPath } from './whisper-model'
@@ -39,8 +40,9 @@ function registerModel(): void {
       return { success: true, path: modelPath }
     } catch (error) {
       console.error('Failed to download Whisper small model:', error)
-      tell(page, { status: 'error', progress: 0, path: null, error: errorText(error) })
-      return { success: false, error: errorText(error) }
+      const reason = plainFailure(errorText(error))
+      tell(page, { status: 'error', progress: 0, path: null, error: reason })
+      return { success: false, error: reason }
     }
   })
 
@@ -101,7 +103,7 @@ function registerCaptions(): void {
     } catch (error) {
       if (run.signal.aborted) return { success: false, canceled: true }
       console.error('Failed to generate auto captions:', error)
-      return { success: false, error: errorText(error), message: 'Failed to generate auto captions' }
+      return { success: false, error: plainFailure(errorText(error)), message: 'Failed to generate auto captions' }
     } finally {
       running.delete(run)
       stopListening()

@@ -29,7 +29,10 @@ beforeEach(async () => {
   await writeFile(model, 'a model')
   await pickedProgram.merge({ path: standIn })
 })
-afterEach(() => void vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+})
 
 /** Tones at these seconds, 0.2 s each. */
 const tones = (...starts: number[]) => {
@@ -89,6 +92,15 @@ test('an older speech program gives sentences without words; a missing model and
   const cancelling = new AbortController()
   setTimeout(() => cancelling.abort(), 30)
   await expect(caption(video, {}, cancelling.signal)).rejects.toThrow(/abort/i)
+})
+
+test('a disk that is full is no recording without sound', async () => {
+  const [video, programs] = [at('long.mp4'), at('programs')]
+  await writeShortVideo(video, 2, [...tones(0.2), '-c:a', 'aac'])
+  await mkdir(programs)
+  await writeFile(join(programs, 'ffmpeg'), '#!/bin/sh\necho "av_interleaved_write_frame(): No space left on device" >&2\n', { mode: 0o755 })
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`)
+  await expect(caption(video)).rejects.toThrow(/^The disk is full/)
 })
 
 test('a page has no program run but the one that the user has picked', async () => {

@@ -5,6 +5,7 @@ import { runProgram } from '../../desktop/run-program'
 import { companionTracks, readTrackStartDelay } from '../library/companion-audio'
 import { currentRecording } from '../library/current-recording'
 import { resolveRecordingSession } from '../library/recording-session'
+import { plainFailure, saysDiskFull } from '../storage/plain-failure'
 
 const SHORTEST_LIMIT_MS = 5 * 60_000
 /** Reading goes on at least this fast, also from slow disks. */
@@ -43,9 +44,12 @@ export async function* extractSpeech(videoPath: string, wavPath: string, signal:
       const inTime = ['-af', 'aresample=async=1:first_pts=0']
       const args = ['-y', '-copyts', ...inputOf(source.path), '-map', '0:a:0', '-vn', ...inTime, '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', wavPath]
       const { code, stderr } = await runProgram(ffmpeg, args, { timeLimitMs: SHORTEST_LIMIT_MS + size / BYTES_PER_MS, signal })
+      // It reports success also when the disk has no room for the end of the file.
+      if (saysDiskFull(stderr)) throw new Error(plainFailure(stderr))
       if (code !== 0) throw new Error(stderr.trim().split('\n').at(-1) || 'FFmpeg was ended')
     } catch (error) {
       signal.throwIfAborted()
+      if (saysDiskFull(errorText(error))) throw error
       failures.push({ path: source.path, label: source.label ?? 'recording', error: errorText(error) })
       continue
     }

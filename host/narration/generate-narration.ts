@@ -4,6 +4,7 @@ import { errorText } from '../../bridge/error-text'
 import type { NarrationOptions, NarrationResult } from '../../bridge/narration-records'
 import { appendDebugLog } from '../debug-log'
 import { replaceFile } from '../storage/json-file'
+import { plainFailure } from '../storage/plain-failure'
 import { requestServiceNarration } from '../service/script-client'
 import { askAsReporter } from '../service/sign-in'
 import { speakLocally } from './local-voices'
@@ -22,7 +23,7 @@ export async function generateNarration(script: string, options: NarrationOption
     log(result.ok ? `ok ${result.path}` : `FAIL ${result.error}`)
     return result
   } catch (error) {
-    return { ok: false, error: errorText(error) }
+    return { ok: false, error: plainFailure(errorText(error)) }
   }
 }
 
