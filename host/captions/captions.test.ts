@@ -8,6 +8,7 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { eventually } from '../../testing/eventually'
 import { writeShortVideo } from '../../testing/short-video'
 import { speakingModel } from '../../testing/speaking-model'
 import { currentRecording } from '../library/current-recording'
@@ -184,12 +185,17 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
 
 test('only the model itself is kept of a download', async () => {
   const content = Buffer.from('the true model')
+  let sendRest = () => {}
   const answers: Record<string, RequestListener> = {
     '/model': (_request, response) => void response.setHeader('content-length', content.length).end(content),
     '/portal': (_request, response) => void response.end('<html>Please sign in'),
     '/again': (_request, response) => void response.writeHead(302, { location: '/again' }).end(),
     '/moved': (_request, response) => void response.writeHead(302, { location: '/model' }).end(),
     '/gone': (_request, response) => void response.writeHead(404).end(),
+    '/slow': (_request, response) => {
+      response.setHeader('content-length', content.length).write(content.subarray(0, 7))
+      sendRest = () => void response.end(content.subarray(7))
+    },
     '/broken': (_request, response) => {
       response.setHeader('content-length', 100)
       response.write('half', () => response.destroy())
@@ -214,6 +220,15 @@ test('only the model itself is kept of a download', async () => {
     await load('/moved')
     expect(readFileSync(WHISPER_SMALL_MODEL_PATH)).toEqual(content)
     expect(told.at(-1)).toBe(100)
+
+    // Who asks while it comes hears how far it is, too.
+    const first = load('/slow')
+    await eventually(() => expect(told.at(-1)).toBe(50))
+    const toldLater: number[] = []
+    const second = downloadSmallModel((percent) => toldLater.push(percent))
+    sendRest()
+    await Promise.all([first, second])
+    expect(toldLater).toEqual([100])
   } finally {
     server.closeAllConnections()
     server.close()

@@ -29,10 +29,15 @@ const MOST_REDIRECTS = 5
 export const hasSmallModel = () => isFile(WHISPER_SMALL_MODEL_PATH)
 
 let download: Promise<void> | null = null
+const watchers = new Set<(percent: number) => void>()
 
-/** One download at a time: whoever asks meanwhile waits for the same one. */
+/** One download at a time: whoever asks meanwhile, as an editor that was opened since, waits for the same one and hears how far it is. */
 export function downloadSmallModel(onProgress: (percent: number) => void, source = smallModel): Promise<void> {
-  download ??= loadModel(source, WHISPER_SMALL_MODEL_PATH, onProgress).finally(() => (download = null))
+  watchers.add(onProgress)
+  download ??= loadModel(source, WHISPER_SMALL_MODEL_PATH, (percent) => watchers.forEach((tell) => tell(percent))).finally(() => {
+    download = null
+    watchers.clear()
+  })
   return download
 }
 
