@@ -215,6 +215,21 @@ test('a proposal of the chat is taken on request, with what is new in it selecte
   await expect.element(button('Apply to script')).not.toBeInTheDocument()
 })
 
+test('an issue that is on its way is not filed again after a look at another section', async () => {
+  const filing = held<unknown>()
+  Object.assign(host, { getIssueContext: async () => ({ details: [], editorLog: [], debugLog: [] }), createIssue: filing.ask })
+  show()
+  await script.fill('Mine')
+  await button('Create GitHub issue').click()
+  await expect.poll(() => filing.ask.mock.calls.length).toBe(1)
+  show(false)
+  await expect.element(script).not.toBeInTheDocument()
+  show()
+  await expect.element(button('Creating…')).toBeDisabled()
+  filing.answer({ ok: true, issueUrl: 'https://issues.example.com/7', issueNumber: 7 })
+  await expect.element(page.getByRole('link', { name: 'Issue created' })).toBeVisible()
+})
+
 test('only the recording that was begun as the next part goes on with the one before, unless the user or an agent says so', async () => {
   let ask!: (request: StudioRequest) => void
   Object.assign(host, { onAutomation: (listener: typeof ask) => void (ask = listener), automationResult: async () => {} })

@@ -101,8 +101,8 @@ export class NarrationWork {
     if (this.state.draft.audioPath === audioPath) this.store.setState({ takeUrl: (answer?.success && answer.url) || null })
   }
 
-  /** The panel shows it now. */
+  /** The panel shows it now. An issue that is still being filed would else be filed again. */
   show(): void {
-    this.store.setState({ issue: noIssue })
+    if (!this.state.issue.isCreating) this.store.setState({ issue: noIssue })
   }
 }
