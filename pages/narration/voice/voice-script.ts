@@ -24,6 +24,7 @@ export async function voiceScript(narration: Narration, work: NarrationWork, scr
 
   const { engine, voice, pace } = narration.state.choices
   const settings = { engine, lang: language, voice, pace }
+  const { step } = narration.state.studio
   const fail = (error: string) => {
     work.setVoice({ error })
     return { error }
@@ -41,7 +42,8 @@ export async function voiceScript(narration: Narration, work: NarrationWork, scr
     const isFound = work.setTake(path, voice, durationSec && segments.length > 0 ? { durationSec, segments } : null)
     followTake(narration, work)
     await isFound
-    if (narration.editorOf(work)) narration.store.setState(({ studio }) => ({ studio: { ...studio, step: 3 } }))
+    // Who has gone on to another step meanwhile may be writing there, and the rest of the words would be the editor's keys.
+    if (narration.editorOf(work) && narration.state.studio.step === step) narration.store.setState(({ studio }) => ({ studio: { ...studio, step: 3 } }))
     window.__wlNarrationPath = path
     return { path }
   } catch (error) {

@@ -121,6 +121,18 @@ test('clips that the user has cut stay, and the panel says so', async () => {
   await expect.element(page.getByRole('tab', { name: 'Voice' })).toHaveTextContent('Voiceready')
 })
 
+test('a take that comes while the next script is written leaves the writer alone', async () => {
+  show()
+  await openVoiceStep()
+  await button('Generate narration').click()
+  await page.getByRole('tab', { name: 'Script' }).click()
+  const script = page.getByRole('textbox', { name: 'Script', exact: true })
+  await script.fill('Hello again')
+  speak(spoken)
+  await expect.poll(() => narration.state.work.state.voice.isGenerating).toBe(false)
+  await expect.element(script).toHaveFocus()
+})
+
 test('a request that the host repeats is carried out once, also by a panel that has gone and come back', async () => {
   show()
   await expect.element(page.getByRole('tab', { name: 'Voice' })).toBeVisible()
