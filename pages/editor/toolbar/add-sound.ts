@@ -12,8 +12,8 @@ async function askForSound() {
   return { path: picked.path, lengthMs: Math.round(1000 * (await soundLengthSec(picked.path) ?? 0)) }
 }
 
-/** Asks for a file and puts it at the playhead, on a row of its own. */
-export const addSound = ({ session, transport }: Editor) => session.ifStillOpen(askForSound, (sound) => {
+/** Asks for a file and puts it where the playhead stands now, on a row of its own. The film may play on while the user looks for it. */
+export const addSound = ({ session, transport }: Editor, atMs = transport.timelineMs) => session.ifStillOpen(askForSound, (sound) => {
   if (!sound || !(transport.endMs > 0)) return
   const { path, lengthMs } = sound
   if (lengthMs <= 0) {
@@ -21,7 +21,7 @@ export const addSound = ({ session, transport }: Editor) => session.ifStillOpen(
     return
   }
   const { audioRegions } = session.state.document
-  const room = roomForSound(audioRegions, transport.timelineMs, lengthMs, transport.endMs, newTrackIndex(audioRegions))
+  const room = roomForSound(audioRegions, atMs, lengthMs, transport.endMs, newTrackIndex(audioRegions))
   if (typeof room !== 'string') return session.select((document) => addAudio(document, room.span, path, room.trackIndex))
   toast.error('Cannot place audio here', {
     description: room === 'at-end'
