@@ -1,8 +1,8 @@
 import type { ClipRegion, ClipSegment } from './clip'
 import { autoPaceClipIdPrefix } from './clip'
 import { nextClipNumber } from './clip-edits'
-import { isUneditedClipList, layOutClips, remapRegions } from './clip-list'
-import { mapClipSegments } from './clip-map'
+import { isUneditedClipList, layOutClips, remapRegions, trimmedTailMs } from './clip-list'
+import { listClipBoundaries, mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import { sortByStart } from './region'
@@ -53,10 +53,25 @@ export type AutoPaceResult = (Edit & { readonly ok: true }) | { readonly ok: fal
 
 export const isAutoPaced = (clips: readonly ClipRegion[]) => clips.length > 0 && clips.every(({ id }) => id.startsWith(autoPaceClipIdPrefix))
 
-/** Replaces the clips by a plan, unless the user has cut them by hand. */
+/** The end that a plan may miss. */
+const missedTailMs = 250
+
+/**
+ * Whether the clips still show what a plan has laid out. It numbers them one after the other, and leaves nothing out but
+ * idle time in the middle of a stretch, which has one speed.
+ */
+function isWholePlan(clips: readonly ClipRegion[], durationMs: number): boolean {
+  const segments = mapClipSegments(clips)
+  const numbers = segments.map(({ clip }) => Number(clip.id.slice(autoPaceClipIdPrefix.length)))
+  return isAutoPaced(clips) && segments[0].sourceStartMs === 0 && trimmedTailMs(clips, durationMs) <= missedTailMs &&
+    listClipBoundaries(clips).every(({ index, isCut }) =>
+      numbers[index] === numbers[index - 1] + 1 && (!isCut || segments[index].clip.speed === segments[index - 1].clip.speed))
+}
+
+/** Replaces the clips by a plan, unless the user has cut them by hand: what was cut out must not come back with the next voice. */
 export function applyAutoPacePlan(document: EditorDocument, plan: readonly AutoPaceSegment[], durationMs: number): AutoPaceResult {
   const old = document.clipRegions
-  if (!isAutoPaced(old) && !isUneditedClipList(old, durationMs)) return { ok: false, reason: 'clips-edited' }
+  if (!isWholePlan(old, durationMs) && !isUneditedClipList(old, durationMs)) return { ok: false, reason: 'clips-edited' }
   const usable = sortByStart(plan.filter(({ startMs, endMs }) => Math.round(endMs) > Math.round(startMs)))
   if (usable.length === 0) return { ok: false, reason: 'empty-plan' }
 

@@ -434,4 +434,20 @@ describe('auto-pace', () => {
     expect(applyAutoPacePlan(documentWith({ clipRegions: threeClips }), plan, 3000)).toEqual({ ok: false, reason: 'clips-edited' })
     expect(applyAutoPacePlan(one, [], 2000)).toEqual({ ok: false, reason: 'empty-plan' })
   })
+
+  test.each<[string, (paced: EditorDocument) => EditorDocument]>([
+    ['its end', (paced) => trimToEnd(paced, timelineMs(2500)).document],
+    ['its beginning', (paced) => deleteClip(paced, paced.clipRegions[0].id).document],
+    ['a clip between two of one speed', (paced) => deleteClip(paced, paced.clipRegions[1].id).document],
+    ['the last part of a clip', (paced) => {
+      const split = splitClip(paced, timelineMs(500)).document
+      return deleteClip(split, split.clipRegions[1].id).document
+    }],
+  ])('what the user has cut out of a paced video does not come back with the next voice: %s', (_, cut) => {
+    const three = [[0, 1], [1000, 0.5], [1500, 1]].map(([from, speed], index) => ({ ...span(index * 1000, index * 1000 + 1000), speed, sourceStartMs: sourceMs(from) }))
+    const paced = applyAutoPacePlan(documentWith({}), three, 2500)
+    if (!paced.ok) throw new Error(paced.reason)
+    expect(applyAutoPacePlan(paced.document, three, 2500).ok).toBe(true)
+    expect(applyAutoPacePlan(cut(paced.document), three, 2500)).toEqual({ ok: false, reason: 'clips-edited' })
+  })
 })

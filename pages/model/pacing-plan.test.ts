@@ -1,8 +1,13 @@
 import fc from 'fast-check'
 import { expect, test } from 'vitest'
+import { applyAutoPacePlan } from './auto-pace'
 import { mapClipSegments, timelineToSourceMs } from './clip-map'
+import { openDocument } from './editor-document'
+import { normalizeEditorState } from './normalize-editor-state'
 import { buildAutoPacePlan, type PacingAnchor } from './pacing-plan'
 import { timelineMs } from './time'
+
+const unedited = openDocument(normalizeEditorState({}))
 
 const sec = (anchors: [atSec: number, spokenSec: number][]) => anchors.map(([at, spoken]) => ({ atMs: at * 1000, spokenMs: spoken * 1000 }))
 
@@ -46,6 +51,9 @@ test('whatever is said, no footage comes twice, and each line finds its moment o
       expect(segment.timelineStartMs).toBe(before.timelineEndMs)
       expect(segment.sourceStartMs).toBeGreaterThanOrEqual(before.sourceEndMs)
     }
+    // The next voice is followed, too: what a plan leaves out is not taken for the user's cuts.
+    const paced = applyAutoPacePlan(unedited, clips, sourceDurationMs)
+    expect(paced.ok && applyAutoPacePlan(paced.document, clips, sourceDurationMs).ok).toBe(true)
 
     for (const { atMs, spokenMs } of anchors.filter(({ atMs }) => atMs >= 1)) {
       const aheadMs = timelineToSourceMs(timelineMs(spokenMs), regions) - atMs
