@@ -77,3 +77,13 @@ test('a jump out of footage that has been removed shows no picture of it', async
   expect(shown.length).toBe(before)
   await eventually(() => expect(shown.at(-1)).toBe(1000))
 })
+
+test('a playhead that rests in footage which is cut out shows where the film goes on', async () => {
+  const plan: Partial<PlaybackPlan> = {}
+  const { controller, shown } = await openStill(plan)
+  controller.seek(4)
+  await eventually(() => expect(shown.at(-1)).toBe(4000))
+  plan.trimRegions = [{ id: 'cut', startMs: 3000, endMs: 6000 }] as unknown as PlaybackPlan['trimRegions']
+  controller.leaveRemoved()
+  await eventually(() => expect(shown.at(-1)).toBe(6000))
+})

@@ -104,6 +104,12 @@ export class PreviewPlaybackController {
     this.report(target)
   }
 
+  /** The plan is another one: a playhead that rests in footage which has been cut out moves on to where the film does. */
+  leaveRemoved(): void {
+    const { video } = this.options
+    if (video.paused && this.isRemoved(video.currentTime)) this.seek(video.currentTime)
+  }
+
   dispose(): void {
     this.listeners.abort()
     this.stopWatching()

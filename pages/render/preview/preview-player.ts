@@ -194,6 +194,7 @@ export class PreviewPlayer {
     if (project.frame !== before.project.frame) void this.loadFrame()
     if (project.cursorTelemetry !== before.project.cursorTelemetry) extensionHost.setCursorTelemetry(project.cursorTelemetry)
     if (shown.volume !== before.volume) this.setVolume()
+    if (project.trimRegions !== before.project.trimRegions) this.controller?.leaveRemoved()
     this.arrange()
     if (suspendRendering === (before.suspendRendering ?? false)) return
     if (suspendRendering) {
