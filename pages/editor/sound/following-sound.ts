@@ -1,5 +1,6 @@
 import { keepPitchOnRateChange } from '../../media/media-time'
 import { resolvePlayableSource, type PlayableSource } from '../../media/media-address'
+import { clampPlaybackRate } from '../../render/preview/playback-controller'
 
 /** Where a sound should be now. */
 export interface SoundMoment {
@@ -95,7 +96,8 @@ export class FollowingSound {
     const isLost = !element.seeking && Math.abs(lag) > (isPlaying ? toleranceSec : PAUSED_TOLERANCE_SEC)
     if (isLost || (isJump && Math.abs(lag) > PAUSED_TOLERANCE_SEC)) element.currentTime = atSec
     this.pace = catchesUp && isPlaying && !isJump && !isLost ? paceBackIntoStep(this.pace, lag) : 1
-    const wanted = rate * this.pace
+    // An element refuses more than it can, and whoever else follows the playhead would not hear of it.
+    const wanted = clampPlaybackRate(rate * this.pace)
     if (Math.abs(element.playbackRate - wanted) > 0.001) element.playbackRate = wanted
     if (!isPlaying) element.pause()
     else if (element.paused) {

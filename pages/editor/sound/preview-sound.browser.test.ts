@@ -95,6 +95,16 @@ test('a file beside the recording that was noted to begin late is as much behind
   expect(side()!.currentTime).toBeCloseTo(1.5, 1)
 })
 
+test('a file beside the recording goes as fast as an element can through a clip that is faster', async () => {
+  const voice = `${file}?mic`
+  vi.stubGlobal('appApi', { getVideoAudioFallbackPaths: async () => ({ success: true, paths: [voice] }) })
+  const { moveTo, elements } = await openWithSound({ clipRegions: [{ id: 'clip-1', startMs: 0, endMs: 200, speed: 30 }], startMs: 0 })
+  const side = () => elements.find(({ src }) => src === voice)
+  await eventually(() => expect(side()?.readyState).toBeGreaterThan(2))
+  moveTo(2, false)
+  expect(side()!.playbackRate).toBe(16)
+})
+
 test("a card's sound goes with the card: on, frozen, and from wherever it is held", async () => {
   const { session, transport, elements } = await openWithSound()
   const intro = { ...defaultIntroOutroSide, enabled: true, durationMs: 4000, text: { brandName: 'Acme', tagline: '', color: '#ffffff' } }
