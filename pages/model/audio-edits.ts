@@ -17,6 +17,8 @@ export function addAudio(document: EditorDocument, span: Span, audioPath: string
     volume: 1,
     normalize: false,
     trackIndex: normalizeTrackIndex(trackIndex),
+    // Said in so many words, or an opened project would go by the file's name, and the next take replace it.
+    isNarration: false,
   }
   return {
     document: edit(document, {

@@ -95,6 +95,12 @@ test('a second narration takes the place and the settings of the first', () => {
   expect(setAudioSound(second, 'audio-1', { volume: NaN }).document).toBe(second)
 })
 
+test('a sound of the user stays one when the project is opened again, and when a voice comes, whatever its file is called', () => {
+  const added = addAudio(documentWith({}), span(0, 500), '/home/me/narration-2.mp3', 0).document
+  const reopened = documentWith(JSON.parse(JSON.stringify(added)) as object)
+  expect(addNarrationRegion(reopened, 'voice.wav', 0, 1).document.audioRegions.map(({ audioPath }) => audioPath)).toEqual(['/home/me/narration-2.mp3', 'voice.wav'])
+})
+
 describe('looks and transitions', () => {
   const clips = documentWith({
     clipRegions: [{ id: 'a', startMs: 0, endMs: 1000 }, { id: 'b', startMs: 1000, endMs: 2000 }, { id: 'c', startMs: 2000, endMs: 65_000, sourceStartMs: 9000 }],
