@@ -1,6 +1,7 @@
 // What is heard beside the recording's own sound, in the preview and in the film.
 import { normalizeAudioGain, type AudioRegion } from './audio'
 import { defaultAvatarOverlay, type AvatarOverlay } from './bubble'
+import type { ClipRegion } from './clip'
 import type { EditorState } from './editor-state'
 import { frozen } from './frozen'
 import { playedRegions, type PlayedTimeline } from './played-timeline'
@@ -37,6 +38,16 @@ const start: Span<PlayedMs> = frozen({ startMs: 0 as PlayedMs, endMs: 0 as Playe
 export const narrationSpan = ({ audioRegions, clipRegions }: Pick<EditorState, 'audioRegions' | 'clipRegions'>): Span<PlayedMs> =>
   playedRegions(audioRegions.filter(({ isNarration }) => isNarration), clipRegions)[0] ?? start
 
+/** A gap under a sound moves up what lies behind it, and takes nothing of the sound while the video lasts and its row is free. */
+function playedSounds(sounds: readonly AudioRegion[], clips: readonly ClipRegion[], videoEndMs: number) {
+  const played = playedRegions(sounds.map((sound) => ({ ...sound, lengthMs: sound.endMs - sound.startMs })), clips)
+  return played.map((sound) => {
+    const later = played.filter(({ trackIndex, startMs }) => trackIndex === sound.trackIndex && startMs >= sound.endMs)
+    const freeUntilMs = Math.min(videoEndMs, ...later.map(({ startMs }) => startMs))
+    return { ...sound, endMs: Math.max(sound.endMs, Math.min(sound.startMs + sound.lengthMs, freeUntilMs)) as PlayedMs }
+  })
+}
+
 /**
  * The sounds over the edited video: added ones, the avatar's voice, then the music. What begins behind the end, outro
  * included, waits there until the timeline is as long again.
@@ -51,7 +62,7 @@ export function heardSounds(
   const whole = { startMs: 0 as PlayedMs, endMs: Math.max(1, timeline.endMs) as PlayedMs }
   const isSilenced = isNarrationSilenced(voices)
   const isReached = ({ startMs }: Span<PlayedMs>) => startMs < whole.endMs + outroMs
-  const added = playedRegions(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions).filter(isReached)
+  const added = playedSounds(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions, timeline.endMs).filter(isReached)
   const avatarVoice = voiceOf(voices.avatar)
   const narration = narrationSpan(document)
   return [

@@ -88,3 +88,18 @@ test('preview and film hear the same: sounds where their footage plays, music to
   const behind = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(6500), endMs: timelineMs(8500) }] }
   expect([0, 600].map((outroMs) => heardSounds(behind, played, usualVoices, outroMs).map(({ id }) => id))).toEqual([['background-music'], ['voice', 'background-music']])
 })
+
+test('a gap between clips, as trimming leaves one, takes nothing of the sounds over it, which never run into the next or make the film longer', () => {
+  const document = documentWith({
+    clipRegions: [{ id: 'clip-1', startMs: 3000, endMs: 5000, sourceStartMs: 3000 }, { id: 'clip-2', startMs: 6000, endMs: 12_000, sourceStartMs: 6000 }],
+    audioRegions: [
+      { id: 'voice', startMs: 0, endMs: 7000, trackIndex: 0 },
+      { id: 'song', startMs: 0, endMs: 12_000, trackIndex: 1 },
+      { id: 'first', startMs: 3500, endMs: 6500, trackIndex: 2 },
+      { id: 'second', startMs: 7000, endMs: 8000, trackIndex: 2 },
+      { id: 'on what is gone', startMs: 0, endMs: 2000, trackIndex: 3 },
+    ],
+  })
+  const heard = heardSounds(document, playedTimeline(document.clipRegions, 12_000), usualVoices)
+  expect(heard.map(({ id, startMs, endMs }) => [id, startMs, endMs])).toEqual([['voice', 0, 7000], ['song', 0, 8000], ['first', 500, 3000], ['second', 3000, 4000]])
+})
