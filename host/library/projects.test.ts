@@ -6,7 +6,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
 import { mountDiskIgnoringCapitals, mountSmallDisk } from '../../testing/small-disk'
 import { useDesktop } from '../running-desktop'
-import { approveMediaPath, isReadableMediaPath, isServableMediaPath } from '../media/approved-media'
+import { approveMediaFile, approveMediaPath, isReadableMediaPath, isServableMediaPath } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import {
@@ -332,7 +332,7 @@ test('a picked file may be used whatever it is called, also behind a link, and l
   dialogAnswer = join(userDataDir, 'link.mp3')
   expect(await openAudioFilePicker(page)).toEqual({ success: true, path: dialogAnswer })
   expect(currentRecording.projectPath).toBe(at('open.tavrix'))
-  expect(isServableMediaPath(clip)).toBe(true)
+  expect([isServableMediaPath(clip), await approveMediaFile(dialogAnswer)]).toEqual([true, clip])
   dialogAnswer = null
   expect(await openVideoFilePicker(page)).toEqual({ success: false, canceled: true })
   expect(currentRecording.projectPath).toBe(at('open.tavrix'))

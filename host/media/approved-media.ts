@@ -6,7 +6,7 @@ import { extname, join } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR, PUBLIC_DIR, USER_DATA_DIR } from '../storage/folders'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { tempFolders } from '../storage/temp-folders'
-import { isPathInside, realPathOrNull } from './recording-files'
+import { isFile, isPathInside, realPathOrNull } from './recording-files'
 
 export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
   '.mp4': 'video/mp4',
@@ -14,6 +14,7 @@ export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
   '.webm': 'video/webm',
   '.mov': 'video/quicktime',
   '.mkv': 'video/x-matroska',
+  '.mka': 'audio/x-matroska',
   '.avi': 'video/x-msvideo',
   '.3gp': 'video/3gpp',
   '.ogv': 'video/ogg',
@@ -24,7 +25,10 @@ export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
   '.wav': 'audio/wav',
   '.mp3': 'audio/mpeg',
   '.ogg': 'audio/ogg',
+  '.oga': 'audio/ogg',
+  '.weba': 'audio/webm',
   '.m4a': 'audio/mp4',
+  '.m4b': 'audio/mp4',
   '.aac': 'audio/aac',
   '.flac': 'audio/flac',
   '.opus': 'audio/ogg',
@@ -142,7 +146,8 @@ export function isReadableMediaPath(path: string): boolean {
 
 /** The real path of a media file that a page may have, now approved for the media server. Null for all else. */
 export async function approveMediaFile(path: string): Promise<string | null> {
-  const [approved, real] = await mediaFileOnOthersWord(path)
+  const isPicked = isNamedByUserOrHost(path) && (await isFile(path))
+  const [approved, real] = isPicked ? await withRealPath(path) : await mediaFileOnOthersWord(path)
   if (!approved || !isReadableMediaPath(approved)) return null
   ofCurrentVideo.add(approved).add(real)
   return real
