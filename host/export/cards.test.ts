@@ -35,7 +35,7 @@ beforeAll(() => {
   mkdirSync(temporary)
   vi.stubEnv('TMPDIR', temporary)
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  useDesktop({ windows: () => [], dialogs: { save: async ({ path }: { path: string }) => ((offeredPath = path), dialogAnswer) } } as unknown as Desktop)
+  useDesktop({ windows: () => [], dialogs: { save: async ({ path }: { path: string }) => ((offeredPath = path), dialogAnswer) }, system: { keepAwake: () => () => {} } } as unknown as Desktop)
   const keep = (channel: string, handler: never) => (handlers.set(channel, handler), () => {})
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { ExportAudioMuxOptions, ExportedTemp, NativeExportStartOptions } from '../../bridge/export-records'
 import { getFfmpegPath } from '../media/ffmpeg'
+import { getDesktop } from '../running-desktop'
 import { whyNotMade } from '../storage/plain-failure'
 import { muxExportAudio } from './audio-mux'
 import { buildRawVideoEncodeArgs, selectNativeEncoder } from './encoder-selection'
@@ -62,8 +63,9 @@ export class EncodeSession {
         reject(new Error(this.describeFailure(this.exit)))
       })
     })
-    // Told to whoever finishes the session.
-    this.ended.catch(() => {})
+    const letSleep = getDesktop().system.keepAwake('Exporting a video')
+    // A failure is told to whoever finishes the session.
+    void this.ended.catch(() => {}).finally(letSleep)
   }
 
   static async start(options: NativeExportStartOptions): Promise<EncodeSession> {

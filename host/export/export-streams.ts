@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asBytes, type Bytes } from '../../bridge/records'
+import { getDesktop } from '../running-desktop'
 import { writeAll } from '../storage/write-all'
 import { createExportFolder, deleteExportTemp, registerExportTemp } from './export-temps'
 
@@ -14,6 +15,8 @@ interface ExportTempStream {
   highestWatermark: number
   writing: Promise<unknown>
   aborted: boolean
+  /** Left alone, the machine would fall asleep in the middle of a long film. */
+  letSleep: () => void
 }
 
 const streams = new Map<string, ExportTempStream>()
@@ -29,7 +32,7 @@ export async function openExportTempStream({ extension = 'mp4' }: { extension?: 
   const streamId = `tavrix-export-stream-${randomUUID()}`
   const tempPath = join(await createExportFolder(), `${streamId}.${extension}`)
   const file = await open(tempPath, 'wx+', 0o600)
-  streams.set(streamId, { tempPath, file, highestWatermark: 0, writing: Promise.resolve(), aborted: false })
+  streams.set(streamId, { tempPath, file, highestWatermark: 0, writing: Promise.resolve(), aborted: false, letSleep: getDesktop().system.keepAwake('Exporting a video') })
   registerExportTemp(tempPath)
   return { streamId, tempPath }
 }
@@ -54,6 +57,7 @@ export async function closeExportTempStream(
   if (abort === true) stream.aborted = true
   await stream.writing.catch(() => {})
   streams.delete(streamId)
+  stream.letSleep()
   await stream.file.close().catch(() => {})
   if (!stream.aborted) return { tempPath: stream.tempPath, bytesWritten: stream.highestWatermark }
   await deleteExportTemp(stream.tempPath)

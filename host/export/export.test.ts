@@ -22,6 +22,7 @@ const handlers = new Map<string, (page: DesktopWindow, ...args: never[]) => unkn
 const pageEnds: (() => void)[] = []
 const answers: { requestId: number; success: boolean; error?: string }[] = []
 let dialogAnswer: string | null = null
+let filmsKeepingAwake = 0
 let picture: Buffer
 const sound = join(userDataDir, 'sound.wav')
 
@@ -41,7 +42,8 @@ beforeAll(() => {
   mkdirSync(temporary)
   vi.stubEnv('TMPDIR', temporary)
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
-  useDesktop({ windows: () => [], dialogs: { save: async () => dialogAnswer } } as unknown as Desktop)
+  const keepAwake = () => (filmsKeepingAwake++, () => void filmsKeepingAwake--)
+  useDesktop({ windows: () => [], dialogs: { save: async () => dialogAnswer }, system: { keepAwake } } as unknown as Desktop)
   const keep = (channel: string, handler: never) => (handlers.set(channel, handler), () => {})
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
@@ -54,7 +56,7 @@ beforeAll(() => {
 })
 afterEach(() => {
   answers.length = 0
-  expect(runningFfmpegs()).toBe('')
+  expect([runningFfmpegs(), filmsKeepingAwake]).toEqual(['', 0])
 })
 afterAll(() => void vi.restoreAllMocks())
 
@@ -86,6 +88,7 @@ test('the page sends H.264, the host answers a film with its sound, and saving p
   const { sessionId, ...started } = await ask(operations.nativeVideoExportStart, settings)
   expect(started).toEqual({ success: true, encoderName: 'h264-stream-copy' })
   await send(sessionId)
+  expect(filmsKeepingAwake).toBe(1)
   expect(answers.map((answer) => answer.requestId)).toEqual([...answers.keys()].map((index) => index * 12))
   expect(answers.every((answer) => answer.success)).toBe(true)
   const finished = await ask(operations.nativeVideoExportFinish, sessionId, { audioMode: 'copy-source', audioSourcePath: sound, outputDurationSec: 300 / 29.97 })
