@@ -16,7 +16,8 @@ import { describeExit, endedWell } from './tracked-process'
 
 const MIB = 1024 * 1024
 const STREAM_QUEUE_BYTES = 32 * MIB
-const DRAIN_LIMIT_MS = 15_000
+/** A disk may be busy with something else for a while: copying to a slow stick holds up all others. */
+const DRAIN_LIMIT_MS = 2 * 60 * 1000
 const CANCELLED = 'Native video export session was cancelled'
 
 /** The page's H.264 carries no times: its frames follow each other at the frame rate. */

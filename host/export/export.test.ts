@@ -335,6 +335,26 @@ test('a film that nobody has saved goes with its page; one that is being saved a
   await eventually(() => expect([hasUnsavedExport(), temporaryFiles()]).toEqual([false, []]))
 })
 
+test('a disk that stands still for a minute holds a film up, and does not end it', async () => {
+  const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
+  const ffmpeg = await eventually(() => {
+    const pid = Number(spawnSync('pgrep', ['-f', `ffmpeg.*${sessionId}`], { encoding: 'utf8' }).stdout)
+    expect(pid).toBeGreaterThan(0)
+    return pid
+  })
+  process.kill(ffmpeg, 'SIGSTOP')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  // More than the host holds back.
+  handlers.get(operations.nativeVideoExportWriteFrames.channel)!(page, { sessionId, requestId: 0, frameDataList: [Buffer.alloc(2 ** 25)] } as never)
+  await new Promise(setImmediate)
+  vi.advanceTimersByTime(60_000)
+  process.kill(ffmpeg, 'SIGCONT')
+  vi.useRealTimers()
+  await eventually(() => expect(answers).toEqual([{ sessionId, requestId: 0, success: true }]))
+  await ask(operations.nativeVideoExportCancel, sessionId)
+})
+
 test('an FFmpeg that is killed is told in plain words to every write and to the finish', async () => {
   const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
   await send(sessionId, picture.subarray(0, 20_000))
