@@ -161,11 +161,18 @@ test('a bar stays where it was dragged, on each workspace, and the next one come
   const isOnEachWorkspace = async () => (await screen.tell('xprop', '-id', String((await shownBar()).id), '_NET_WM_DESKTOP')).includes('4294967295')
   const from = await place()
   const dragged = { x: from.x - 200, y: from.y - 300 }
+  /** As when a notice goes, for longer than the drag lasts. */
+  const changeShape = () => bar.evaluate(async () => {
+    for (let cut = 0; cut < 20; cut++) {
+      window.appApi!.hudOverlaySetShape({ width: 720, height: 96, anchor: { x: 360, y: 88 }, outline: [{ x: 0, y: 0, width: 720, height: 96 - cut % 2, radius: 0 }] })
+      await new Promise((next) => setTimeout(next, 50))
+    }
+  })
   const standsAt = async (spot: typeof from) => JSON.stringify(await place()) === JSON.stringify(spot)
   await waitFor('the bar to follow', async () => {
     // On a busy machine a press in the window's first moments is lost.
     if (await standsAt(from)) {
-      await screen.drag({ x: from.x + 300, y: from.y + 40 }, { x: from.x + 100, y: from.y - 260 })
+      await Promise.all([screen.drag({ x: from.x + 300, y: from.y + 40 }, { x: from.x + 100, y: from.y - 260 }), changeShape()])
       // Dragged again before that, it would go too far.
       await hostHasHeard(bar)
     }

@@ -524,10 +524,9 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (phase === 'start') this.dragFrom = { x: x - left, y: y - top }
     else if (this.dragFrom) {
       const next = { x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) }
-      if (phase === 'move') return this.setBounds(next)
-      this.dragFrom = null
+      if (phase === 'end') this.dragFrom = null
       this.setBounds(next)
-      void this.followHeading()
+      if (phase === 'end') void this.followHeading()
       // The window system reports only moves that this side has not ordered.
       this.emit('moved')
     }

@@ -86,8 +86,11 @@ function place(bar: Bar): void {
     ? displays.matching({ ...rememberedAnchor, width: 1, height: 1 })
     : displays.primary()
   const anchor = rememberedAnchor ?? firstBarAnchor(display.workArea)
-  bar.placedAtMs = performance.now()
-  window.setBounds(barPlace(shape, anchor, display.workArea))
+  const next = barPlace(shape, anchor, display.workArea)
+  const { x, y } = window.bounds()
+  // One that only changes its outline may be in the user's hand.
+  if (next.x !== x || next.y !== y) bar.placedAtMs = performance.now()
+  window.setBounds(next)
   window.setOutline(shape.outline.length > 0 ? shape.outline : null)
   for (const listener of [...placeListeners]) listener()
 }
