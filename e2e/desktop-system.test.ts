@@ -5,6 +5,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { Variant, interface as service, sessionBus, type MessageBus } from 'dbus-next'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { createSystem, type SystemServices } from '../desktop/x11/system/index'
@@ -209,6 +210,21 @@ describe('with a session bus', () => {
       if (notice) await screen.tell('xdotool', 'mousemove', String(notice.x + 20), String(notice.y + 20), 'click', '2')
       return clicked
     }, { everyMs: 300 })
+  })
+
+  test('a file is shown in one window, also by a file manager that has to start first', async () => {
+    const shown: string[][] = []
+    class FileManager extends service.Interface {
+      async ShowItems(files: string[]) {
+        await pause(4000)
+        shown.push(files)
+      }
+    }
+    FileManager.configureMembers({ methods: { ShowItems: { inSignature: 'ass' } } })
+    panel.export('/org/freedesktop/FileManager1', new FileManager('org.freedesktop.FileManager1'))
+    await panel.requestName('org.freedesktop.FileManager1', 0)
+    await services.system.revealFile(icon)
+    expect(shown).toEqual([[pathToFileURL(icon).href]])
   })
 
   test('a panel on the bus gets the icon, its menu and each change, and its clicks arrive', async () => {

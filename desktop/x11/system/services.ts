@@ -13,6 +13,9 @@ import { SecretText } from './secret-text'
 import type { SessionBus } from './session-bus'
 import { createTray, type XTray } from './tray'
 
+/** One that is started for it first. Given up earlier, it would show the file beside a second window. */
+const FILE_MANAGER_START_MS = 25_000
+
 export function createServices(options: SystemOptions, bus: SessionBus): { system: DesktopSystem; stop(): Promise<void> } {
   const notices = new Notices(bus, options.name)
   const secrets = new SecretText(bus, options.name, options.userDataDir)
@@ -46,7 +49,7 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
       try {
         await bus.call(
           { service: 'org.freedesktop.FileManager1', path: '/org/freedesktop/FileManager1', interface: 'org.freedesktop.FileManager1' },
-          'ShowItems', { signature: 'ass', body: [[pathToFileURL(path).href], ''] },
+          'ShowItems', { signature: 'ass', body: [[pathToFileURL(path).href], ''], timeLimitMs: FILE_MANAGER_START_MS },
         )
       } catch {
         await open(dirname(path), path)
