@@ -28,7 +28,8 @@ interface Bar {
   window: DesktopWindow
   phase: RecorderPhase
   shape: HudShape
-  shown: boolean
+  /** Its page has something to show, or has had its time for that. */
+  ready: boolean
   /** Hidden while the editor is open, ready to come back. */
   putAway: boolean
   /** No longer the application's bar: it only finishes storing its take. */
@@ -128,8 +129,9 @@ function raiseIfShown({ window }: Bar): void {
 }
 
 function showFirst(bar: Bar): void {
-  if (bar.shown || bar.putAway || bar.window.isGone()) return
-  bar.shown = true
+  if (bar.ready || bar.window.isGone()) return
+  bar.ready = true
+  if (bar.putAway) return
   bar.window.show()
   bar.window.raise()
 }
@@ -141,7 +143,7 @@ function barOf(page: DesktopWindow): Bar | null {
 
 function watchBar(window: DesktopWindow): Bar {
   const bar: Bar = {
-    window, phase: 'idle', shape: FIRST_SHAPE, shown: false, putAway: false, letGo: false, placedAtMs: performance.now(),
+    window, phase: 'idle', shape: FIRST_SHAPE, ready: false, putAway: false, letGo: false, placedAtMs: performance.now(),
   }
   bars.set(window, bar)
   applyIgnoreMouse(bar)
@@ -201,7 +203,7 @@ export async function showHudWindow(): Promise<DesktopWindow> {
   bar.putAway = false
   const { window } = bar
   if (window.isMinimized()) window.restore()
-  if (!bar.shown) {
+  if (!bar.ready) {
     // Its page has not said yet that it is ready; it will be shown then.
     return window
   }
