@@ -383,8 +383,16 @@ describe('pages', () => {
     const openWindows = async () => (await screen.tell('wmctrl', '-l')).trim().split('\n').map((line) => line.split(' ')[0])
     // The last test's windows may still be on their way out.
     const before = await openWindows()
-    await screen.press('shift+Escape', 'ctrl+shift+i', 'ctrl+shift+c', 'F12', 'ctrl+n')
+    const opened: string[] = []
+    const { pipe } = await (test1.desktop as unknown as { engine: Promise<{ pipe: { on(session: string, listener: (event: string) => void): () => void } }> }).engine
+    const release = pipe.on('', (event) => { if (event === 'Target.attachedToTarget') opened.push(event) })
+    const guard = vi.fn(() => false)
+    window.guardClose(guard)
+    await screen.press('shift+Escape', 'ctrl+shift+i', 'ctrl+shift+c', 'F12', 'ctrl+n', 'F1', 'ctrl+shift+Delete', 'XF86Reload')
     await pause(1000)
+    release()
+    expect(opened, 'Pages that come and go at once').toEqual([])
+    expect(guard, 'Loaded anew, the page would go').not.toHaveBeenCalled()
     expect((await openWindows()).filter((id) => !before.includes(id))).toEqual([])
 
     const choose = async (...keys: string[]) => {
