@@ -22,7 +22,8 @@ export async function openVideoFilePicker(page: DesktopWindow): Promise<PickedFi
     return await pickFile({
       parent: page,
       title: 'Select Video File',
-      folder: await getRecordingsDir(),
+      // Its disk may be missing: films lie elsewhere, too.
+      folder: await getRecordingsDir().catch(() => undefined),
       filters: [{ name: 'Video Files', extensions: ['webm', 'mp4', 'mov', 'avi', 'mkv'] }, allFiles],
     })
   } catch (error) {
