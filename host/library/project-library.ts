@@ -16,7 +16,7 @@ import { allFiles } from './media-pickers'
 import { followMovedFiles, mediaFilesOfProject } from './project-media'
 import { addRecentProject, hasProjectExtension, readRecentProjects } from './recent-projects'
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
-import { getProjectsDir, PROJECTS_DIR_NAME } from './recordings-folder'
+import { allProjectsDirs, getProjectsDir, PROJECTS_DIR_NAME } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
 import { getProjectPreviewPath, inTurn, readText, revisionOf } from './save-project'
 import { noteEditedTake, noteTakeUses } from './take-uses'
@@ -105,7 +105,7 @@ export const openProjectFileAtPath = (path: unknown) => openOrTell(
   async () => String(path),
 )
 
-async function buildProjectListEntry(path: string, projectsDir: string | null): Promise<ProjectListEntry | null> {
+async function buildProjectListEntry(path: string, projectsDirs: readonly string[]): Promise<ProjectListEntry | null> {
   const status = await stat(path).catch(() => null)
   if (!status?.isFile() || !hasProjectExtension(path)) return null
   const preview = getProjectPreviewPath(path)
@@ -117,19 +117,22 @@ async function buildProjectListEntry(path: string, projectsDir: string | null): 
     updatedAt: status.mtimeMs,
     thumbnailPath: hasPreview ? preview : null,
     isCurrent: currentRecording.projectPath !== null && resolvePath(currentRecording.projectPath) === path,
-    isInProjectsDirectory: dirname(path) === projectsDir,
+    isInProjectsDirectory: projectsDirs.includes(dirname(path)),
   }
 }
 
-/** The projects folder's projects and the recent ones, newest first. */
+const projectsIn = async (folder: string) =>
+  (await readdir(folder).catch(() => [])).filter(hasProjectExtension).map((name) => join(folder, name))
+
+/** Those of the present recordings folder and of the ones before it, and the recent ones, newest first. */
 export async function listProjectFiles(): Promise<SuccessResult<{ projectsDir: string | null; entries: ProjectListEntry[] }>> {
   try {
     // Those that lie elsewhere are there without it.
     const projectsDir = await getProjectsDir().catch(() => null)
-    const names = projectsDir ? await readdir(projectsDir).catch(() => []) : []
-    const inFolder = names.filter(hasProjectExtension).map((name) => join(projectsDir!, name))
-    const paths = [...new Set([...inFolder, ...(await readRecentProjects().catch(() => []))].map(resolvePath))]
-    const entries = (await Promise.all(paths.map((path) => buildProjectListEntry(path, projectsDir))))
+    const folders = await allProjectsDirs().catch(() => [])
+    const inFolders = (await Promise.all(folders.map(projectsIn))).flat()
+    const paths = [...new Set([...inFolders, ...(await readRecentProjects().catch(() => []))].map(resolvePath))]
+    const entries = (await Promise.all(paths.map((path) => buildProjectListEntry(path, folders))))
       .filter((entry) => entry !== null)
       .sort((one, other) => other.updatedAt - one.updatedAt)
     return { success: true, projectsDir, entries }
@@ -140,9 +143,8 @@ export async function listProjectFiles(): Promise<SuccessResult<{ projectsDir: s
 
 export async function deleteProject(path: unknown): Promise<SuccessResult> {
   try {
-    const folder = await getProjectsDir()
-    const resolved = typeof path === 'string' ? resolvePath(path) : folder
-    if (resolved === folder || !isPathInside(resolved, folder) || !hasProjectExtension(resolved)) {
+    const resolved = typeof path === 'string' ? resolvePath(path) : ''
+    if (!hasProjectExtension(resolved) || !(await allProjectsDirs()).some((folder) => isPathInside(resolved, folder))) {
       return { success: false, error: 'Not a deletable project' }
     }
     await unlink(resolved)

@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rmdir, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { listProjectFiles, loadRecordingProject, openProjectFileAtPath } from './project-library'
+import { deleteProject, listProjectFiles, loadRecordingProject, openProjectFileAtPath } from './project-library'
 import { pruneRecordings } from './prune-recordings'
 import { addRecentProject } from './recent-projects'
 import { getRecordingUses, listRecordings } from './recording-library'
@@ -34,13 +34,17 @@ test('a choice that cannot be read for a moment is not forgotten', async () => {
   expect(await getRecordingsDir()).toBe(join(userDataDir, 'chosen'))
 })
 
-test('recordings of all folders that were ever chosen are listed, and a folder out of reach is said to be', async () => {
+test('recordings and projects of all folders that were ever chosen are listed, and a folder out of reach is said to be', async () => {
   const [first, second, third] = ['first', 'second', 'third'].map((name) => join(userDataDir, name, 'Videos'))
-  const takes: string[] = []
+  const [takes, projects]: string[][] = [[], []]
   for (const [number, folder] of [join(userDataDir, 'recordings'), first, second, third].entries()) {
     await setRecordingsDir(folder)
     takes.push(await put(join(folder, `${take(number)}.mp4`)))
+    projects.push(await put(join(folder, 'Projects', `${number}.tavrix`), '{}'))
   }
+  const listedProjects = async () => (await listProjectFiles()).entries.map((entry) => entry.path).sort()
+  expect(await listedProjects()).toEqual([...projects].sort())
+  expect([await deleteProject(projects.shift()), await listedProjects()]).toEqual([{ success: true }, [...projects].sort()])
   expect(await listed()).toEqual([...takes].sort())
   expect(await listRecordings()).not.toHaveProperty('isUnreachable')
 
@@ -55,7 +59,7 @@ test('recordings of all folders that were ever chosen are listed, and a folder o
   await rmdir(disk)
   expect(await listRecordings()).toMatchObject({ recordingsDir: third, isUnreachable: true })
   expect(await listed()).toEqual(takes.slice(0, 3).sort())
-  expect((await listProjectFiles()).entries.map((entry) => entry.path)).toEqual([afar])
+  expect(await listedProjects()).toEqual([...projects.slice(0, 2), afar].sort())
   expect(existsSync(disk)).toBe(false)
   await rename(pulledOut, disk)
   expect(await listed()).toEqual([...takes].sort())

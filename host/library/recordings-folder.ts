@@ -70,6 +70,9 @@ export async function allRecordingsDirs(): Promise<string[]> {
   return [...found.values()]
 }
 
+/** The folder of the named projects in each of them. */
+export const allProjectsDirs = async (): Promise<string[]> => (await allRecordingsDirs()).map((folder) => join(folder, PROJECTS_DIR_NAME))
+
 /** Takes the folder for all further recordings, once it has proved writable. */
 export async function setRecordingsDir(path: string): Promise<string> {
   const folder = resolvePath(path)
