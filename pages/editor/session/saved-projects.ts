@@ -64,11 +64,12 @@ export class ProjectLibrary {
     const { store } = this.session
     const host = pageObjects.appApi!
     while (store.getState().isSwitching) await whenState(store, ({ isSwitching }) => !isSwitching)
-    const { work } = store.getState()
+    const { work, loadError } = store.getState()
     store.setState({ isSwitching: true })
     try {
       const [{ path: chosenProject }, { session: chosenRecording }] = await Promise.all([host.loadCurrentProjectFile(), host.getCurrentRecordingSession()])
-      const isShown = work && (chosenProject ? chosenProject === work.projectPath : !work.projectPath && chosenRecording?.videoPath === work.sourcePath)
+      // What could not be shown is tried again: its disk may be back.
+      const isShown = work && !loadError && (chosenProject ? chosenProject === work.projectPath : !work.projectPath && chosenRecording?.videoPath === work.sourcePath)
       if (isShown) return { opened: false }
       if (!(await this.saver.flush())) {
         await this.putBack()

@@ -357,6 +357,20 @@ test('a recording that could not be saved stays, and is saved where the user say
   stop()
 })
 
+test('a film that could not be played, as its disk was out, is opened anew when it is chosen again', async () => {
+  for (const name of ['requestAnimationFrame', 'cancelAnimationFrame']) vi.stubGlobal(name, () => 0)
+  const { session, library, stop } = await openedWithSaver()
+  Object.assign(host, {
+    getCurrentRecordingSession: async () => ({ success: true, session: { videoPath: '/r/take.mp4' } }),
+    loadRecordingProject: async () => ({ success: false }),
+  })
+  expect(await library.showChosen()).toEqual({ opened: false })
+  session.store.setState({ loadError: 'Failed to load video (network error)' })
+  expect(await library.showChosen()).toMatchObject({ opened: true })
+  expect(session.state.loadError).toBeNull()
+  stop()
+})
+
 test.each([
   ['EIO', 'EIO'],
   ['ENAMETOOLONG: name too long, open', 'shorter name'],
