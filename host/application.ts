@@ -161,7 +161,7 @@ async function start(begun: BegunDesktop): Promise<void> {
   registerPermissionIpc()
   registerAgentIpc()
   registerSettingsIpc()
-  registerEditorPresets()
+  registerEditorPresets((background) => approveNamedFile(background, 'project'))
   registerCountdownIpc((seconds) => void listenAhead(seconds))
   registerExtensionIpc()
 

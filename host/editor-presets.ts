@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { appApiOperations } from '../bridge/operations'
 import { handle } from './bridge'
 import { USER_DATA_DIR } from './storage/folders'
-import { namesIn, parseJsonText, replaceFile, writeJsonFile } from './storage/json-file'
+import { isJsonObject, namesIn, parseJsonText, replaceFile, writeJsonFile } from './storage/json-file'
 import { makeQueue } from './storage/queue'
 
 export class EditorPresetFiles {
@@ -75,9 +75,20 @@ export class EditorPresetFiles {
   }
 }
 
-export function registerEditorPresets(): void {
+const backgroundsIn = (record: unknown): string[] =>
+  (isJsonObject(record) ? [record.background, isJsonObject(record.snapshot) ? record.snapshot.wallpaper : null] : []).filter((background) => typeof background === 'string')
+
+/** Films stay where the user has them: `approve` lets the pages of this run show those that were chosen in an earlier one. */
+export function registerEditorPresets(approve: (path: string) => Promise<unknown>): void {
   const files = new EditorPresetFiles(join(USER_DATA_DIR, 'presets'))
-  handle(appApiOperations.listEditorPresets, () => files.list())
+  const list = async () => {
+    const records = await files.list()
+    await Promise.all(records.flatMap(backgroundsIn).map(approve))
+    return records
+  }
+  // The next recording may begin with one before any page has asked for the list.
+  void list().catch((error) => console.warn('Failed to read the backgrounds that are kept:', error))
+  handle(appApiOperations.listEditorPresets, list)
   handle(appApiOperations.saveEditorPreset, (_page, id, preset, picture) => files.save(id, preset, picture))
   handle(appApiOperations.deleteEditorPreset, (_page, id) => files.delete(id))
   handle(appApiOperations.readPresetPicture, (_page, name) => files.readPicture(name))

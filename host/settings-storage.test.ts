@@ -1,10 +1,14 @@
-import '../testing/own-user-data'
+import { userDataDir } from '../testing/own-user-data'
 import { lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { PageChannels } from '../desktop/desktop'
+import { eventually } from '../testing/eventually'
 import { AppSettings } from './storage/app-settings'
-import { EditorPresetFiles } from './editor-presets'
+import { useChannels } from './bridge'
+import { EditorPresetFiles, registerEditorPresets } from './editor-presets'
+import { approveNamedFile, isReadableMediaPath } from './media/approved-media'
 import { replaceFile, SettingsFile } from './storage/json-file'
 
 let folder = ''
@@ -148,6 +152,19 @@ test('presets keep an uploaded background once, for as long as one of them names
   mkdirSync(join(folder, 'unreadable.json'))
   await presets.delete('three')
   expect([await presets.list(), pictures()]).toEqual([[], ['picture-woods.picture']])
+})
+
+test('films that were chosen as backgrounds in an earlier run can be shown in this one', async () => {
+  const films = ['sea.mp4', 'woods.mp4', 'other.mp4'].map((name) => join(userDataDir, name))
+  for (const film of films) writeFileSync(film, 'film')
+  const presets = new EditorPresetFiles(join(userDataDir, 'presets'))
+  await presets.save('sea', { background: films[0], place: 1 })
+  await presets.save('woods', { name: 'Woods', snapshot: { wallpaper: films[1] } })
+  const register = () => () => {}
+  useChannels({ answer: register, listen: register, answerSync: register } as unknown as PageChannels)
+  expect(films.map(isReadableMediaPath)).toEqual([false, false, false])
+  registerEditorPresets((background) => approveNamedFile(background, 'project'))
+  await eventually(() => expect(films.map(isReadableMediaPath)).toEqual([true, true, false]))
 })
 
 test('a file is written under any name that the disk takes, and behind a link', async () => {
