@@ -180,10 +180,12 @@ async function isWebcamRemoved({ editor }: ProjectFile, path: string, videoPath:
   return Boolean(webcamPath) && (await stat(webcamPath!)).mtimeMs <= (await stat(path)).mtimeMs
 }
 
-/** The project in which a recording's edits have gone on, if that is still there. Their folder may have moved since. */
+/** The project in which a recording's edits have gone on, if that is still there. It may have another name or folder since. */
 async function openNamedProject({ movedTo, projectId }: ProjectFile & { movedTo?: unknown }, videoPath: string): Promise<ProjectOpenResult | null> {
-  if (typeof movedTo !== 'string') return null
-  for (const path of [movedTo, join(dirname(videoPath), PROJECTS_DIR_NAME, basename(movedTo))]) {
+  if (typeof movedTo !== 'string' || !projectId) return null
+  const folders = [dirname(movedTo), join(dirname(videoPath), PROJECTS_DIR_NAME)]
+  const others = (await Promise.all(folders.map(projectsIn))).flat()
+  for (const path of new Set([movedTo, ...folders.map((folder) => join(folder, basename(movedTo))), ...others])) {
     const found = await readJson(path).catch(() => 'broken')
     if (typeof found !== 'object' || !isProjectFile(found.value) || found.value.projectId !== projectId) continue
     const opened = await readAndOpenProject(path)

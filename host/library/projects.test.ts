@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
-import { link, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
@@ -312,6 +312,10 @@ test('the edits of a recording are missing, broken or out of reach, and go on wh
   await setCurrentVideoPath(video)
   expect(await loadRecordingProject(video)).toEqual({ success: true, path: at('Renamed.tavrix'), project: goneOn, revision: named.revision })
   expect(currentRecording.projectPath).toBe(at('Renamed.tavrix'))
+  // The user has given the file another name.
+  await rename(at('Renamed.tavrix'), at('By hand.tavrix'))
+  expect((await loadRecordingProject(video)).path).toBe(at('By hand.tavrix'))
+  await rm(at('By hand.tavrix'))
   // Another project has taken its name; or the folder with both has moved.
   await writeFile(at('Renamed.tavrix'), JSON.stringify(film({ projectId: 'other' })))
   const moved = join(userDataDir, 'moved')
