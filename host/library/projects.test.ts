@@ -13,6 +13,7 @@ import {
   deleteProject, listProjectFiles, loadCurrentProjectFile, loadProjectFile, loadRecordingProject, openProjectFileAtPath,
 } from './project-library'
 import { readRecentProjects } from './recent-projects'
+import { setRecordingsDir } from './recordings-folder'
 import { deleteRecording } from './recording-library'
 import { loadRecordingNotes, saveRecordingNotes } from './recording-notes'
 import { setCurrentVideoPath } from './recording-session'
@@ -458,4 +459,14 @@ test('the narration of a recording on a read-only disk waits until that can be w
   expect([await readJson(path), await readFile(keptVersion!, 'utf8')]).toEqual([{ script: 'third', avatar: 1 }, '"written on another computer"'])
   await writeFile(path, '{"script":"last"}')
   expect(await loadRecordingNotes(take)).toEqual({ success: true, notes: { script: 'last' } })
+})
+
+test("while the recordings' disk is missing, a film can be chosen, and a project still gets its first name", async () => {
+  const stick = join(userDataDir, 'pulled')
+  await setRecordingsDir(stick)
+  await rm(stick, { recursive: true })
+  dialogAnswer = video
+  expect(await openVideoFilePicker(page)).toEqual({ success: true, path: video })
+  expect(await saveProjectFileNamed(film(), 'Named')).toMatchObject({ success: true, path: at('Named.tavrix') })
+  expect(await readdir(userDataDir)).not.toContain('pulled')
 })

@@ -90,3 +90,10 @@ export async function getProjectsDir(): Promise<string> {
   await mkdir(folder, { recursive: true })
   return folder
 }
+
+/** Where a project without a place of its own goes. While the disk of the chosen folder is missing, an earlier one has room for it. */
+export async function getPlaceForProjects(): Promise<string> {
+  const [folder = join(DEFAULT_RECORDINGS_DIR, PROJECTS_DIR_NAME)] = await allProjectsDirs()
+  await mkdir(folder, { recursive: true })
+  return folder
+}

@@ -17,7 +17,7 @@ import { makeQueue } from '../storage/queue'
 import { getDesktop } from '../running-desktop'
 import { currentRecording } from './current-recording'
 import { addRecentProject, changeRecentProjects } from './recent-projects'
-import { getProjectsDir } from './recordings-folder'
+import { getPlaceForProjects } from './recordings-folder'
 import { requireNamedVideo } from './side-files'
 import { noteTakeUses } from './take-uses'
 
@@ -238,7 +238,7 @@ export async function saveProjectFile(
     const chosen = await getDesktop().dialogs.save({
       parent: page,
       title: 'Save Tavrix Project',
-      path: join(await getProjectsDir().catch(() => homedir()), `${name ? shortened(name) : `project-${Date.now()}`}.tavrix`),
+      path: join(await getPlaceForProjects().catch(() => homedir()), `${name ? shortened(name) : `project-${Date.now()}`}.tavrix`),
       filters: [{ name: 'Tavrix Project', extensions: ['tavrix'] }, { name: 'JSON', extensions: ['json'] }],
     })
     if (!chosen) return { success: false, canceled: true, message: 'Save project canceled' }
@@ -297,7 +297,7 @@ export async function saveProjectFileNamed(
       if (renamed === 'taken') return { success: false, message: NAME_TAKEN }
       if (renamed) return moved(document, projectId, current.path, renamed)
 
-      const target = join(await getProjectsDir(), `${name}.tavrix`)
+      const target = join(await getPlaceForProjects(), `${name}.tavrix`)
       if (await isTaken(target, null)) return { success: false, message: NAME_TAKEN }
       return moved(document, projectId, current?.path ?? null, await writeProject(target, document, preview), currentFile?.revision)
     })
@@ -323,7 +323,7 @@ export async function saveRecordingProject(video: unknown, project: unknown, rev
       // Edits beside a film that is gone would look safe, and nobody could open them.
       if (!(await isFile(videoPath))) return { success: false, error: `The recording ${videoPath} is no longer there. Put it back, or save the project under a name.` }
       if (found === null || !isOthersWork(path, found, revision)) return write()
-      return writeBesideOther(path, join(await getProjectsDir(), basename(basePath(videoPath))), write)
+      return writeBesideOther(path, join(await getPlaceForProjects(), basename(basePath(videoPath))), write)
     })
   } catch (error) {
     return { success: false, error: whyNotWritten(error) }
