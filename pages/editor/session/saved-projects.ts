@@ -86,7 +86,10 @@ export class ProjectLibrary {
     const answer = await pageObjects.appApi!.openProjectFileAtPath(path)
     if (answer.canceled) return { opened: false }
     if (!answer.success) return { opened: false, message: answer.message ?? 'Failed to load project' }
-    if (!(await applyProjectFile(this.session, answer))) {
+    const { work, loadError } = this.session.state
+    // Nobody has changed its file since: it stays as it is, with all that can be undone.
+    const isShown = !loadError && answer.path === work?.projectPath && answer.revision !== undefined && answer.revision === work?.revision
+    if (!isShown && !(await applyProjectFile(this.session, answer))) {
       await this.putBack()
       return { opened: false, message: 'Invalid project file format' }
     }

@@ -187,6 +187,27 @@ test('a project that cannot be saved stays open, and so does one whose successor
   stop()
 })
 
+test('the open project can still be undone after it was chosen once more, unless somebody else has changed it', async () => {
+  const { session, library, stop } = await openedWithSaver()
+  let revision = 'first'
+  Object.assign(host, {
+    openProjectFileAtPath: async (path: string) => ({ success: true, path, project: structuredClone(host.files[path]), revision }),
+    saveProjectFile: async (project: ProjectFile, _name: string, path: string) => {
+      host.files[path] = structuredClone(project)
+      revision = 'second'
+      return { success: true, path, revision }
+    },
+  })
+  await library.open('a')
+  session.setDuration(60)
+  session.commit((document) => splitClip(document, timelineMs(5000)))
+  const steps = () => session.state.history.past.length
+  expect([await library.open('a'), steps()]).toEqual([{ opened: true, path: 'a' }, 1])
+  revision = 'of somebody else'
+  expect([await library.open('a'), steps()]).toEqual([{ opened: true, path: 'a' }, 0])
+  stop()
+})
+
 test('an opened recording has nothing to lose; an edit has, until it is written beside the video', async () => {
   const { session, saver, stop } = await openedWithSaver()
   expect(host.setHasUnsavedChanges).toHaveBeenLastCalledWith(false)
