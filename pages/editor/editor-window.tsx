@@ -69,7 +69,7 @@ function EditorScreen() {
 /** Before the window closes. What belongs to the recording is stored in any case: nobody is asked where to. */
 async function keepWork(editor: Editor, silent: boolean): Promise<boolean> {
   const [areNotesStored, isSaved] = await Promise.all([
-    storeRecordingNotes(), silent ? editor.saver.flush() : saveProject(editor), editor.backgrounds.whenStored(), storeEditorPreferences(),
+    storeRecordingNotes(), silent ? editor.saver.flushAll() : saveProject(editor), editor.backgrounds.whenStored(), storeEditorPreferences(),
   ])
   return areNotesStored && isSaved
 }

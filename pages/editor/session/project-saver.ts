@@ -80,7 +80,7 @@ export class ProjectSaver {
 
   /**
    * Writes what is not yet written, without asking anybody. False when changes could not be written; the user is told why
-   * for as long as that lasts. Before another recording or project is opened, and before the window closes, this is awaited.
+   * for as long as that lasts. Before another recording or project is opened, this is awaited.
    */
   async flush(): Promise<boolean> {
     this.waiting.end()
@@ -102,6 +102,12 @@ export class ProjectSaver {
     this.failure = message ?? 'Failed to save project'
     this.report()
     return false
+  }
+
+  /** The same before the window closes. A slow disk keeps it open for seconds, in which the user may go on. */
+  async flushAll(): Promise<boolean> {
+    const isStored = await this.flush()
+    return isStored && this.keepsWork && this.session.hasUnsavedChanges() ? this.flushAll() : isStored
   }
 
   private async writeQuietly(work: OpenedWork, editor: StoredEditorState): Promise<SaveOutcome> {

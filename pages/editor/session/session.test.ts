@@ -242,6 +242,18 @@ test('edits reach the file also after a refused name, an undo during a slow save
   await eventually(() => expect(stored()).toBe(2))
 })
 
+test('what is edited while the window waits for a slow disk to close is stored, too', async () => {
+  const { session, saver, library, stop } = await openedWithSaver()
+  await library.open('a')
+  session.setDuration(60)
+  const edit = () => session.commit((document) => addAnnotation(document, { startMs: timelineMs(0), endMs: timelineMs(500) }))
+  edit()
+  const closing = saver.flushAll()
+  edit()
+  expect([await closing, host.files.a!.editor.annotationRegions?.length]).toEqual([true, 2])
+  stop()
+})
+
 test('nothing is written by itself while the user decides whether to keep it', async () => {
   vi.useFakeTimers()
   const opening = openedWithSaver()
