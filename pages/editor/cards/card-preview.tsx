@@ -11,6 +11,8 @@ const allThere = 0.7
 export interface IntroOutroCardPreviewProps {
   side: IntroOutroSide
   logoDataUrl: string
+  /** The film's width by its height. */
+  frameRatio: number
   /** Which run of the card this is; null while it stands still. */
   run: number | null
   onPlay: () => void
@@ -18,14 +20,17 @@ export interface IntroOutroCardPreviewProps {
 }
 
 /** The card that is being designed. */
-export function IntroOutroCardPreview({ side, logoDataUrl, run, onPlay, onStop }: IntroOutroCardPreviewProps) {
+export function IntroOutroCardPreview({ side, logoDataUrl, frameRatio, run, onPlay, onStop }: IntroOutroCardPreviewProps) {
   const hasLogo = useCardArt(logoDataUrl)?.logo != null
   const isPlaying = run !== null
   useSound(side, run)
   const Icon = isPlaying ? StopIcon : PlayIcon
   const isEmpty = !logoDataUrl && !side.text.brandName && !side.text.tagline
   return (
-    <div className="relative aspect-video overflow-hidden rounded-xl ring-1 ring-foreground/10">
+    <div
+      className="relative mx-auto w-full shrink-0 overflow-hidden rounded-xl ring-1 ring-foreground/10"
+      style={{ aspectRatio: frameRatio, maxWidth: `${55 * frameRatio}vh` }}
+    >
       <IntroOutroCardCanvas
         side={side}
         logoDataUrl={logoDataUrl}

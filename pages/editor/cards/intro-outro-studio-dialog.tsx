@@ -24,6 +24,8 @@ export interface IntroOutroStudioDialogProps {
   onClose: () => void
   config: IntroOutroConfig
   onChange: (config: IntroOutroConfig) => void
+  /** The film's width by its height. */
+  frameRatio: number
   activeTab: CardBand
   onTabChange: (tab: CardBand) => void
   onDownloadSide?: DownloadSide
@@ -71,11 +73,11 @@ function begunSide(before: IntroOutroSide, side: IntroOutroSide): IntroOutroSide
   return hasNewClip || hasFirstText ? { ...side, enabled: true } : side
 }
 
-interface StudioProps extends Pick<IntroOutroStudioDialogProps, 'config' | 'onChange' | 'activeTab'> {
+interface StudioProps extends Pick<IntroOutroStudioDialogProps, 'config' | 'onChange' | 'frameRatio' | 'activeTab'> {
   downloads: ReturnType<typeof useCardDownload> | undefined
 }
 
-function Studio({ config, onChange, activeTab, downloads }: StudioProps) {
+function Studio({ config, onChange, frameRatio, activeTab, downloads }: StudioProps) {
   const side = config[activeTab]
   // A file may be chosen for long. What it becomes part of is the config as it is then; none once the studio is closed.
   const current = useRef<IntroOutroConfig | null>(null)
@@ -114,7 +116,7 @@ function Studio({ config, onChange, activeTab, downloads }: StudioProps) {
         <OptionChips label="Type" options={modeOptions} value={side.mode} onSelect={(mode) => setSide({ mode })} />
         {isCard ? (
           <>
-            <IntroOutroCardPreview side={side} logoDataUrl={config.logoDataUrl} run={run} onPlay={play} onStop={stop} />
+            <IntroOutroCardPreview side={side} logoDataUrl={config.logoDataUrl} frameRatio={frameRatio} run={run} onPlay={play} onStop={stop} />
             {downloads && <CardDownloadRow activeTab={activeTab} downloads={downloads} />}
           </>
         ) : (
