@@ -43,6 +43,9 @@ export default async function setup(): Promise<void> {
     makeNumberedVideo('two-soundtracks.mkv', {
       seconds: 1, encoding: [...h264, '-map', '0:v', '-map', '1:a', '-map', '1:a', '-filter:a:1', 'volume=0', '-disposition:a:0', '0', '-disposition:a:1', 'default'],
     }),
+    // In a codec that no browser knows, as others are for some.
+    makeNumberedVideo('foreign-1s.mp4', { seconds: 1, encoding: ['-c:v', 'mpeg4', '-c:a', 'aac'] }),
+    makeNumberedVideo('foreign-silent-1s.mp4', { seconds: 1, sound: false, encoding: ['-c:v', 'mpeg4'] }),
     // A still screen: a frame every two seconds.
     makeNumberedVideo('still-8s.mp4', { seconds: 8, fps: 0.5, sound: false }),
   ])

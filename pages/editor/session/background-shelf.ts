@@ -7,6 +7,7 @@ import { takeOverNextBackground } from '../../shell/editor-preferences'
 import { deleteOwnBackground, loadOwnBackgrounds, saveOwnBackground, takeOverBackgrounds } from '../../shell/own-backgrounds'
 import { pageObjects } from '../../shell/page-objects'
 import type { EditorSession } from './editor-session'
+import { isShownFilm } from './shown-film'
 
 function tellNotKept(error: unknown): void {
   console.warn('A background could not be kept:', error)
@@ -80,14 +81,15 @@ export class BackgroundShelf {
   async pickVideo(): Promise<void> {
     try {
       await this.session.ifStillOpen(async () => pageObjects.appApi?.openVideoFilePicker(), (picked) => {
-        if (!picked?.success || !picked.path) return
-        if (!isVideoPath(picked.path)) {
-          toast.error('Unsupported format', { description: 'Please select a video file (mp4, webm, mov, etc.)' })
-          return
-        }
-        this.keepFirst(picked.path)
-        this.session.change({ wallpaper: picked.path })
-        toast.success('Video background added')
+        const path = picked?.success && picked.path
+        if (!path) return undefined
+        if (!isVideoPath(path)) return void toast.error('Unsupported format', { description: 'Please select a video file (mp4, webm, mov, etc.)' })
+        return this.session.ifStillOpen(() => isShownFilm(path), (isShown) => {
+          if (!isShown) return
+          this.keepFirst(path)
+          this.session.change({ wallpaper: path })
+          toast.success('Video background added')
+        })
       })
     } catch {
       toast.error('Failed to import video background')

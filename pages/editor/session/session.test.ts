@@ -18,6 +18,9 @@ import { ProjectLibrary } from './saved-projects'
 import { ProjectSaver } from './project-saver'
 import { linkWebcamFootage } from './webcam-footage'
 
+const canShowPictures = vi.hoisted(() => vi.fn(async () => true))
+vi.mock('../../media/film-pictures', () => ({ canShowPictures }))
+
 /** The host's files, answering late and out of step as a busy disk does. */
 function slowHost(files: Record<string, ProjectFile>) {
   const later = <Answer>(answer: () => Answer) => new Promise<Answer>((resolve) => setTimeout(() => resolve(answer()), Math.random() * 4))
@@ -462,7 +465,7 @@ test('the project beside a recording says whether the user has ever changed anyt
 test.each([
   ['the webcam', linkWebcamFootage],
   ['the background', (session: EditorSession) => new BackgroundShelf(session).pickVideo()],
-])('a film that is chosen for %s once another project is open is dropped', async (_name, choose) => {
+])('a film that is chosen for %s is dropped once another project is open, and when it cannot be shown', async (_name, choose) => {
   const { session, library, stop } = await openedWithSaver()
   const films = () => [session.state.document.webcam.sourcePath, session.state.document.wallpaper]
   const pick = (meanwhile: () => Promise<unknown>) => Object.assign(host, {
@@ -473,6 +476,9 @@ test.each([
   await choose(session)
   expect([session.state.projectPath, films().includes('/r/me.mp4')]).toEqual(['b', false])
   pick(async () => {})
+  canShowPictures.mockResolvedValueOnce(false)
+  await choose(session)
+  expect(films()).not.toContain('/r/me.mp4')
   await choose(session)
   expect(films()).toContain('/r/me.mp4')
   stop()
