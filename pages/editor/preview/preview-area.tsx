@@ -78,7 +78,8 @@ function Preview() {
         suspendRendering={isSuspended}
         webcamVideoPath={webcamUrl}
         avatar={avatar.enabled ? { videoPath: avatarUrl, previewUrl: avatar.previewUrl } : null}
-        selectedZoomId={selectedId(document, 'zoom')}
+        // Under a card nobody sees where a press would move it.
+        selectedZoomId={isCardShown ? null : selectedId(document, 'zoom')}
         selectedAnnotationId={selectedId(document, 'annotation')}
         onSelectZoom={(id) => session.select((current) => selectZoom(current, id))}
         onZoomFocusChange={(id, focus) => session.commit((current) => setZoomFocus(current, id, focus))}
