@@ -13,7 +13,7 @@ import { registerAgentIpc, startAgentMcpServer, stopAgentMcpServer } from './age
 import { removeNotedFiles } from './storage/arriving-files'
 import { registerAvatarIpc } from './avatar/avatar-ipc'
 import { handle, useChannels } from './bridge'
-import { approveNamedFile } from './media/approved-media'
+import { approveNamedFile, keepMediaWhile } from './media/approved-media'
 import { registerCaptionsIpc } from './captions/captions-ipc'
 import { registerLibraryIpc } from './library/library-ipc'
 import { registerMediaIpc } from './media/media-ipc'
@@ -135,7 +135,9 @@ async function start(begun: BegunDesktop): Promise<void> {
   endWhenUnused(() => Boolean(getHomeWindow() ?? getEditorWindow()) || isBarInUse() || isUploadingMedia(), () => void quit())
 
   registerHudIpc()
-  registerEditorWindowIpc({ hasExport: () => isExportHeldByPage() || isStaticLayoutRunning() })
+  const hasExport = () => isExportHeldByPage() || isStaticLayoutRunning()
+  keepMediaWhile(hasExport)
+  registerEditorWindowIpc({ hasExport })
   registerDebugLogIpc()
   registerServiceIpc()
   registerReportIpc()

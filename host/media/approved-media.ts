@@ -93,10 +93,15 @@ export async function approveMediaOfCurrentVideo(paths: readonly unknown[]): Pro
   for (const path of await mediaFiles(paths)) ofCurrentVideo.add(path)
 }
 
+/** A film is read from the recording's files until it is made, whatever is opened meanwhile. */
+let isExporting = () => false
+export const keepMediaWhile = (exports: () => boolean) => void (isExporting = exports)
+
 /** The media of a video that comes into the editor take the place of the earlier one's. */
 export async function replaceApprovedMediaPaths(videoPath: string, paths: readonly unknown[]): Promise<void> {
   currentVideo = resolvePath(videoPath)
-  ofCurrentVideo = new Set(await mediaFiles([videoPath, ...paths]))
+  const media = await mediaFiles([videoPath, ...paths])
+  ofCurrentVideo = new Set([...(isExporting() ? ofCurrentVideo : []), ...media])
 }
 
 /** A take that has just been recorded or linked to its webcam: whatever is still in use stays approved. */

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Desktop } from '../../desktop/desktop'
 import { askAlone } from '../../testing/ask-alone'
 import { useDesktop } from '../running-desktop'
-import { approveMediaFile, approveMediaPath, approveMediaOfCurrentVideo, approveRecordingSession, approveVideoForEditor } from './approved-media'
+import { approveMediaFile, approveMediaPath, approveMediaOfCurrentVideo, approveRecordingSession, approveVideoForEditor, keepMediaWhile } from './approved-media'
 import { buildMediaServerUrl, startMediaServer, stopMediaServer } from './media-server'
 
 const pageOrigin = 'http://127.0.0.1:4321'
@@ -119,6 +119,14 @@ test('another video in the editor takes the place of the earlier media, the same
   await approveMediaOfCurrentVideo([music])
   await approveVideoForEditor(first, [])
   expect(await served()).toEqual([200, 200, 200, 200])
+
+  // A film is still being made of it.
+  keepMediaWhile(() => true)
+  await approveVideoForEditor(second, [])
+  expect(await served()).toEqual([200, 200, 200, 200])
+  keepMediaWhile(() => false)
+  await approveVideoForEditor(first, [])
+  expect(await served()).toEqual([200, 403, 403, 200])
 })
 
 test('seeks in a huge file with flat memory, and aborted seeks leave no file open', async () => {
