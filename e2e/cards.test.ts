@@ -23,7 +23,11 @@ let clip: string
 beforeAll(async () => {
   screen = await TestScreen.open({ width: 1280, height: 800 })
   userDataDir = makeUserDataDir()
-  project = (await makeProject(userDataDir, 3)).project
+  const fadesIn = {
+    clipRegions: [{ id: 'clip-1', startMs: 0, endMs: 3000, speed: 1 }],
+    clipTransitions: [{ id: 'transition-1', atClipId: 'clip-1', kind: 'fade-white', durationMs: 600 }],
+  }
+  project = (await makeProject(userDataDir, 3, fadesIn)).project
   clip = join(userDataDir, 'recordings', 'ours.mp4')
   await writeShortVideo(clip, 1.2, ['-pix_fmt', 'yuv420p'])
   application = await TestApplication.start({ screen, userDataDir })
@@ -44,6 +48,10 @@ async function openStudio(button: string): Promise<void> {
   await page.locator('[role=dialog]').evaluate((dialog) => Promise.all(dialog.getAnimations().map(({ finished }) => finished)))
 }
 const studioCloses = () => page.locator('[role=dialog]').waitFor({ state: 'detached' })
+async function pressRuler(seconds: number): Promise<void> {
+  const { y } = await application.placeOnScreen(page, '[data-canvas] > div')
+  await screen.click((await placeOnTimeline(application, page, 'row-clip', seconds)).x, y)
+}
 
 /** A red square with clear corners, and a short tone. */
 const logo = 'iVBORw0KGgoAAAANSUhEUgAAAAQAAAAECAYAAACp8Z5+AAAAIklEQVR4AV3BwQ0AIBADIHr771wTfWiE1FZHUuoxPoO4sgDggwQGlU7ZqQAAAABJRU5ErkJggg=='
@@ -150,6 +158,16 @@ test('the film plays as long as its bands, the last of them a film of the user',
   ;[1, 3, 1.2].forEach((seconds, index) => expect(lengths[index], lengths.join()).toBeGreaterThan(seconds * 0.6))
 })
 
+test('a card is seen, also where the recording behind it fades in from white', async () => {
+  const frame = (await page.getByTestId('editor-preview-frame').boundingBox())!
+  const middle = await application.placeOnScreen(page, '[data-testid=editor-preview-frame]')
+  const red = async () => Number.parseInt((await screen.colourAt(middle.x - 0.4 * frame.width, middle.y - 0.4 * frame.height)).slice(1, 3), 16)
+  await pressRuler(0.05)
+  await waitFor('the white', async () => (await red()) > 230)
+  await pressRuler(-0.5)
+  await waitFor('the dark card', async () => (await red()) < 100)
+})
+
 /** To a quarter of a second: a pixel is a few milliseconds. */
 const spans = (regions: readonly { startMs: number; endMs: number }[]) =>
   regions.map(({ startMs, endMs }) => [startMs, endMs].map((ms) => Math.round(ms / 250) / 4).join('-')).join(' ')
@@ -159,10 +177,6 @@ test('what is done behind an intro lands at its time of the recording, and undo 
   const press = async (row: string, seconds: number) => {
     const { x, y } = await place(row, seconds)
     await screen.click(x, y)
-  }
-  const pressRuler = async (seconds: number) => {
-    const { y } = await application.placeOnScreen(page, '[data-canvas] > div')
-    await screen.click((await place('row-clip', seconds)).x, y)
   }
   const cards = await waitFor('both cards in the file', () => saved().introOutro.outro.videoPath && saved().introOutro)
   const clips = () => spans(saved().clipRegions)

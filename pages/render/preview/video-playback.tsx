@@ -115,9 +115,10 @@ export function VideoPlayback({ ref, videoPath, webcamVideoPath, avatar, onSelec
         // An element that cannot be seen at all presents no pictures. This one hides in the box's rounded corner.
         className={hasFailed ? 'absolute inset-0 size-full object-cover' : 'pointer-events-none absolute top-0 left-0 size-px'}
       />
+      {/* Dips the recording into a colour, not the card that lies over it. */}
+      <div ref={dipRef} data-clip-dip-overlay hidden className="pointer-events-none absolute inset-0" />
       {hasFailed && <RendererNotice />}
       {children}
-      <div ref={dipRef} data-clip-dip-overlay hidden className="pointer-events-none absolute inset-0 z-40" />
     </div>
   )
 }
