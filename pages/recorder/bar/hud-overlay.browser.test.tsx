@@ -5,12 +5,13 @@ import { I18nProvider } from '../../shell/i18n'
 import { ThemeProvider } from '../../shell/theme'
 import '../../shell/theme.css'
 import { HudOverlay } from './hud-overlay'
+import { showNotice } from './notice'
 
 /** Has nothing to say to most questions. */
 const host = {
   getPlatform: async () => 'linux',
   getAppVersion: async () => '1.0.0',
-  getSources: async () => [],
+  getSources: async () => [{ id: 'window:1:0', name: 'Clock', display_id: '', thumbnail: null, appIcon: null, sourceType: 'window' }],
   getSelectedSource: async () => null,
   getHudOverlayMousePassthroughSupported: async () => ({ success: true, supported: false }),
   chooseRecordingsDirectory: async () => ({ success: false, message: 'Failed to set recordings folder', error: 'Permission denied' }),
@@ -18,7 +19,8 @@ const host = {
 const others = { get: (known: object, name: string) => Reflect.get(known, name) ?? (name.startsWith('on') ? () => () => {} : async () => ({ success: false })) }
 
 beforeEach(async () => {
-  await page.viewport(900, 600)
+  // As large as the bar's own window.
+  await page.viewport(880, 480)
   Object.assign(window, { appApi: new Proxy(host, others), wrenlow: undefined })
   pageRoot().render(<I18nProvider><ThemeProvider><HudOverlay /></ThemeProvider></I18nProvider>)
 })
@@ -27,4 +29,19 @@ test('a folder that cannot take recordings is told, as they go on into the other
   await page.getByTitle('More').click()
   await page.getByRole('button', { name: 'Recordings Path' }).click()
   await expect.element(page.getByText('Failed to set recordings folder. Permission denied')).toBeVisible()
+})
+
+test('a notice that asks for another source lies under the list that offers it', async () => {
+  void showNotice('The selected window is no longer capturable. Please reselect a window.')
+  await page.getByTitle('Screen', { exact: true }).click()
+  const row = page.getByRole('dialog').getByRole('button', { name: 'Clock' })
+  await expect.element(row).toBeVisible()
+  const place = (element: Element | null) => element?.getBoundingClientRect() ?? new DOMRect()
+  const shared = () => {
+    const [list, notice] = [place(row.element()), place(document.querySelector('[data-sonner-toast]'))]
+    return { x: (Math.max(list.left, notice.left) + Math.min(list.right, notice.right)) / 2, y: (Math.max(list.top, notice.top) + Math.min(list.bottom, notice.bottom)) / 2 }
+  }
+  await expect.poll(() => document.elementsFromPoint(shared().x, shared().y).some((element) => element.closest('[data-sonner-toast]'))).toBe(true)
+  const { x, y } = shared()
+  expect(row.element().contains(document.elementFromPoint(x, y))).toBe(true)
 })

@@ -23,6 +23,13 @@ export function HudOverlay() {
   return (
     <HudPlaceContext value={place}>
       <LaunchPopoverCoordinatorProvider>
+        {/* Below all that comes after it: a notice asks for another choice, and would lie over the list that offers it. */}
+        <Toaster
+          style={{ zIndex: 0 }}
+          expand
+          position={opens === 'up' ? 'bottom-center' : 'top-center'}
+          offset={opens === 'up' ? { bottom: toastOffset } : { top: toastOffset }}
+        />
         <div
           ref={stage}
           className={classes('flex items-center gap-2', opens === 'up' ? 'flex-col-reverse' : 'flex-col', cut ? 'h-[480px]' : 'h-full w-full pb-5')}
@@ -31,11 +38,6 @@ export function HudOverlay() {
           <HudLaunchBar barRef={bar} onLayout={setLayout} />
           {layout === 'recording' && <LiveEventsPanel />}
         </div>
-        <Toaster
-          expand
-          position={opens === 'up' ? 'bottom-center' : 'top-center'}
-          offset={opens === 'up' ? { bottom: toastOffset } : { top: toastOffset }}
-        />
       </LaunchPopoverCoordinatorProvider>
     </HudPlaceContext>
   )
