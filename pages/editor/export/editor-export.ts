@@ -48,6 +48,8 @@ export interface EditorExportState extends FilmLacks {
   stage: ExportStage
   /** What was asked for. */
   choice: ExportChoice | null
+  /** By its number among the session's openings. */
+  filmedOpening: number | null
   /** The last report of the run, also after its end. */
   progress: ExportProgress | null
   isOpen: boolean
@@ -76,7 +78,7 @@ export interface ExportOutcome {
 const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
 
 const nothingYet = {
-  choice: null, progress: null, isOpen: false, error: '', savedPath: '', hasCards: false, drawnCards: 0,
+  choice: null, filmedOpening: null, progress: null, isOpen: false, error: '', savedPath: '', hasCards: false, drawnCards: 0,
   missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutSoftness: false,
 }
 
@@ -160,7 +162,7 @@ export class EditorExport {
   }
 
   private async make(content: Promise<ExportContent>, choice: ExportChoice, options: ExportOptions): Promise<ExportOutcome | null> {
-    if (!this.send('start', { choice })) return null
+    if (!this.send('start', { choice, filmedOpening: this.session.state.openings })) return null
     this.notices.begun()
     this.filmed = this.current
     const run = ++this.run

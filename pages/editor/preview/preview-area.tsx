@@ -47,7 +47,9 @@ function Preview() {
   const avatarRegions = useSession((state) => state.avatarRegions)
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
-  const isSuspended = useStore(filmExport.store, ({ stage }) => isRunning(stage))
+  const openings = useSession((state) => state.openings)
+  // One that is opened meanwhile has no picture yet that could stand still.
+  const isSuspended = useStore(filmExport.store, ({ stage, filmedOpening }) => isRunning(stage) && filmedOpening === openings)
   const isCardShown = useTransport((state) => state.card !== null)
 
   // Its file is closed and indexed in its place: what begins to play before that breaks off.
