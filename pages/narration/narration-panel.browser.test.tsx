@@ -223,8 +223,10 @@ test('an issue that is on its way is not filed again after a look at another sec
   await button('Create GitHub issue').click()
   await expect.poll(() => filing.ask.mock.calls.length).toBe(1)
   show(false)
-  await expect.element(script).not.toBeInTheDocument()
+  await expect.poll(() => narration.editorOf(narration.state.work)).toBeNull()
   show()
+  // The panel takes hold of the editor a moment after it has come.
+  await expect.poll(() => narration.editorOf(narration.state.work)).not.toBeNull()
   await expect.element(button('Creating…')).toBeDisabled()
   filing.answer({ ok: true, issueUrl: 'https://issues.example.com/7', issueNumber: 7 })
   await expect.element(page.getByRole('link', { name: 'Issue created' })).toBeVisible()
