@@ -5,6 +5,7 @@ import { spawn } from 'node:child_process'
 import { rmSync } from 'node:fs'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
+import x11, { type XClient } from 'x11'
 import type { RecorderPhase } from '../bridge/records'
 import { makePlainBuild, TestApplication } from './support/application'
 import { hostHasHeard } from './support/recording-bar'
@@ -57,6 +58,29 @@ const closeFromOutside = async () => {
   })
   for (const { id } of shown) await screen.closeWindow(id)
 }
+
+test('the bar shows under a compositor that keeps the picture of each window it has seen', async () => {
+  const client = await new Promise<XClient>((resolve, reject) => {
+    x11.createClient({ display: screen.display }, (error, display) => error ? reject(error) : resolve(display.client))
+  })
+  try {
+    const composite = await new Promise<{ RedirectWindow(window: number, update: number): void }>((resolve, reject) => {
+      client.require('composite', (error, extension) => error ? reject(error) : resolve(extension as never))
+    })
+    const [{ root: screenRoot }] = client.display.screen as { root: number }[]
+    client.on('error', () => {})
+    client.on('event', ({ name, wid }) => { if (name === 'MapNotify') composite.RedirectWindow(Number(wid), 1) })
+    client.ChangeWindowAttributes(screenRoot, { eventMask: x11.eventMask.SubstructureNotify })
+    await openBar()
+    const { id, width, height } = await waitFor('the bar', async () => (await screen.findWindows('^Tavrix$')).find(({ visible }) => visible))
+    const middle = () => new Promise<string>((resolve) => {
+      client.GetImage(2, id, width >> 1, height >> 1, 1, 1, 0xffffffff, (_: unknown, image?: { data: Buffer }) => resolve(image?.data.toString('hex', 0, 3) ?? ''))
+    })
+    await waitFor('the bar in its picture', async () => (await middle()) === '808000')
+  } finally {
+    client.terminate()
+  }
+})
 
 test('an idle bar closes like any window, and the application ends with it', async () => {
   await openBar()

@@ -27,7 +27,6 @@ export class HoldingWindow {
     // Without a background it shows what was seen last in the moments without the engine's window. A colour would flash.
     x.do('CreateWindow', id, x.root, 0, 0, 1, 1, 0, depth, inputOutput, visual, { colormap: colours, borderPixel: 0, backgroundPixmap: 0 })
     x.do('ReparentWindow', content, id, 0, 0)
-    x.do('MapWindow', content)
     return new HoldingWindow(x, id, content, colours)
   }
 

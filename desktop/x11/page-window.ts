@@ -126,9 +126,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
       renamed: () => void this.takePagesTitle().catch(() => {}),
     })
     this.window = window
-    await window.catch({ toBeHeld: this.options.transparent })
     // Wayland desktops give a window the clicks on its whole area, also on what is cut away.
-    if (this.options.transparent) await window.hold({ closely: this.around.isWayland })
+    await window.catch(this.options.transparent ? { closely: this.around.isWayland } : null)
     this.applyLooks()
     await window.measureFrame()
     this.setBounds(this.options.bounds)

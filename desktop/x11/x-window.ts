@@ -44,7 +44,6 @@ export class XWindow {
   private title = ''
   private icon: IconPicture[] | null = null
   private iconified = false
-  private appeared = () => {}
   private frameMeasured: (() => void) | null = null
   private release: Release
   private holder: HoldingWindow | null = null
@@ -76,37 +75,49 @@ export class XWindow {
 
   /**
    * The engine shows its windows by itself. This lets it do so where nobody sees it and the window manager does not
-   * look, and takes the window away again. One that is to be held never is the window manager's: on a busy machine that would learn
-   * late of its first appearance, and frame it where it is by then.
+   * look, and takes the window away again.
+   *
+   * `held`: the outline is that of a window around it, which the engine leaves alone. `closely`: that is only as large as what is seen.
    */
-  async catch({ toBeHeld = false } = {}): Promise<void> {
-    this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 1 })
-    this.x.do('ConfigureWindow', this.id, { x: -30_000, y: -30_000 })
-    this.x.cut(this.id, [])
-    const appeared = new Promise<void>((resolve) => { this.appeared = resolve })
-    const { mapState } = await this.x.ask<{ mapState: number }>('GetWindowAttributes', this.id)
-    // A window manager that had just been asked to show it has dropped that request by now; so it is made once more.
-    const again = setTimeout(() => this.x.do('MapWindow', this.id), 1000)
-    if (mapState === 0) await appeared
-    clearTimeout(again)
-    this.hide()
-    if (!toBeHeld) this.x.do('ChangeWindowAttributes', this.id, { overrideRedirect: 0 })
-    const { width, height } = await this.x.ask<Size>('GetGeometry', this.id)
+  async catch(held: { closely: boolean } | null = null): Promise<void> {
+    this.x.do('ChangeWindowAttributes', this.content, { overrideRedirect: 1 })
+    this.x.do('ConfigureWindow', this.content, { x: -30_000, y: -30_000 })
+    if (held) await this.hold(held)
+    else this.x.cut(this.content, [])
+    await this.whenMapped()
+    if (!held) {
+      this.hide()
+      this.x.do('ChangeWindowAttributes', this.content, { overrideRedirect: 0 })
+    }
+    const { width, height } = await this.x.ask<Size>('GetGeometry', this.content)
     this.inner = { ...this.inner, width, height }
     this.setOutline(null)
   }
 
   /**
-   * From now on the outline is that of a window around it, which the engine leaves alone. `closely`: that is only as large as what
-   * is seen. To be called before it gets its looks.
+   * Before the engine shows it: a compositor that has seen it on the screen keeps its picture to itself, for good, and the window
+   * around it stays empty. The window manager would learn late of it on a busy machine, and frame it where it is by then.
    */
-  async hold({ closely }: { closely: boolean }): Promise<void> {
+  private async hold({ closely }: { closely: boolean }): Promise<void> {
     this.release()
     this.heldClosely = closely
     this.holder = await HoldingWindow.around(this.x, this.content)
     this.parent = this.x.root
     this.release = this.x.watch(this.id, eventsOf.window, (event) => this.handle(event))
-    this.applyOutline()
+  }
+
+  private async whenMapped(): Promise<void> {
+    const { x, content } = this
+    let stop = () => {}
+    const appeared = new Promise<void>((resolve) => {
+      stop = x.watch(content, eventsOf.window, ({ name }) => { if (name === 'MapNotify') resolve() })
+    })
+    const { mapState } = await x.ask<{ mapState: number }>('GetWindowAttributes', content)
+    // A window manager that had just been asked to show it has dropped that request by now; so it is made once more.
+    const again = setTimeout(() => x.do('MapWindow', content), 1000)
+    if (mapState === 0) await appeared
+    clearTimeout(again)
+    stop()
   }
 
   /** Asks the window manager how large the frame will be, so that the first size is right. */
@@ -401,7 +412,6 @@ export class XWindow {
         if (this.outline) this.applyOutline()
         return
       case 'MapNotify':
-        this.appeared()
         if (this.shown) this.readPlace()
         else this.hide()
         return
