@@ -19,8 +19,8 @@ const pieceSelector = '[data-hud-piece], [data-sonner-toast]'
 /** During a recording the bar comes to its new place only once that is covered in the film. */
 const LONGEST_DROP_MS = 6000
 const LOOK_EVERY_MS = 300
-/** The tallest popover with its distance from the bar. */
-const popoverRoom = 420
+/** The tallest popover with its distance from the bar. No less than the window has there, whose top some desktops keep on the screen. */
+const popoverRoom = 430
 
 export function useHudWindow(stage: RefObject<HTMLElement | null>, bar: RefObject<HTMLElement | null>): HudPlace | null {
   const [cut, setCut] = useState<boolean | null>(null)
