@@ -6,7 +6,9 @@ import { defaultWebcamSettings } from '../../model/bubble'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { ScenePictures } from '../../render/processor/scene-pictures'
 import { sceneProjectOf } from '../../render/scene/project'
+import { StreamingVideoDecoder } from '../streaming-video-decoder'
 import { VideoExporter } from '../video-exporter'
+import { SegmentWorker } from './segment-worker'
 import { SegmentedPictures } from './segmented-pictures'
 
 const size = { width: 480, height: 270 }
@@ -80,4 +82,25 @@ test('frames with something that the processor cannot draw come from the scene l
   expect(count).toBe(7)
   const differences = theirs.map(({ pixels }, index) => difference(pixels, ours[index]!.pixels))
   expect(Math.max(...differences), `${differences.map((value) => value.toFixed(1))}`).toBeLessThan(3)
+})
+
+test('a film of large pictures goes on although its beginning is made last, and all that follows waits for it', async () => {
+  const data = new ArrayBuffer(1024 * 1024)
+  vi.spyOn(SegmentWorker.prototype, 'make').mockImplementation(async ({ from, to }, onChunk) => {
+    if (from === 0) await new Promise((resolve) => setTimeout(resolve, 100))
+    for (let frame = from; frame < to; frame += 1) onChunk({ kind: 'chunk', chunk: { type: 'key', timestamp: 0, data } })
+  })
+  const recording = new StreamingVideoDecoder()
+  const source = await recording.loadMetadata(videoUrl)
+  const pictures = new SegmentedPictures({ ...size, project: sceneProjectOf(normalizeEditorState({}), { cursorTelemetry: [] }), workers: 2 })
+  const totalFrames = 1800
+  await pictures.prepare({
+    recording, source, frameRate: 30, totalFrames, speedRegions: [{ startMs: 0, endMs: 6000, speed: 0.1 }], limits: { maxDecodeQueue: 1, maxPendingFrames: 1 },
+  })
+  let taken = 0
+  const road = { encoding: { config: { codec: 'gif', ...size }, keyFrameInterval: 1 }, take: async () => void (taken += 1) }
+  pictures.draw(road as never, () => {}).catch(() => {})
+  await expect.poll(() => taken).toBe(totalFrames)
+  pictures.destroy()
+  recording.destroy()
 })

@@ -203,6 +203,8 @@ export class SegmentedPictures implements FilmPictures {
           await this.failure.until(() => waiting.length > 0)
           const { chunk, meta } = waiting.shift()!
           this.waitingBytes -= chunk.data.byteLength
+          // All workers may be waiting for this room, and then nobody else wakes them.
+          this.failure.notify()
           // All encoders have the same settings, so that the first one's description holds for the whole film.
           await road.take(chunk, frame === 0 ? (meta as EncodedVideoChunkMetadata) : undefined)
         }
