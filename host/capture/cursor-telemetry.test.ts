@@ -256,6 +256,17 @@ test('stored samples are repaired, and an empty list takes the file away', async
   expect(await getCursorTelemetry(video)).toEqual({ success: true, samples: [] })
 })
 
+test('a long take keeps its pointer from the beginning to the end, and every click', async () => {
+  vi.useRealTimers()
+  const isClick = (index: number) => index % 5000 === 2500
+  const moved = Array.from({ length: 200_000 }, (_, index) => ({ timeMs: index * 33, cx: (index % 1000) / 1000, cy: 0.5, interactionType: isClick(index) ? 'click' : 'move' }))
+  await setCursorTelemetry(video, moved)
+  const samples = await storedSamples()
+  expect([samples[0]!.timeMs, samples.at(-1)!.timeMs, samples.filter(({ interactionType }) => interactionType === 'click').length]).toEqual([0, 199_999 * 33, 40])
+  expect(samples.length).toBeLessThanOrEqual(108_000)
+  expect(samples.reduce((longest, { timeMs }, index) => Math.max(longest, timeMs - (samples[index - 1]?.timeMs ?? 0)), 0)).toBeLessThan(200)
+})
+
 test('a list that broke off gives its whole samples', async () => {
   vi.useRealTimers()
   await setCursorTelemetry(video, Array.from({ length: 20 }, (_, index) => ({ timeMs: index * 33, cx: 0.5, cy: 0.5 })))

@@ -7,6 +7,7 @@ import type { CaptureSource, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
 import { cursorInteractions, cursorShapes, type CursorInteraction, type CursorShape, type CursorTelemetrySample } from '../../pages/model/cursor'
 import { sourceMs } from '../../pages/model/time'
+import { sampleIndexAt } from '../../pages/model/cursor-path'
 import { oneOfOrDefault, present } from '../../pages/model/values'
 import { RecordedTime } from '../../bridge/recorded-time'
 import { errorText } from '../../bridge/error-text'
@@ -24,13 +25,12 @@ import type { MouseButton, PointerPlace, PointerWatch } from './pointer'
 import { cursorFilePath, isWebcamFile } from '../media/recording-files'
 import { runningCapture } from './running-capture'
 import { watchSystemMouse } from './system-mouse'
+import { thinnedOut } from './thinned-samples'
 import { startWindowTracking, stopWindowTracking, trackedWindowBounds } from './window-bounds'
 import { withoutWayToStop } from './way-to-stop'
 import { watchX11Pointer } from './x11/x11-pointer'
 
 export const CURSOR_SAMPLE_INTERVAL_MS = 33
-/** An hour without a rest, and many with the usual ones. */
-export const MAX_CURSOR_SAMPLES = 60 * 60 * 30
 const DOUBLE_CLICK_MS = 350
 const DOUBLE_CLICK_DISTANCE = 0.04
 const JOURNAL_INTERVAL_MS = 1000
@@ -202,9 +202,11 @@ function addSample(
   // Of a rest the first and the last are enough. What is on disk already stays as it is.
   if (samples.length - telemetry.journalled >= 2 && rests(samples.at(-2)!, sample) && rests(samples.at(-1)!, sample)) samples.pop()
   samples.push(sample)
-  if (samples.length > MAX_CURSOR_SAMPLES) {
-    samples.shift()
-    telemetry.journalled = Math.max(0, telemetry.journalled - 1)
+  const fewer = thinnedOut(samples)
+  if (fewer !== samples) {
+    const lastOnDisk = samples[telemetry.journalled - 1]
+    telemetry.journalled = lastOnDisk ? sampleIndexAt(fewer, lastOnDisk.timeMs) + 1 : 0
+    telemetry.samples = fewer
   }
   return sample
 }
@@ -293,14 +295,14 @@ export async function persistPendingCursorTelemetry(videoPath: string): Promise<
 export function normalizeCursorTelemetrySamples(input: unknown): CursorTelemetrySample[] {
   const list = Array.isArray(input) ? input : isJsonObject(input) && Array.isArray(input.samples) ? input.samples : []
   const place = (value: unknown) => typeof value === 'number' && Number.isFinite(value) ? Math.min(1, Math.max(0, value)) : 0.5
-  return list.slice(0, MAX_CURSOR_SAMPLES).filter(isJsonObject).map((entry): CursorTelemetrySample => present({
+  return thinnedOut(list.filter(isJsonObject).map((entry): CursorTelemetrySample => present({
     timeMs: sourceMs(typeof entry.timeMs === 'number' && Number.isFinite(entry.timeMs) ? Math.max(0, entry.timeMs) : 0),
     cx: place(entry.cx),
     cy: place(entry.cy),
     interactionType: oneOfOrDefault(entry.interactionType, cursorInteractions, undefined),
     cursorType: oneOfOrDefault(entry.cursorType, cursorShapes, undefined),
     isOutside: entry.isOutside === true || undefined,
-  })).sort((one, other) => one.timeMs - other.timeMs)
+  })).sort((one, other) => one.timeMs - other.timeMs))
 }
 
 function readSamples(text: string): CursorTelemetrySample[] {
