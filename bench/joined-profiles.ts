@@ -64,7 +64,7 @@ async function makeCard(label: 'intro' | 'outro', [red, green]: number[], setId:
   for (let at = 0; at < picture.data.length; at += 4) picture.data.set([red, green, 0, 255], at)
   const { dir: framesDir } = await stageIntroOutroFrames(owner, Array.from({ length: FPS }, () => PNG.sync.write(picture)))
   const side = { ...defaultIntroOutroSide, durationMs: 1000 }
-  return renderCardClip({ side, label, framesDir, params, setId, workDir: folder, signal: new AbortController().signal })
+  return renderCardClip({ side, videoPath: null, label, framesDir, params, setId, workDir: folder, signal: new AbortController().signal })
 }
 
 const nameOf = (pixel: Uint8Array) => ['red', 'lime', 'blue'].find((_name, channel) =>

@@ -3,7 +3,6 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { cardFrameCount, cardMusicFadeMs, type CardAudio, type IntroOutroSide } from '../../pages/model/cards'
-import { approveMediaFile } from '../media/approved-media'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
 import { ensureStingFile } from './card-sting'
@@ -31,6 +30,8 @@ export interface CardClip {
 
 export interface CardJob {
   side: IntroOutroSide
+  /** The clip's, as far as it may be read. */
+  videoPath: string | null
   /** Names its files. */
   label: 'intro' | 'outro' | 'card'
   framesDir?: string
@@ -102,7 +103,7 @@ export async function prepareCardAudio({ mode, trackId, dataUrl }: CardAudio, wo
 }
 
 export async function renderCardClip(job: CardJob): Promise<CardClip> {
-  const { side, label, workDir, signal } = job
+  const { side, videoPath, label, workDir, signal } = job
   const picturePath = join(workDir, `${label}.mp4`)
   const { mode, dataUrl, volume } = side.audio
   const isChosen = mode === 'builtin' || (mode === 'upload' && dataUrl !== '')
@@ -114,7 +115,6 @@ export async function renderCardClip(job: CardJob): Promise<CardClip> {
     await encodeFrames(job, picturePath)
     return { picturePath, sound: music, hasLostSound }
   }
-  const videoPath = await approveMediaFile(side.videoPath)
   if (!videoPath) throw new Error(`The video clip cannot be found: ${side.videoPath}`)
   await encodeOwnVideo(videoPath, job, picturePath)
   return { picturePath, sound: isChosen ? music : { ...(await soundIn(videoPath)), volume: 1 }, hasLostSound }

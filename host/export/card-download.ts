@@ -5,7 +5,7 @@ import { errorText } from '../../bridge/error-text'
 import type { SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { normalizeIntroOutroSide } from '../../pages/model/cards'
-import { approveNamedFile } from '../media/approved-media'
+import { approveMediaFile, approveNamedFile } from '../media/approved-media'
 import { whyNotWritten } from '../storage/plain-failure'
 import { withTempFolder } from '../storage/temp-folders'
 import { renderCardClip } from './card-clip'
@@ -35,7 +35,7 @@ async function exportStandaloneCard(request: IntroOutroCardClipRequest, outPath:
   }
   if (!(params.width > 0 && params.height > 0)) throw new Error('A clip needs a width and a height')
   await withTempFolder('cardexport', async (workDir) => {
-    const card = await renderCardClip({ side, label: 'card', framesDir: request.framesDir, params, setId: 0, workDir, signal })
+    const card = await renderCardClip({ side, videoPath: await approveMediaFile(side.videoPath), label: 'card', framesDir: request.framesDir, params, setId: 0, workDir, signal })
     await writeIntoPlace(outPath, (arriving) => joinClips({ intro: card, params, workDir, signal }, arriving), signal)
   })
 }

@@ -8,7 +8,7 @@ import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop
 import { endOfWork, noteWork } from '../../testing/work-under-way'
 import { useChannels } from '../bridge'
 import { mountSmallDisk } from '../../testing/small-disk'
-import { approveMediaPath } from '../media/approved-media'
+import { approveMediaOfCurrentVideo, approveMediaPath, replaceApprovedMediaPaths } from '../media/approved-media'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { useDesktop } from '../running-desktop'
 import { removeLeftoverTempFolders } from '../storage/temp-folders'
@@ -255,6 +255,31 @@ test.each(clips)('a clip of the user that $clip is whole in the film, fitted as 
     return [{ name: 'clip', is: [64, 192, 64] }, { name: 'bar', is: [0, 0, 0] }].find(({ is }) => is.every((value, channel) => Math.abs(value - color[channel]) < 6))?.name ?? color.join()
   }
   expect([at(48, 32), at(0, 32), at(48, 0)]).toEqual(isWide ? ['clip', 'clip', 'bar'] : ['clip', 'bar', 'clip'])
+})
+
+test('a film keeps the clip behind it when another project is opened while the card before it is still encoded', async () => {
+  const clip = join(userDataDir, 'of-the-project.mp4')
+  ffmpeg('-f', 'lavfi', '-i', `color=lime:size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=0.5`, clip)
+  await approveMediaOfCurrentVideo([clip])
+  const programs = join(userDataDir, 'waiting-programs')
+  const [begun, isOpen] = ['begun', 'is-open'].map((name) => join(programs, name))
+  mkdirSync(programs)
+  const wait = `: > "${begun}"; while [ ! -e "${isOpen}" ]; do sleep 0.01; done`
+  writeFileSync(join(programs, 'ffmpeg'), `#!/bin/sh\ncase "$*" in *intro.mp4) ${wait} ;; esac\nexec ${getFfmpegPath()} "$@"\n`, { mode: 0o755 })
+  const { PATH } = process.env
+  vi.stubEnv('PATH', `${programs}:${PATH}`)
+  onTestFinished(() => {
+    vi.stubEnv('PATH', PATH)
+    writeFileSync(isOpen, '')
+  })
+  const saving = ask(operations.finalizeExportedVideo, {
+    tempPath: await exportTemp(makeFilm(['-an'])), fileName: 'film.mp4',
+    introOutro: { intro: card(500), outro: card(500, { mode: 'video', videoPath: clip, audio: {} }) }, introOutroFrameDirs: { intro: await stage('red', 15) },
+  })
+  await vi.waitFor(() => expect(existsSync(begun)).toBe(true), { timeout: 40_000, interval: 5 })
+  await replaceApprovedMediaPaths(join(userDataDir, 'another.mp4'), [])
+  writeFileSync(isOpen, '')
+  expect(await saving).toEqual({ success: true, path: saved, canceled: false, message: 'Video exported successfully' })
 })
 
 const saveCard = async (place = {}) => ask(operations.exportIntroOutroCard, {

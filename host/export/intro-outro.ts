@@ -3,6 +3,7 @@
 
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
 import { cardsInFilm, normalizeIntroOutro, type CardBand } from '../../pages/model/cards'
+import { approveMediaFile } from '../media/approved-media'
 import { whyNotWritten } from '../storage/plain-failure'
 import { withTempFolder } from '../storage/temp-folders'
 import { renderCardClip, type CardClip } from './card-clip'
@@ -27,11 +28,13 @@ export async function deliverWithCards(request: Joined, target: string, signal: 
     leftOut.set(card, { card, reason: whyNotWritten(error) })
   }
   const join = async (workDir: string) => {
+    // Asked now: another project may be open by the time that the outro's turn has come.
+    const videoPaths = await Promise.all(cards.map((card) => approveMediaFile(config[card].videoPath)))
     const params = await probeClipParams(tempPath)
     const setIds = await readFreeSetIds(tempPath)
     const clips: Partial<Record<CardBand, CardClip>> = {}
     for (const [index, card] of cards.entries()) {
-      const job = { side: config[card], label: card, framesDir: introOutroFrameDirs?.[card], params, setId: setIds[index], workDir, signal }
+      const job = { side: config[card], videoPath: videoPaths[index], label: card, framesDir: introOutroFrameDirs?.[card], params, setId: setIds[index], workDir, signal }
       clips[card] = await renderCardClip(job).catch((error) => void leaveOut(card, error))
     }
     if (!clips.intro && !clips.outro) return false
