@@ -34,7 +34,7 @@ export const rooms = {
   'host/capture': ['host/capture/x11', 'host/capture/capture-sources.ts', 'host/library', 'host/media', 'native', 'pages/model', ...belowFeatures],
   'host/capture/capture-sources.ts': ['host/capture', 'host/capture/x11', 'desktop/x11', ...belowFeatures],
   'host/capture/x11': ['host/capture', 'desktop/x11', 'native', 'pages/model', ...hall],
-  'host/export': ['host/media', 'pages/model', ...belowFeatures],
+  'host/export': ['host/library', 'host/media', 'pages/model', ...belowFeatures],
   'host/export/static-layout': ['host/export', 'host/media', 'pages/model', ...belowFeatures],
   'host/captions': ['host/library', 'host/media', 'pages/model', ...belowFeatures],
   'host/avatar': ['host/library', 'host/media', ...belowFeatures],

@@ -2,7 +2,8 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { cardFrameCount, cardMusicFadeMs, type CardAudio, type IntroOutroSide } from '../../pages/model/cards'
+import { cardFrameCount, cardMusicFadeMs, keepsClipSound, type CardAudio, type IntroOutroSide } from '../../pages/model/cards'
+import { getVideoAudioFallbackPaths } from '../library/companion-audio'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
 import { findStagedFrames, framePattern } from './card-frames'
 import { ensureStingFile } from './card-sting'
@@ -73,8 +74,8 @@ async function encodeFrames({ side, framesDir, params, setId, signal }: CardJob,
   ], side.durationMs, signal)
 }
 
-/** The whole clip, fitted into the film's frame as players show it. Its last picture stays while its sound goes on. */
-async function encodeOwnVideo(videoPath: string, { params, setId, signal }: CardJob, outPath: string): Promise<void> {
+/** The whole clip, fitted into the film's frame as players show it. Its last picture stays while its sound goes on. Answers how long it plays. */
+async function encodeOwnVideo(videoPath: string, { params, setId, signal }: CardJob, outPath: string): Promise<number> {
   const { width, height, fps, pixFmt, colors } = params
   const { lengthSec, video } = await probeVideo(videoPath, signal)
   // Where these leave their colours open, players take BT.601, however large the picture is.
@@ -90,6 +91,20 @@ async function encodeOwnVideo(videoPath: string, { params, setId, signal }: Card
     ...inputOf(videoPath), '-map', '0:V:0', '-vf', filters.join(), '-t', lengthSec.toFixed(3), '-an',
     ...pictureCodec(params, setId), outPath,
   ], lengthSec * 1000, signal)
+  return lengthSec * 1000
+}
+
+/** All that is heard in a clip, in one file. The voice of a take, and what the system played, lie in files beside its film. */
+async function soundOfClip(videoPath: string, playsMs: number, { workDir, label, signal }: CardJob): Promise<string> {
+  const { paths, startDelayMsByPath } = await getVideoAudioFallbackPaths(videoPath)
+  if (paths.length === 0) return videoPath
+  const tracks = await Promise.all(paths.map(async (path, index) => [
+    `[${index}:a:0]aresample=48000:async=1:first_pts=0`, ...channelFilter(await countSoundChannels(path), 2), `adelay=${startDelayMsByPath[path] ?? 0}:all=1[track${index}]`,
+  ].join()))
+  const mix = `${paths.map((_path, index) => `[track${index}]`).join('')}amix=inputs=${paths.length}:normalize=0`
+  const soundPath = join(workDir, `tracks-${label}.flac`)
+  await encode([...paths.flatMap((path) => inputOf(path)), '-filter_complex', [...tracks, mix].join(';'), soundPath], playsMs, signal)
+  return soundPath
 }
 
 /** A card whose own sound cannot be had is silent. */
@@ -105,19 +120,18 @@ export async function prepareCardAudio({ mode, trackId, dataUrl }: CardAudio, wo
 export async function renderCardClip(job: CardJob): Promise<CardClip> {
   const { side, videoPath, label, workDir, signal } = job
   const picturePath = join(workDir, `${label}.mp4`)
-  const { mode, dataUrl, volume } = side.audio
-  const isChosen = mode === 'builtin' || (mode === 'upload' && dataUrl !== '')
+  const isChosen = !keepsClipSound(side.audio)
   const musicPath = await prepareCardAudio(side.audio, workDir, label, signal)
   const soundIn = async (path: string) => ({ path, channels: await countSoundChannels(path) })
-  const music = { ...(await soundIn(musicPath ?? '')), volume: Math.min(1, Math.max(0, volume)), isMusic: true }
+  const music = { ...(await soundIn(musicPath ?? '')), volume: Math.min(1, Math.max(0, side.audio.volume)), isMusic: true }
   const hasLostSound = isChosen && music.channels === 0
   if (side.mode === 'card') {
     await encodeFrames(job, picturePath)
     return { picturePath, sound: music, hasLostSound }
   }
   if (!videoPath) throw new Error(`The video clip cannot be found: ${side.videoPath}`)
-  await encodeOwnVideo(videoPath, job, picturePath)
-  return { picturePath, sound: isChosen ? music : { ...(await soundIn(videoPath)), volume: 1 }, hasLostSound }
+  const playsMs = await encodeOwnVideo(videoPath, job, picturePath)
+  return { picturePath, sound: isChosen ? music : { ...(await soundIn(await soundOfClip(videoPath, playsMs, job))), volume: 1 }, hasLostSound }
 }
 
 /** FFmpeg would change the loudness between one channel and two; players don't. */

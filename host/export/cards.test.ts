@@ -40,7 +40,7 @@ beforeAll(() => {
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
   // The user has picked these.
-  for (const name of ['clip.webm', 'clip.mp4', 'clip.avi', 'long.mp4', 'noise.mp4']) approveMediaPath(join(userDataDir, name))
+  for (const name of ['clip.webm', 'clip.mp4', 'clip.avi', 'long.mp4', 'noise.mp4', 'recording-1700000000000.mp4']) approveMediaPath(join(userDataDir, name))
   ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(600*2*PI*t):d=5:s=48000', join(userDataDir, 'card.wav'))
 })
 beforeEach(() => {
@@ -255,6 +255,20 @@ test.each(clips)('a clip of the user that $clip is whole in the film, fitted as 
     return [{ name: 'clip', is: [64, 192, 64] }, { name: 'bar', is: [0, 0, 0] }].find(({ is }) => is.every((value, channel) => Math.abs(value - color[channel]) < 6))?.name ?? color.join()
   }
   expect([at(48, 32), at(0, 32), at(48, 0)]).toEqual(isWide ? ['clip', 'clip', 'bar'] : ['clip', 'bar', 'clip'])
+})
+
+test('a take that follows a film is heard: its voice and what the system played lie in files beside it', async () => {
+  const take = join(userDataDir, 'recording-1700000000000')
+  ffmpeg('-f', 'lavfi', '-i', `color=lime:size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=2`, `${take}.mp4`)
+  const tone = (track: string, lengthSec: number) => ffmpeg('-f', 'lavfi', '-i', `aevalsrc=0.5*sin(600*2*PI*t):d=${lengthSec}:s=48000`, `${take}.${track}`)
+  tone('mic.wav', 0.3)
+  writeFileSync(`${take}.mic.wav.json`, JSON.stringify({ startDelayMs: 1000 }))
+  tone('system.m4a', 0.5)
+  await ask(operations.finalizeExportedVideo, {
+    tempPath: await exportTemp(makeFilm(['-an'])), fileName: 'film.mp4', introOutro: { outro: card(0, { mode: 'video', videoPath: `${take}.mp4`, audio: {} }) },
+  })
+  const rounded = (value: number) => Math.round(value * 10) / 10
+  expect(soundsIn(saved).map(({ fromSec, toSec, level }) => [fromSec, toSec, level].map(rounded))).toEqual([[1.5, 2, 0.5], [2.5, 2.8, 0.5]])
 })
 
 test('a film keeps the clip behind it when another project is opened while the card before it is still encoded', async () => {

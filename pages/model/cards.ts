@@ -52,6 +52,9 @@ export interface CardAudio {
   readonly volume: number
 }
 
+/** A chosen sound takes the place of the one that a film of the user's has itself. */
+export const keepsClipSound = ({ mode, dataUrl }: CardAudio) => mode === 'none' || (mode === 'upload' && !dataUrl)
+
 /** A designed animation in place of a preset. What its tracks hold is the card renderer's business. */
 export interface CustomCardAnimation {
   readonly tracks: readonly unknown[]

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useMediaUrl } from '../../media/use-media-url'
-import type { CardAudio } from '../../model/cards'
+import { keepsClipSound } from '../../model/cards'
 import { IntroOutroCardCanvas, type IntroOutroCardCanvasProps } from './card-canvas'
 
 export interface IntroOutroOverlayProps extends IntroOutroCardCanvasProps {
@@ -14,9 +14,6 @@ export const IntroOutroOverlay = (props: IntroOutroOverlayProps) => (
     {props.side.mode === 'video' && props.side.videoPath ? <CardFilm key={props.side.videoPath} {...props} /> : <IntroOutroCardCanvas {...props} />}
   </div>
 )
-
-/** As in the finished film: a chosen sound takes the place of the film's own. */
-const hasOwnSound = ({ mode, dataUrl }: CardAudio) => mode === 'none' || (mode === 'upload' && !dataUrl)
 
 export const unseenClipText = "This clip can't be shown here, but your film will have it."
 
@@ -66,7 +63,7 @@ function CardFilm(props: IntroOutroOverlayProps) {
       <video
         ref={videoRef}
         src={url ?? undefined}
-        muted={!hasOwnSound(side.audio)}
+        muted={!keepsClipSound(side.audio)}
         crossOrigin="anonymous"
         playsInline
         preload="auto"

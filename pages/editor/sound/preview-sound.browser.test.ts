@@ -124,6 +124,21 @@ test("a card's sound goes with the card: on, frozen, and from wherever it is hel
   expect(heard()).toEqual([false, 3, 0.5])
 })
 
+test('a take that stands for a card is heard with its voice, which lies in a file beside it', async () => {
+  const voice = `${file}?mic`
+  const take = '/r/next-part.mp4'
+  const getVideoAudioFallbackPaths = async (path: string) => ({ success: true, paths: path === take ? [voice] : [], startDelayMsByPath: { [voice]: 500 } })
+  vi.stubGlobal('appApi', { getVideoAudioFallbackPaths })
+  const { session, transport, elements } = await openWithSound()
+  session.store.setState({ cardClipLengthsMs: { [take]: 4000 } })
+  session.change({ introOutro: { ...defaultIntroOutroConfig, outro: { ...defaultIntroOutroSide, enabled: true, mode: 'video', videoPath: take } } })
+  const side = () => elements.find(({ src }) => src === voice)
+  await eventually(() => expect(side()?.readyState).toBeGreaterThan(2))
+  transport.store.setState({ card: { band: 'outro', fromProgress: 0.5, isPlaying: true }, cardProgress: 0.5 })
+  expect(side()!.paused).toBe(false)
+  expect(side()!.currentTime).toBeCloseTo(1.5, 1)
+})
+
 test('what becomes of added sounds is noted for reports', async () => {
   const { session, moveTo } = await openWithSound()
   session.commit((current) => addNarrationRegion(current, '/narration.mp3', 1, 2))

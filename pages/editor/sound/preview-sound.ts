@@ -6,7 +6,7 @@ import { heardSounds, isNarrationSilenced } from '../../model/heard-sounds'
 import { playedClipAt, sourceToPlayedMs } from '../../model/played-timeline'
 import { selectedId } from '../../model/selection'
 import { sourceMs, type PlayedMs } from '../../model/time'
-import { cardMusicFadeMs } from '../../model/cards'
+import { cardMusicFadeMs, keepsClipSound } from '../../model/cards'
 import { clampUnit } from '../../model/values'
 import { hasSoundTrack } from '../../media/media-input'
 import { resolveCompanionStartDelaySec } from '../../media/media-time'
@@ -50,6 +50,8 @@ export class PreviewSound {
   private sideFiles = noSideFiles
   /** Which opening of which recording the side files belong to. */
   private sidesOf = ''
+  /** Of the films that stand for a card, by their paths. */
+  private readonly clipSides = new Map<string, SideFiles>()
 
   constructor(session: EditorSession, transport: Transport) {
     this.session = session
@@ -69,6 +71,7 @@ export class PreviewSound {
       for (const sound of this.sounds.values()) sound.end()
       this.sounds.clear()
       this.sidesOf = ''
+      this.clipSides.clear()
     }
   }
 
@@ -103,6 +106,19 @@ export class PreviewSound {
     }
     const reason = answer.error ? `: ${shortError(answer.error)}` : '. Playback and export may miss microphone audio.'
     toast.warning(`Could not load companion audio sources${reason}`, NOTICE)
+  }
+
+  /** None until they are found. */
+  private sidesOfClip(path: string): SideFiles {
+    const known = this.clipSides.get(path)
+    if (known) return known
+    this.clipSides.set(path, noSideFiles)
+    void pageObjects.appApi?.getVideoAudioFallbackPaths(path).then(({ success, paths = [], startDelayMsByPath = {} }) => {
+      if (!success || !this.clipSides.has(path)) return
+      this.clipSides.set(path, { paths, startDelayMsByPath })
+      this.follow()
+    }, () => {})
+    return noSideFiles
   }
 
   private async listTracks(recordingPath: string, key: string): Promise<void> {
@@ -151,17 +167,22 @@ export class PreviewSound {
       followAdded(this.sound(id, added.audioPath, () => this.newAdded(added)), added, playedMs, isPlaying)
     }
     for (const band of ['intro', 'outro'] as const) {
-      const { mode, dataUrl, volume: cardVolume } = document.introOutro[band].audio
+      const { mode, videoPath, audio } = document.introOutro[band]
       const lengthMs = cardLengthsOf(this.session.state)[`${band}Ms`]
-      if (lengthMs === 0 || mode !== 'upload' || !dataUrl) continue
-      heard.add(band)
-      this.sound(band, dataUrl, () => new FollowingSound(dataUrl, { onMissing() {} })).follow({
-        atSec: card?.band === band ? (cardProgress * lengthMs) / 1000 : null,
-        rate: 1,
-        volume: clampUnit(cardVolume) * volume * clampUnit(((1 - cardProgress) * lengthMs) / cardMusicFadeMs),
-        isPlaying: card?.isPlaying === true,
-        toleranceSec: ADDED_TOLERANCE_SEC,
-      })
+      if (lengthMs === 0) continue
+      const followCard = (id: string, path: string, gain: number, delayMs = 0) => {
+        const atMs = card?.band === band ? cardProgress * lengthMs - delayMs : -1
+        heard.add(id)
+        this.sound(id, path, () => new FollowingSound(path, { onMissing() {} })).follow({
+          atSec: atMs < 0 ? null : atMs / 1000, rate: 1, volume: gain * volume, isPlaying: card?.isPlaying === true, toleranceSec: ADDED_TOLERANCE_SEC,
+        })
+      }
+      if (audio.mode === 'upload' && audio.dataUrl) {
+        followCard(band, audio.dataUrl, clampUnit(audio.volume) * clampUnit(((1 - cardProgress) * lengthMs) / cardMusicFadeMs))
+      } else if (mode === 'video' && keepsClipSound(audio)) {
+        const { paths, startDelayMsByPath } = this.sidesOfClip(videoPath)
+        for (const path of planSourceAudio(videoPath, paths).playbackPaths) followCard(`${band}:${path}`, path, 1, startDelayMsByPath[path])
+      }
     }
     for (const [id, sound] of this.sounds) {
       if (heard.has(id)) continue
