@@ -40,7 +40,8 @@ async function webcamOfProject(document: unknown): Promise<string | null> {
 /** In turn with the saves: one that still runs would make its own project the open one again. */
 const openProjectFile = (given: string) => inTurn(() => readAndOpenProject(resolvePath(given)))
 
-async function readAndOpenProject(path: string): Promise<ProjectOpenResult> {
+/** `film`: beside which the project's edits began. It may lie anywhere, and its folder have another name since. */
+async function readAndOpenProject(path: string, film?: string): Promise<ProjectOpenResult> {
   let project: unknown
   let text: string
   try {
@@ -50,6 +51,7 @@ async function readAndOpenProject(path: string): Promise<ProjectOpenResult> {
     return { success: false, canceled: false, message: `Failed to read project file: ${errorText(error)}` }
   }
   await followMovedFiles(project, path)
+  if (film) await followMovedFiles(project, automaticProjectPath(film))
   const video = await videoOfProject(project)
   if ('message' in video) return { success: false, canceled: false, message: video.message }
 
@@ -188,7 +190,7 @@ async function openNamedProject({ movedTo, projectId }: ProjectFile & { movedTo?
   for (const path of new Set([movedTo, ...folders.map((folder) => join(folder, basename(movedTo))), ...others])) {
     const found = await readJson(path).catch(() => 'broken')
     if (typeof found !== 'object' || !isProjectFile(found.value) || found.value.projectId !== projectId) continue
-    const opened = await readAndOpenProject(path)
+    const opened = await readAndOpenProject(path, videoPath)
     if (opened.success) return opened
   }
   return null

@@ -329,6 +329,24 @@ test('the edits of a recording are missing, broken or out of reach, and go on wh
   expect(own.project).toMatchObject(goneOn)
 })
 
+test('a film whose folder has another name since opens with all that was done to it, not with what it had when that got a name', async () => {
+  const [before, since] = ['Client', 'Client A'].map((name) => join(userDataDir, name))
+  const names = ['recording-1700000000000.mp4', 'demo.mp4']
+  await mkdir(before)
+  for (const name of names) {
+    const document = film({ videoPath: join(before, name) })
+    await writeFile(document.videoPath, 'video')
+    approveMediaPath(document.videoPath)
+    const { projectId, revision } = await saveProjectFileNamed(document, name)
+    await saveProjectFile(page, { ...document, projectId, editor: { showCursor: false } }, '', at(`${name}.tavrix`), undefined, { revision })
+  }
+  await rename(before, since)
+  for (const name of names) {
+    const videoPath = join(since, name)
+    expect(await loadRecordingProject(videoPath)).toMatchObject({ path: at(`${name}.tavrix`), project: { videoPath, editor: { showCursor: false } } })
+  }
+})
+
 test('a picked file may be used whatever it is called, also behind a link, and leaves the open project', async () => {
   const clip = join(userDataDir, 'clip.raw')
   await writeFile(clip, 'media')
