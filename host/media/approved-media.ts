@@ -2,7 +2,7 @@
 
 import { realpathSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { extname, join } from 'node:path'
+import { basename, extname, join, sep } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR, PUBLIC_DIR, USER_DATA_DIR } from '../storage/folders'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { tempFolders } from '../storage/temp-folders'
@@ -138,6 +138,21 @@ const generatedMediaRoots = ['avatars', 'narrations'].map((name) => join(USER_DA
 /** What pages show of the user-data folder. Beside it lie sign-ins, keys, logs and the page engine's profile. */
 const shownFolders = [DEFAULT_RECORDINGS_DIR, join(USER_DATA_DIR, 'extensions'), ...generatedMediaRoots]
 
+/** Projects name what lies there by whole paths. */
+const ownFolders = [...generatedMediaRoots, join(USER_DATA_DIR, 'extensions'), join(PUBLIC_DIR, 'builtin-extensions')]
+
+/** Where the file lies now: these folders move with the application or its user, also to another machine. */
+export async function presentPath(path: string): Promise<string> {
+  const resolved = resolvePath(path)
+  if (await isFile(resolved)) return resolved
+  for (const folder of ownFolders) {
+    const [, ...inside] = resolved.split(`${sep}${basename(folder)}${sep}`)
+    const moved = join(folder, inside.at(-1) ?? '')
+    if (await isFile(moved)) return moved
+  }
+  return resolved
+}
+
 function isReadable(path: string): boolean {
   if (isApproved(path) || isInsideOneOf(path, [...shownFolders, PUBLIC_DIR])) return true
   return isInsideOneOf(path, tempFolders()) && !isInsideOneOf(path, [USER_DATA_DIR])
@@ -150,7 +165,8 @@ export function isReadableMediaPath(path: string): boolean {
 }
 
 /** The real path of a media file that a page may have, now approved for the media server. Null for all else. */
-export async function approveMediaFile(path: string): Promise<string | null> {
+export async function approveMediaFile(named: string): Promise<string | null> {
+  const path = await presentPath(named)
   const isPicked = isNamedByUserOrHost(path) && (await isFile(path))
   const [approved, real] = isPicked ? await withRealPath(path) : await mediaFileOnOthersWord(path)
   if (!approved || !isReadableMediaPath(approved)) return null

@@ -78,3 +78,16 @@ test('pages see the packaged folders and read files that are theirs', async () =
     expect(await readLocalFile(secret)).toMatchObject({ success: false })
   }
 })
+
+test("a project from before the application's folders moved finds what it names there", async () => {
+  const names = ['narrations/narration-1700000000000.wav', 'avatars/avatar-1.webm', 'extensions/coast/sea.mp4']
+  const dunes = 'public/builtin-extensions/browser-window/dunes.svg'
+  for (const name of [...names, dunes]) {
+    await mkdir(dirname(join(userDataDir, name)), { recursive: true })
+    await writeFile(join(userDataDir, name), name)
+  }
+  const earlier = (name: string) => join('/home/earlier/Tavrix', name)
+  expect(await Promise.all(names.map((name) => approveMediaFile(earlier(name))))).toEqual(names.map((name) => join(userDataDir, name)))
+  expect((await readLocalFile(`file://${earlier(dunes)}`)).data?.toString()).toBe(dunes)
+  expect(await approveMediaFile(earlier('Music/narration-1700000000000.wav'))).toBeNull()
+})

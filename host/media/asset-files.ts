@@ -8,9 +8,9 @@ import type { SuccessResult } from '../../bridge/records'
 import { PUBLIC_DIR, USER_DATA_DIR } from '../storage/folders'
 import { errorText } from '../../bridge/error-text'
 import { writeWhole } from '../storage/json-file'
-import { resolvePath, toLocalPath } from '../storage/paths'
+import { toLocalPath } from '../storage/paths'
 import { makeQueue } from '../storage/queue'
-import { isReadableMediaPath } from './approved-media'
+import { isReadableMediaPath, presentPath } from './approved-media'
 import { inputOf, runFfmpeg } from './ffmpeg'
 import { isFile, isPathInside, realPathOrNull } from './recording-files'
 
@@ -29,7 +29,7 @@ function thumbnailFile(image: string, mtimeMs: number): string {
 
 /** The real path of a regular file that pages may read. */
 async function resolveReadableFilePath(path: unknown): Promise<string> {
-  const resolved = resolvePath(toLocalPath(path) ?? '')
+  const resolved = await presentPath(toLocalPath(path) ?? '')
   const real = await realPathOrNull(resolved)
   if (!real) throw new Error(`This file is missing: ${resolved}. Put it back and try again.`)
   if (!(await stat(real)).isFile()) throw new Error('Path is not a readable file')
