@@ -189,6 +189,24 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   bar.close()
 })
 
+test('the take ends when the screen gets smaller than its film', async () => {
+  const other = await TestScreen.open({ width: 640, height: 480 })
+  const bar = await ClockWindow.open(other, { x: 20, y: 20, width: 200, height: 100, title: 'Bar', colour: 0xff0000, clock: false })
+  try {
+    const take = await startCapture({ hiddenWindow: bar.id }, other.environment)
+    await pause(1000)
+    await other.tell('xrandr', '--newmode', 'small', '10', '320', '320', '320', '320', '240', '240', '240', '240')
+    await other.tell('xrandr', '--addmode', 'screen', 'small')
+    await other.tell('xrandr', '--output', 'screen', '--mode', 'small')
+    await waitFor('the end', () => take.told().includes('SCREEN_CHANGED'))
+    await take.ended
+    expect(await lengthSecOf(take.outputPath)).toBeGreaterThan(0.9)
+  } finally {
+    bar.close()
+    await other.close()
+  }
+})
+
 /** A window whose owner draws it only half a second after it was told to; until then it shows what covered it. Answers whether it is drawn at a point. */
 async function openLateWindow(display: string, [x, y, width, height]: number[]): Promise<(x: number, y: number) => Promise<boolean>> {
   const client = await new Promise<XClient>((done, fail) => {

@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { steadyNow, toClockTime } from '../../bridge/steady-time'
 import type { Rectangle } from '../../desktop/desktop'
 import { XDisplay } from '../../desktop/x11/x-display'
+import { isOnDisplay, whenPlaceIsLost } from './filmed-place'
 import { Grabber, type GrabbedArea } from './grabber'
 import { PaintedGround } from './painted-ground'
 import { restoreWindow } from './restore-window'
@@ -75,6 +76,7 @@ async function main(): Promise<void> {
   const area = shared ? { display: display.name, x: 0, y: 0, ...evenSize(shared.last) } : await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
   const hide = async (place?: Rectangle) => order.hiddenWindow && !order.windowId
     ? await coverWindow(display, order.hiddenWindow, area, place, () => void followHidden()) : area
+  const isScreen = !order.windowId && !shared
   say(`Picture size: ${area.width}x${area.height}`)
   let lastChange: Promise<unknown> = Promise.resolve()
   /** In the order in which it is asked: the last place is the one that counts. Settles when the film covers that. */
@@ -104,11 +106,12 @@ async function main(): Promise<void> {
     onResume: (firstPictureAtMs) => say(`Resumed at: ${toClockTime(firstPictureAtMs).toFixed(3)}`),
     onBroken(reason) {
       process.exitCode = 1
-      void holds(display, order.windowId || shared ? null : area).then((isThere) => end(isThere ? reason || 'The grabber ended' : `SCREEN_CHANGED ${reason}`))
+      void Promise.resolve(!isScreen || isOnDisplay(display, area)).then((isThere) => end(isThere ? reason || 'The grabber ended' : `SCREEN_CHANGED ${reason}`))
     },
   })
   recordedMs = (moment) => take.recordedMs(moment)
   followSize = () => void take.changeArea(area)
+  if (isScreen) void whenPlaceIsLost(display, area).then(() => end('SCREEN_CHANGED'))
   let tellStart = () => {}
   const isTold = order.startsWhenTold && new Promise<void>((resolve) => { tellStart = resolve })
   // A sound server may have prepared its next seconds already, and gives only what comes after them.
@@ -162,12 +165,6 @@ async function whenClosedAreGone(display: XDisplay): Promise<void> {
     if (!(await Promise.all(windows.map(isLeaving))).includes(true)) break
   }
   await pause(FADING_MS)
-}
-
-/** Whether the screen is still as large as what is filmed of it. */
-async function holds(display: XDisplay, area: GrabbedArea | null): Promise<boolean> {
-  const { width, height } = await display.geometry(display.root).catch(() => display.size)
-  return !area || (area.x + area.width <= width && area.y + area.height <= height)
 }
 
 async function chooseArea(order: Order, display: XDisplay, onWindowGone: () => void): Promise<GrabbedArea> {
