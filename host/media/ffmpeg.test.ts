@@ -33,7 +33,7 @@ test('a playlist is not read, as it names further files', async () => {
   }
 })
 
-test('a shipped program wins over the one on the path, which needs no restart to be found', () => {
+test('a shipped program wins over the one on the path, which needs no restart to be found and must know the screen', () => {
   const installed = join(userDataDir, 'installed')
   for (const folder of [shipped, installed]) mkdirSync(folder)
   const install = (path: string) => {
@@ -45,7 +45,9 @@ test('a shipped program wins over the one on the path, which needs no restart to
   expect(getFfprobePath()).toMatch(/^\/usr\/.*ffprobe$/)
   const ownProbe = install(join(installed, 'ffprobe'))
   expect(getFfprobePath()).toBe(ownProbe)
-  install(join(installed, 'ffmpeg'))
+  // As Python's environments bring it along.
+  writeFileSync(install(join(installed, 'ffmpeg')), `#!/bin/sh\necho "Unknown format 'x11grab'." >&2\n`)
+  expect(getFfmpegPath()).toMatch(/^\/usr\/.*ffmpeg$/)
   const shippedProgram = install(join(shipped, 'ffmpeg'))
   expect(getFfmpegPath()).toBe(shippedProgram)
 })

@@ -1,20 +1,32 @@
 // Where FFmpeg and FFprobe are. Asked anew before each run: the user may install them while the application runs.
 
 import { spawnSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { runProgram, type ProgramResult } from '../../desktop/run-program'
 import { getBundledBinPath } from './native-programs'
 
+/** By path, for those among which there is a choice. */
+const films = new Map<string, boolean>()
+
+/** What others bring along, as Python's environments do, may stand first on the path, and have been built without the screen. */
+function canFilm(path: string): boolean {
+  const known = films.get(path)
+  if (known !== undefined) return known
+  const { stdout, stderr } = spawnSync(path, ['-hide_banner', '-h', 'demuxer=x11grab'], { encoding: 'utf8', timeout: 5000 })
+  const can = !`${stdout}${stderr}`.includes('Unknown format')
+  films.set(path, can)
+  return can
+}
+
 function findOnSystem(program: string): string | null {
-  const lookup = spawnSync(process.platform === 'win32' ? 'where' : 'which', [program], { encoding: 'utf8', windowsHide: true })
-  if (lookup.status === 0) {
-    const found = lookup.stdout.split(/\r?\n/).map((line) => line.trim()).find(Boolean)
-    if (found) return found
-  }
-  if (process.platform === 'win32') return null
+  const isLinux = process.platform === 'linux'
+  const lookup = spawnSync(process.platform === 'win32' ? 'where' : 'which', [...(isLinux ? ['-a'] : []), program], { encoding: 'utf8', windowsHide: true })
+  const found = lookup.status === 0 ? lookup.stdout.split(/\r?\n/).map((line) => line.trim()).filter(Boolean) : []
   // An application started from the desktop may lack the folders that a shell has on its path.
-  return ['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin'].map((folder) => join(folder, program)).find(existsSync) ?? null
+  if (process.platform !== 'win32') found.push(...['/opt/homebrew/bin', '/usr/local/bin', '/usr/bin'].map((folder) => join(folder, program)).filter(existsSync))
+  const hasChoice = isLinux && program === 'ffmpeg' && new Set(found.map((path) => realpathSync(path))).size > 1
+  return (hasChoice && found.find(canFilm)) || (found[0] ?? null)
 }
 
 function locate(program: 'ffmpeg' | 'ffprobe', name: string): string {
