@@ -53,7 +53,7 @@ export const TO_VIDEO = 'scale=out_color_matrix=bt709:out_range=tv:flags=bilinea
 /** A picture that comes up to this share of a frame late still belongs to that frame. */
 export const LATE_SHARE = 0.9
 /** One that would have to wait longer than this share of a frame for its turn is one too many. */
-const WAITING_SHARE = 0.6
+export const WAITING_SHARE = 0.6
 /** What waits for the encoder is lost when FFmpeg is told to end. */
 const QUEUE_SECONDS = 0.1
 /** Sets that smaller go unnoticed. */

@@ -2,12 +2,12 @@ import { spawn, type ChildProcessByStdio } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { steadyNow } from '../../bridge/steady-time'
 import { ENCODED_STREAM_OUTPUT, EncodedStream } from './encoded-stream'
-import { filmEncoding, holdsKeyPicture, takePrecedence, TO_VIDEO, type FilmGrabber, type GrabberEvents } from './grabber'
+import { filmEncoding, holdsKeyPicture, LATE_SHARE, takePrecedence, TO_VIDEO, WAITING_SHARE, type FilmGrabber, type GrabberEvents } from './grabber'
 import type { SharedPicture, SharedScreen } from './shared-screen'
 import { placeWindow, type PictureSize } from './window-fit'
 
-/** Pictures come with each change, on some desktops more often than the film has frames. */
-const LEAST_SHARE_OF_FRAME = 0.6
+/** A picture that had no room is offered again after this long. */
+const AGAIN_MS = 5
 
 /** One run of FFmpeg that encodes what the user shares, as large as it is now. */
 export class SharedGrabber implements FilmGrabber {
@@ -17,17 +17,18 @@ export class SharedGrabber implements FilmGrabber {
   readonly ended: Promise<{ output: string }>
   private readonly ffmpeg: ChildProcessByStdio<Writable, Readable, Readable>
   private readonly size: PictureSize
-  private readonly leastMs: number
   /** Of the pictures that the encoder still has. */
   private readonly takenAtMs: number[] = []
-  private lastAtMs = -Infinity
+  private beganAtMs: number | null = null
+  /** The first frame since then that has no picture yet. */
+  private freeFrame = 0
   private output = ''
   private release = () => {}
+  private later: NodeJS.Timeout | undefined
 
-  constructor(program: string, private readonly screen: SharedScreen, film: PictureSize, fps: number, events: GrabberEvents) {
+  constructor(program: string, private readonly screen: SharedScreen, film: PictureSize, private readonly fps: number, events: GrabberEvents) {
     const { width, height, pixels } = screen.last
     this.size = { width, height }
-    this.leastMs = (1000 / fps) * LEAST_SHARE_OF_FRAME
     this.ffmpeg = spawn(program, [
       '-hide_banner', '-nostats', '-f', 'rawvideo', '-pixel_format', pixels, '-video_size', `${width}x${height}`, '-framerate', String(fps), '-i', 'pipe:0',
       '-vf', `${fitInto(film, this.size)},${TO_VIDEO}`, ...filmEncoding(fps),
@@ -56,21 +57,33 @@ export class SharedGrabber implements FilmGrabber {
   }
 
   stop(): void {
-    this.release()
+    this.letGo()
     this.ffmpeg.stdin.end()
   }
 
   kill(): void {
-    this.release()
+    this.letGo()
     this.ffmpeg.kill('SIGKILL')
   }
 
+  private letGo(): void {
+    this.release()
+    clearTimeout(this.later)
+  }
+
   private take({ width, height, data }: SharedPicture, atMs: number): void {
+    clearTimeout(this.later)
     // Another grabber is on its way for the new size.
     if (width !== this.size.width || height !== this.size.height) return
-    // One that the encoder has no time for is one too many.
-    if (atMs - this.lastAtMs < this.leastMs || this.ffmpeg.stdin.writableLength > data.length) return
-    this.lastAtMs = atMs
+    this.beganAtMs ??= atMs
+    const passed = ((atMs - this.beganAtMs) * this.fps) / 1000
+    // A screen may change more often than the film has frames, or than the encoder has time for. But when no other picture
+    // follows, this is what it goes on showing.
+    if (this.freeFrame - passed > WAITING_SHARE || this.ffmpeg.stdin.writableLength > data.length) {
+      this.later = setTimeout(() => this.take(this.screen.last, steadyNow()), AGAIN_MS)
+      return
+    }
+    this.freeFrame = Math.max(this.freeFrame, Math.ceil(passed - LATE_SHARE)) + 1
     this.takenAtMs.push(atMs)
     this.ffmpeg.stdin.write(data)
   }
