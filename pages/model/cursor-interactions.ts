@@ -148,8 +148,8 @@ export function cleanSamples(recorded: Samples, totalMs: number): Samples {
  * into text and along selections, a closed hand while something is dragged.
  */
 export function normalizeCursorTelemetry(recorded: Samples, totalMs: number): CursorTelemetrySample[] {
-  const samples = cleanSamples(recorded, totalMs).map(({ timeMs, cx, cy, interactionType, cursorType }) => ({
-    timeMs, cx, cy, interactionType, cursorType,
+  const samples = cleanSamples(recorded, totalMs).map(({ timeMs, cx, cy, interactionType, cursorType, isOutside }) => ({
+    timeMs, cx, cy, interactionType, cursorType, isOutside,
   }))
   const fillShape = (fromMs: number, toMs: number, shape: CursorShape) => {
     for (let index = firstAt(samples, fromMs); index < samples.length && samples[index].timeMs <= toMs; index++) {

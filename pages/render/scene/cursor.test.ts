@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { CursorTelemetrySample } from '../../model/cursor'
+import { normalizeCursorTelemetry } from '../../model/cursor-interactions'
 import { sampleCursorAt } from '../../model/cursor-path'
 import { motionPresets } from '../../model/motion'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
@@ -180,7 +181,8 @@ it('a click ring grows from the point and fades', () => {
 })
 
 it('is not drawn while the hand is beside the filmed window', () => {
-  const samples = [sample(0, 0, 0.5, { isOutside: true }), sample(100, 0.1), sample(200, 1, 0.5), sample(300, 1, 0.5, { isOutside: true })]
+  const recorded = [sample(0, 0, 0.5, { isOutside: true }), sample(100, 0.1), sample(200, 1, 0.5), sample(300, 1, 0.5, { isOutside: true })]
+  const samples = normalizeCursorTelemetry(recorded, 1000)
   const state = createCursorMotionState()
   expect([0, 50, 100, 250, 300, 900].map((timeMs) => stepCursor(state, project(samples), frame(timeMs)) !== null)).toEqual([false, false, true, true, false, false])
 })
