@@ -82,8 +82,8 @@ export const appApiOperations = {
   // Unused today, and kept: storeRecordedVideo, getRecordedVideoPath, onRecordingStateChanged, startFfmpegRecording,
   // stopFfmpegRecording, getSystemCursorAssets, onCursorStateChanged, hideOsCursor.
   nameTake: request<[], SuccessResult<{ takeName?: string }>>('name-take'),
-  /** Loads what records, while the seconds are counted. The start that names the same take then begins at once. */
-  prepareNativeScreenRecording: request<[source: CaptureSource, options: NativeRecordingOptions], SuccessResult<{ microphoneFallbackRequired?: boolean }>>('prepare-native-screen-recording'),
+  /** Loads what records, while the seconds are counted. The start that names the same take, as the answer does, then begins at once. */
+  prepareNativeScreenRecording: request<[source: CaptureSource, options: NativeRecordingOptions], SuccessResult<{ takeName?: string; microphoneFallbackRequired?: boolean }>>('prepare-native-screen-recording'),
   callOffNativeScreenRecording: request<[], SuccessResult>('call-off-native-screen-recording'),
   startNativeScreenRecording: request<[source: CaptureSource, options?: NativeRecordingOptions], SuccessResult>('start-native-screen-recording'),
   stopNativeScreenRecording: request<[], SuccessResult>('stop-native-screen-recording'),

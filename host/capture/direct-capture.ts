@@ -10,7 +10,7 @@ import { finaliseRecording } from './finalise-recording'
 import {
   lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics, type NativeCaptureDiagnostics,
 } from './native-diagnostics'
-import { fileSize, isFile, moveFile } from '../media/recording-files'
+import { fileSize, isFile, moveFile, takeOf } from '../media/recording-files'
 import { reportInterruption } from './recording-interruption'
 import { recoverNativeRecording } from './recover-recording'
 import { setRunningCapture, type RunningCapture } from './running-capture'
@@ -77,7 +77,7 @@ const alreadyActive: SuccessResult = { success: false, message: 'A native screen
 
 export async function prepareDirectCapture(
   system: DirectSystem, source: CaptureSource, options: NativeRecordingOptions,
-): Promise<SuccessResult<{ microphoneFallbackRequired?: boolean }>> {
+): Promise<SuccessResult<{ takeName?: string; microphoneFallbackRequired?: boolean }>> {
   callOffDirectCapture()
   if (take) return alreadyActive
   if (!system.startsWhenTold) return { success: false, message: 'There is nothing to prepare.' }
@@ -85,10 +85,11 @@ export async function prepareDirectCapture(
   const order = await system.prepare(source, options, signal)
   if (isRefusal(order)) return order
   const program = openProgram(system, order)
-  const loaded: Take = { system, order, program, name: options.takeName }
+  const takeName = takeOf(order.outputPath) ?? undefined
+  const loaded: Take = { system, order, program, name: takeName }
   prepared = loaded
   program.onClose(() => { if (prepared === loaded) prepared = null })
-  return { success: true, microphoneFallbackRequired: system.needsPageMicrophone(program, options) }
+  return { success: true, takeName, microphoneFallbackRequired: system.needsPageMicrophone(program, options) }
 }
 
 function openProgram(system: DirectSystem, order: DirectOrder): CaptureProgram {

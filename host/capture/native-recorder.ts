@@ -29,7 +29,7 @@ let stopWatchingPage: Release = () => {}
 /** Ends with the page: nobody else would start what it has loaded, or call it off. */
 export async function prepareNativeRecording(
   page: DesktopWindow, source: CaptureSource, options: NativeRecordingOptions,
-): Promise<SuccessResult<{ microphoneFallbackRequired?: boolean }>> {
+): Promise<SuccessResult<{ takeName?: string; microphoneFallbackRequired?: boolean }>> {
   const system = process.platform === 'win32' ? null : directSystem()
   if (!system) return unavailable
   stopWatchingPage()

@@ -6,6 +6,7 @@ import { getDesktop } from '../running-desktop'
 import { broadcast, getHudWindow } from '../windows/window-registry'
 import type { DirectSystem } from './direct-capture'
 import type { PointerPlace } from './pointer'
+import { nameTake } from './take-name'
 import { orderFilm, pictureSize, x11Capture } from './x11-capture'
 
 export const canCaptureShared = () => process.platform === 'linux' && getDesktop().abilities.asksWhatToRecord
@@ -33,7 +34,8 @@ export const sharedCapture: DirectSystem = {
     if (!shared) return { success: false, canceled: true, message: 'Nothing was chosen.' }
     shared.onEnded(() => broadcast(appApiOperations.onStopRecordingFromTray))
     pointer = null
-    const order = await orderFilm(options, { sharedStream: shared.stream }).catch((error) => {
+    // Named only now: browser steps know their take by the moment in its name, and the user may have looked around before choosing.
+    const order = await orderFilm({ ...options, takeName: nameTake() }, { sharedStream: shared.stream }).catch((error) => {
       shared.release()
       throw error
     })

@@ -29,20 +29,16 @@ export interface PreparedTake {
 export async function prepareTake(
   host: AppApi, choice: TakeChoice, microphoneChoice: MicrophoneChoice, webcamChoice: WebcamChoice,
 ): Promise<PreparedTake> {
-  const name = (await host.nameTake()).takeName ?? `recording-${Date.now()}`
-  const options = await nativeOptions(choice, name)
-  const opened = host.prepareNativeScreenRecording(choice.source, options).catch(() => null)
-  const openMicrophone = async () => {
-    const answer = await opened
-    return answer?.success && answer.microphoneFallbackRequired ? MicrophoneTrack.open(host, microphoneChoice) : null
-  }
-  const [webcam, microphone] = await Promise.all([
-    choice.webcamEnabled ? WebcamRecording.prepare(host, name, webcamChoice).catch(() => null) : null,
-    openMicrophone().catch(() => null),
-  ])
-  const answer = await opened
+  const asked = (await host.nameTake()).takeName ?? `recording-${Date.now()}`
+  const options = await nativeOptions(choice, asked)
+  const answer = await host.prepareNativeScreenRecording(choice.source, options).catch(() => null)
   const program = answer?.success ? 'loaded' : answer?.canceled ? 'called-off' : null
-  return { choice, name, options, program, webcam, microphone }
+  const name = answer?.takeName ?? asked
+  const [webcam, microphone] = await Promise.all([
+    choice.webcamEnabled && program !== 'called-off' ? WebcamRecording.prepare(host, name, webcamChoice).catch(() => null) : null,
+    answer?.success && answer.microphoneFallbackRequired ? MicrophoneTrack.open(host, microphoneChoice).catch(() => null) : null,
+  ])
+  return { choice, name, options: { ...options, takeName: name }, program, webcam, microphone }
 }
 
 export async function letGo({ webcam, microphone }: PreparedTake, host: AppApi): Promise<void> {

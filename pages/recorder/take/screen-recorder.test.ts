@@ -286,9 +286,12 @@ const orders: Order[] = [
     asked: [...begun, 'openSourceSelector'], ends: 'idle', told: 'Failed to start recording: The screen is gone.',
   },
   {
-    name: 'the desktop asks what to record: before the countdown',
-    steps: [hold('prepareNativeScreenRecording'), record, settle, ({ asked }) => asked.push('switchToEditor'), answer('prepareNativeScreenRecording')],
-    answers: { ...desktopAsks, prepareNativeScreenRecording: { success: true } },
+    name: 'the desktop asks what to record: before the countdown, and the take is named after the answer',
+    steps: [
+      hold('prepareNativeScreenRecording'), record, settle, ({ asked }) => asked.push('switchToEditor'), answer('prepareNativeScreenRecording'), settle,
+      ({ given }) => expect(given('startNativeScreenRecording')[1]).toMatchObject({ takeName: 'recording-2' }),
+    ],
+    answers: { ...desktopAsks, prepareNativeScreenRecording: { success: true, takeName: 'recording-2' } },
     asked: ['switchToEditor', ...begun], ends: 'recording',
   },
   {
