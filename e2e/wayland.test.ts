@@ -65,7 +65,8 @@ test.skipIf(missing.length > 0)('what the user shares is recorded, without the p
   const place = await waitFor('the editor', async () => (await session.findWindows('^Tavrix')).find(({ width }) => width > 1500))
   for (let time = 1; time <= 2; time++) {
     await session.click(place.x + place.width / 2, place.y + place.height / 3)
-    void editor.evaluate(() => window.appApi!.openVideoFilePicker())
+    // The last answer may come when the application ends already.
+    editor.evaluate(() => window.appApi!.openVideoFilePicker()).catch(() => {})
     await waitFor('the dialog with the keyboard', async () => (await session.tell('global.display.focus_window?.get_title()')) === 'Select Video File')
     await session.press('Escape')
     await waitFor('its end', async () => (await session.findWindows('^Select Video File$')).length === 0)
