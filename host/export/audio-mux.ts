@@ -199,8 +199,8 @@ export async function muxExportTemp(tempPath: string, options: ExportAudioMuxOpt
   }
 }
 
-async function writeSound(tempPath: string, args: string[]): Promise<void> {
-  const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), [...begin, ...args, tempPath], SHORTEST_LIMIT_MS, { signal }))
+async function writeSound(tempPath: string, args: string[], limitMs = SHORTEST_LIMIT_MS): Promise<void> {
+  const run = await readExportTemp(tempPath, (signal) => runTrackedProcess(getFfmpegPath(), [...begin, ...args, tempPath], limitMs, { signal }))
   if (!run.success) throw new Error(describeProcessFailure(run))
 }
 
@@ -212,10 +212,12 @@ export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath
   const audioPath = isCopied(options) ? null : muxedSound(options)
   if (!audioPath) return options
   const { outputDurationSec, editedAudioTempPath } = options
+  const lengthSec = isLength(outputDurationSec) ? outputDurationSec : 0
+  // The pictures are drawn meanwhile, and leave a slow machine little for the sound of hours.
   await writeSound(tempPath, [
     ...inputOf(audioPath), ...soundMapping(options, 0), ...soundCodec(options),
-    ...(isLength(outputDurationSec) ? ['-t', outputDurationSec.toFixed(3)] : []),
-  ])
+    ...(lengthSec ? ['-t', lengthSec.toFixed(3)] : []),
+  ], SHORTEST_LIMIT_MS + lengthSec * 1000)
   if (editedAudioTempPath) await deleteExportTemp(editedAudioTempPath)
   return { audioMode: 'edited-track', editedTrackStrategy: 'offline-render-fallback', editedAudioTempPath: tempPath, isEncoded: true, outputDurationSec }
 }

@@ -202,6 +202,17 @@ test.each([
   expect(bends.reduce((most, bend) => Math.max(most, bend), 0)).toBeLessThan(ownBend * 5)
 })
 
+test('the sound of a long film may take as long as the film plays', async () => {
+  const { streamId, tempPath } = await ask(operations.openExportStream, { extension: 'm4a' })
+  await ask(operations.closeExportStream, streamId)
+  const limits = vi.spyOn(globalThis, 'setTimeout')
+  onTestFinished(() => limits.mockRestore())
+  const options = { audioMode: 'trim-source', audioSourcePath: sound, trimSegments: [{ startMs: 0, endMs: 1000 }], outputDurationSec: 3 * 3600 }
+  expect(await ask(operations.encodeExportSound, options, tempPath)).toMatchObject({ success: true })
+  expect(Math.max(...limits.mock.calls.map(([, limitMs]) => limitMs ?? 0))).toBeGreaterThanOrEqual(3 * 3600_000)
+  await ask(operations.discardExportedTemp, tempPath)
+})
+
 test('the mix of the page arrives through a stream and goes after the mux, whatever comes of it', async () => {
   const stream = async (extension: string, bytes: Buffer) => {
     const { streamId, tempPath } = await ask(operations.openExportStream, { extension })
