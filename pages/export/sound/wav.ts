@@ -1,6 +1,8 @@
 import type { Stereo } from './sound-reader'
 
 const CHANNELS = 2
+/** What the sizes can say. Six hours of sound are more, and readers take this for "up to the end of the file". */
+const MOST = 2 ** 32 - 1
 
 /** The 44 bytes before 16-bit stereo samples. */
 export function wavHeader(sampleRate: number, frames: number): Uint8Array<ArrayBuffer> {
@@ -9,7 +11,7 @@ export function wavHeader(sampleRate: number, frames: number): Uint8Array<ArrayB
   const text = (at: number, word: string) => bytes.set(new TextEncoder().encode(word), at)
   const dataBytes = frames * CHANNELS * 2
   text(0, 'RIFF')
-  view.setUint32(4, 36 + dataBytes, true)
+  view.setUint32(4, Math.min(MOST, 36 + dataBytes), true)
   text(8, 'WAVEfmt ')
   view.setUint32(16, 16, true)
   view.setUint16(20, 1, true)
@@ -19,7 +21,7 @@ export function wavHeader(sampleRate: number, frames: number): Uint8Array<ArrayB
   view.setUint16(32, CHANNELS * 2, true)
   view.setUint16(34, 16, true)
   text(36, 'data')
-  view.setUint32(40, dataBytes, true)
+  view.setUint32(40, Math.min(MOST, dataBytes), true)
   return bytes
 }
 
