@@ -12,10 +12,10 @@ export function registerMediaIpc(): void {
   handle(operations.listAssetDirectory, (_page, folder) => listAssetDirectory(folder))
   handle(operations.readLocalFile, (_page, path) => readLocalFile(path))
   handle(operations.getLocalMediaUrl, async (_page, path) => {
-    const base = getMediaServerUrl()
-    if (!base || !path) return { success: false }
+    if (!path) return { success: false }
     const real = await approveMediaFile(path)
-    if (real) return { success: true, url: buildMediaServerUrl(base, real) }
+    const base = real && getMediaServerUrl(real)
+    if (base) return { success: true, url: buildMediaServerUrl(base, real) }
     console.warn('[get-local-media-url] Blocked disallowed path:', path)
     return { success: false }
   })

@@ -8,7 +8,7 @@ import type { Desktop } from '../../desktop/desktop'
 import { askAlone } from '../../testing/ask-alone'
 import { useDesktop } from '../running-desktop'
 import { approveMediaFile, approveMediaPath, approveMediaOfCurrentVideo, approveRecordingSession, approveVideoForEditor, keepMediaWhile } from './approved-media'
-import { buildMediaServerUrl, startMediaServer, stopMediaServer } from './media-server'
+import { buildMediaServerUrl, getMediaServerUrl, startMediaServer, stopMediaServer } from './media-server'
 
 const pageOrigin = 'http://127.0.0.1:4321'
 const outside = `${userDataDir}-elsewhere`
@@ -32,6 +32,16 @@ beforeAll(async () => {
 afterAll(async () => {
   stopMediaServer()
   await rm(outside, { recursive: true, force: true })
+})
+
+test('the sounds of a project leave each port room for another request: a browser opens six connections to one', async () => {
+  approveMediaPath(clip)
+  const doors = Array.from({ length: 12 }, (_, index) => getMediaServerUrl(join(userDataDir, `sound-${index}.wav`))!)
+  for (const door of new Set(doors)) {
+    expect(doors.filter((other) => other === door).length).toBeLessThan(6)
+    expect((await ask(buildMediaServerUrl(door, clip))).status).toBe(200)
+  }
+  expect(getMediaServerUrl(clip)).toBe(getMediaServerUrl(clip))
 })
 
 test('serves one byte range of an approved file, and names the size when it cannot', async () => {

@@ -1,7 +1,7 @@
 // Streams approved local media to the pages over a loopback server of its own, as pages served over HTTP cannot load files by
 // themselves: a file with byte ranges ("/video"), or how loud it is over its length ("/sound-levels").
 
-import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
 import { open, type FileHandle } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
@@ -12,14 +12,21 @@ import { getMediaMimeType, isServableMediaPath } from './approved-media'
 import { realPathOrNull } from './recording-files'
 import { answerSoundLevels } from './sound-levels'
 
-let server: Server | null = null
-let baseUrl: string | null = null
+/**
+ * A browser opens six connections to a port, and a long file that plays keeps one: with more of them at one port, the
+ * picture or an export would wait for the sounds of a project.
+ */
+const PORTS = 8
+
+const servers: Server[] = []
+let baseUrls: string[] = []
 let starting: Promise<string> | null = null
 
 /** In every address, so that other programs and other users of this machine cannot make one up. Good for this run only. */
 const key = randomBytes(24).toString('base64url')
 
-export const getMediaServerUrl = () => baseUrl
+/** Where this file is served: always at the same port. */
+export const getMediaServerUrl = (path: string) => baseUrls[createHash('sha256').update(path).digest()[0]! % PORTS] ?? null
 
 export const buildMediaServerUrl = (base: string, path: string) => `${base}/video?key=${key}&path=${encodeURIComponent(resolvePath(path))}`
 
@@ -28,32 +35,37 @@ function hasKey(url: URL): boolean {
   return given.length === key.length && timingSafeEqual(given, Buffer.from(key))
 }
 
-/** Starts the server once. Only pages of the given origin may read what it answers. */
-export function startMediaServer(pageOrigin: string): Promise<string> {
-  starting ??= new Promise((listening, failed) => {
-    server = createServer((request, response) => void handleMediaRequest(request, response, pageOrigin))
+function openPort(pageOrigin: string): Promise<string> {
+  return new Promise((listening, failed) => {
+    const server = createServer((request, response) => void handleMediaRequest(request, response, pageOrigin))
+    servers.push(server)
     server.on('error', failed)
     server.listen(0, '127.0.0.1', () => {
-      const address = server?.address()
-      if (!address || typeof address === 'string') {
-        server?.close()
-        failed(new Error('Media server did not expose a TCP address'))
-        return
-      }
-      baseUrl = `http://127.0.0.1:${address.port}`
-      console.log('[media-server] Listening at', baseUrl)
-      listening(baseUrl)
+      const address = server.address()
+      if (address && typeof address !== 'string') return listening(`http://127.0.0.1:${address.port}`)
+      server.close()
+      failed(new Error('Media server did not expose a TCP address'))
     })
+  })
+}
+
+/** Starts the server once. Only pages of the given origin may read what it answers. */
+export function startMediaServer(pageOrigin: string): Promise<string> {
+  starting ??= Promise.all(Array.from({ length: PORTS }, () => openPort(pageOrigin))).then((urls) => {
+    baseUrls = urls
+    console.log('[media-server] Listening at', urls.join(' '))
+    return urls[0]!
   })
   return starting
 }
 
 /** Ends the server together with the transfers that still run. */
 export function stopMediaServer(): void {
-  server?.close()
-  server?.closeAllConnections()
-  server = null
-  baseUrl = null
+  for (const server of servers.splice(0)) {
+    server.close()
+    server.closeAllConnections()
+  }
+  baseUrls = []
   starting = null
 }
 
