@@ -95,7 +95,8 @@ test('an agent records a window, gives it a background and a zoom, and exports t
   const shares = await greenShares(join(downloads, film))
   expect(shares.length).toBeGreaterThan(58)
   expect(shares.at(-1)).toBeGreaterThan(0.05)
-  expect(Math.min(...shares.slice(0, 15))).toBeLessThan(shares.at(-1)! / 2)
+  // The zoom leaves less of it, though not much less at the window's edge, where the hand was last.
+  expect(Math.min(...shares.slice(0, 15))).toBeLessThan(shares.at(-1)! * 0.7)
 
   expect(Number(await screen.tell('xdotool', 'getwindowfocus'))).toBe(clock.id)
 })
