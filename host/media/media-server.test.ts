@@ -36,7 +36,7 @@ afterAll(async () => {
 
 test('the sounds of a project leave each port room for another request: a browser opens six connections to one', async () => {
   approveMediaPath(clip)
-  const doors = Array.from({ length: 12 }, (_, index) => getMediaServerUrl(join(userDataDir, `sound-${index}.wav`))!)
+  const doors = Array.from({ length: 12 }, (_, index) => getMediaServerUrl(`/home/me/sound-${index}.wav`)!)
   for (const door of new Set(doors)) {
     expect(doors.filter((other) => other === door).length).toBeLessThan(6)
     expect((await ask(buildMediaServerUrl(door, clip))).status).toBe(200)
