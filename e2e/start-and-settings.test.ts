@@ -82,8 +82,7 @@ test.each([
   expect(application.output.trim().split('\n')).toHaveLength(1)
 })
 
-// Once in many starts, and only on a machine that has no time left, the engine shows a white picture of its own first.
-test('theme and language hold in the first frame of the next window, and after a restart', { retry: 1 }, async () => {
+test('theme and language hold in the first frame of the next window, and after a restart', async () => {
   let home = await start()
   const homeOnScreen = () => waitFor('Home', async () => (await screen.findWindows('^Tavrix$')).some(({ visible }) => visible))
   await homeOnScreen()

@@ -44,6 +44,8 @@ const KEEP_SIZE = 'addEventListener("wheel", (event) => { if (event.ctrlKey) eve
 const FOCUS_ON_ITS_WAY_MS = 50
 /** A page that hangs is not waited for any longer. */
 const LAST_WORDS_MS = 3000
+/** By then what the page shows is no longer waited for. */
+const LONGEST_FIRST_PICTURES_MS = 1000
 
 let lastId = 0
 
@@ -82,6 +84,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private reloading = false
   private answer: ((text: string) => void) | null = null
   private dragFrom: { x: number; y: number } | null = null
+  private hasBeenSeen = false
   private preparePlace: ((place: Rectangle) => Promise<unknown>) | null = null
   /** Where a guarded window is to stand; null while it stands there and is seen. */
   private heading: Rectangle | null = null
@@ -251,10 +254,22 @@ export class PageWindow implements DesktopWindow, PageWishes {
     // Where it was before it was hidden; the window manager has forgotten it.
     if (!this.window.shown && !this.isMaximized() && !this.isFullScreen()) this.setBounds({})
     this.hasPlace = true
+    if (!this.hasBeenSeen) this.hideFirstPictures(this.window)
     this.window.show(focus ?? (this.options.focusable !== false && !leavesKeyboard))
     if (leavesKeyboard) this.raise()
     // A window manager keeps a box over a window only when it knew that window first.
     for (const box of this.boxes) box.comeOver(this)
+  }
+
+  /** However long its page has been painted, the engine first shows a white picture of its own, which flashes in dark windows. */
+  private hideFirstPictures(window: XWindow): void {
+    this.hasBeenSeen = true
+    const { background, transparent } = this.options
+    if (!background || transparent) return
+    const uncover = window.cover(background)
+    const expression = 'new Promise((seen) => requestAnimationFrame(() => requestAnimationFrame(() => requestAnimationFrame(seen))))'
+    const impatient = new Promise((resolve) => setTimeout(resolve, LONGEST_FIRST_PICTURES_MS).unref())
+    void Promise.race([this.call('Runtime.evaluate', { expression, awaitPromise: true }), impatient]).catch(() => {}).finally(uncover)
   }
 
   hide(): void {

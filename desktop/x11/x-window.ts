@@ -28,6 +28,9 @@ const LONGEST_MOVE_MS = 5000
 const LONGEST_ANSWER_MS = 5000
 
 /** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
+/** In either direction. */
+const LARGEST_SIZE = 32_767
+
 export class XWindow {
   /** Without the frame that the window manager draws. */
   inner: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
@@ -164,6 +167,14 @@ export class XWindow {
   setBackground(color: string): void {
     const look = /^#.{6}00$/.test(color) ? { backgroundPixmap: 0 } : { backgroundPixel: parseInt(color.slice(1, 7), 16) }
     this.x.do('ChangeWindowAttributes', this.content, look)
+  }
+
+  /** Lies over what the engine shows; clicks pass through. Answers how to take it away. */
+  cover(color: string): Release {
+    const cover: number = this.x.client.AllocID()
+    this.x.do('CreateWindow', cover, this.content, 0, 0, LARGEST_SIZE, LARGEST_SIZE, 0, 0, 0, 0, { backgroundPixel: parseInt(color.slice(1, 7), 16) })
+    this.x.do('MapWindow', cover)
+    return () => this.x.do('DestroyWindow', cover)
   }
 
   setTitle(title: string): void {
