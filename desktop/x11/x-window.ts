@@ -27,10 +27,10 @@ const REQUEST_ON_ITS_WAY_MS = 100
 const LONGEST_MOVE_MS = 5000
 const LONGEST_ANSWER_MS = 5000
 
-/** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
-/** In either direction. */
+/** The largest that a window can be, in either direction. */
 const LARGEST_SIZE = 32_767
 
+/** One top-level window on an X display, with or without a window manager. Sizes are physical pixels. */
 export class XWindow {
   /** Without the frame that the window manager draws. */
   inner: Rectangle = { x: 0, y: 0, width: 0, height: 0 }
