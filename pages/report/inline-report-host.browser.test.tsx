@@ -1,3 +1,5 @@
+import { flushSync } from 'react-dom'
+import type { Root } from 'react-dom/client'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import type { FiledReport, PendingReport, ReportSessionInfo, ReportSubmission } from '../../bridge/report-records'
@@ -21,6 +23,7 @@ const picture = (colour: string) => {
 }
 
 let signIn: () => void
+let root: Root
 let ask: ((request: Partial<PendingReport>) => void) | null
 const host = {
   reportPayload: vi.fn<() => Promise<ReportSessionInfo>>(),
@@ -43,7 +46,8 @@ beforeEach(async () => {
   ask = null
   await page.viewport(720, 480)
   Object.assign(window, { wrenlow: host })
-  pageRoot().render(<InlineReportHost />)
+  root = pageRoot()
+  root.render(<InlineReportHost />)
   await eventually(() => expect(ask).not.toBeNull())
 })
 
@@ -68,6 +72,18 @@ test.each<[name: string, answer: ReportSessionInfo | Error, text: string, button
   expect(gate.getByRole('button').elements().map(({ textContent }) => textContent)).toEqual(buttons)
   await userEvent.keyboard('{Escape}')
   await expect.element(gate).not.toBeInTheDocument()
+})
+
+test('what was asked for before this code had come opens the form then, once', async () => {
+  host.reportPayload.mockResolvedValue(signedOut)
+  flushSync(() => root.render(null))
+  requestBugReport()
+  root.render(<InlineReportHost />)
+  await expect.element(gate).toHaveTextContent('Sign in')
+  await userEvent.keyboard('{Escape}')
+  root.render(<InlineReportHost key="anew" />)
+  await expect.element(gate).not.toBeInTheDocument()
+  expect(host.reportPayload).toHaveBeenCalledOnce()
 })
 
 test('after signing in the same report opens, with the picture of the window where it was asked for', async () => {

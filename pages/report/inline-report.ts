@@ -8,7 +8,7 @@ import { getReporterBridge } from '../account/reporter-bridge'
 import { buildReportContext, describeEnclosures, type ReportContext } from './report-context'
 import type { ReportOptions } from './report-options'
 import { pictureOfThePage } from './page-picture'
-import { reportBugEvent } from './report-request'
+import { reportBugEvent, takeUnheardRequest } from './report-request'
 
 /** Where reports about this application go. */
 export const reportTargetRepo = 'wrenlow/tavrix'
@@ -35,8 +35,12 @@ export class InlineReport {
   /** Hears whoever asks for a report, until the answered function is called. */
   start(): () => void {
     const bridge = getReporterBridge()
-    const onRequest = () => void this.open()
+    const onRequest = (event: Event) => {
+      event.preventDefault()
+      void this.open()
+    }
     window.addEventListener(reportBugEvent, onRequest)
+    if (takeUnheardRequest()) void this.open()
     const stops = [
       bridge?.onOpenReport((request) => void this.open(request)),
       bridge?.onAuthChanged(({ loggedIn, tester }) => {
