@@ -2,9 +2,10 @@
 import { normalizeAudioGain, type AudioRegion } from './audio'
 import { defaultAvatarOverlay, type AvatarOverlay } from './bubble'
 import type { ClipRegion } from './clip'
+import { timelineEndMs } from './clip-map'
 import type { EditorState } from './editor-state'
 import { frozen } from './frozen'
-import { playedRegions, type PlayedTimeline } from './played-timeline'
+import { playedRegions, playedTimeline, type PlayedTimeline } from './played-timeline'
 import type { Region, Span } from './region'
 import type { PlayedMs } from './time'
 import { clampUnit } from './values'
@@ -36,14 +37,20 @@ const start: Span<PlayedMs> = frozen({ startMs: 0 as PlayedMs, endMs: 0 as Playe
 
 /** Where the narration plays, which the avatar's clip speaks along. Without one the clip begins with the video. */
 export const narrationSpan = ({ audioRegions, clipRegions }: Pick<EditorState, 'audioRegions' | 'clipRegions'>): Span<PlayedMs> =>
-  playedRegions(audioRegions.filter(({ isNarration }) => isNarration), clipRegions)[0] ?? start
+  playedSounds(audioRegions.filter(({ isNarration }) => isNarration), clipRegions, playedTimeline(clipRegions, Infinity).endMs)[0] ?? start
 
-/** A gap under a sound moves up what lies behind it, and takes nothing of the sound while the video lasts and its row is free. */
+/**
+ * A gap under a sound moves up what lies behind it, and takes nothing of the sound while the video lasts and its row is free.
+ * A narration is heard out also where the video has become shorter than it, unless the user has ended both together.
+ */
 function playedSounds(sounds: readonly AudioRegion[], clips: readonly ClipRegion[], videoEndMs: number) {
-  const played = playedRegions(sounds.map((sound) => ({ ...sound, lengthMs: sound.endMs - sound.startMs })), clips)
+  const lastMs = timelineEndMs(clips, 0)
+  const played = playedRegions(sounds.map((sound) => ({
+    ...sound, lengthMs: sound.endMs - sound.startMs, isHeardOut: sound.isNarration && sound.endMs !== lastMs,
+  })), clips)
   return played.map((sound) => {
     const later = played.filter(({ trackIndex, startMs }) => trackIndex === sound.trackIndex && startMs >= sound.endMs)
-    const freeUntilMs = Math.min(videoEndMs, ...later.map(({ startMs }) => startMs))
+    const freeUntilMs = Math.min(sound.isHeardOut ? Infinity : videoEndMs, ...later.map(({ startMs }) => startMs))
     return { ...sound, endMs: Math.max(sound.endMs, Math.min(sound.startMs + sound.lengthMs, freeUntilMs)) as PlayedMs }
   })
 }

@@ -103,3 +103,16 @@ test('a gap between clips, as trimming leaves one, takes nothing of the sounds o
   const heard = heardSounds(document, playedTimeline(document.clipRegions, 12_000), usualVoices)
   expect(heard.map(({ id, startMs, endMs }) => [id, startMs, endMs])).toEqual([['voice', 0, 7000], ['song', 0, 8000], ['first', 500, 3000], ['second', 3000, 4000]])
 })
+
+test('a narration keeps its last words where trimming has made the video shorter than it, and so does the avatar that speaks it', () => {
+  const endOfVoice = (endMs: number, voices = usualVoices) => {
+    const document = documentWith({
+      clipRegions: [{ id: 'clip-1', startMs: 4000, endMs: 60_000, sourceStartMs: 4000 }],
+      audioRegions: [{ id: 'voice', startMs: 0, endMs, audioPath: 'voice', isNarration: true }],
+    })
+    return heardSounds(document, playedTimeline(document.clipRegions, 60_000), voices)[0]!.endMs
+  }
+  const speaking = { ...usualVoices, avatar: { ...usualVoices.avatar, enabled: true, muted: false, sourcePath: 'avatar' } }
+  // The last one has been cut off together with the video.
+  for (const voices of [usualVoices, speaking]) expect([58_000, 70_000, 60_000].map((endMs) => endOfVoice(endMs, voices))).toEqual([58_000, 70_000, 56_000])
+})
