@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { CaptionCue } from '../../model/captions'
 import type { SourceMs } from '../../model/time'
 import { captionBoxRadiusPx, captionFontSizePx, layoutCaptionBlock, type CaptionBlockLayout, type CaptionLayoutInput } from './caption-layout'
+import { keptCaptions } from './captions'
 
 const cue = (id: string, startMs: number, endMs: number, text: string, words?: readonly (readonly [string, number, number])[]): CaptionCue => ({
   id, text, startMs: startMs as SourceMs, endMs: endMs as SourceMs,
@@ -28,6 +29,12 @@ test('words light up as they are said, and a page stays until the next one', () 
   expect(at(5001)).toEqual(['three', 'active'])
   expect(at(6001)).toBeNull()
   expect(layout([cue('c', 0, 100, ' \n ')], 50)).toBeNull()
+})
+
+test('words that were cut out are not shown over the footage behind the cut', () => {
+  const cues = [cue('a', 1000, 2000, 'one two', [['one', 1000, 1300], ['two', 1600, 2000]]), cue('b', 5000, 6000, 'three', [['three', 5000, 6000]]), cue('c', 7000, 7900, 'four'), cue('d', 9500, 9900, 'five')]
+  const removed = [[1500, 2100], [4900, 8000]].map(([startMs, endMs], index) => ({ id: `trim-${index}`, startMs: startMs as SourceMs, endMs: endMs as SourceMs }))
+  expect([3000, 9000, 9600].map((timeMs) => lines(layout([...keptCaptions(cues, removed)], timeMs)))).toEqual([['one'], ['one'], ['five']])
 })
 
 test.each([

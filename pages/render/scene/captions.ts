@@ -1,4 +1,5 @@
 import type { AutoCaptionSettings, CaptionCue } from '../../model/captions'
+import type { Span, TrimRegion } from '../../model/region'
 import { captionFont, captionTextMeasure } from './caption-font'
 import {
   captionBoxPadding, captionBoxRadiusPx, captionFontSizePx, captionLineHeightFactor, captionMaxLineWidthPx,
@@ -6,6 +7,7 @@ import {
 } from './caption-layout'
 import type { CaptionContent, StillLayer } from './layers'
 import type { Size } from './layout'
+import { spanIndex } from './span-index'
 import { wordsFromLeft } from './writing-direction'
 
 /** Lines are broken for a wide frame of this width, so that they break alike on every canvas. */
@@ -14,6 +16,24 @@ const REFERENCE_WIDTH = 1920
 export interface CaptionProject {
   autoCaptions: readonly CaptionCue[]
   autoCaptionSettings: AutoCaptionSettings
+}
+
+/** What was made last: projects are worked out anew with every change, and laying out captions takes a while. */
+const lastKept = new WeakMap<readonly CaptionCue[], { for: readonly TrimRegion[]; cues: readonly CaptionCue[] }>()
+
+/** Without the words that were cut out. Each stays until the next one, and so would stand over the footage behind the cut. */
+export function keptCaptions(cues: readonly CaptionCue[], trimRegions: readonly TrimRegion[]): readonly CaptionCue[] {
+  let known = lastKept.get(cues)
+  if (known?.for !== trimRegions) {
+    const isKept = ({ startMs, endMs }: Span<number>) => spanIndex(trimRegions).at((startMs + endMs) / 2) === null
+    known = { for: trimRegions, cues: cues.flatMap((cue) => {
+      if (!cue.words) return isKept(cue) ? cue : []
+      const words = cue.words.filter(isKept)
+      return words.length > 0 ? { ...cue, words } : []
+    }) }
+    lastKept.set(cues, known)
+  }
+  return known.cues
 }
 
 type Box = Pick<StillLayer<CaptionContent>, 'size' | 'content' | 'key'>

@@ -4,6 +4,7 @@ import type { CursorTelemetrySample } from '../../model/cursor'
 import type { EditorState } from '../../model/editor-state'
 import { narrationSpan } from '../../model/heard-sounds'
 import { playedRegions, playedTimeline } from '../../model/played-timeline'
+import { keptCaptions } from './captions'
 import { createClipLookResolver } from './clip-look-state'
 import type { SceneProject } from './scene'
 
@@ -16,11 +17,13 @@ export interface SceneSources {
 
 /** An editor's state as painters take it: with its regions on the recording's clock. */
 export function sceneProjectOf(state: EditorState, sources: SceneSources): SceneProject {
+  const played = playedTimeline(state.clipRegions, Infinity)
   return {
     ...state,
-    played: playedTimeline(state.clipRegions, Infinity),
+    played,
     zoomRegions: regionsToSource(state.zoomRegions, state.clipRegions),
     annotationRegions: regionsToSource(state.annotationRegions, state.clipRegions),
+    autoCaptions: keptCaptions(state.autoCaptions, played.trimRegions),
     clipLooks: createClipLookResolver(state.clipRegions, state.clipTransitions),
     cursorTelemetry: sources.cursorTelemetry,
     avatar: sources.avatar ?? null,
