@@ -1,8 +1,10 @@
 import type { ZoomDepth, ZoomFocus, ZoomRegion } from '../../model/zoom'
 import { zoomDepthScales } from '../../model/zoom'
 import { smoothZoomInDurationMs, smoothZoomOutDurationMs } from '../../model/motion'
+import type { TrimRegion } from '../../model/region'
 import type { SourceMs } from '../../model/time'
 import { connectedZoomEase, zoomEase } from './easing'
+import { keptSpans, upToCut } from './played-steps'
 import { SpanIndex } from './span-index'
 
 export type SourceZoom = ZoomRegion<SourceMs>
@@ -11,6 +13,8 @@ export interface ActiveZoomOptions {
   connectZooms?: boolean
   zoomInDurationMs?: number
   zoomOutDurationMs?: number
+  /** Left-out footage: what lies on both sides of it is near. */
+  trimRegions?: readonly TrimRegion[]
 }
 
 /** The camera's way from one zoom straight to the next. */
@@ -90,7 +94,7 @@ export function zoomEnvelopeStrength(region: SourceZoom, timeMs: number, options
 
 /** The first moment of a zoom at which the camera has arrived in it, from the whole picture or from the zoom before. */
 export function zoomArrivalMs(zooms: readonly SourceZoom[], zoom: SourceZoom, options: ActiveZoomOptions = {}): number {
-  const into = planOf(zooms, options.connectZooms ?? false).linkInto.get(zoom)
+  const into = planOf(zooms, options).linkInto.get(zoom)
   const arrivalMs = into ? into.endMs : envelopeOf(zoom, options).rampEnd + lagMs
   return Math.min(zoom.endMs, Math.max(zoom.startMs, arrivalMs))
 }
@@ -109,21 +113,28 @@ interface ZoomPlan {
   linkOutOf: ReadonlyMap<SourceZoom, ZoomLink>
 }
 
-const plans = new WeakMap<readonly SourceZoom[], { connected?: ZoomPlan; single?: ZoomPlan }>()
+const plans = new WeakMap<readonly SourceZoom[], { trimRegions: readonly TrimRegion[]; connected?: ZoomPlan; single?: ZoomPlan }>()
+const noTrims: readonly TrimRegion[] = []
 
-function planOf(zooms: readonly SourceZoom[], connected: boolean): ZoomPlan {
+function planOf(zooms: readonly SourceZoom[], { connectZooms = false, trimRegions = noTrims }: ActiveZoomOptions): ZoomPlan {
   let known = plans.get(zooms)
-  if (!known) plans.set(zooms, (known = {}))
-  return connected ? (known.connected ??= makePlan(zooms, true)) : (known.single ??= makePlan(zooms, false))
+  if (known?.trimRegions !== trimRegions) plans.set(zooms, (known = { trimRegions }))
+  return connectZooms ? (known.connected ??= makePlan(zooms, trimRegions)) : (known.single ??= makePlan(zooms, null))
 }
 
-function makePlan(zooms: readonly SourceZoom[], connected: boolean): ZoomPlan {
+/** @param trimRegions null for zooms that are not connected */
+function makePlan(zooms: readonly SourceZoom[], trimRegions: readonly TrimRegion[] | null): ZoomPlan {
   const regions = new SpanIndex(zooms)
   const links: ZoomLink[] = []
-  for (let index = 1; connected && index < regions.items.length; index++) {
+  for (let index = 1; trimRegions && index < regions.items.length; index++) {
     const from = regions.items[index - 1]!
     const to = regions.items[index]!
-    if (to.startMs - from.endMs > longestConnectedGapMs) continue
+    if (to.startMs - from.endMs > longestConnectedGapMs) {
+      const playedMs = keptSpans(trimRegions, from.endMs, to.startMs).reduce((sum, { startMs, endMs }) => sum + endMs - startMs, 0)
+      // The camera changes over with the footage, and glides.
+      if (playedMs <= longestConnectedGapMs) links.push({ startMs: upToCut(trimRegions, from.endMs, to.startMs), endMs: upToCut(trimRegions, to.startMs, from.endMs), from, to })
+      continue
+    }
     // A zoom that ends before the camera has arrived at it still lets that move finish.
     const startMs = Math.max(from.endMs + lagMs, links.at(-1)?.endMs ?? -Infinity)
     links.push({ startMs, endMs: startMs + connectionMs, from, to })
@@ -142,7 +153,7 @@ export function resolveActiveZoom(
   timeMs: number,
   options: ActiveZoomOptions = {},
 ): ActiveZoomState {
-  const plan = planOf(zooms, options.connectZooms ?? false)
+  const plan = planOf(zooms, options)
 
   let current: ZoomLink | null = null
   plan.links.around(timeMs, timeMs, (link) => (current ??= link))
@@ -151,7 +162,8 @@ export function resolveActiveZoom(
   let region: SourceZoom | null = null
   let strength = 0
   const reach = Math.max(options.zoomOutDurationMs ?? smoothZoomOutDurationMs, connectionMs) + tailMs + leadMs
-  const ahead = Math.max(0, smoothZoomInDurationMs - leadMs)
+  // So long before a zoom the camera may be there, coming over a cut.
+  const ahead = longestConnectedGapMs
   plan.regions.around(timeMs - reach - longestRamp(options), timeMs + ahead, (candidate) => {
     const its = strengthIn(plan, candidate, timeMs, options)
     if (its > 0 && (its > strength || (its === strength && candidate.startMs > region!.startMs))) {

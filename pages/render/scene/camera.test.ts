@@ -110,6 +110,16 @@ describe('connected zooms', () => {
     expect(between(1500)).toBeLessThan(1.5)
   })
 
+  it('stay zoomed in where a cut has brought them together, and look after a jump as in playing', () => {
+    const trimRegions = [{ id: 'trim-gap-1', startMs: sourceMs(4500), endMs: sourceMs(18_000) }]
+    const cursorTelemetry = [[0, 0.9], [9000, 0.9], [9001, 0.7]].map(([timeMs, at]) => ({ timeMs: sourceMs(timeMs!), cx: at!, cy: at! }))
+    const auto = { mode: 'auto' } as const
+    const scene = project([zoom(1000, 4000, auto), zoom(18_500, 22_000, auto)], { cursorTelemetry, trimRegions })
+    const inside = run(scene, 60, 20_000).filter(({ timeMs }) => timeMs > 3500 && (timeMs < 4500 || timeMs >= 18_000))
+    expect(Math.min(...inside.map(({ scale }) => scale))).toBeGreaterThan(1.8 - 0.005)
+    expect(apart(inside.at(-1)!, stepCamera(createCameraState(), scene, { stageSize, mask, timeMs: 20_000, snap: true }))).toBeLessThan(1)
+  })
+
   it('never make the target jump, however they lie', () => {
     const part = fc.record({
       gap: fc.integer({ min: 0, max: 1350 }),

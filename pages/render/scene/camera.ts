@@ -199,7 +199,9 @@ function chainStartMs(project: CameraProject, timeMs: number): number {
   let startMs = timeMs
   for (const zoom of spanIndex(project.zoomRegions).items.toReversed()) {
     if (zoom.startMs >= startMs) continue
-    for (; startMs > zoom.endMs; startMs -= restlessMs) if (!resolveActiveZoom(project.zoomRegions, startMs, project).region) return startMs
+    for (const kept of keptSpans(project.trimRegions, zoom.endMs, startMs).toReversed()) {
+      for (let atMs = kept.endMs; atMs > kept.startMs; atMs -= restlessMs) if (!resolveActiveZoom(project.zoomRegions, atMs, project).region) return atMs
+    }
     startMs = Math.min(startMs, zoom.startMs)
   }
   return startMs
