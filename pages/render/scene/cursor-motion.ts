@@ -11,6 +11,7 @@ import { cursorTypeAt, lastClickAt } from './cursor-samples'
 import { smoothStep } from './easing'
 import type { MaskRect, Rect } from './layout'
 import { playedSteps, playsThrough, upToCut } from './played-steps'
+import { spanIndex } from './span-index'
 import type { Point } from '../../model/rounded-rect'
 import type { SpringState, SpringTuning } from './spring'
 import { advanceSpring, createSpringState, getCursorSpringConfig, resetSpringState, springStepMs, stepSpring } from './spring'
@@ -189,7 +190,9 @@ export function stepCursor(state: CursorMotionState, project: CursorProject, fra
   const size = restingCursorHeight(project, mask, unit) / unit
 
   const clicked = lastClickAt(samples, timeMs)
-  const age = clicked ? timeMs - clicked.timeMs : Infinity
+  // Behind a cut nothing tells of a click that was cut out.
+  const isSeen = clicked && !spanIndex(project.trimRegions).at(clicked.timeMs)
+  const age = isSeen ? timeMs - clicked.timeMs : Infinity
   const bounceMs = project.cursorClickBounceDuration
   const bounce = age <= bounceMs ? 1 - age / bounceMs : 0
   const bounceScale = Math.max(0.72, 1 - Math.sin(bounce * Math.PI) * 0.08 * project.cursorClickBounce)

@@ -143,6 +143,8 @@ describe('the drawn cursor', () => {
     expect([0, 175, 350].map((timeMs) => at(timeMs).height / 28)).toEqual([1, 0.92, 1].map((scale) => expect.closeTo(scale)))
     expect(at(175, { cursorClickBounce: 10 }).height / 28).toBeCloseTo(0.72)
     expect([174, 176, 774, 776].map((timeMs) => at(timeMs).click !== null)).toEqual([false, true, true, false])
+    const cut = (endMs: number) => [{ id: 'trim-gap-1', startMs: sourceMs(-1), endMs: sourceMs(endMs) }]
+    expect([0, 100].map((endMs) => at(200, { trimRegions: cut(endMs) }).click !== null)).toEqual([true, false])
   })
 
   it('leans into its direction and blurs along it', () => {
