@@ -127,7 +127,8 @@ test('the speech of a take lights up word by word in its own time, also after a 
     return count
   })
   const changes = unsaid.flatMap((count, frame) => (frame > 0 && Math.abs(count - unsaid[frame - 1]!) > 50 ? [frame / 30] : []))
-  expect(changes).toEqual([playedSec[0], playedSec[1], playedSec[2], 2.3, playedSec[3]].map((sec) => expect.closeTo(sec!, 1)))
+  // The word that was cut out is not among them.
+  expect(changes).toEqual(playedSec.map((sec) => expect.closeTo(sec, 1)))
 })
 
 test('the webcam shows the moment of its own film, also after a cut and at double speed', async () => {
