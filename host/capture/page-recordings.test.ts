@@ -1,7 +1,7 @@
 import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
-import { appendFile, mkdir, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, readdir, readFile, rm, statfs, utimes, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { mountSmallDisk } from '../../testing/small-disk'
@@ -187,6 +187,24 @@ test('tells a bad folder and a full disk at once, and keeps what was recorded un
     for (const answer of answers) expect(answer).toMatchObject({ success: false, message: expect.stringMatching(full) })
     expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: true })
     expect(probe(opened.path!).duration).toBeGreaterThan(7)
+  } finally {
+    await setRecordingsDir(folder)
+  }
+})
+
+test('a film outlives its copy when the disk has no room for the end of that', async () => {
+  const crowdedDisk = join(userDataDir, 'crowded disk')
+  if (!mountSmallDisk(crowdedDisk, '1m')) return
+
+  try {
+    await setRecordingsDir(crowdedDisk)
+    const path = join(crowdedDisk, 'recording-1000000000011-webcam.mp4')
+    await writeFile(path, streams.mp4)
+    await writeFile(`${path}.unfinished`, '')
+    const { bavail, bsize } = await statfs(crowdedDisk)
+    await writeFile(join(crowdedDisk, 'rubbish'), Buffer.alloc(bavail * bsize - streams.mp4.length + bsize))
+    await repairUnfinishedRecordings()
+    expect(probe(path)).toMatchObject({ duration: 8, frames: 80 })
   } finally {
     await setRecordingsDir(folder)
   }

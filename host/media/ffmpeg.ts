@@ -4,6 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { runProgram, type ProgramResult } from '../../desktop/run-program'
+import { saysDiskFull } from '../storage/plain-failure'
 import { getBundledBinPath } from './native-programs'
 
 /** By path, for those among which there is a choice. */
@@ -55,7 +56,9 @@ export const inputOf = (path: string) => ['-format_whitelist', readableFormats, 
 
 /** Runs FFmpeg to its end. A failed run is told by its exit code, one that passed the limit by null. */
 export async function runFfmpeg(args: string[], timeLimitMs: number): Promise<ProgramResult> {
-  return runProgram(getFfmpegPath(), args, { timeLimitMs })
+  const run = await runProgram(getFfmpegPath(), args, { timeLimitMs })
+  // It reports success also when the disk has no room for the end of the file, where a film has its index.
+  return run.code === 0 && saysDiskFull(run.stderr) ? { ...run, code: 1 } : run
 }
 
 /** The seconds of a time such as "01:02:03.45", as FFmpeg writes them; NaN for any other text. */
