@@ -4,6 +4,7 @@ import { open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asBytes, type Bytes, type MicrophoneChunkEvent, type MicrophoneSidecarMeta, type PageRecordingResult, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
+import { syncFile } from '../storage/disk-sync'
 import { readJsonOrNull, replaceFile } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
 import { inputOf, measureLengthSec, runFfmpeg } from '../media/ffmpeg'
@@ -52,7 +53,8 @@ export function microphoneFilters(profile: unknown): string {
 async function convert(source: string, wav: string, filters: string, limitMs: number): Promise<void> {
   const input = ['-y', '-hide_banner', '-nostdin', '-nostats', ...inputOf(source)]
   const run = await runFfmpeg([...input, '-vn', '-ac', '1', '-ar', '48000', '-af', filters, '-c:a', 'pcm_s16le', wav], limitMs)
-  if (run.code === 0 && (await fileSize(wav))) return
+  // The recording goes as soon as this has taken its place.
+  if (run.code === 0 && (await fileSize(wav))) return syncFile(wav)
   throw new Error(run.timedOut ? `The clean-up took longer than ${limitMs / 1000} s` : run.stderr.trim() || 'FFmpeg wrote no sound')
 }
 
@@ -148,6 +150,7 @@ async function placeUnconverted(arrived: string, track: string, meta: Microphone
   for (const way of ways) {
     const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(arrived), ...way, placed], await limitFor(arrived))
     if (run.code === 0 && (await fileSize(placed))) {
+      await syncFile(placed)
       await moveFile(placed, track)
       return rm(arrived, { force: true })
     }

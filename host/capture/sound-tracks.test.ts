@@ -1,10 +1,11 @@
 import { userDataDir } from '../../testing/own-user-data'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { chmod, copyFile, mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../testing/eventually'
 import { writeShortVideo } from '../../testing/short-video'
+import { mountDiskToPullOut } from '../../testing/small-disk'
 import type { MicrophoneSidecarMeta } from '../../bridge/records'
 import type { Desktop, DesktopWindow } from '../../desktop/desktop'
 import { useDesktop } from '../running-desktop'
@@ -144,6 +145,24 @@ test('the only copy of a narration survives filters that fail and sound that can
   expect(await getVideoAudioFallbackPaths(video)).toEqual({
     success: true, paths: [at('recording-1000000000001.mic.webm')], startDelayMsByPath: { [at('recording-1000000000001.mic.webm')]: 5 },
   })
+})
+
+test.each([
+  ['cleaned', '', 'mic.wav'],
+  ['that cannot be cleaned', 'pcm_s16le', 'mic.webm'],
+])('a narration %s is on its disk before the recording of it goes', async (_which, refusedArgument, track) => {
+  const disk = join(userDataDir, `disk of ${track}`)
+  const pullOut = mountDiskToPullOut(disk)
+  if (!pullOut) return
+  if (refusedArgument) await useLimitedFfmpeg(refusedArgument)
+  const film = join(disk, 'recording-1000000000001.mp4')
+  await copyFile(silent, film)
+  spawnSync('sync', ['-f', film])
+  expect(await storeMicrophoneSidecar(narration, film, { leadMs: 500 })).toMatchObject({ success: true })
+  const left = join(userDataDir, `left of ${track}`)
+  pullOut(left)
+  const heard = execFileSync('ffmpeg', ['-v', 'quiet', '-i', join(left, `recording-1000000000001.${track}`), '-f', 's16le', '-ac', '1', '-ar', '8000', '-'])
+  expect(heard.length / 16_000).toBeGreaterThan(2)
 })
 
 test('a narration whose conversion was cut off with the application is back after the next start', async () => {
