@@ -1,20 +1,19 @@
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { mountDiskToPullOut } from '../../../testing/small-disk'
 import { SecretText } from './secret-text'
 import { SessionBus } from './session-bus'
 
 let folder: string
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'tavrix-secret-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere')
 })
-afterEach(() => {
-  vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true, force: true })
-})
-const open = () => new SecretText(new SessionBus(), 'Tavrix', folder)
+afterEach(() => void vi.unstubAllEnvs())
+const open = (place = folder) => new SecretText(new SessionBus(), 'Tavrix', place)
 
 test('without a keyring, texts are read again after a restart with a key that only the user can read', async () => {
   const [one, two] = await Promise.all([open().encrypt('Grüße'), open().encrypt('Grüße')])
@@ -23,6 +22,18 @@ test('without a keyring, texts are read again after a restart with a key that on
   expect(await open().decrypt(one)).toBe('Grüße')
   expect(await open().decrypt(two)).toBe('Grüße')
   expect(statSync(join(folder, 'secret.key')).mode & 0o777).toBe(0o600)
+})
+
+test('a power cut right after the first text leaves its key', async () => {
+  const disk = join(folder, 'disk')
+  const pullOut = mountDiskToPullOut(disk)
+  if (!pullOut) return
+  const data = await open(disk).encrypt('token')
+  // As whoever stores the text does.
+  writeFileSync(join(disk, 'stored'), data, { flush: true })
+  const left = join(folder, 'left')
+  pullOut(left)
+  expect(await open(left).decrypt(readFileSync(join(left, 'stored')))).toBe('token')
 })
 
 test('changed, cut and foreign data is refused, and a damaged key is never replaced', async () => {

@@ -60,7 +60,8 @@ export class SecretText {
     if (stored) return stored
     mkdirSync(this.userDataDir, { recursive: true, mode: 0o700 })
     const draft = `${path}.${process.pid}`
-    writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600 })
+    // On the disk before it has its name: one that a power cut has emptied would keep every sign-in from being stored.
+    writeFileSync(draft, randomBytes(KEY_BYTES), { mode: 0o600, flush: true })
     try {
       // Never replaces a key that somebody else has written meanwhile.
       linkSync(draft, path)
