@@ -2,14 +2,15 @@ import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { eventually } from '../../testing/eventually'
 import { writeShortVideo } from '../../testing/short-video'
+import { mountDiskToPullOut } from '../../testing/small-disk'
 import { speakingModel } from '../../testing/speaking-model'
 import { currentRecording } from '../library/current-recording'
 import { generateCaptionCues } from './auto-captions'
@@ -183,7 +184,9 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
   expect(broken).toEqual({ code: 1, errors: expect.stringContaining('error: The chosen file is no Whisper model') })
 })
 
-test('only the model itself is kept of a download', async () => {
+test('only the model itself is kept of a download, and outlives a power cut', async () => {
+  const folder = dirname(WHISPER_SMALL_MODEL_PATH)
+  const pullOut = mountDiskToPullOut(folder)
   const content = Buffer.from('the true model')
   let sendRest = () => {}
   const answers: Record<string, RequestListener> = {
@@ -213,13 +216,18 @@ test('only the model itself is kept of a download', async () => {
   try {
     for (const [path, reason] of [['/portal', /not the Whisper model/], ['/again', /Too many redirects/], ['/gone', /status 404/], ['/broken', /./]] as const) {
       await expect(load(path), path).rejects.toThrow(reason)
-      expect(existsSync(WHISPER_SMALL_MODEL_PATH)).toBe(false)
-      expect(existsSync(`${WHISPER_SMALL_MODEL_PATH}.download`)).toBe(false)
+      expect(readdirSync(folder).filter((name) => name !== 'lost+found')).toEqual([])
     }
     told.length = 0
     await load('/moved')
     expect(readFileSync(WHISPER_SMALL_MODEL_PATH)).toEqual(content)
     expect(told.at(-1)).toBe(100)
+    if (pullOut) {
+      // Takes all names to the disk, and of the content only its own.
+      writeFileSync(join(folder, 'other'), '', { flush: true })
+      pullOut(at('left'))
+      expect(readFileSync(join(at('left'), basename(WHISPER_SMALL_MODEL_PATH)))).toEqual(content)
+    }
 
     // Who asks while it comes hears how far it is, too.
     const first = load('/slow')

@@ -2,13 +2,13 @@
 
 import { createHash } from 'node:crypto'
 import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { isFile } from '../media/recording-files'
 import { USER_DATA_DIR } from '../storage/folders'
+import { writeWhole } from '../storage/json-file'
 
 export const WHISPER_SMALL_MODEL_PATH = join(USER_DATA_DIR, 'whisper', 'ggml-small.bin')
 
@@ -41,20 +41,10 @@ export function downloadSmallModel(onProgress: (percent: number) => void, source
   return download
 }
 
-async function loadModel({ url, sha1 }: ModelSource, path: string, onProgress: (percent: number) => void): Promise<void> {
-  const arriving = `${path}.download`
-  await mkdir(dirname(path), { recursive: true })
-  await rm(arriving, { force: true })
-  try {
-    if ((await downloadFile(url, arriving, onProgress)) !== sha1) {
-      throw new Error('What was downloaded is not the Whisper model. Please try again, or choose a model file.')
-    }
-    await rename(arriving, path)
-  } catch (error) {
-    await rm(arriving, { force: true }).catch(() => {})
-    throw error
-  }
-}
+const loadModel = ({ url, sha1 }: ModelSource, path: string, onProgress: (percent: number) => void) => writeWhole(path, async (arriving) => {
+  if ((await downloadFile(url, arriving, onProgress)) === sha1) return
+  throw new Error('What was downloaded is not the Whisper model. Please try again, or choose a model file.')
+})
 
 /** Answers the file's SHA-1. */
 async function downloadFile(url: string, path: string, onProgress: (percent: number) => void): Promise<string> {
