@@ -18,7 +18,7 @@ import { discardAllIntroOutroFrames, discardIntroOutroFrames, stageIntroOutroFra
 import { EncodeSession } from './encode-session'
 import { closeAllExportStreams, closeExportTempStream, openExportTempStream, writeExportTempStream } from './export-streams'
 import {
-  createExportFolder, deleteAllExportTemps, discardExportTemp, givenTo, hasExportTemps, hasUnplacedExportTemps, isAppManagedExportTemp, registerExportTemp, removeLeftoverExports,
+  createExportFolder, deleteAllExportTemps, discardExportTemp, givenTo, hasExportTemps, hasUnplacedExportTemps, isAppManagedExportTemp, registerExportTemp,
 } from './export-temps'
 import { whenArrived } from './into-place'
 import { probeNativeVideoMetadata } from './media-probe'
@@ -162,7 +162,6 @@ export function registerExportIpc(): void {
   handle(operations.saveExportedVideo, saveExportedVideo)
   handle(operations.writeExportedVideoToPath, (_page, file, path) => writeExportedVideoToPath(file, path))
 
-  void removeLeftoverExports()
   onQuit('the exports', async () => {
     await whenArrived()
     await killAllNativeExports()

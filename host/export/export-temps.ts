@@ -1,15 +1,11 @@
 // The temporary files of exports, each in a folder that only this user may enter. Only files that the host made itself
 // can be saved, muxed or discarded.
 
-import { mkdtemp, readdir, rm, rmdir, stat } from 'node:fs/promises'
-import { basename, dirname, join, sep } from 'node:path'
+import { basename, dirname, sep } from 'node:path'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { whenPageIsGone } from '../windows/page-gone'
 import { resolvePath } from '../storage/paths'
-import { listTemporary, tempFolder, tempFolders } from '../storage/temp-folders'
-
-const EXPORT_PREFIX = 'tavrix-export-'
-const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
+import { makeTempFolder, removeFolder, tempFolders } from '../storage/temp-folders'
 
 const appManagedExportTemps = new Set<string>()
 /** Films whose place is chosen: they arrive there also without their page. */
@@ -46,19 +42,18 @@ export async function whileSaved<Value>(path: string, save: () => Promise<Value>
   }
 }
 
-export const createExportFolder = () => mkdtemp(join(tempFolder(), EXPORT_PREFIX))
+export const createExportFolder = () => makeTempFolder('export')
 
 export function isInsideTempFolder(path: string): boolean {
   const resolved = resolvePath(path)
   return tempFolders().map(resolvePath).some((folder) => resolved !== folder && resolved.startsWith(folder.endsWith(sep) ? folder : folder + sep))
 }
 
-/** Deletes the file, if it is still there, and its folder once that is empty. */
+/** Deletes the file with the folder that was made for it. */
 export async function deleteExportTemp(path: string): Promise<void> {
   unregisterExportTemp(path)
-  await rm(path, { force: true }).catch(() => {})
   const folder = dirname(resolvePath(path))
-  if (basename(folder).startsWith(EXPORT_PREFIX)) await rmdir(folder).catch(() => {})
+  if (basename(folder).startsWith('tavrix-export-')) await removeFolder(folder)
 }
 
 /** Runs something that reads the file; discarding the file aborts it. */
@@ -92,15 +87,6 @@ export function givenTo<Answer extends { tempPath?: string | null }>(page: Deskt
     await discardExportTemp(tempPath)
   }, () => {})
   return making
-}
-
-/** What an application that was killed has left, unless another one still writes there. */
-export async function removeLeftoverExports(): Promise<void> {
-  for (const folder of await listTemporary(EXPORT_PREFIX)) {
-    const paths = [folder, ...(await readdir(folder).catch(() => [])).map((file) => join(folder, file))]
-    const changes = await Promise.all(paths.map((path) => stat(path).then((status) => status.mtimeMs, () => Date.now())))
-    if (Date.now() - Math.max(...changes) > ABANDONED_AFTER_MS) await rm(folder, { recursive: true, force: true }).catch(() => {})
-  }
 }
 
 /** At the end of the application nothing can be saved any more. */

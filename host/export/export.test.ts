@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { mkdir, open, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -12,9 +12,9 @@ import { mountSmallDisk } from '../../testing/small-disk'
 import { approveMediaPath, approveRecordingSession, isServableMediaPath } from '../media/approved-media'
 import { useChannels } from '../bridge'
 import { useDesktop } from '../running-desktop'
+import { removeLeftoverTempFolders } from '../storage/temp-folders'
 import { buildEditedAudioGraph, buildTrimAudioGraph } from './audio-mux'
 import { hasUnsavedExport, registerExportIpc } from './export-ipc'
-import { removeLeftoverExports } from './export-temps'
 
 const temporary = join(userDataDir, 'tmp')
 const target = join(userDataDir, 'films', 'film.mp4')
@@ -411,17 +411,15 @@ test('a full disk leaves the old film and the new one, which can be saved again'
   expect(temporaryFiles()).toEqual([])
 })
 
-test('films of an application that was killed go after a day', async () => {
-  const yesterday = new Date(Date.now() - 25 * 60 * 60 * 1000)
-  for (const name of ['old', 'busy']) {
-    const folder = join(temporary, `tavrix-export-${name}`)
-    mkdirSync(folder)
-    writeFileSync(join(folder, 'film.mp4'), name)
-    if (name === 'old') utimesSync(join(folder, 'film.mp4'), yesterday, yesterday)
-    utimesSync(folder, yesterday, yesterday)
-  }
-  await removeLeftoverExports()
-  expect(temporaryFiles()).toEqual(['tavrix-export-busy'])
+test('the film of an application that was killed goes at the next start, and no other', async () => {
+  const { streamId, tempPath } = await ask(operations.openExportStream)
+  await ask(operations.closeExportStream, streamId)
+  await removeLeftoverTempFolders()
+  expect(existsSync(tempPath)).toBe(true)
+  writeFileSync(join(dirname(tempPath), 'owner'), '99999999')
+  await removeLeftoverTempFolders()
+  expect(temporaryFiles()).toEqual([])
+  await ask(operations.discardExportedTemp, tempPath)
 })
 
 test('a film in page memory replaces a file whole', async () => {

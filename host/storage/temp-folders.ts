@@ -77,14 +77,9 @@ async function readOwner(folder: string): Promise<number | null> {
   return Number(await readFile(path, 'utf8'))
 }
 
-/** What lies in the temporary folders under such a name. */
-export async function listTemporary(prefix: string): Promise<string[]> {
-  const lists = tempFolders().map(async (folder) => (await readdir(folder).catch(() => [])).filter((name) => name.startsWith(prefix)).map((name) => join(folder, name)))
-  return (await Promise.all(lists)).flat()
-}
-
 export async function removeLeftoverTempFolders(): Promise<void> {
-  await Promise.all((await listTemporary(PREFIX)).map(async (folder) => {
+  const lists = tempFolders().map(async (folder) => (await readdir(folder).catch(() => [])).filter((name) => name.startsWith(PREFIX)).map((name) => join(folder, name)))
+  await Promise.all((await Promise.all(lists)).flat().map(async (folder) => {
     const owner = await readOwner(folder).catch(() => null)
     // An application that has just made its folder writes its number next.
     if (owner && !isRunning(owner)) await removeFolder(folder)
