@@ -473,6 +473,11 @@ test('the narration of a recording on a read-only disk waits until that can be w
 
   lock('rw')
   await writeFile(path, '{"script":"written on another computer"}')
+  lock('ro')
+  expect(await saveRecordingNotes(take, { avatar: 0 }, { script: 'third' })).toEqual({ success: true })
+  expect(await readdir(projects)).toEqual([])
+
+  lock('rw')
   const { keptVersion } = await saveRecordingNotes(take, { avatar: 1 }, { script: 'third' })
   expect([await readJson(path), await readFile(keptVersion!, 'utf8')]).toEqual([{ script: 'third', avatar: 1 }, '"written on another computer"'])
   await writeFile(path, '{"script":"last"}')

@@ -2,7 +2,7 @@
 // deleted with it. Where nothing can be written there, it waits in the user-data folder.
 
 import { createHash } from 'node:crypto'
-import { access, rm, writeFile } from 'node:fs/promises'
+import { access, constants, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { NotesSaveResult, SuccessResult } from '../../bridge/records'
 import { errorText } from '../../bridge/error-text'
@@ -71,8 +71,8 @@ async function keepOthersNotes(videoPath: string, notes: JsonObject, known: Json
 /** Answers where the version of somebody else lies now. */
 async function writeBeside(videoPath: string, notes: JsonObject, known: JsonObject): Promise<string | undefined> {
   const path = narrationNotesPath(videoPath)
-  // A missing disk's folder is not made anew.
-  await access(dirname(path))
+  // A missing disk's folder is not made anew, and where nothing can be written nothing has to be kept.
+  await access(dirname(path), constants.W_OK)
   const keptVersion = await keepOthersNotes(videoPath, notes, known)
   await new SettingsFile(path).merge(notes)
   return keptVersion
