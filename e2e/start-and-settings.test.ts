@@ -4,7 +4,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { makeUserDataDir, TestApplication } from './support/application'
+import { BUILD_ROOT, makeUserDataDir, TestApplication } from './support/application'
 import { pause, TestScreen, waitFor } from './support/screen'
 
 let screen: TestScreen
@@ -80,6 +80,20 @@ test.each([
   expect(await application.waitForExit()).toBe(75)
   expect(application.output).toContain(sentence)
   expect(application.output.trim().split('\n')).toHaveLength(1)
+})
+
+test('goes on in peace when the terminal has closed that it was started in', async () => {
+  // This is the terminal. What has a session of its own outlives it.
+  const command = `setsid --wait "${process.execPath}" "${join(BUILD_ROOT, 'dist-host', 'main.js')}"`
+  application = await TestApplication.start({ screen, userDataDir, program: 'script', args: ['--quiet', '--command', command, '/dev/null'] })
+  const home = await application.page('home')
+  application.process.kill('SIGKILL')
+  await application.waitForExit()
+  // The host writes a line about it.
+  await home.evaluate(() => window.appApi!.getLocalMediaUrl('/nowhere'))
+  await pause(500)
+  await application.endWithWindow(home)
+  expect(application.debugLog()).not.toContain('UNCAUGHT EXCEPTION')
 })
 
 test('theme and language hold in the first frame of the next window, and after a restart', async () => {

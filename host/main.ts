@@ -31,11 +31,8 @@ function surviveErrors(): void {
   }
   process.on('uncaughtException', log('UNCAUGHT EXCEPTION', '[main] Uncaught exception:'))
   process.on('unhandledRejection', log('UNHANDLED REJECTION', '[main] Unhandled rejection:'))
-  for (const stream of [process.stdout, process.stderr]) {
-    stream.on('error', (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EPIPE') throw error
-    })
-  }
+  // Nobody may be left to read, as when the terminal has closed. A line about that would fail as well, and so on without end.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 }
 
 /** The session or the terminal ends. Who asks again after a while does not want to wait for a take any longer. */
