@@ -73,7 +73,7 @@ function isThere({ program, file, atLeast }) {
 function versionOf(program) {
   if (realpathSync(program) === '/usr/bin/snap') return null
   const { stdout, status, error } = spawnSync(program, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'], timeout: 10_000 })
-  if (status !== 0 && error?.code !== 'ETIMEDOUT') return null
+  if ((status !== 0 && error?.code !== 'ETIMEDOUT') || /\bsnap\b/.test(stdout)) return null
   return Number(/\d+/.exec(stdout ?? '')?.[0] ?? Infinity)
 }
 

@@ -71,6 +71,7 @@ function provide(programs: Record<string, string>) {
 
 test.each([
   ['a launcher of something that is not there', false, { launcher: 'exit 1' }],
+  ['a launcher of a snap that is there', false, { launcher: 'echo Chromium 150.0.1 snap' }],
   ['one beside a browser', true, { launcher: 'exit 1', browser: 'echo Browser 150.0.1' }],
   ['an old browser, which would be started before the new one', false, { launcher: 'echo Browser 120.0.1', browser: 'echo Browser 150.0.1' }],
   ['a browser without a version', true, { browser: 'echo self-made' }],
