@@ -170,6 +170,15 @@ test('a recording or an export is neither ended by an update nor disturbed by it
   isWorking.mockReturnValueOnce(true)
   await manager.installUpdateNow()
   expect(install).toHaveBeenCalledOnce()
+
+  // That was said of the work at that moment. What begins while the update unpacks goes on.
+  const mayRestart = () => install.mock.lastCall![2]()
+  isWorking.mockReturnValue(true)
+  expect(mayRestart()).toBe(true)
+  isWorking.mockReturnValueOnce(false)
+  await manager.installUpdateNow()
+  expect(mayRestart()).toBe(false)
+  isWorking.mockReturnValue(false)
 })
 
 test('failures are told, and lead on', async () => {

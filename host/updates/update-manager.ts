@@ -191,7 +191,7 @@ export class UpdateManager {
     this.summariseReady(version)
     if (!installsNow) return this.tellReady(version)
     logUpdate(`Auto-installing downloaded update: version=${version}`)
-    await this.installUpdateNow(() => !this.parts.isWorking())
+    await this.installUpdateNow()
   }
 
   private summariseReady(version: string): void {
@@ -203,11 +203,11 @@ export class UpdateManager {
     if (!await this.publishUpdateNotice(readyNotice(this.facts(version)))) void this.askAboutUpdate()
   }
 
-  /** Without `mayRestart` the user wants it now. */
-  async installUpdateNow(mayRestart?: () => boolean): Promise<void> {
+  async installUpdateNow(): Promise<void> {
     if (this.notice?.isPreview) return this.resetPreview()
     if (this.installing) return
-    if (!mayRestart && this.parts.isWorking() && !await this.mayEndWork()) {
+    const endsWork = this.parts.isWorking()
+    if (endsWork && !await this.mayEndWork()) {
       this.scheduleUpdateReminder({ delayMs: WORKING_REMIND_MS })
       return
     }
@@ -221,8 +221,8 @@ export class UpdateManager {
       if (!this.downloaded) throw new Error('The downloaded update is missing.')
       await this.publishUpdateNotice(null)
       const tell = (detail?: string) => this.publishUpdateNotice(installingNotice(this.facts(version), detail))
-      // It stays open for now: the next start is the new version's.
-      if (!await this.parts.install(this.downloaded, tell, mayRestart ?? (() => true))) {
+      // It stays open for what was begun while it unpacked, and for a user who keeps the editor: the next start is the new version's.
+      if (!await this.parts.install(this.downloaded, tell, () => endsWork || !this.parts.isWorking())) {
         this.summariseReady(version)
         this.remindIn(READY_REMIND_MS)
       }
