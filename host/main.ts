@@ -7,10 +7,9 @@ import { errorText } from '../bridge/error-text'
 import { beginDesktop } from '../desktop'
 import { appendDebugLog } from './debug-log'
 import { APP_ICON, APP_ROOT, DEBUG_PORT, MAIN_DIST, USER_DATA_DIR } from './storage/folders'
-import { canQuit, isQuitting, quit } from './quit'
+import { isQuitting, quitOnSignals } from './quit'
 import { startLine } from './release'
 
-const IMPATIENCE_MS = 2000
 /** The start failed for a reason that another version would meet as well: a release's launcher goes back to none. */
 const NOT_THIS_VERSIONS_FAULT = 75
 
@@ -33,20 +32,6 @@ function surviveErrors(): void {
   process.on('unhandledRejection', log('UNHANDLED REJECTION', '[main] Unhandled rejection:'))
   // Nobody may be left to read, as when the terminal has closed. A line about that would fail as well, and so on without end.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
-}
-
-/** The session or the terminal ends. Who asks again after a while does not want to wait for a take any longer. */
-function quitOnSignals(): void {
-  let askedAtMs = 0
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => {
-      // Nothing has begun that would have to be finished.
-      if (!canQuit()) process.exit(0)
-      if (isQuitting() && Date.now() - askedAtMs > IMPATIENCE_MS) process.exit(1)
-      if (!isQuitting()) askedAtMs = Date.now()
-      void quit({ endsExport: true })
-    })
-  }
 }
 
 async function canWriteUserData(): Promise<boolean> {

@@ -1,5 +1,7 @@
 // Ending the application. Nothing is cleaned up before every window has agreed to go.
 
+const IMPATIENCE_MS = 2000
+
 type Step = () => unknown
 
 export interface QuitOptions {
@@ -21,8 +23,6 @@ let farewell: Farewell | null = null
 let quitting: Promise<boolean> | null = null
 const cleanUpSteps: { name: string; step: Step }[] = []
 
-/** False while the application still starts. */
-export const canQuit = () => farewell !== null
 export const isQuitting = () => quitting !== null
 
 /** Something that must be ended or put back before the process goes; run in the order of registration. */
@@ -44,6 +44,21 @@ export function quit(options: QuitOptions = {}): Promise<boolean> {
     return ended
   })
   return quitting
+}
+
+/** The session or the terminal ends. Who asks again after a while does not want to wait for a take any longer. */
+export function quitOnSignals(): void {
+  let asked: { ending: Promise<boolean>; atMs: number } | null = null
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.on(signal, () => {
+      // Nothing has begun that would have to be finished.
+      if (!farewell) process.exit(0)
+      // It may be ending already, with a film on its way to a slow disk: this is still the first time that anybody asks.
+      const ending = quit({ endsExport: true })
+      if (asked?.ending !== ending) asked = { ending, atMs: Date.now() }
+      else if (Date.now() - asked.atMs > IMPATIENCE_MS) process.exit(1)
+    })
+  }
 }
 
 async function end(options: QuitOptions): Promise<boolean> {
