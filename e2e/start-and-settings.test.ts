@@ -82,15 +82,19 @@ test.each([
   expect(application.output.trim().split('\n')).toHaveLength(1)
 })
 
-test('goes on in peace when the terminal has closed that it was started in', async () => {
+test('goes on in peace when the terminal that it was started in shows nothing more, and when that has closed', async () => {
   // This is the terminal. What has a session of its own outlives it.
   const command = `setsid --wait "${process.execPath}" "${join(BUILD_ROOT, 'dist-host', 'main.js')}"`
   application = await TestApplication.start({ screen, userDataDir, program: 'script', args: ['--quiet', '--command', command, '/dev/null'] })
   const home = await application.page('home')
+  /** The host writes a line about it. */
+  const ask = (path: string) => home.evaluate((nowhere) => window.appApi!.getLocalMediaUrl(nowhere), path)
+  // As after Ctrl+S there, once it can take no more.
+  application.process.kill('SIGSTOP')
+  for (let line = 0; line < 20; line += 1) await ask(`/${'x'.repeat(10_000)}`)
   application.process.kill('SIGKILL')
   await application.waitForExit()
-  // The host writes a line about it.
-  await home.evaluate(() => window.appApi!.getLocalMediaUrl('/nowhere'))
+  await ask('/nowhere')
   await pause(500)
   await application.endWithWindow(home)
   expect(application.debugLog()).not.toContain('UNCAUGHT EXCEPTION')

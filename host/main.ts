@@ -30,8 +30,12 @@ function surviveErrors(): void {
   }
   process.on('uncaughtException', log('UNCAUGHT EXCEPTION', '[main] Uncaught exception:'))
   process.on('unhandledRejection', log('UNHANDLED REJECTION', '[main] Unhandled rejection:'))
-  // Nobody may be left to read, as when the terminal has closed. A line about that would fail as well, and so on without end.
-  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+  for (const stream of [process.stdout, process.stderr]) {
+    // Nobody may be left to read, as when the terminal has closed. A line about that would fail as well, and so on without end.
+    stream.on('error', () => {})
+    // Ctrl+S stops a terminal, and each line would wait until it goes on. Node.js offers this only here.
+    if (stream.isTTY) (stream as { _handle?: { setBlocking?(blocks: boolean): void } })._handle?.setBlocking?.(false)
+  }
 }
 
 async function canWriteUserData(): Promise<boolean> {
