@@ -111,7 +111,7 @@ async function fetchClip(url: string, path: string, tell: Tell | null): Promise<
 /** However long a clip takes: only one that stops arriving is given up. */
 async function download(url: string, path: string): Promise<void> {
   const idle = new AbortController()
-  const giveUp = () => idle.abort(new Error('The clip stopped arriving. Check your connection, then generate it again.'))
+  const giveUp = () => idle.abort(new NoAnswer())
   let limit = setTimeout(giveUp, IDLE_LIMIT_MS)
   let received = 0
   const counted = new Transform({

@@ -146,6 +146,16 @@ test('a clip that has been paid for is fetched once the connection is back', asy
   expect(await clip).toMatchObject({ ok: true })
 })
 
+test('a clip that stops on its way is fetched anew', async () => {
+  const before = service.to('GET /clips/:id').length
+  service.steer('GET /clips/:id', { after: new Promise(() => {}) })
+  const clip = generate({ talkingPhotoId: 'ada-office' })
+  await eventually(() => expect(service.to('GET /clips/:id').length).toBeGreaterThan(before))
+  service.steer('GET /clips/:id')
+  vi.advanceTimersByTime(60_000)
+  expect(await clip).toMatchObject({ ok: true })
+})
+
 test('a connection that breaks again and again loses no clip, as long as it comes back', async () => {
   let asked = 0
   const waiting = answered({ data: { status: 'waiting' } }).answer
