@@ -32,13 +32,13 @@ export function registerAvatarIpc(): void {
     })
     return { path: path ?? null }
   })
-  handle(operations.generateAvatar, (page, request) => startJob(page, request.recordingPath, (tell) => handleAvatarGenerate(request, tell)))
+  handle(operations.generateAvatar, (page, request) => startJob(page, request.recordingPath, (tell, keep) => handleAvatarGenerate(request, tell, keep)))
   handle(operations.resumeAvatar, async (page, recordingPath) => {
     const job = jobs.get(recordingPath)
     const order = job ? null : await findOrder(recordingPath)
     if (!job && !order) return null
     send(page, operations.onAvatarProgress, 'Generating…')
-    if (order) return startJob(page, recordingPath, (tell) => takeOrdered(order, tell))
+    if (order) return startJob(page, recordingPath, (tell, keep) => keep(order).then(() => takeOrdered(order, tell)))
     job!.page = page
     return job!.result
   })
@@ -68,11 +68,20 @@ interface Job {
 /** By recording. */
 const jobs = new Map<string, Job>()
 
+type Keep = (order: ClipOrder) => Promise<void>
+
 /** Never rejects. */
-function startJob(page: DesktopWindow, recordingPath: string | undefined, make: (tell: Tell) => Promise<AvatarResult>): Promise<AvatarResult> {
+function startJob(page: DesktopWindow, recordingPath: string | undefined, make: (tell: Tell, keep: Keep) => Promise<AvatarResult>): Promise<AvatarResult> {
   const finish = async (): Promise<AvatarResult> => {
     let isOver = true
-    const result = await make((progress) => send(job.page, operations.onAvatarProgress, progress)).catch(async (error): Promise<AvatarResult> => {
+    // A wish that is refused at once ends no earlier order: its clip is on its way, and paid for.
+    let isOrdered = false
+    const keep = async (order: ClipOrder) => {
+      isOrdered = true
+      // Without room for the note the clip still comes, as long as this window is open.
+      if (recordingPath !== undefined) await keepOrder(recordingPath, order).catch(() => {})
+    }
+    const result = await make((progress) => send(job.page, operations.onAvatarProgress, progress), keep).catch(async (error): Promise<AvatarResult> => {
       const isFull = saysDiskFull(errorText(error))
       isOver = !(isFull || error instanceof NoAnswer) || recordingPath === undefined || !await findOrder(recordingPath)
       if (isOver) return failure(error)
@@ -83,7 +92,7 @@ function startJob(page: DesktopWindow, recordingPath: string | undefined, make: 
     log(`avatar: ${result.ok ? `ok ${result.path}` : `FAIL ${result.error}`}`)
     if (recordingPath === undefined) return result
     if (jobs.get(recordingPath) === job) jobs.delete(recordingPath)
-    if (isOver && !job.page.isGone()) await forgetOrder(recordingPath).catch(() => {})
+    if (isOver && isOrdered && !job.page.isGone()) await forgetOrder(recordingPath).catch(() => {})
     return result
   }
   const job: Job = { page, result: Promise.resolve().then(finish) }
@@ -91,18 +100,14 @@ function startJob(page: DesktopWindow, recordingPath: string | undefined, make: 
   return job.result
 }
 
-async function handleAvatarGenerate(request: AvatarJobRequest, tell: Tell): Promise<AvatarResult> {
-  const { talkingPhotoId, avatarId, audioPath, photoPath, recordingPath, useMcp, transparent } = request
+async function handleAvatarGenerate(request: AvatarJobRequest, tell: Tell, keep: Keep): Promise<AvatarResult> {
+  const { talkingPhotoId, avatarId, audioPath, photoPath, useMcp, transparent } = request
   const lookId = talkingPhotoId || avatarId
   const isByAccount = Boolean(useMcp && lookId)
   log(`avatar: generate via=${isByAccount ? 'mcp/subscription' : 'rest/apikey'} look=${lookId ?? 'photo'} transparent=${Boolean(transparent)}`)
   // They go out of the house: only what the user has picked or had made here.
   for (const path of [audioPath, photoPath]) {
     if (path && !isReadableMediaPath(path)) return { ok: false, error: 'Tavrix may not read this file. Choose it again.' }
-  }
-  // Without room for the note the clip still comes, as long as this window is open.
-  const keep = async (order: ClipOrder) => {
-    if (recordingPath !== undefined) await keepOrder(recordingPath, order).catch(() => {})
   }
   return isByAccount ? (await account()).generateAvatarViaMcp(lookId!, request, tell, keep) : generateAvatarViaRest(request, tell, keep)
 }

@@ -181,6 +181,18 @@ test.each([
   expect(await host.ask('avatar:resume', recordingPath)).toBeNull()
 })
 
+test('a clip on its way outlasts another wish that is refused', async () => {
+  const recordingPath = join(userDataDir, 'recordings', 'recording-3.mp4')
+  const wish = { talkingPhotoId: 'ada-office', recordingPath }
+  service.steer(STATUS, { answer: 'cut' })
+  expect(await generate(wish)).toMatchObject({ ok: false, error: expect.stringContaining('open this recording again') })
+  service.steer(STATUS)
+  service.steer('POST /v2/video/generate', answered({ data: null, error: { message: 'No credits left' } }))
+  expect(await generate(wish)).toEqual({ ok: false, error: 'No credits left' })
+  service.steer('POST /v2/video/generate')
+  expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: true })
+})
+
 test("a clip's name never leads out of its folder, and only clips there tell their age", async () => {
   service.steer('POST /v2/video/generate', answered({ data: { video_id: '../../../evil' } }))
   service.steer(STATUS, answered({ data: { status: 'completed', video_url: service.url + service.to('GET /clips/:id').at(-1)!.path } }))
