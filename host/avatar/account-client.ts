@@ -12,7 +12,7 @@ import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'
 import { waitForAvatarAuthCode } from './auth-callback'
 import { takeFinishedClip, type Tell } from './avatar-clips'
-import { avatarUploadContentType, callAvatarService, isPassing, MCP_URL, NoAnswer, orNoAnswer, UPLOAD_MS } from './avatar-service'
+import { avatarUploadContentType, callAvatarService, isPassing, MCP_URL, NoAnswer, NotLetIn, orNoAnswer, UPLOAD_MS } from './avatar-service'
 import { AvatarOAuthProvider, forgetAvatarAuth } from './oauth-provider'
 import type { ClipOrder } from './ordered-clips'
 
@@ -25,7 +25,7 @@ let connection: Connection | null = null
 /** The sign-in that waits for the browser. */
 let waiting: AbortController | null = null
 
-const signedOut = () => new UnauthorizedError('You are not signed in to HeyGen any more. Connect your account again.')
+const signedOut = () => new NotLetIn('You are not signed in to HeyGen any more. Connect your account again.')
 
 /** What the protocol's client fails with when the service is slow or busy, or has forgotten the connection (404). */
 function plainCause(error: unknown): unknown {
@@ -113,7 +113,7 @@ export async function readAvatarAccount(options: { mayAskUser: boolean }): Promi
     const { email, subscription } = await callTool(await connectAvatarMcp(options), 'get_current_user', {}, user)
     return { ok: true, email, plan: subscription?.plan, creditsRemaining: subscription?.credits?.premium_credits?.remaining }
   } catch (error) {
-    return { ok: false, error: errorText(error), ...(error instanceof UnauthorizedError && { reason: 'signed-out' }) }
+    return { ok: false, error: errorText(error), ...((error instanceof NotLetIn || error instanceof UnauthorizedError) && { reason: 'signed-out' }) }
   }
 }
 

@@ -10,7 +10,7 @@ import { pickFile } from '../library/media-pickers'
 import { isReadableMediaPath } from '../media/approved-media'
 import { plainFailure, saysDiskFull } from '../storage/plain-failure'
 import { clipCreatedAt, NotDoneYet, type Tell } from './avatar-clips'
-import { getAvatarApiKey, NoAnswer } from './avatar-service'
+import { getAvatarApiKey, NoAnswer, NotLetIn } from './avatar-service'
 import { fetchAvatarGroupLooks, fetchAvatarGroups, generateAvatarViaRest, takeClipOfKey } from './key-client'
 import { hasAvatarTokens } from './oauth-provider'
 import { findOrder, forgetOrder, keepOrder, type ClipOrder } from './ordered-clips'
@@ -21,6 +21,14 @@ const log = (text: string) => appendDebugLog('rec', text)
 const account = () => import('./account-client')
 
 const failure = (error: unknown) => ({ ok: false as const, error: plainFailure(errorText(error)) })
+
+/** What the user can do for a clip that cannot be had now; null when there will be none. */
+function cureFor(error: unknown): string | null {
+  if (saysDiskFull(errorText(error))) return 'The disk is full. Free some space'
+  if (error instanceof NotLetIn) return error.message.replace(/\.$/, '')
+  if (error instanceof NotDoneYet) return 'HeyGen needs more than 10 minutes. Wait a while'
+  return error instanceof NoAnswer ? 'HeyGen cannot be reached. Check your connection' : null
+}
 
 export function registerAvatarIpc(): void {
   handle(operations.avatarKeyStatus, async () => ({ hasKey: await getAvatarApiKey() !== null }))
@@ -82,12 +90,9 @@ function startJob(page: DesktopWindow, recordingPath: string | undefined, make: 
       if (recordingPath !== undefined) await keepOrder(recordingPath, order).catch(() => {})
     }
     const result = await make((progress) => send(job.page, operations.onAvatarProgress, progress), keep).catch(async (error): Promise<AvatarResult> => {
-      const isFull = saysDiskFull(errorText(error))
-      isOver = !(isFull || error instanceof NoAnswer) || recordingPath === undefined || !await findOrder(recordingPath)
-      if (isOver) return failure(error)
-      const why = isFull ? 'The disk is full. Free some space'
-        : error instanceof NotDoneYet ? 'HeyGen needs more than 10 minutes. Wait a while' : 'HeyGen cannot be reached. Check your connection'
-      return { ok: false, error: `${why}, then open this recording again from Home: its avatar still comes.` }
+      const cure = cureFor(error)
+      isOver = cure === null || recordingPath === undefined || !await findOrder(recordingPath)
+      return isOver ? failure(error) : { ok: false, error: `${cure}, then open this recording again from Home: its avatar still comes.` }
     })
     log(`avatar: ${result.ok ? `ok ${result.path}` : `FAIL ${result.error}`}`)
     if (recordingPath === undefined) return result

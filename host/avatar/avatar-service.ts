@@ -32,6 +32,9 @@ export class NoAnswer extends Error {
   }
 }
 
+/** Without a sign-in or key that holds; its text says how to get one. What the service has made waits until then. */
+export class NotLetIn extends Error {}
+
 /** A service that has too much to do, or fails for a moment, says nothing of what was asked. */
 export const isPassing = (status: number) => status === 429 || status >= 500
 

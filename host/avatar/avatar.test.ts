@@ -169,6 +169,7 @@ test('a connection that breaks again and again loses no clip, as long as it come
 test.each([
   ['that nobody can reach', 'cut' as const, /^HeyGen cannot be reached/],
   ['that has too much to do', { status: 503 }, /^HeyGen cannot be reached/],
+  ['that no longer takes the key', { status: 401 }, /^HeyGen does not take the key/],
   ['that takes its time', answered({ data: { status: 'waiting' } }).answer, /^HeyGen needs more than 10 minutes/],
 ])('a clip of a service %s comes when the recording is opened again', async (_, answer, why) => {
   const recordingPath = join(userDataDir, 'recordings', 'recording-1.mp4')
@@ -251,8 +252,8 @@ test('by account, the user signs in once in the browser, and only their own answ
   service.steer(clips, { answer: 'cut' })
   expect(await generate({ talkingPhotoId: 'ada-office', useMcp: true, recordingPath })).toMatchObject({ ok: false })
   service.steer(clips)
-  // One that has too much to do, and one that has forgotten the connection.
-  for (const status of [503, 404]) {
+  // One that has too much to do, one that has forgotten the connection, and one that asks who it is.
+  for (const status of [503, 404, 401]) {
     service.steer(calls, { answer: { status } })
     expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: false, error: expect.stringContaining('open this recording again') })
   }

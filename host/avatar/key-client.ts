@@ -5,7 +5,7 @@ import * as z from 'zod/mini'
 import type { AvatarGroup, AvatarJobRequest, AvatarLook, AvatarResult } from '../../bridge/avatar-records'
 import { isFile } from '../media/recording-files'
 import { KEYED_GREEN, takeFinishedClip, type ClipStatus, type Tell } from './avatar-clips'
-import { API_URL, avatarUploadContentType, callAvatarService, getAvatarApiKey, refusal, UPLOAD_MS, UPLOAD_URL } from './avatar-service'
+import { API_URL, avatarUploadContentType, callAvatarService, getAvatarApiKey, NotLetIn, refusal, UPLOAD_MS, UPLOAD_URL } from './avatar-service'
 import type { ClipOrder } from './ordered-clips'
 
 const text = z.catch(z.optional(z.string()), undefined)
@@ -97,6 +97,7 @@ async function startAvatarVideo({ character, audioId, background }: VideoRequest
 async function getAvatarVideoStatus(videoId: string): Promise<ClipStatus> {
   const key = await getAvatarApiKey() ?? ''
   const response = await callAvatarService(`${API_URL}/v1/video_status.get?video_id=${encodeURIComponent(videoId)}`, { headers: { 'x-api-key': key } })
+  if (response.status === 401) throw new NotLetIn('HeyGen does not take the key. Start Tavrix with a valid one in HEYGEN_API_KEY.')
   if (!response.ok) throw refusal('Status', response.status)
   const { status: name, video_url: videoUrl, error } = (await read(response, status))?.data ?? {}
   const reason = typeof error === 'string' ? error : error?.message
