@@ -139,3 +139,18 @@ test('without a key, a library or a sign-in that holds, the panel says so', asyn
   await radio('HeyGen avatar').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('HEYGEN_API_KEY not set')
 })
+
+test('a library that could not be reached is asked again when the panel comes back', async () => {
+  const unreachable = { ok: false, error: 'HeyGen cannot be reached.' }
+  host.searchAvatarGroups.mockResolvedValueOnce(unreachable)
+  host.listGroupLooks.mockResolvedValueOnce(unreachable)
+  show()
+  await radio('HeyGen avatar').click()
+  for (const name of ['Ada', 'Office']) {
+    await expect.element(page.getByRole('alert')).toHaveTextContent(unreachable.error)
+    narration.avatars.refresh()
+    await expect.element(radio(name)).toBeVisible()
+    await radio(name).click()
+  }
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})

@@ -76,7 +76,7 @@ export class Avatars {
     if (search !== this.searches) return
     // What was there stays beside the reason why nothing newer came.
     this.store.setState(({ groups }) => ({
-      groups: answer.ok ? { ...notAsked, items: answer.groups } : { items: groups.items ?? [], isLoading: false, error: answer.error || 'Could not load avatars' },
+      groups: answer.ok ? { ...notAsked, items: answer.groups } : { ...groups, isLoading: false, error: answer.error || 'Could not load avatars' },
     }))
   }
 
@@ -94,7 +94,7 @@ export class Avatars {
     this.store.setState({ looks: { ...notAsked, isLoading: true } })
     const answer = await pageObjects.appApi!.listGroupLooks(groupId).catch((error) => ({ ok: false as const, error: errorText(error) }))
     if (this.state.choices.group?.id !== groupId) return
-    this.store.setState({ looks: answer.ok ? { ...notAsked, items: answer.looks } : { items: [], isLoading: false, error: answer.error || 'Could not load looks' } })
+    this.store.setState({ looks: answer.ok ? { ...notAsked, items: answer.looks } : { ...notAsked, error: answer.error || 'Could not load looks' } })
   }
 
   /** The chosen one, as far as the service has told of it. */
