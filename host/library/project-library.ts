@@ -9,7 +9,7 @@ import { isProjectFile, type ProjectFile } from '../../pages/model/project-file'
 import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, readJson } from '../storage/json-file'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { getDesktop } from '../running-desktop'
-import { approveMediaOfCurrentVideo, approveNamedFile, replaceApprovedMediaPaths } from '../media/approved-media'
+import { approveMediaOfCurrentVideo, approveNamedFile, approveVideoForEditor } from '../media/approved-media'
 import { currentRecording } from './current-recording'
 import { markOpened } from './files-in-work'
 import { allFiles } from './media-pickers'
@@ -59,7 +59,8 @@ async function readAndOpenProject(path: string, film?: string): Promise<ProjectO
   if (!await approveNamedFile(videoPath, 'project')) {
     return { success: false, canceled: false, message: `The project's video is not named like one: ${videoPath}. Open that file by itself first, then the project.` }
   }
-  await replaceApprovedMediaPaths(videoPath, mediaFilesOfProject(project))
+  // An editor that shows it already goes on playing what lies beside the recording.
+  await approveVideoForEditor(videoPath, mediaFilesOfProject(project))
   await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))
   void noteTakeUses(path, project)
   const stored = await resolveRecordingSession(videoPath)

@@ -7,6 +7,7 @@ import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
 import { mountDiskIgnoringCapitals, mountSmallDisk } from '../../testing/small-disk'
 import { useDesktop } from '../running-desktop'
 import { approveMediaFile, approveMediaPath, isReadableMediaPath, isServableMediaPath } from '../media/approved-media'
+import { getVideoAudioFallbackPaths } from './companion-audio'
 import { currentRecording } from './current-recording'
 import { openAudioFilePicker, openVideoFilePicker } from './media-pickers'
 import {
@@ -290,6 +291,19 @@ test('an opened project may use all the media that it names, also after its vide
   await saveRecordingProject(join(userDataDir, 'next.mp4'), project)
   expect(await loadRecordingProject(join(userDataDir, 'next.mp4'))).toMatchObject({ success: true, project: { ...project, videoPath: join(userDataDir, 'next.mp4') } })
   expect(isServableMediaPath(media['music.mp3'])).toBe(true)
+})
+
+test('whoever chooses the open project once more goes on hearing what lies beside its recording', async () => {
+  const voice = join(userDataDir, 'take.mic.wav')
+  await writeFile(voice, 'sound')
+  await writeFile(at('Film.tavrix'), JSON.stringify(film({ projectId: 'film' })))
+  await openProjectFileAtPath(at('Film.tavrix'))
+  expect((await getVideoAudioFallbackPaths(video)).paths).toEqual([voice])
+  for (const chooseAgain of [() => openProjectFileAtPath(at('Film.tavrix')), loadCurrentProjectFile]) {
+    expect(await chooseAgain()).toMatchObject({ success: true })
+    expect(isServableMediaPath(voice)).toBe(true)
+  }
+  await rm(voice)
 })
 
 test('the edits of a recording are missing, broken or out of reach, and go on where they were given a name', async () => {
