@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { constants, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { mkdir, open, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -281,6 +281,19 @@ test('a cancel at any moment ends FFmpeg and leaves no file, and the next export
   expect(await saving).toMatchObject({ canceled: true })
 })
 
+/** Network places of the desktop end a file for its writer when it is opened once more, and open none for reading and writing. */
+function isKindToNetworkPlaces({ fd }: { fd: number }): boolean {
+  const opened = (each: string | number) => {
+    try {
+      return readlinkSync(`/proc/self/fd/${each}`)
+    } catch {
+      return null
+    }
+  }
+  const [, flags] = /flags:\s*(\d+)/.exec(readFileSync(`/proc/self/fdinfo/${fd}`, 'utf8'))!
+  return readdirSync('/proc/self/fd').filter((each) => opened(each) === opened(fd)).length === 1 && (Number.parseInt(flags, 8) & constants.O_RDWR) === 0
+}
+
 test.each([
   ['its own disk', userDataDir],
   ['another disk', '/dev/shm'],
@@ -301,8 +314,9 @@ test.each([
       const path = readlinkSync(`/proc/self/fd/${this.fd}`)
       // Not the application's own notes.
       if (!path.startsWith(folder) && path !== tempPath) return
-      synced.push(path === folder ? 'folder' : 'film')
-      await slowDisk
+      synced.push(path === folder ? 'folder' : isKindToNetworkPlaces(this) ? 'film' : 'film, but not on a network place')
+      // Nobody can close a file meanwhile, as with a real disk.
+      await this.writeFile((async function* () { await slowDisk })() as never)
     })
     await ask(operations.writeExportStreamChunk, streamId, 0, Buffer.from('film'))
     await ask(operations.closeExportStream, streamId)

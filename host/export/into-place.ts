@@ -5,7 +5,7 @@ import { createReadStream } from 'node:fs'
 import { chmod, mkdir, open, realpath, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { whileArriving } from '../storage/arriving-files'
-import { syncFile, syncFolder } from '../storage/disk-sync'
+import { syncFile, syncFolder, syncOpenFile } from '../storage/disk-sync'
 import { renameIfThere } from '../storage/json-file'
 
 let arriving: Promise<unknown> = Promise.resolve()
@@ -53,16 +53,22 @@ async function putInPlace(arrived: string, target: string): Promise<void> {
 /** A link goes on leading to its file. */
 const behindLink = (path: string) => realpath(path).catch(() => path)
 
-/** Each piece is on the disk before the next one comes: a slow disk would otherwise be busy for minutes after a cancel. */
+/**
+ * Each piece is on the disk before the next one comes: a slow disk would otherwise be busy for minutes after a cancel. Network
+ * places of the desktop end a file that is opened a second time, so it is asked by the one that writes.
+ */
 async function copy(source: string, arriving: string, signal?: AbortSignal): Promise<void> {
   const file = await open(arriving, 'wx')
   try {
     for await (const piece of createReadStream(source, { highWaterMark: COPY_PIECE_BYTES, signal })) {
       await file.writeFile(piece)
-      await syncFile(arriving, signal)
+      await syncOpenFile(file, signal)
     }
   } finally {
-    await file.close()
+    // It waits for what the disk is still asked for, and nobody waits for that after a cancel.
+    const closed = file.close()
+    if (signal?.aborted) closed.catch(() => {})
+    else await closed
   }
 }
 

@@ -5,11 +5,10 @@ import { open, type FileHandle } from 'node:fs/promises'
 /** Some file systems have no such request: no reason to lose what is written there. */
 const sync = (file: FileHandle) => file.sync().catch((error: NodeJS.ErrnoException) => {
   if (!['EINVAL', 'ENOSYS', 'ENOTSUP'].includes(error.code ?? '')) throw error
-}).finally(() => file.close())
+})
 
-/** Has the disk take a file's content. The signal ends the wait at once. */
-export async function syncFile(path: string, signal?: AbortSignal): Promise<void> {
-  const synced = sync(await open(path, 'r+'))
+/** The signal ends the wait at once. */
+async function whenSynced(synced: Promise<void>, signal?: AbortSignal): Promise<void> {
   if (!signal) return synced
   let stop = () => {}
   const aborted = new Promise<never>((_, reject) => {
@@ -20,8 +19,17 @@ export async function syncFile(path: string, signal?: AbortSignal): Promise<void
   await Promise.race([synced, aborted]).finally(() => signal.removeEventListener('abort', stop))
 }
 
+/** Has the disk take what has been written into an open file. */
+export const syncOpenFile = (file: FileHandle, signal?: AbortSignal): Promise<void> => whenSynced(sync(file), signal)
+
+/** The same for a finished file. Opened for reading, as network places of the desktop refuse to open one for both. */
+export async function syncFile(path: string, signal?: AbortSignal): Promise<void> {
+  const file = await open(path)
+  await whenSynced(sync(file).finally(() => file.close()), signal)
+}
+
 /** The same for the names in a folder. One that may not be read cannot be asked for it. */
 export async function syncFolder(path: string): Promise<void> {
   const folder = await open(path).catch(() => null)
-  if (folder) await sync(folder)
+  if (folder) await sync(folder).finally(() => folder.close())
 }
