@@ -127,16 +127,23 @@ test("a card's sound goes with the card: on, frozen, and from wherever it is hel
 test('a take that stands for a card is heard with its voice, which lies in a file beside it', async () => {
   const voice = `${file}?mic`
   const take = '/r/next-part.mp4'
-  const getVideoAudioFallbackPaths = async (path: string) => ({ success: true, paths: path === take ? [voice] : [], startDelayMsByPath: { [voice]: 500 } })
+  const getVideoAudioFallbackPaths = vi.fn(async (path: string) => ({ success: true, paths: path === take ? [voice] : [], startDelayMsByPath: { [voice]: 500 } }))
   vi.stubGlobal('appApi', { getVideoAudioFallbackPaths })
   const { session, transport, elements } = await openWithSound()
   session.store.setState({ cardClipLengthsMs: { [take]: 4000 } })
-  session.change({ introOutro: { ...defaultIntroOutroConfig, outro: { ...defaultIntroOutroSide, enabled: true, mode: 'video', videoPath: take } } })
+  const introOutro = { ...defaultIntroOutroConfig, outro: { ...defaultIntroOutroSide, enabled: true, mode: 'video' as const, videoPath: take } }
+  session.change({ introOutro })
   const side = () => elements.find(({ src }) => src === voice)
   await eventually(() => expect(side()?.readyState).toBeGreaterThan(2))
   transport.store.setState({ card: { band: 'outro', fromProgress: 0.5, isPlaying: true }, cardProgress: 0.5 })
   expect(side()!.paused).toBe(false)
   expect(side()!.currentTime).toBeCloseTo(1.5, 1)
+
+  // The host lets the page have that file for one project at a time.
+  getVideoAudioFallbackPaths.mockClear()
+  session.open({ work: { sourcePath: '/r/other.mp4', projectPath: null, projectId: null, isStored: false }, videoUrl: '', state: normalizeEditorState({ introOutro }) })
+  session.store.setState({ cardClipLengthsMs: { [take]: 4000 } })
+  expect(getVideoAudioFallbackPaths).toHaveBeenCalledWith(take)
 })
 
 test('what becomes of added sounds is noted for reports', async () => {

@@ -95,6 +95,8 @@ export class PreviewSound {
     if (key === this.sidesOf) return
     this.sidesOf = key
     this.sideFiles = noSideFiles
+    // The host lets the page have them for this recording only: for the next one they are asked for anew.
+    this.clipSides.clear()
     if (!recordingPath) return
     const answer = await pageObjects.appApi?.getVideoAudioFallbackPaths(recordingPath).catch((error: unknown) => ({ success: false, error: shortError(error) }) as const)
     if (!answer || key !== this.sidesOf) return
