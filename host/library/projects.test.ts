@@ -262,7 +262,7 @@ test('a save replaces the file whole, and of two at once the later one stays', a
 })
 
 test('an opened project may use all the media that it names, also after its video has been announced again', async () => {
-  const media = Object.fromEntries(['webcam.webm', 'music.mp3', 'voice.wav', 'card.mp4', 'track.m4a'].map((name) => [name, join(userDataDir, name)]))
+  const media = Object.fromEntries(['webcam.webm', 'music.mp3', 'voice.wav', 'card.m2ts', 'track.m4a'].map((name) => [name, join(userDataDir, name)]))
   for (const path of Object.values(media)) await writeFile(path, 'media')
   await writeFile(join(userDataDir, 'diary.txt'), 'private')
   const project = {
@@ -273,7 +273,7 @@ test('an opened project may use all the media that it names, also after its vide
       backgroundMusic: { audioPath: media['music.mp3'] },
       audioRegions: [{ audioPath: media['voice.wav'] }, { audioPath: join(userDataDir, 'diary.txt') }, null],
       audioTracks: [{ sourcePath: media['track.m4a'] }],
-      introOutro: { intro: { videoPath: media['card.mp4'] }, outro: 7 },
+      introOutro: { intro: { videoPath: media['card.m2ts'] }, outro: 7 },
     },
   }
   await writeFile(at('Film.tavrix'), `\ufeff${JSON.stringify(project)}`)

@@ -8,20 +8,29 @@ import { resolvePath, toLocalPath } from '../storage/paths'
 import { tempFolders } from '../storage/temp-folders'
 import { isFile, isPathInside, realPathOrNull } from './recording-files'
 
+/** All that a user may pick and FFmpeg reads: once the application has started anew, projects can name only these. */
 export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
   '.mp4': 'video/mp4',
   '.m4v': 'video/mp4',
+  '.f4v': 'video/mp4',
   '.webm': 'video/webm',
   '.mov': 'video/quicktime',
+  '.qt': 'video/quicktime',
   '.mkv': 'video/x-matroska',
   '.mka': 'audio/x-matroska',
   '.avi': 'video/x-msvideo',
+  '.flv': 'video/x-flv',
   '.3gp': 'video/3gpp',
+  '.3g2': 'video/3gpp2',
   '.ogv': 'video/ogg',
   '.mpg': 'video/mpeg',
   '.mpeg': 'video/mpeg',
+  '.vob': 'video/mpeg',
+  '.ts': 'video/mp2t',
   '.mts': 'video/mp2t',
+  '.m2ts': 'video/mp2t',
   '.wmv': 'video/x-ms-wmv',
+  '.asf': 'video/x-ms-asf',
   '.wav': 'audio/wav',
   '.mp3': 'audio/mpeg',
   '.ogg': 'audio/ogg',
@@ -29,6 +38,7 @@ export const MEDIA_MIME_TYPES: Readonly<Record<string, string>> = {
   '.weba': 'audio/webm',
   '.m4a': 'audio/mp4',
   '.m4b': 'audio/mp4',
+  '.m4r': 'audio/mp4',
   '.aac': 'audio/aac',
   '.flac': 'audio/flac',
   '.opus': 'audio/ogg',
