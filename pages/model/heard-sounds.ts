@@ -2,11 +2,11 @@
 import { normalizeAudioGain, type AudioRegion } from './audio'
 import { defaultAvatarOverlay, type AvatarOverlay } from './bubble'
 import type { ClipRegion } from './clip'
-import { timelineEndMs } from './clip-map'
+import { mapClipSegments, timelineEndMs } from './clip-map'
 import type { EditorState } from './editor-state'
 import { frozen } from './frozen'
 import { playedRegions, playedTimeline, type PlayedTimeline } from './played-timeline'
-import type { Region, Span } from './region'
+import { moveRegion, type Region, type Span } from './region'
 import type { PlayedMs } from './time'
 import { clampUnit } from './values'
 
@@ -41,11 +41,14 @@ export const narrationSpan = ({ audioRegions, clipRegions }: Pick<EditorState, '
 
 /**
  * A gap under a sound moves up what lies behind it, and takes nothing of the sound while the video lasts and its row is free.
- * A narration is heard out also where the video has become shorter than it, unless the user has ended both together.
+ * A narration is heard out also where the video has become shorter than it, unless the user has ended both together. One that
+ * lies before all footage, where trimming has left room, begins with the film.
  */
 function playedSounds(sounds: readonly AudioRegion[], clips: readonly ClipRegion[], videoEndMs: number) {
+  const firstMs = mapClipSegments(clips)[0]?.timelineStartMs ?? 0
   const lastMs = timelineEndMs(clips, 0)
-  const played = playedRegions(sounds.map((sound) => ({
+  const placed = sounds.map((sound) => (sound.isNarration && sound.endMs <= firstMs ? moveRegion(sound, firstMs - sound.startMs) : sound))
+  const played = playedRegions(placed.map((sound) => ({
     ...sound, lengthMs: sound.endMs - sound.startMs, isHeardOut: sound.isNarration && sound.endMs !== lastMs,
   })), clips)
   return played.map((sound) => {

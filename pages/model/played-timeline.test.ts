@@ -115,4 +115,6 @@ test('a narration keeps its last words where trimming has made the video shorter
   const speaking = { ...usualVoices, avatar: { ...usualVoices.avatar, enabled: true, muted: false, sourcePath: 'avatar' } }
   // The last one has been cut off together with the video.
   for (const voices of [usualVoices, speaking]) expect([58_000, 70_000, 60_000].map((endMs) => endOfVoice(endMs, voices))).toEqual([58_000, 70_000, 56_000])
+  // Shorter than what has been trimmed off.
+  expect(endOfVoice(3000)).toBe(3000)
 })
