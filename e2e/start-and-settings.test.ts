@@ -83,8 +83,8 @@ test.each([
 })
 
 test('goes on in peace when the terminal that it was started in shows nothing more, and when that has closed', async () => {
-  // This is the terminal. What has a session of its own outlives it.
-  const command = `setsid --wait "${process.execPath}" "${join(BUILD_ROOT, 'dist-host', 'main.js')}"`
+  // This is the terminal, in a folder that has been removed. What has a session of its own outlives it.
+  const command = `cd "$(mktemp -d)" && rmdir "$PWD" && setsid --wait "${process.execPath}" "${join(BUILD_ROOT, 'dist-host', 'main.js')}"`
   application = await TestApplication.start({ screen, userDataDir, program: 'script', args: ['--quiet', '--command', command, '/dev/null'] })
   const home = await application.page('home')
   /** The host writes a line about it. */

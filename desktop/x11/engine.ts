@@ -240,7 +240,7 @@ async function handOver(profileDir: string, commandLine: string[]): Promise<bool
     const socket = createConnection({ path, allowHalfOpen: true })
     let answer = ''
     socket.setTimeout(2000, () => socket.destroy())
-    socket.on('connect', () => socket.end(['START', process.cwd(), ...commandLine].join('\0')))
+    socket.on('connect', () => socket.end(['START', profileDir, ...commandLine].join('\0')))
     socket.on('data', (data) => { answer += data.toString('latin1') })
     socket.on('end', () => socket.destroy())
     socket.on('error', () => {})
