@@ -5,7 +5,7 @@ const browserKeys = new Set([
   'F5', 'BrowserRefresh', 'F12', 'Control+r', 'Control+n', 'Control+t', 'Control+p', 'Control+s', 'Control+o', 'Control+u', 'Control+h', 'Control+j',
   'Control+d', 'Control+g', 'Control+f', 'Control+e', 'Control+k', 'Control+l', 'Control+F5', 'Alt+ArrowLeft', 'Alt+ArrowRight', 'F3', 'F7',
   'Control++', 'Control+=', 'Control+-', 'Control+0', 'Shift+Escape', 'Control+Shift+c', 'Control+Shift+i', 'Control+Shift+q', 'Control+Shift+w',
-  'Control+Shift+Delete', 'F1',
+  'Control+Shift+Delete', 'Control+BrowserRefresh', 'F1',
 ])
 const typing = 'input, textarea, [contenteditable]:not([contenteditable="false"])'
 const controls = `${typing}, button, a, select, label, video, [role="button"], [role="slider"], [role="menuitem"], [data-no-window-drag]`

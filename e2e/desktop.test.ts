@@ -388,7 +388,7 @@ describe('pages', () => {
     const release = pipe.on('', (event) => { if (event === 'Target.attachedToTarget') opened.push(event) })
     const guard = vi.fn(() => false)
     window.guardClose(guard)
-    await screen.press('shift+Escape', 'ctrl+shift+i', 'ctrl+shift+c', 'F12', 'ctrl+n', 'F1', 'ctrl+shift+Delete', 'XF86Reload')
+    await screen.press('shift+Escape', 'ctrl+shift+i', 'ctrl+shift+c', 'F12', 'ctrl+n', 'F1', 'ctrl+shift+Delete', 'XF86Reload', 'ctrl+XF86Reload')
     await pause(1000)
     release()
     expect(opened, 'Pages that come and go at once').toEqual([])
