@@ -22,15 +22,15 @@ export interface CameraProps {
 export function MicrophoneButton({ recorder, state }: ControlsProps) {
   const t = useScopedTranslator('launch')
   const { isOpen } = useLaunchPopoverCoordinator()
-  const { microphoneEnabled, microphoneDeviceId, systemAudioEnabled } = state
+  const { microphoneEnabled, microphoneDeviceId, systemAudioEnabled, chosen } = state
   const devices = useInputDevices('microphone', microphoneEnabled || isOpen('mic'))
-  const selectedDeviceId = devices ? pickInput(devices, microphoneDeviceId) : microphoneDeviceId
+  const selectedDeviceId = devices ? pickInput(devices, chosen.microphoneDeviceId) : microphoneDeviceId
   const storedId = (id: string | undefined) => (id === 'default' ? undefined : id)
 
-  // The stored microphone has gone: the take is made with the one that is shown.
+  // The chosen microphone has gone, or is back: the take is made with the one that is shown.
   useEffect(() => {
     if (microphoneEnabled && devices?.length && storedId(selectedDeviceId) !== microphoneDeviceId) {
-      recorder?.replaceMicrophone(storedId(selectedDeviceId))
+      recorder?.recordWith({ microphoneDeviceId: storedId(selectedDeviceId) })
     }
   }, [recorder, devices, microphoneEnabled, microphoneDeviceId, selectedDeviceId])
 
@@ -57,14 +57,14 @@ export function WebcamButton({ recorder, state, floatingCamera, onFloatingCamera
   const t = useScopedTranslator('launch')
   const { cut } = useHudPlace()
   const { isOpen } = useLaunchPopoverCoordinator()
-  const { webcamEnabled, webcamDeviceId } = state
+  const { webcamEnabled, webcamDeviceId, chosen } = state
   const devices = useInputDevices('camera', webcamEnabled || isOpen('webcam'))
-  const selectedDeviceId = devices ? pickInput(devices, webcamDeviceId) : webcamDeviceId
+  const selectedDeviceId = devices ? pickInput(devices, chosen.webcamDeviceId) : webcamDeviceId
   const previewRef = useCameraPreview(selectedDeviceId)
 
   // As with the microphone.
   useEffect(() => {
-    if (webcamEnabled && devices?.length && selectedDeviceId !== webcamDeviceId) recorder?.setWebcam({ webcamDeviceId: selectedDeviceId })
+    if (webcamEnabled && devices?.length && selectedDeviceId !== webcamDeviceId) recorder?.recordWith({ webcamDeviceId: selectedDeviceId })
   }, [recorder, devices, webcamEnabled, webcamDeviceId, selectedDeviceId])
 
   return (

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { pageRoot } from '../../../testing/page-root'
 import { I18nProvider } from '../../shell/i18n'
@@ -13,6 +13,7 @@ const host = {
   getAppVersion: async () => '1.0.0',
   getSources: async () => [{ id: 'window:1:0', name: 'Clock', display_id: '', thumbnail: null, appIcon: null, sourceType: 'window' }],
   getSelectedSource: async () => null,
+  getRecordingPreferences: async () => ({ success: true, microphoneEnabled: true, microphoneDeviceId: 'headset', systemAudioEnabled: false }),
   getHudOverlayMousePassthroughSupported: async () => ({ success: true, supported: false }),
   chooseRecordingsDirectory: async () => ({ success: false, message: 'Failed to set recordings folder', error: 'Permission denied' }),
 }
@@ -44,4 +45,19 @@ test('a notice that asks for another source lies under the list that offers it',
   await expect.poll(() => document.elementsFromPoint(shared().x, shared().y).some((element) => element.closest('[data-sonner-toast]'))).toBe(true)
   const { x, y } = shared()
   expect(row.element().contains(document.elementFromPoint(x, y))).toBe(true)
+})
+
+test('the chosen microphone is taken also when it is connected only after the bar has opened', async () => {
+  const plugged = vi.spyOn(navigator.mediaDevices, 'enumerateDevices')
+  const plug = (...ids: string[]) => {
+    plugged.mockResolvedValue(ids.map((deviceId) => ({ deviceId, kind: 'audioinput', label: deviceId, groupId: '' }) as MediaDeviceInfo))
+    navigator.mediaDevices.dispatchEvent(new Event('devicechange'))
+  }
+  plug('built-in')
+  await page.getByTitle('Disable microphone').click()
+  const isTaken = (name: string) => expect.element(page.getByRole('dialog').getByRole('button', { name })).toHaveAttribute('aria-pressed', 'true')
+  await isTaken('built-in')
+  plug('built-in', 'headset')
+  await isTaken('headset')
+  plugged.mockRestore()
 })

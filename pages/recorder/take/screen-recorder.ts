@@ -32,7 +32,11 @@ export interface ScreenRecorderState extends RecorderSettings {
   clock: RecordedTime | null
   /** The take goes on without the voice that was wanted. */
   microphoneIsMissing: boolean
+  /** By the user. While one of these is gone, takes are made with another one. */
+  chosen: ChosenDevices
 }
+
+type ChosenDevices = Pick<RecorderSettings, 'microphoneDeviceId' | 'webcamDeviceId'>
 
 /** How the recorder speaks to the user. */
 export interface RecorderMessages {
@@ -72,7 +76,7 @@ const phaseForHost: Record<TakePhase, RecorderPhase> = {
 }
 
 export const idleRecorder: ScreenRecorderState = {
-  phase: 'idle', clock: null, microphoneIsMissing: false, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
+  phase: 'idle', clock: null, microphoneIsMissing: false, chosen: {}, microphoneEnabled: false, systemAudioEnabled: false, webcamEnabled: false, countdownDelay: 3,
 }
 
 export class ScreenRecorder {
@@ -160,19 +164,24 @@ export class ScreenRecorder {
 
   /** Sound settings hold in the next window too. */
   setSound(settings: Partial<CaptureSettings>): void {
-    this.state.setState(settings)
+    this.choose(settings)
     // What has no value doesn't reach the host, where the microphone of before would stay the chosen one.
     const told = 'microphoneDeviceId' in settings ? { ...settings, microphoneDeviceId: settings.microphoneDeviceId ?? '' } : settings
     void this.host.setRecordingPreferences(told).catch(() => {})
   }
 
-  /** For one that has gone: the take is made with this one. The user's own choice holds again when it is back. */
-  replaceMicrophone(microphoneDeviceId: string | undefined): void {
-    this.state.setState({ microphoneDeviceId })
+  setWebcam(settings: Partial<Pick<RecorderSettings, 'webcamEnabled' | 'webcamDeviceId'>>): void {
+    this.choose(settings)
   }
 
-  setWebcam(settings: Partial<Pick<RecorderSettings, 'webcamEnabled' | 'webcamDeviceId'>>): void {
-    this.state.setState(settings)
+  private choose(settings: Partial<RecorderSettings>): void {
+    const { microphoneDeviceId, webcamDeviceId } = { ...this.state.getState().chosen, ...settings }
+    this.state.setState({ ...settings, chosen: { microphoneDeviceId, webcamDeviceId } })
+  }
+
+  /** The take is made with these. */
+  recordWith(devices: ChosenDevices): void {
+    this.state.setState(devices)
   }
 
   private async loadSettings(): Promise<void> {
@@ -184,7 +193,7 @@ export class ScreenRecorder {
     }
     if (preferences.status === 'fulfilled' && preferences.value.success) {
       const { microphoneEnabled, microphoneDeviceId, systemAudioEnabled } = preferences.value
-      this.state.setState({ microphoneEnabled, microphoneDeviceId, systemAudioEnabled })
+      this.choose({ microphoneEnabled, microphoneDeviceId, systemAudioEnabled })
     }
     if (lab.status === 'fulfilled') {
       this.microphoneProfile = normalizeMicrophoneProfile(lab.value.browserMicrophoneProfile)
