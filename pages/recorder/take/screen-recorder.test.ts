@@ -172,6 +172,17 @@ const orders: Order[] = [
     ends: 'idle', told: windowClosed,
   },
   {
+    name: 'the recorded window closes long after the microphone was pulled out: the editor tells of both',
+    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => microphone.dispatchEvent(new Event('ended')), settle, windowCloses],
+    answers: {
+      startNativeScreenRecording: { success: true, microphoneFallbackRequired: true },
+      recoverNativeScreenRecording: { success: true, path: '/rest.mp4' },
+    },
+    asked: [...begun, 'openMicrophoneRecording', 'recover', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'finishMicrophoneRecording', 'hudOverlayClose'],
+    ends: 'idle',
+    told: ['The connection to the microphone was lost. The microphone is no longer recorded.', `${windowClosed} The connection to the microphone was lost. From then on the microphone was not recorded.`],
+  },
+  {
     name: 'a microphone whose file cannot be opened: its sound is handed over at the end',
     steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, stop],
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, openMicrophoneRecording: { success: false } },

@@ -486,9 +486,13 @@ export class ScreenRecorder {
   }
 
   private noticeFor({ lack }: ScreenCapture): string | null {
-    if (this.interruption) return endings[this.interruption.reason] ?? this.interruption.message
-    if (this.trouble) return `${this.trouble} The recording was stopped; what was recorded until then is kept.`
-    return [...(lack ? [lack] : []), ...this.losses].join(' ') || null
+    const { interruption, trouble } = this
+    const ending = interruption ? (endings[interruption.reason] ?? interruption.message)
+      : trouble && `${trouble} The recording was stopped; what was recorded until then is kept.`
+    // A full disk ends microphone and camera as well.
+    const cause = interruption?.message ?? trouble
+    const losses = this.losses.filter((loss) => !cause || !loss.startsWith(cause))
+    return [ending, lack, ...losses].filter(Boolean).join(' ') || null
   }
 
   /** The camera is part of the take from the beginning, though it may be stored a little later. */
