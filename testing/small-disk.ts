@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, mkdirSync, truncateSync, writeFileSync } from 'node:fs'
+import { closeSync, copyFileSync, mkdirSync, openSync, truncateSync, writeFileSync } from 'node:fs'
 import { onTestFinished } from 'vitest'
 
 /** A disk that is soon full, in place of a folder and until the running test has ended. False where this user may not mount one. */
@@ -44,4 +44,21 @@ export function mountDiskToPullOut(folder: string): ((then: string) => void) | n
     copyFileSync(image, `${then}.img`)
     if (!mountImage(`${then}.img`, then, [['mount']])) throw new Error('The disk cannot be put in again')
   }
+}
+
+/** A share in the network whose server has gone: whoever asks it anything waits. False where this user may not mount one. */
+export function mountSilentShare(folder: string): boolean {
+  let server: number
+  try {
+    server = openSync('/dev/fuse', 'r+')
+  } catch {
+    return false
+  }
+  onTestFinished(() => {
+    // Lets go of all who wait.
+    closeSync(server)
+    spawnSync('umount', ['-l', folder])
+  })
+  const options = 'fd=3,rootmode=40000,user_id=0,group_id=0'
+  return spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, 'nobody', folder], { stdio: ['ignore', 'ignore', 'ignore', server], timeout: 10_000 }).status === 0
 }

@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { isMissingFile, namesIn, parseJsonText } from '../storage/json-file'
 import { AUTOMATIC_PROJECT_SUFFIX, automaticProjectPath, realPathOrNull, takeOf, webcamFilesOf } from '../media/recording-files'
+import { isAnswering } from './answering-disks'
 import { mediaFilesOfProject } from './project-media'
 import { hasProjectExtension, readRecentProjects } from './recent-projects'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
@@ -25,6 +26,7 @@ export async function knownProjects(): Promise<string[]> {
 /** Whether a project that once used the file, or may, still does. One on a missing disk may. */
 async function usesFile(project: string, videoPath: string, isNoted: boolean): Promise<boolean> {
   const take = takeOf(videoPath)
+  if (!(await isAnswering(dirname(project)))) return isNoted
   try {
     const files = mediaFilesOfProject(parseJsonText(await readFile(project, 'utf8')))
     // The folder may have moved since; a take's name is like no other.

@@ -10,6 +10,7 @@ import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, parseJsonTex
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, approveVideoForEditor } from '../media/approved-media'
+import { isAnswering } from './answering-disks'
 import { currentRecording } from './current-recording'
 import { markOpened } from './files-in-work'
 import { allFiles } from './media-pickers'
@@ -109,8 +110,8 @@ export const openProjectFileAtPath = (path: unknown) => openOrTell(
 )
 
 async function buildProjectListEntry(path: string, projectsDirs: readonly string[]): Promise<ProjectListEntry | null> {
-  const status = await stat(path).catch(() => null)
-  if (!status?.isFile() || !hasProjectExtension(path)) return null
+  const status = (await isAnswering(dirname(path))) && (await stat(path).catch(() => null))
+  if (!status || !status.isFile() || !hasProjectExtension(path)) return null
   const preview = getProjectPreviewPath(path)
   const hasPreview = await isFile(preview)
   if (hasPreview) await approveNamedFile(preview, 'project')

@@ -7,6 +7,7 @@ import { DEFAULT_RECORDINGS_DIR, USER_DATA_DIR } from '../storage/folders'
 import { isJsonObject, isMissingFile, parseJsonText, readJson, SettingsFile } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
 import { timeIn } from '../storage/process-mark'
+import { isAnswering } from './answering-disks'
 import { currentRecording } from './current-recording'
 import { knownProjects } from './known-projects'
 import {
@@ -93,6 +94,7 @@ async function answersAtNewPlace(project: string, moves: readonly Move[]): Promi
 /** Earlier versions have left no notes, so the known projects are asked. One that does not answer may need any recording. */
 async function allProjectsHaveNotes(folder: string): Promise<boolean> {
   const projects = await knownProjects()
+  for (const project of projects) if (!(await isAnswering(dirname(project)))) return false
   let moves: Move[] | null = null
   for (const project of projects) {
     if ((await noteUsesOfFile(project)) || (await isInNotes(folder, project))) continue

@@ -1,9 +1,11 @@
 import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rename, rmdir, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rename, rm, rmdir, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { mountSilentShare } from '../../testing/small-disk'
 import { deleteProject, listProjectFiles, loadRecordingProject, openProjectFileAtPath } from './project-library'
 import { pruneRecordings } from './prune-recordings'
 import { addRecentProject } from './recent-projects'
@@ -89,4 +91,24 @@ test('a recordings folder that has moved takes everything along: projects, camer
   expect(await getRecordingUses(join(after, `${take(2)}.mp4`))).toEqual({ success: true, names: ['Film', take(3)] })
   expect(await getRecordingUses(join(after, other))).toEqual({ success: true, names: [] })
   expect(JSON.parse(await readFile(join(after, `${take(1)}.used-by.json`), 'utf8')).projects).toContain(join(after, 'Projects', 'Film.tavrix'))
+})
+
+test('a share whose server has gone keeps nobody from what lies elsewhere', async ({ skip }) => {
+  const here = await put(join(userDataDir, 'recordings', `${take(9)}.mp4`))
+  const share = await mkdtemp(join(tmpdir(), 'share-'))
+  onTestFinished(() => rm(share, { recursive: true }))
+  await setRecordingsDir(share)
+  await addRecentProject(await put(join(share, 'Projects', 'Film.tavrix'), '{}'))
+  if (!mountSilentShare(share)) return skip()
+  const wait = setTimeout
+  vi.stubGlobal('setTimeout', (run: () => void, ms: number, ...given: []) => wait(run, ms / 50, ...given))
+  onTestFinished(() => void vi.unstubAllGlobals())
+  // There are four threads for all files.
+  for (let time = 0; time < 5; time++) {
+    const [recordings, projects] = await Promise.all([listRecordings(), listProjectFiles()])
+    expect(recordings).toMatchObject({ recordingsDir: share, isUnreachable: true })
+    expect(recordings.entries.map(({ path }) => path)).toContain(here)
+    expect(projects.success).toBe(true)
+  }
+  await expect(getRecordingsDir()).rejects.toThrow('does not answer')
 })

@@ -7,6 +7,7 @@ import { isJsonObject, readJson } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
 import { recordingsSettings } from '../storage/settings-files'
 import { realPathOrNull } from '../media/recording-files'
+import { isAnswering } from './answering-disks'
 
 export const PROJECTS_DIR_NAME = 'Projects'
 export const DISK_FULL_MESSAGE = 'The disk is full. Free some space or choose another recordings folder.'
@@ -45,6 +46,7 @@ export const chosenRecordingsDir = async () => (await folders()).current
 /** Rejects when a chosen one is missing, as with a drive that has been pulled out. */
 export async function getRecordingsDir(): Promise<string> {
   const folder = await chosenRecordingsDir()
+  if (!(await isAnswering(folder))) throw Object.assign(new Error(`ENOTCONN: ${folder} does not answer`), { code: 'ENOTCONN' })
   // A chosen one was there. Made anew in a missing drive's mount point, it would hide its recordings from the user later.
   await (folder === DEFAULT_RECORDINGS_DIR ? mkdir(folder, { recursive: true }) : access(folder))
   return folder
@@ -63,8 +65,10 @@ export async function allRecordingsDirs(): Promise<string[]> {
   await getRecordingsDir().catch(() => {})
   const { current, earlier } = await folders()
   const found = new Map<string, string>()
+  // Several silent ones are waited for together.
+  await Promise.all(earlier.map(isAnswering))
   for (const folder of [current, ...earlier, DEFAULT_RECORDINGS_DIR]) {
-    const real = await realPathOrNull(folder)
+    const real = (await isAnswering(folder)) && (await realPathOrNull(folder))
     if (real && !found.has(real)) found.set(real, folder)
   }
   return [...found.values()]

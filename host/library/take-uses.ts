@@ -5,6 +5,7 @@ import { readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../storage/json-file'
 import { realPathOrNull, takeUsesPath } from '../media/recording-files'
+import { isAnswering } from './answering-disks'
 import { filesOfSameName, mediaFilesOfProject } from './project-media'
 
 /** The projects that were noted; null without a note. */
@@ -22,7 +23,7 @@ export async function readTakeUses(file: string): Promise<string[] | null> {
 }
 
 async function noteUse(file: string, projectPath: string | null): Promise<void> {
-  const real = await realPathOrNull(file)
+  const real = (await isAnswering(dirname(file))) && (await realPathOrNull(file))
   const path = real && takeUsesPath(real)
   if (!path) return
   const noted = await readTakeUses(real)
@@ -49,6 +50,7 @@ export async function noteTakeUses(projectPath: string, document: unknown): Prom
  * missing now.
  */
 export async function noteUsesOfFile(projectPath: string): Promise<boolean> {
+  if (!(await isAnswering(dirname(projectPath)))) return false
   try {
     await noteTakeUses(projectPath, parseJsonText(await readFile(projectPath, 'utf8')))
     return true
