@@ -80,6 +80,8 @@ test('a recordings folder that has moved takes everything along: projects, camer
   await addRecentProject(join(before, 'Projects', 'Film.tavrix'))
   await saveRecordingProject(join(before, other), document(before, join(before, other)))
   await writeFile(join(userDataDir, 'stored-takes.json'), JSON.stringify({ takes: Object.fromEntries([1, 2, 3, 4].map((number) => [take(number), 0])) }))
+  // The last note of what that uses; written later, it would make the folder anew.
+  await eventually(() => readFile(join(before, `${take(2)}.used-by.json`)))
   await rename(dirname(before), dirname(after))
   await setRecordingsDir(after)
 
