@@ -94,6 +94,7 @@ export function loadCustomFont(font: CustomFont): Promise<void> {
     load.catch(() => {
       loads.delete(font.id)
       failed.add(font.id)
+      addEventListener('online', () => failed.delete(font.id), { once: true })
     })
   }
   return load
@@ -101,7 +102,7 @@ export function loadCustomFont(font: CustomFont): Promise<void> {
 
 /**
  * For whoever is about to draw text: settles when the stored fonts, or the one of a family, are there or will not come.
- * What could not be loaded is not tried again, or every letter typed without a network would wait for it.
+ * What could not be loaded is tried again only once the network is back, or every letter typed until then would wait for it.
  */
 export async function storedFontsSettled(family?: string): Promise<void> {
   const fonts = readCustomFonts().filter((font) => (family === undefined || font.fontFamily === family) && !failed.has(font.id))
