@@ -138,6 +138,17 @@ test('an owner whose sign-in ends meanwhile is signed out at the next refusal', 
   await eventually(async () => expect((await signIns.getAuthStatus()).loggedIn).toBe(false))
 })
 
+test('an extension’s owner whose sign-in has ended gives way to whoever is signed in here', async () => {
+  await beOwner('repo-shop')
+  await record()
+  await whenWritten()
+  const { useExtensionOwner } = await import('../service/bridge-owner')
+  useExtensionOwner({ id: 'owner-3', name: 'Sam', token: 'ended' })
+  expect(await desktop.ask('corvane:generate-script', {})).toMatchObject({ ok: false })
+  await eventually(async () => expect(await desktop.ask('corvane:generate-script', {})).toMatchObject({ ok: true }))
+  expect((await signIns.getAuthStatus()).name).toBe('Ada Park')
+})
+
 test('a walkthrough in parts: the next script knows the last ones, and five are kept', async () => {
   await beOwner('repo-shop')
   const parts = () => desktop.ask<ScriptParts>('corvane:get-parts')

@@ -5,7 +5,7 @@ import { wrenlowOperations } from '../../bridge/operations'
 import { appendDebugLog } from '../debug-log'
 import { getDesktop } from '../running-desktop'
 import { broadcast } from '../windows/window-registry'
-import { refreshBridgeOwner } from './bridge-owner'
+import { getBridgeOwner, refreshBridgeOwner } from './bridge-owner'
 import { hasSessionEnded } from './service-call'
 import { checkServiceToken, isTesterSessionEnded, startServiceReporterSession } from './service-client'
 import {
@@ -107,7 +107,11 @@ export async function askAsReporter<Answer>(request: (session: ReporterSession) 
 /** Whether the service no longer takes the token; it is then forgotten. */
 export async function checkServiceAuthExpiry(token: string): Promise<boolean> {
   if (await checkServiceToken(token) !== 'expired') return false
-  if ((await loadServiceAuth())?.token !== token) return false
+  if ((await loadServiceAuth())?.token !== token) {
+    // A browser extension's, which no longer goes before the sign-in here.
+    if (getBridgeOwner()?.token === token) await ownerChanged()
+    return false
+  }
   log('auth: Tavrix sign-in expired — cleared, user must reconnect')
   await signOwnerOut()
   return true
