@@ -10,7 +10,7 @@ export function standInEditor(given: Partial<NarrationEditor> = {}) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
-    playheadSec: 0, isPlaying: false, timelineDurationSec: 40, videoDurationSec: 40, isCutOrPaced: false, isPaced: false, zoomRegions: [],
+    playheadSec: 0, isPlaying: false, firstPictureSec: 0, timelineDurationSec: 40, videoDurationSec: 40, isCutOrPaced: false, isPaced: false, zoomRegions: [],
     narrationOnTimeline: null, isNarrationMuted: false, narrationVolume: 1, avatar: defaultAvatarOverlay, avatarRegions: [],
     seek: vi.fn(), togglePlay: vi.fn(), captureFrame: vi.fn<NarrationEditor['captureFrame']>(async () => null), muteRecording: vi.fn(),
     addNarration: vi.fn(), applyAutoPace: vi.fn<NarrationEditor['applyAutoPace']>(() => ({ ok: true })), resetToOriginal: vi.fn(),

@@ -9,6 +9,8 @@ export interface NarrationEditor {
   /** Of the preview, on the timeline. */
   readonly playheadSec: number
   readonly isPlaying: boolean
+  /** Where the edited video begins on the timeline: trimming leaves room before it. */
+  readonly firstPictureSec: number
   /** Of the edited video. */
   readonly timelineDurationSec: number
   /** Of the recording. */

@@ -282,6 +282,9 @@ test('a take is tried beside the video and put where the playhead stands', async
   editor.playheadSec = 7
   await expect.poll(() => document.querySelector('audio')!.currentTime).toBeGreaterThan(6.5)
   expect(editor.muteRecording).toHaveBeenLastCalledWith(true)
+  // With the beginning trimmed off, both begin later on the timeline.
+  editor.firstPictureSec = 5
+  await expect.poll(() => document.querySelector('audio')!.currentTime).toBeLessThan(3)
 
   await button('＋ Add narration to video (at 0:00)').click()
   expect(editor.addNarration).toHaveBeenCalledWith(take, 0, 20)

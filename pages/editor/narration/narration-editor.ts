@@ -2,7 +2,7 @@ import { applyAutoPacePlan, isAutoPaced, resetClipsToOriginal } from '../../mode
 import { addNarrationRegion, setNarrationVolume } from '../../model/audio-edits'
 import { addSpotlight } from '../../model/bubble'
 import { isUneditedClipList } from '../../model/clip-list'
-import { timelineEndMs } from '../../model/clip-map'
+import { mapClipSegments, timelineEndMs } from '../../model/clip-map'
 import { timelineMs } from '../../model/time'
 import type { NarrationEditor } from '../../narration/narration-editor'
 import type { EditorSession } from '../session/editor-session'
@@ -17,6 +17,7 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     subscribe: (listener) => session.store.subscribe(listener),
     get playheadSec() { return transport.timelineMs / 1000 },
     get isPlaying() { return transport.plays },
+    get firstPictureSec() { return (mapClipSegments(session.state.document.clipRegions)[0]?.timelineStartMs ?? 0) / 1000 },
     get timelineDurationSec() { return timelineEndMs(session.state.document.clipRegions, durationMs()) / 1000 },
     get videoDurationSec() { return session.state.durationSec },
     // Nothing can be told of it before the recording's length is known.

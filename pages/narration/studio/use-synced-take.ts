@@ -14,7 +14,7 @@ export function useSyncedTake(audio: RefObject<HTMLAudioElement | null>, isArmed
     editor.muteRecording(true)
     editor.seek(work.state.startSec)
     let frame = requestAnimationFrame(function follow() {
-      if (audio.current) followPlayback(audio.current, editor, work.state.startSec)
+      if (audio.current) followPlayback(audio.current, editor, Math.max(work.state.startSec, editor.firstPictureSec))
       frame = requestAnimationFrame(follow)
     })
     const player = audio.current
