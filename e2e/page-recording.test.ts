@@ -22,7 +22,7 @@ afterAll(async () => {
   await screen?.close()
 })
 
-/** Records a counting canvas with a tone through the host, piece by piece; `seconds` 0 goes on until the page ends. */
+/** Records a counting canvas, and a tone but for a camera, through the host, piece by piece; `seconds` 0 goes on until the page ends. */
 const record = (page: Page, fileName: string, mimeType: string, seconds: number) => page.evaluate(async (take) => {
   const canvas = document.createElement('canvas')
   Object.assign(canvas, { width: 640, height: 360 })
@@ -39,7 +39,7 @@ const record = (page: Page, fileName: string, mimeType: string, seconds: number)
   const output = audio.createMediaStreamDestination()
   tone.connect(output)
   tone.start()
-  const recorder = new MediaRecorder(new MediaStream([...canvas.captureStream(30).getTracks(), ...output.stream.getTracks()]), { mimeType: take.mimeType })
+  const recorder = new MediaRecorder(new MediaStream([...canvas.captureStream(30).getTracks(), ...(take.fileName.includes('webcam') ? [] : output.stream.getTracks())]), { mimeType: take.mimeType })
 
   const host = window.appApi!
   const { recordingId } = await host.openPageRecording(take.fileName)
@@ -82,7 +82,7 @@ test.each([
   ['recording-1000000000001.webm', 'video/webm;codecs=h264'],
   ['recording-1000000000002.webm', 'video/webm;codecs=vp9,opus'],
   ['recording-1000000000003.webm', 'video/webm;codecs=vp8,opus'],
-  ['recording-1000000000004-webcam.mp4', 'video/mp4;codecs=avc1.42E01E,opus'],
+  ['recording-1000000000004-webcam.mp4', 'video/mp4;codecs=avc1.42E01E'],
 ])('a page writes %s (%s) to disk while it records, and any page can seek in it', async (name, mimeType) => {
   const page = await application.page('home')
   const stored = await record(page, name, mimeType, 4)

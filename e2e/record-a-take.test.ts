@@ -330,15 +330,19 @@ test('the editor opens while the camera is still being stored; the export waits 
   const camera = await installFlashingCamera()
   const held = join(camera.folder, 'held')
   writeFileSync(held, '')
-  // A long camera film takes this long to be indexed.
+  // So long takes the copy of a long film that is without its pauses.
   writeFileSync(join(camera.folder, 'ffmpeg'),
-    `#!/bin/sh\ncase "$*" in *-webcam.mp4*copy*) while [ -e ${held} ]; do sleep 0.1; done;; esac\nexec /usr/bin/ffmpeg "$@"\n`, { mode: 0o755 })
+    `#!/bin/sh\ncase "$*" in *-webcam.webm*copy*) while [ -e ${held} ]; do sleep 0.1; done;; esac\nexec /usr/bin/ffmpeg "$@"\n`, { mode: 0o755 })
   try {
     const bar = await openBar({ environment: camera.environment })
     await chooseSource(application, bar, 'Clock')
     await enableCamera(bar)
+    // An MP4 is closed in place.
+    await bar.evaluate(() => { MediaRecorder.isTypeSupported = (type) => type.startsWith('video/webm') })
     await recordAtOnce(application, bar)
-    await whenWritten(1, `${takeBase()}-webcam.mp4`)
+    await whenWritten(1, `${takeBase()}-webcam.webm`)
+    await pauseTake(application, bar, () => pause(500))
+    await whenWritten(2, `${takeBase()}-webcam.webm`)
     await application.click(bar, button('Stop'))
     const editor = await application.page('editor')
     await editor.waitForSelector('text=The camera of this recording is still being stored.')

@@ -1,7 +1,7 @@
 import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
-import { appendFile, mkdir, readdir, readFile, rm, statfs, utimes, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, readdir, readFile, rm, stat, statfs, utimes, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { mountSmallDisk } from '../../testing/small-disk'
@@ -53,22 +53,29 @@ beforeAll(async () => {
   await mkdir(folder, { recursive: true })
   const keyFrames = ['-g', '20', '-t', '8']
   await writeShortVideo(join(userDataDir, 'live.webm'), 8, [...keyFrames, '-c:v', 'libvpx', '-live', '1', '-cluster_time_limit', '1000'])
-  await writeShortVideo(join(userDataDir, 'live.mp4'), 8, [...keyFrames, '-bf', '0', '-movflags', 'frag_keyframe+empty_moov+default_base_moof'])
-  for (const kind of ['webm', 'mp4']) streams[kind] = await readFile(join(userDataDir, `live.${kind}`))
+  const inFragments = ['-movflags', 'frag_keyframe+empty_moov+default_base_moof']
+  await writeShortVideo(join(userDataDir, 'live.mp4'), 8, [...keyFrames, '-bf', '0', ...inFragments])
+  // Pictures that are not shown in the order in which they lie: no index of ours tells that.
+  await writeShortVideo(join(userDataDir, 'reordered.mp4'), 8, [...keyFrames, '-bf', '2', ...inFragments])
+  for (const name of ['live.webm', 'live.mp4', 'reordered.mp4']) streams[name.replace('live.', '')] = await readFile(join(userDataDir, name))
 })
 afterAll(() => void vi.restoreAllMocks())
 
-test.each(['webm', 'mp4'])('a %s written piece by piece ends with duration and seek index under its own name', async (kind) => {
-  const opened = await openPageRecording(openPage().page, `recording-1000000000001.${kind}`)
-  expect(opened).toMatchObject({ success: true, path: at(`recording-1000000000001.${kind}`) })
+test.each(['webm', 'mp4', 'reordered.mp4'])('a %s written piece by piece ends with duration and seek index under its own name', async (kind) => {
+  const name = `recording-1000000000001.${kind.split('.').at(-1)}`
+  const opened = await openPageRecording(openPage().page, name)
+  expect(opened).toMatchObject({ success: true, path: at(name) })
   const answers = [...piecesOf(streams[kind], 777)].map((piece) => appendPageRecording(opened.recordingId!, piece))
   expect((await Promise.all(answers)).every((answer) => answer.success)).toBe(true)
   expect((await listRecordings()).entries).toEqual([])
 
+  const { ino } = await stat(opened.path!)
   // The picture stood still for the last two seconds.
   expect(await finishPageRecording(opened.recordingId!, { durationMs: 10_000 })).toMatchObject({ success: true, path: opened.path })
   expect(probe(opened.path!)).toMatchObject({ duration: kind === 'webm' ? 10 : 8, frames: 80, keyFrameBefore6: 6 })
-  expect((await readdir(folder)).filter((name) => name !== 'Projects')).toEqual([`recording-1000000000001.${kind}`])
+  // No copy where there is a way: hours of a camera would take as much room again, and minutes.
+  expect((await stat(opened.path!)).ino === ino).toBe(kind !== 'reordered.mp4')
+  expect((await readdir(folder)).filter((entry) => entry !== 'Projects')).toEqual([name])
   expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: false, error: 'Unknown recording' })
   await rm(opened.path!)
 })
@@ -199,10 +206,10 @@ test('a film outlives its copy when the disk has no room for the end of that', a
   try {
     await setRecordingsDir(crowdedDisk)
     const path = join(crowdedDisk, 'recording-1000000000011-webcam.mp4')
-    await writeFile(path, streams.mp4)
+    await writeFile(path, streams['reordered.mp4'])
     await writeFile(`${path}.unfinished`, '')
     const { bavail, bsize } = await statfs(crowdedDisk)
-    await writeFile(join(crowdedDisk, 'rubbish'), Buffer.alloc(bavail * bsize - streams.mp4.length + bsize))
+    await writeFile(join(crowdedDisk, 'rubbish'), Buffer.alloc(bavail * bsize - streams['reordered.mp4'].length + bsize))
     await repairUnfinishedRecordings()
     expect(probe(path)).toMatchObject({ duration: 8, frames: 80 })
   } finally {

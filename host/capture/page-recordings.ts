@@ -10,7 +10,7 @@ import type { RecordedStretch } from '../../bridge/recorded-time'
 import type { DesktopWindow, Release } from '../../desktop/desktop'
 import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { steadySync } from '../../native/x11-capture/steady-sync'
-import { takeState } from '../../native/x11-capture/take-file'
+import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { errorText } from '../../bridge/error-text'
 import { readRecord, replaceFile, writeWhole } from '../storage/json-file'
 import { whenPageIsGone } from '../windows/page-gone'
@@ -153,12 +153,16 @@ const gapsBetween = (stretches: RecordedStretch[]) => stretches.slice(1)
   .map(({ startMs }, index) => ({ startMs: stretches[index].endMs ?? startMs, endMs: startMs }))
   .filter(({ startMs, endMs }) => endMs > startMs)
 
+/** So much is copied within a ms, also on slow disks. */
+const SLOWEST_BYTES_PER_MS = 5000
+
 /** Writes the film anew, its pictures as they are: an MP4 gets one index over all its fragments. */
 async function copyFilm(path: string, gaps: ReturnType<typeof gapsBetween>): Promise<void> {
   // A WebM file that holds H.264 is Matroska by its rules.
   const format = isWebm(path) ? ['-f', 'matroska'] : []
+  const limitMs = 600_000 + ((await fileSize(path)) ?? 0) / SLOWEST_BYTES_PER_MS
   await writeWhole(path, async (copy) => {
-    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', ...timesWithout(gaps), ...format, copy], 600_000)
+    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(path), '-map', '0', '-c', 'copy', ...timesWithout(gaps), ...format, copy], limitMs)
     if (run.code !== 0) throw new Error(run.stderr.trim() || 'FFmpeg could not copy the recording')
   })
 }
@@ -167,8 +171,8 @@ async function copyFilm(path: string, gaps: ReturnType<typeof gapsBetween>): Pro
 async function finishFilm(path: string, stretches: RecordedStretch[] = []): Promise<void> {
   const gaps = gapsBetween(stretches)
   if (isWebm(path)) return gaps.length > 0 ? copyFilm(path, gaps) : undefined
-  // Killed right after the copy, it would lose its gaps twice.
-  await copyFilm(path, (await endWithWholeFragment(path)) ? gaps : [])
+  // Hours of a camera are gigabytes: a copy would need as much room again. Closed once, a film must not lose its gaps twice.
+  if (!(await completeTake(path, gaps)) && (await endWithWholeFragment(path))) await copyFilm(path, gaps)
 }
 
 /** A recorder that never delivered anything leaves no take. */

@@ -49,16 +49,17 @@ export function readBoxHeader(bytes: Buffer, offset = 0): BoxHeader | null {
   return { type, size: Number(bytes.readBigUInt64BE(offset + 8)), headerSize: 16 }
 }
 
-/** The content of the box that the path leads to, each step being the first child of that type. */
-export function findBox(content: Buffer, ...path: string[]): Buffer | null {
-  const [type, ...rest] = path
+/** The contents of all boxes of that type. */
+export function findBoxes(content: Buffer, type: string): Buffer[] {
+  const found: Buffer[] = []
   for (let offset = 0; ;) {
     const header = readBoxHeader(content, offset)
-    if (!header || header.size < header.headerSize) return null
-    if (header.type === type) {
-      const inner = content.subarray(offset + header.headerSize, offset + header.size)
-      return rest.length > 0 ? findBox(inner, ...rest) : inner
-    }
+    if (!header || header.size < header.headerSize) return found
+    if (header.type === type) found.push(content.subarray(offset + header.headerSize, offset + header.size))
     offset += header.size
   }
 }
+
+/** The content of the box that the path leads to, each step being the first child of that type. */
+export const findBox = (content: Buffer, ...path: string[]) =>
+  path.reduce<Buffer | null>((inner, type) => (inner && findBoxes(inner, type)[0]) ?? null, content)

@@ -3,15 +3,20 @@
 // front turns the file into an ordinary MP4: nothing is copied, however long the take.
 
 import { open, type FileHandle } from 'node:fs/promises'
-import { box, findBox, fullBox, readBoxHeader, u16, u32, u32List, u64, u64List } from './mp4-box'
-import { steadySync } from './steady-sync'
+import type { RecordedStretch } from '../../bridge/recorded-time'
+import { box, findBox, findBoxes, fullBox, readBoxHeader, u16, u32, u32List, u64, u64List } from './mp4-box'
+import { putOnDisk, steadySync } from './steady-sync'
 
 /** What is in memory only is lost when the program is killed. */
 const FRAGMENT_SECONDS = 0.25
 const KEY_FRAME_FLAGS = 0x02000000
 const OTHER_FRAME_FLAGS = 0x01010000
 const HAS_DATA_OFFSET = 0x1
+const HAS_FLAGS_OF_FIRST = 0x4
 const HAS_DURATION_SIZE_FLAGS = 0x700
+const IS_SHOWN_LATER = 0x800
+const HAS_OWN_PLACE_OR_DESCRIPTION = 0x3
+const NEEDS_OTHERS = 0x10000
 const DEFAULT_BASE_IS_MOOF = 0x020000
 
 /** How the pictures or the sound are encoded. */
@@ -127,6 +132,8 @@ interface Index {
   keys: number[]
   /** Where each fragment's pictures lie, and how many they are. */
   chunks: { offset: number; pictures: number }[]
+  /** Where the last picture stops being shown. */
+  endTicks: number
 }
 
 /** A take without its index is being written, or was cut off. Other files are not by this program. */
@@ -143,10 +150,11 @@ export async function takeState(path: string): Promise<'whole' | 'cut off' | 'ot
 }
 
 /**
- * Adds the index to a take that was cut off, in place. Answers false for a file that is whole already or is not such a
- * take. A fragment that was only half written is dropped.
+ * Adds the index to a film in fragments, in place: a take that was cut off, or what a page's recorder has written. What lies in
+ * the gaps is shown for no time. Answers false for a file that is whole already or of another kind. A fragment that was only half
+ * written is dropped.
  */
-export async function completeTake(path: string): Promise<boolean> {
+export async function completeTake(path: string, gaps: readonly Required<RecordedStretch>[] = []): Promise<boolean> {
   const file = await open(path, 'r+')
   try {
     const { size: fileSize } = await file.stat()
@@ -155,59 +163,109 @@ export async function completeTake(path: string): Promise<boolean> {
       const { bytesRead } = await file.read(bytes, 0, bytes.length, position)
       return bytes.subarray(0, bytesRead)
     }
-    const start = await read(0, fileType.length + placeholder.length)
-    if (!start.equals(Buffer.concat([fileType, placeholder]))) return false
+    const start = readBoxHeader(await read(0, 16))
+    if (start?.type !== 'ftyp') return false
 
-    const index: Index = { durations: [], sizes: [], keys: [], chunks: [] }
+    const index: Index = { durations: [], sizes: [], keys: [], chunks: [], endTicks: 0 }
     let firstMovie: Buffer | null = null
-    let end = start.length
+    let usual: Buffer | null = null
+    let end = start.size
     while (end < fileSize) {
       const header = readBoxHeader(await read(end, 16))
       if (!header || header.size < 8 || end + header.size > fileSize) break
-      if (header.type === 'moov' && !firstMovie) {
-        firstMovie = await read(end, header.size)
+      if (header.type === 'moof' && usual) {
+        const media = readBoxHeader(await read(end + header.size, 16))
+        const mediaEnd = end + header.size + (media?.size ?? 0)
+        if (media?.type !== 'mdat' || mediaEnd > fileSize) break
+        if (!addToIndex(index, await read(end, header.size), end, mediaEnd, usual)) return false
+        end = mediaEnd
+      } else if (!firstMovie && ['free', 'moov'].includes(header.type)) {
+        if (header.type === 'moov') {
+          firstMovie = await read(end, header.size)
+          usual = usualOfPictures(firstMovie)
+        }
         end += header.size
-        continue
-      }
-      if (header.type !== 'moof') break
-      const fragment = await read(end, header.size)
-      const media = readBoxHeader(await read(end + header.size, 16))
-      if (media?.type !== 'mdat' || end + header.size + media.size > fileSize) break
-      addToIndex(index, fragment, end)
-      end += header.size + media.size
+      } else if (end + header.size < fileSize) return false
+      // At the very end it can only be an index of another kind.
+      else break
     }
     if (!firstMovie || index.sizes.length === 0) return false
 
-    const movieBytes = movie(readFormat(firstMovie), index)
+    const format = readFormat(firstMovie)
+    if (gaps.length > 0) index.durations = withoutGaps(index.durations, gaps, format.ticksPerSecond / 1000)
+    const movieBytes = movie(format, index)
     await file.truncate(end)
     try {
       for (let done = 0; done < movieBytes.length;) {
         done += (await file.write(movieBytes, done, movieBytes.length - done, end + done)).bytesWritten
       }
       // The index must be on the disk before the fragments are hidden behind it.
-      await file.datasync()
+      await putOnDisk(file)
     } catch (error) {
       // A full disk. The fragments play without the index, but not with a part of it behind them.
       await file.truncate(end)
       throw error
     }
-    await file.write(Buffer.concat([u32(1), Buffer.from('mdat'), u64(end - fileType.length)]), 0, 16, fileType.length)
+    await file.write(Buffer.concat([u32(1), Buffer.from('mdat'), u64(end - start.size)]), 0, 16, start.size)
     return true
   } finally {
     await file.close()
   }
 }
 
-function addToIndex(index: Index, fragment: Buffer, position: number): void {
-  const run = findBox(fragment, 'moof', 'traf', 'trun')
-  if (!run) throw new Error('A fragment of the take has no pictures')
-  const count = run.readUInt32BE(4)
-  index.chunks.push({ offset: position + run.readUInt32BE(8), pictures: count })
-  for (let sample = 12; sample < 12 + count * 12; sample += 12) {
-    index.durations.push(run.readUInt32BE(sample))
-    index.sizes.push(run.readUInt32BE(sample + 4))
-    if (run.readUInt32BE(sample + 8) === KEY_FRAME_FLAGS) index.keys.push(index.sizes.length)
+function numbersIn(content: Buffer): () => number {
+  let at = 0
+  return () => content.readUInt32BE((at += 4) - 4)
+}
+
+/** What holds for pictures that don't say otherwise. Null where a film has several tracks, or one that isn't shown as it lies there. */
+function usualOfPictures(movieBox: Buffer): Buffer | null {
+  const [track, ...others] = findBoxes(findBox(movieBox, 'moov')!, 'trak')
+  return track && others.length === 0 && !findBox(track, 'edts') ? findBox(movieBox, 'moov', 'mvex', 'trex') : null
+}
+
+/** False for a fragment that holds more than one run of pictures, or shows them in another order. */
+function addToIndex(index: Index, fragment: Buffer, start: number, end: number, usual: Buffer): boolean {
+  const [head, time, run] = ['tfhd', 'tfdt', 'trun'].map((type) => findBox(fragment, 'moof', 'traf', type))
+  if (!head || !time || !run) return false
+  const [headFlags, runFlags] = [head.readUInt32BE(0), run.readUInt32BE(0)]
+  if (headFlags & HAS_OWN_PLACE_OR_DESCRIPTION || !(runFlags & HAS_DATA_OFFSET) || runFlags & IS_SHOWN_LATER) return false
+  // The track's number comes first.
+  const [nextOfHead, nextOfRun] = [numbersIn(head.subarray(8)), numbersIn(run.subarray(4))]
+
+  // What is not said of each picture holds for the fragment, and what is not said of that for the film.
+  const ofAll = [0x8, 0x10, 0x20].map((flag, field) => (headFlags & flag ? nextOfHead() : usual.readUInt32BE(12 + 4 * field)))
+  const count = nextOfRun()
+  let place = start + nextOfRun()
+  index.chunks.push({ offset: place, pictures: count })
+  const flagsOfFirst = runFlags & HAS_FLAGS_OF_FIRST ? nextOfRun() : null
+  const beginTicks = time[0] === 1 ? Number(time.readBigUInt64BE(4)) : time.readUInt32BE(4)
+  // A picture stays until the next one.
+  const last = index.durations.length - 1
+  if (last >= 0) index.durations[last] += beginTicks - index.endTicks
+  index.endTicks = beginTicks
+  for (let picture = 0; picture < count; picture++) {
+    const [duration, size, flags] = [0x100, 0x200, 0x400].map((flag, field) => (runFlags & flag ? nextOfRun() : ofAll[field]))
+    index.durations.push(duration)
+    index.sizes.push(size)
+    index.endTicks += duration
+    place += size
+    if (!((picture === 0 ? (flagsOfFirst ?? flags) : flags) & NEEDS_OTHERS)) index.keys.push(index.sizes.length)
   }
+  return place === end && !(index.durations[last] < 0)
+}
+
+/** Without the pictures between the stretches those that follow could not be decoded: they stay, for a tick each. */
+function withoutGaps(durations: number[], gaps: readonly Required<RecordedStretch>[], ticksPerMs: number): number[] {
+  const placeOf = (ticks: number) => Math.round(gaps.reduce((place, { startMs, endMs }) =>
+    place - Math.min(Math.max(0, ticks - startMs * ticksPerMs), (endMs - startMs) * ticksPerMs), ticks))
+  let [ticks, place] = [0, 0]
+  return durations.map((duration) => {
+    ticks += duration
+    const before = place
+    place = Math.max(before + 1, placeOf(ticks))
+    return place - before
+  })
 }
 
 function readFormat(movieBox: Buffer): MediaFormat {
@@ -217,7 +275,7 @@ function readFormat(movieBox: Buffer): MediaFormat {
   const description = track && findBox(track, 'mdia', 'minf', 'stbl', 'stsd')
   if (!header || !clock || !description) throw new Error('The take does not say how it is encoded')
   const [width, height] = [header.readUInt32BE(header.length - 8) >>> 16, header.readUInt32BE(header.length - 4) >>> 16]
-  return { ...(width > 0 && { size: { width, height } }), ticksPerSecond: clock.readUInt32BE(20), description }
+  return { ...(width > 0 && { size: { width, height } }), ticksPerSecond: clock.readUInt32BE(clock[0] === 1 ? 20 : 12), description }
 }
 
 /** The box that describes the film or sound; without an index, fragments follow it. */
