@@ -44,18 +44,21 @@ export interface EncodedFrame {
 const fileType = box('ftyp', Buffer.from('isom'), u32(0x200), Buffer.from('isomiso6avc1mp41'))
 // Becomes the header of a media box with a 64-bit length that covers all fragments.
 const placeholder = box('free', Buffer.alloc(8))
+/** Each picture of a take says all of itself. */
+const nothingUsual = u32(0, 1, 1, 0, 0, 0)
 
 export class TakeFile {
   private waiting: EncodedFrame[] = []
   private fragments = 0
   private writtenBytes = 0
+  /** Of all that is written: read from the file, that of hours takes long, on a hard disk minutes. */
+  private readonly index = emptyIndex()
   private broken = false
   private writing: Promise<void> = Promise.resolve()
   private readonly sync: () => void
 
   private constructor(
     private readonly file: FileHandle,
-    private readonly path: string,
     private readonly format: TakeFormat,
     private readonly onFailure: (error: Error) => void,
   ) {
@@ -65,7 +68,7 @@ export class TakeFile {
   /** `onFailure` is told when something cannot be written, as on a full disk. */
   static async create(path: string, format: TakeFormat, onFailure: (error: Error) => void): Promise<TakeFile> {
     const file = await open(path, 'w')
-    const take = new TakeFile(file, path, format, onFailure)
+    const take = new TakeFile(file, format, onFailure)
     take.write([fileType, placeholder, movie(format, null)])
     return take
   }
@@ -83,8 +86,11 @@ export class TakeFile {
     const last = this.waiting.at(-1)
     if (last) this.writeFragment(Math.max(endFrame, last.frame + 1))
     await this.writing
-    await this.file.close()
-    await completeTake(this.path)
+    try {
+      if (this.index.sizes.length > 0) await addIndex(this.file, fileType.length, this.writtenBytes, this.format, this.index)
+    } finally {
+      await this.file.close()
+    }
   }
 
   private writeFragment(endFrame: number): void {
@@ -114,7 +120,9 @@ export class TakeFile {
     this.writing = this.writing.then(async () => {
       if (this.broken) return
       for (let done = 0; done < bytes.length;) done += (await this.file.write(bytes, done)).bytesWritten
+      const start = this.writtenBytes
       this.writtenBytes += bytes.length
+      if (start > 0) addToIndex(this.index, bytes, start, this.writtenBytes, nothingUsual)
       this.sync()
     }).catch(async (error) => {
       this.broken = true
@@ -135,6 +143,8 @@ interface Index {
   /** Where the last picture stops being shown. */
   endTicks: number
 }
+
+const emptyIndex = (): Index => ({ durations: [], sizes: [], keys: [], chunks: [], endTicks: 0 })
 
 /** A take without its index is being written, or was cut off. Other files are not by this program. */
 export async function takeState(path: string): Promise<'whole' | 'cut off' | 'other'> {
@@ -166,7 +176,7 @@ export async function completeTake(path: string, gaps: readonly Required<Recorde
     const start = readBoxHeader(await read(0, 16))
     if (start?.type !== 'ftyp') return false
 
-    const index: Index = { durations: [], sizes: [], keys: [], chunks: [], endTicks: 0 }
+    const index = emptyIndex()
     let firstMovie: Buffer | null = null
     let usual: Buffer | null = null
     let end = start.size
@@ -193,24 +203,29 @@ export async function completeTake(path: string, gaps: readonly Required<Recorde
 
     const format = readFormat(firstMovie)
     if (gaps.length > 0) index.durations = withoutGaps(index.durations, gaps, format.ticksPerSecond / 1000)
-    const movieBytes = movie(format, index)
-    await file.truncate(end)
-    try {
-      for (let done = 0; done < movieBytes.length;) {
-        done += (await file.write(movieBytes, done, movieBytes.length - done, end + done)).bytesWritten
-      }
-      // The index must be on the disk before the fragments are hidden behind it.
-      await putOnDisk(file)
-    } catch (error) {
-      // A full disk. The fragments play without the index, but not with a part of it behind them.
-      await file.truncate(end)
-      throw error
-    }
-    await file.write(Buffer.concat([u32(1), Buffer.from('mdat'), u64(end - start.size)]), 0, 16, start.size)
+    await addIndex(file, start.size, end, format, index)
     return true
   } finally {
     await file.close()
   }
+}
+
+/** Adds the index behind the fragments, which lie between `start` and `end`, and makes them one media box. */
+async function addIndex(file: FileHandle, start: number, end: number, format: MediaFormat, index: Index): Promise<void> {
+  const movieBytes = movie(format, index)
+  await file.truncate(end)
+  try {
+    for (let done = 0; done < movieBytes.length;) {
+      done += (await file.write(movieBytes, done, movieBytes.length - done, end + done)).bytesWritten
+    }
+    // The index must be on the disk before the fragments are hidden behind it.
+    await putOnDisk(file)
+  } catch (error) {
+    // A full disk. The fragments play without the index, but not with a part of it behind them.
+    await file.truncate(end)
+    throw error
+  }
+  await file.write(Buffer.concat([u32(1), Buffer.from('mdat'), u64(end - start)]), 0, 16, start)
 }
 
 function numbersIn(content: Buffer): () => number {
@@ -307,7 +322,7 @@ function movie({ size, ticksPerSecond, description }: MediaFormat, index: Index 
           size ? fullBox('vmhd', 0, 1, u16(0, 0, 0, 0)) : fullBox('smhd', 0, 0, u16(0, 0)),
           box('dinf', fullBox('dref', 0, 0, u32(1), fullBox('url ', 0, 1))),
           box('stbl', box('stsd', description), ...samples)))),
-    ...(index ? [] : [box('mvex', fullBox('trex', 0, 0, u32(1, 1, 0, 0, 0)))]))
+    ...(index ? [] : [box('mvex', box('trex', nothingUsual))]))
 }
 
 const counted = (entries: Buffer[]) => Buffer.concat([u32(entries.length), ...entries])
