@@ -229,18 +229,22 @@ describe('windows', () => {
     expect(asked.map(({ x }) => x)).toEqual([600, 1000, 600, 200, 600])
   })
 
-  test('are seen again when something takes the engine\'s window away inside the one that holds it', async () => {
+  test.each([
+    ['hides the engine\'s window inside the one that holds it', (x: XDisplay, inner: number) => x.do('UnmapWindow', inner)],
+    ['takes it out of there, as a window manager does that is late', (x: XDisplay, inner: number) => x.do('ReparentWindow', inner, x.root, 900, 500)],
+  ])('are seen again when something %s', async (_, take) => {
     const window = await test1.open({ frame: false, transparent: true, bounds: { x: 300, y: 300, width: 400, height: 100 } })
     window.setOutline([{ x: 0, y: 0, width: 400, height: 100, radius: 50 }])
     window.show()
     await waitFor('the page', async () => await screen.colourAt(500, 350) === '#204060')
     const somebody = await XDisplay.open(screen.display)
     try {
-      const { children: [inner] } = await somebody.ask<{ children: number[] }>('QueryTree', window.systemId)
-      somebody.do('UnmapWindow', inner)
+      const held = async () => (await somebody.ask<{ children: number[] }>('QueryTree', window.systemId)).children
+      const [inner] = await held()
+      take(somebody, inner)
       // From here on the server has taken it away.
       await somebody.settled()
-      await waitFor('the engine\'s window to come back', async () => (await screen.describeWindow(inner)).visible)
+      await waitFor('the engine\'s window to come back', async () => (await held()).includes(inner) && (await screen.describeWindow(inner)).visible)
       await waitFor('the page in it', async () => await screen.colourAt(500, 350) === '#204060')
     } finally {
       somebody.close()

@@ -1,4 +1,4 @@
-import type { Rectangle, Size } from '../desktop'
+import type { Point, Rectangle, Size } from '../desktop'
 import { eventsOf, type XDisplay, type XEvent } from './x-display'
 
 const inputOutput = 1
@@ -8,10 +8,15 @@ const inputOutput = 1
  * its own. It may be only as large as what is seen: the engine's keeps its size, so that nothing in its page jumps.
  */
 export class HoldingWindow {
+  /** Where the engine's window lies in this one. */
+  private inside: Point = { x: 0, y: 0 }
+
   private constructor(private readonly x: XDisplay, readonly id: number, private readonly content: number, colours: number) {
     const release = x.watch(content, eventsOf.window, (event) => {
       // On a busy machine the engine's window is taken away once more after it has got here, and the holder stays black.
       if (event.name === 'UnmapNotify') x.do('MapWindow', content)
+      // A window manager that had begun to frame it puts it back on the screen when it lets go of it.
+      if (event.name === 'ReparentNotify' && event.parent !== id) x.do('ReparentWindow', content, id, this.inside.x, this.inside.y)
       // It goes with the one that it holds.
       if (event.name !== 'DestroyNotify') return
       release()
@@ -33,7 +38,8 @@ export class HoldingWindow {
   /** `seen` and `outline` lie in the held window. */
   fit(place: Rectangle, { width, height }: Size, seen: Rectangle, outline: Rectangle[] | null): void {
     this.x.do('ConfigureWindow', this.id, place)
-    this.x.do('ConfigureWindow', this.content, { x: -seen.x, y: -seen.y, width, height })
+    this.inside = { x: -seen.x, y: -seen.y }
+    this.x.do('ConfigureWindow', this.content, { ...this.inside, width, height })
     this.x.cut(this.id, outline && outline.map((row) => ({ ...row, x: row.x - seen.x, y: row.y - seen.y })), { alsoForClicks: true })
   }
 
