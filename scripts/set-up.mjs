@@ -14,7 +14,7 @@ import { projectDir } from './project.mjs'
 export async function setUp({ forTests = false, runs = true, builds = true, anew = false } = {}) {
   checkNodeVersion()
   const mustBuild = () => builds && (anew || !isBuilt())
-  if (!isTreeWhole() || mustBuild()) checkOwner()
+  if (!isTreeWhole() || mustBuild()) checkFolder()
   if (runs) await installPrograms(wantedPrograms({ forTests }))
   const stopWatching = endWithParent()
   try {
@@ -27,8 +27,10 @@ export async function setUp({ forTests = false, runs = true, builds = true, anew
   }
 }
 
-/** After a "sudo git clone", or a first start with sudo, npm and the build would fail with pages of their own. */
-function checkOwner() {
+/** Where npm and the build would fail with pages of their own: also after a "sudo git clone", or a first start with sudo. */
+function checkFolder() {
+  const [character] = /[#?]/.exec(projectDir) ?? []
+  if (character) throw new Error(`Tavrix cannot be built where a folder's name holds "${character}". Move it to another place: ${projectDir}`)
   for (const name of ['.', 'node_modules', 'dist', 'dist-host']) {
     const path = join(projectDir, name)
     const owner = statSync(path, { throwIfNoEntry: false })?.uid
