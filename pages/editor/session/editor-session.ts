@@ -35,6 +35,8 @@ export interface OpenedWork {
   isStored: boolean
   /** The user has changed something, now or in an earlier session. */
   isEdited?: boolean
+  /** Its recording's own camera, where the project was opened without it. */
+  readonly leftOutCamera?: string | null
 }
 
 /** One of the recording's own tracks, and the file that holds it. */

@@ -7,7 +7,7 @@ import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { isProjectFile, projectEditorState } from '../../model/project-file'
 import { defaultWebcamSettings, type WebcamSettings } from '../../model/bubble'
 import { defaultAutoCaptionSettings } from '../../model/captions'
-import type { ArrivingPart, ProjectOpenResult, RecordingSession } from '../../../bridge/records'
+import type { ArrivingPart, RecordingProjectResult, RecordingSession } from '../../../bridge/records'
 import { presentWallpaper } from '../../render/assets/asset-sources'
 import { loadEditorPreferences, loadStartingPreferences } from '../../shell/editor-preferences'
 import { resolveMediaUrl } from '../../shell/media-url'
@@ -48,6 +48,8 @@ const joinFootage = (webcam: WebcamSettings, footage: Footage): WebcamSettings =
 export function takeRecordingSession(session: EditorSession, recording: RecordingSession | null): void {
   const { work, document } = session.state
   if (!recording || !work || fileUrlToPath(recording.videoPath) !== work.sourcePath) return
+  // No news, and the user may have taken it out: other projects of the same recording show it.
+  if (document.webcam.sourcePath === null && recording.webcamPath && recording.webcamPath === work.leftOutCamera) return
   const ownCamera = `${work.sourcePath.replace(/\.\w+$/, '')}-webcam.`
   const join = ({ webcam }: { webcam: WebcamSettings }) => {
     const footage = footageOf(recording, webcam.timeOffsetMs)
@@ -107,19 +109,21 @@ export async function announceRecording(sourcePath: string, webcam: WebcamSettin
 /** Puts a project into the session; false when it is none. Asks the host to make its recording the current one. */
 export async function applyProjectFile(
   session: EditorSession,
-  { project, path: projectPath = null, revision }: Pick<ProjectOpenResult, 'revision'> & { project?: unknown; path?: string | null },
+  { project, path: projectPath = null, revision, isWebcamRemoved }: Pick<RecordingProjectResult, 'revision' | 'isWebcamRemoved'> & { project?: unknown; path?: string | null },
   recording?: RecordingSession,
 ): Promise<boolean> {
   if (!isProjectFile(project)) return false
   const sourcePath = fileUrlToPath(project.videoPath)
   await fetchRecordingNotes(sourcePath)
   const stored = projectEditorState(project, (project.editor.wallpaper ? loadEditorPreferences() : await loadStartingPreferences()) as never)
-  const state = recording ? { ...stored, webcam: joinFootage(stored.webcam, footageOf(recording)) } : stored
+  const state = recording && !isWebcamRemoved ? { ...stored, webcam: joinFootage(stored.webcam, footageOf(recording)) } : stored
   const videoUrl = await resolveMediaUrl(sourcePath)
   if (!recording) await announceRecording(sourcePath, state.webcam, projectPath)
   const current = recording ?? (await pageObjects.appApi!.getCurrentRecordingSession().catch(() => null))?.session
   const arriving = await arrivingPartsOf(sourcePath)
-  session.open({ work: { sourcePath, projectPath, projectId: project.projectId ?? null, revision, isStored: true, isEdited: project.edited !== false }, videoUrl, state, arriving })
+  const leftOutCamera = state.webcam.sourcePath === null ? current?.webcamPath : null
+  const work = { sourcePath, projectPath, projectId: project.projectId ?? null, revision, isStored: true, isEdited: project.edited !== false, leftOutCamera }
+  session.open({ work, videoUrl, state, arriving })
   session.applySessionFlags(current)
   return true
 }
@@ -173,9 +177,8 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
   if (recording?.videoPath) {
     tellNotice(recording)
     const own = await host.loadRecordingProject(fileUrlToPath(recording.videoPath))
-    const ownSession = own.isWebcamRemoved ? { ...recording, webcamPath: null } : recording
     // Its edits have gone on in a project of their own, which says itself what belongs to it.
-    if (own.success && (await applyProjectFile(session, own, own.path ? undefined : ownSession))) return null
+    if (own.success && (await applyProjectFile(session, own, own.path ? undefined : recording))) return null
     if (own.error?.includes('ENAMETOOLONG')) return 'The name of this film is too long for the files that are kept beside it. Give it a shorter name and open it again.'
     if (own.error) return `The edits of this recording cannot be read just now, so nothing has been changed. Try again later. (${own.error})`
     if (own.keptBroken) warnUntilRead(`The edits of this recording are damaged, so it opens without them. They are kept in ${own.keptBroken}.`)

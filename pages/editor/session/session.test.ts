@@ -296,6 +296,17 @@ test('a camera that is stored late is shown, unless the user has hidden it or ch
   expect(webcamOf()).toMatchObject({ enabled: true, sourcePath: '/elsewhere/me.mp4', timeOffsetMs: 0 })
 })
 
+test('a camera that was taken out of a project stays out of it, though others of the same recording show it', async () => {
+  const { session, library, stop } = await openedWithSaver()
+  const recording = { videoPath: '/r/a.mp4', webcamPath: '/r/a-webcam.webm' }
+  vi.spyOn(host, 'getCurrentRecordingSession').mockResolvedValue({ success: true, session: recording } as never)
+  await library.open('a')
+  // The host tells it again whenever the recording becomes the current one, as before captions are made.
+  takeRecordingSession(session, recording)
+  expect(session.state.document.webcam).toMatchObject({ enabled: false, sourcePath: null })
+  stop()
+})
+
 test('the settings follow the selection: a press on what is selected already brings them back, and another project begins without', async () => {
   const { session, library, stop } = await openedWithSaver()
   const shown = () => session.state.activeSection
