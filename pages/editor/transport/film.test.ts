@@ -15,7 +15,7 @@ const card = { ...defaultIntroOutroSide, enabled: true, text: { brandName: 'Acme
 function openFilm({ intro = true, outro = true } = {}) {
   const session = new EditorSession({ keepsPreferences: false })
   const transport = new Transport(session)
-  const video = { paused: true, ended: false }
+  const video = { paused: true, ended: false, addEventListener() {} }
   const stopAt = (seconds: number) => {
     transport.report(seconds)
     video.paused = true
@@ -51,6 +51,7 @@ function openFilm({ intro = true, outro = true } = {}) {
     'stops by itself': () => stopAt(4),
     'intro goes': () => session.change({ introOutro: { ...introOutro, intro: defaultIntroOutroSide } }),
     'another opens': open,
+    'is held at 6': () => transport.drag(timelineMs(6000)),
     'play intro': () => transport.playCard('intro'),
     'play outro': () => transport.playCard('outro'),
   }
@@ -89,6 +90,9 @@ test.each<[string, [event: string, shown: string][]]>([
     ['5', 'recording 5'], ['play outro', 'outro 0 plays'], ['card ends', 'outro 1'], ['play intro', 'intro 0 plays'], ['card ends', 'recording 0 plays'],
   ]],
   ['stands still once another one is opened', [['toggle', 'intro 0 plays'], ['card ends', 'recording 0 plays'], ['another opens', 'recording 0']]],
+  ['goes on also when another one was opened under the hand that held its playhead', [
+    ['is held at 6', 'recording 6'], ['another opens', 'recording 6'], ['stops by itself', 'recording 4'],
+  ]],
   ['lets go of a card that is taken away', [['-1', 'intro 1'], ['intro goes', 'recording 0']]],
 ])('the film %s', (_, steps) => {
   const { act, shown } = openFilm()

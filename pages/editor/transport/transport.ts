@@ -73,6 +73,7 @@ export class Transport {
       if (state.openings !== before.openings) {
         // What played goes with its preview, which tells nobody.
         this.runs = false
+        this.dragged = this.shown = null
         this.store.setState({ card: null, isPlaying: false })
       } else if (card && this.cards[`${card.band}Ms`] === 0) this.store.setState({ card: null })
     })
