@@ -2,7 +2,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ProjectListEntry } from '../../../bridge/records'
 import { pageObjects } from '../../shell/page-objects'
 import { whenState } from '../../shell/when-state'
-import type { EditorSession } from './editor-session'
+import type { EditorSession, SessionState } from './editor-session'
 import { announceRecording, applyProjectFile, loadInitialEditorContent } from './open-content'
 import type { ProjectSaver } from './project-saver'
 
@@ -13,6 +13,9 @@ export interface ProjectLibraryState {
 
 /** Why a project did not open; nothing to say when the user has changed their mind. */
 export type OpeningOutcome = { opened: true; path: string } | { opened: false; message?: string }
+
+/** Two that come at once would end in whichever takes longer. */
+const isOpening = ({ loading, isSwitching }: SessionState) => loading || isSwitching
 
 const COULD_NOT_SAVE = 'The open project could not be saved, so it stays open.'
 
@@ -63,7 +66,7 @@ export class ProjectLibrary {
   async showChosen(): Promise<OpeningOutcome> {
     const { store } = this.session
     const host = pageObjects.appApi!
-    while (store.getState().isSwitching) await whenState(store, ({ isSwitching }) => !isSwitching)
+    while (isOpening(store.getState())) await whenState(store, (state) => !isOpening(state))
     const { work, loadError } = store.getState()
     store.setState({ isSwitching: true })
     try {

@@ -404,6 +404,19 @@ test('a recording that could not be saved stays, and is saved where the user say
   stop()
 })
 
+test('what is chosen while the window still loads is what it shows then, however slow its first content was', async () => {
+  let chosen = 'a'
+  Object.assign(host, {
+    loadCurrentProjectFile: async () => ({ success: true, path: chosen, project: structuredClone(host.files[chosen]) }),
+    getLocalMediaUrl: (url: string) => new Promise((resolve) => setTimeout(resolve, url === '/r/a.mp4' ? 100 : 0, { success: true, url })),
+  })
+  const session = new EditorSession()
+  const loading = loadInitialEditorContent(session, { automated: false, projectPath: null, videoPath: null, webcamPath: null })
+  chosen = 'b'
+  await Promise.all([loading, new ProjectLibrary(session, new ProjectSaver(session)).showChosen()])
+  expect(session.state.projectPath).toBe('b')
+})
+
 test('a film that could not be played, as its disk was out, is opened anew when it is chosen again', async () => {
   for (const name of ['requestAnimationFrame', 'cancelAnimationFrame']) vi.stubGlobal(name, () => 0)
   const { session, library, stop } = await openedWithSaver()
