@@ -165,14 +165,14 @@ export class XWindow {
 
   /** What the display shows in the moments before the engine's first picture; where that is see-through, what it has shown until then. */
   setBackground(color: string): void {
-    const look = /^#.{6}00$/.test(color) ? { backgroundPixmap: 0 } : { backgroundPixel: parseInt(color.slice(1, 7), 16) }
+    const look = /^#.{6}00$/.test(color) ? { backgroundPixmap: 0 } : { backgroundPixel: opaque(color) }
     this.x.do('ChangeWindowAttributes', this.content, look)
   }
 
   /** Lies over what the engine shows; clicks pass through. Answers how to take it away. */
   cover(color: string): Release {
     const cover: number = this.x.client.AllocID()
-    this.x.do('CreateWindow', cover, this.content, 0, 0, LARGEST_SIZE, LARGEST_SIZE, 0, 0, 0, 0, { backgroundPixel: parseInt(color.slice(1, 7), 16) })
+    this.x.do('CreateWindow', cover, this.content, 0, 0, LARGEST_SIZE, LARGEST_SIZE, 0, 0, 0, 0, { backgroundPixel: opaque(color) })
     this.x.do('MapWindow', cover)
     return () => this.x.do('DestroyWindow', cover)
   }
@@ -497,6 +497,9 @@ const stateNames: AtomName[] = [
   '_NET_WM_STATE_ABOVE', '_NET_WM_STATE_FULLSCREEN', '_NET_WM_STATE_HIDDEN', '_NET_WM_STATE_MAXIMIZED_HORZ',
   '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MODAL', '_NET_WM_STATE_SKIP_PAGER', '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_STICKY',
 ]
+
+/** Under a compositor the engine's windows have a fourth byte, without which the desktop shines through. */
+const opaque = (color: string) => parseInt(`ff${color.slice(1, 7)}`, 16)
 
 function around(rectangles: Rectangle[]): Rectangle {
   if (rectangles.length === 0) return { x: 0, y: 0, width: 0, height: 0 }
