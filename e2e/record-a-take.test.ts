@@ -381,6 +381,25 @@ test('a take that its closed window has ended opens in the editor, which says wh
   expect(await application.findPage('source-selector')).toBeFalsy()
 })
 
+test('a window that has the number of the chosen one, which has closed, is not filmed in its place', async () => {
+  const options = { x: 700, y: 40, width: 320, height: 200, clock: false }
+  const chosen = await ClockWindow.open(screen, { title: 'Chosen', ...options })
+  const bar = await openBar()
+  await chooseSource(application, bar, 'Chosen')
+  chosen.close()
+  // The numbers of a program that has ended go to one of the next.
+  const others: ClockWindow[] = []
+  try {
+    while (others.at(-1)?.id !== chosen.id) others.push(await ClockWindow.open(screen, { title: 'Private', ...options }))
+    await application.click(bar, '[aria-label^="Countdown delay"]')
+    await application.click(bar, 'text=No delay')
+    await application.click(bar, recordButton)
+    await bar.waitForSelector('text=Please choose the window again.')
+  } finally {
+    for (const other of others) other.close()
+  }
+})
+
 test('without its capture program the page films the screen itself', async () => {
   const root = mkdtempSync(join(tmpdir(), 'tavrix-plain-'))
   cpSync(join(BUILD_ROOT, 'dist-host'), join(root, 'dist-host'), { recursive: true })

@@ -5,13 +5,21 @@ import { appendDebugLog } from '../debug-log'
 import { getScreen } from '../running-desktop'
 import { broadcast, getSourceSelectorWindow } from '../windows/window-registry'
 import { getSources, screenSourceId } from './capture-sources'
-import { keepSelectedSource, selectedSource } from './captured-source'
+import { keepSelectedSource, selectedSource, windowNumber } from './captured-source'
 import { showSourceHighlight } from './source-highlight'
 import { stopWindowTracking } from './window-bounds'
+import { whenWindowCloses } from './x11/x11-windows'
 
 function select(source: CaptureSource): void {
   keepSelectedSource(source)
   broadcast(appApiOperations.onSelectedSourceChanged, source)
+  const window = process.platform === 'linux' && windowNumber(source)
+  if (window) void whenWindowCloses(window).then(() => forget(source), () => {})
+}
+
+/** The next program that starts gets the numbers of the one that has ended, and its window would be filmed. */
+function forget(source: CaptureSource): void {
+  if (selectedSource() === source) keepSelectedSource({ ...source, id: 'window:closed' })
 }
 
 /** The picked source; when a recording is started from afar and none is picked, the primary screen. */

@@ -1,7 +1,8 @@
 // The windows that a user sees as windows.
 
-import type { XDisplay } from '../../../desktop/x11/x-display'
+import { eventsOf, type XDisplay } from '../../../desktop/x11/x-display'
 import { pngDataUrl } from '../../../desktop/x11/system/png'
+import { hostDisplay } from './host-display'
 
 export interface X11Window {
   id: number
@@ -40,6 +41,17 @@ async function readTitle(display: XDisplay, window: number): Promise<string | nu
 export async function findWindowByTitle(display: XDisplay, title: string): Promise<number | null> {
   if (!title) return null
   return (await listX11Windows(display)).find((window) => window.title === title)?.id ?? null
+}
+
+export async function whenWindowCloses(window: number): Promise<void> {
+  const display = await hostDisplay()
+  await new Promise<void>((resolve) => {
+    const release = display.watch(window, eventsOf.window, ({ name }) => {
+      if (name !== 'DestroyNotify') return
+      release()
+      resolve()
+    })
+  })
 }
 
 /** The smallest icon that is large enough, else the largest. */
