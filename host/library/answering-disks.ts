@@ -18,8 +18,10 @@ const answers = new Map<string, Promise<boolean>>()
 /** Whether a folder's disk says anything, be it that there is no such folder. */
 export async function isAnswering(folder: string): Promise<boolean> {
   if (isPathInside(folder, USER_DATA_DIR) || !hasShares()) return true
-  const known = [...answers].find(([asked]) => isPathInside(folder, asked))
-  if (known) return known[1]
+  for (const [asked, answer] of answers) {
+    // Below a folder that answers there may be another disk.
+    if (isPathInside(folder, asked) && (asked === folder || !(await answer))) return answer
+  }
   // What `stat` asks for may be known here although nobody answers any more.
   const asking = runProgram('ls', ['-f', folder]).then(() => true, () => true)
   const answer = Promise.race([asking, new Promise<boolean>((resolve) => setTimeout(resolve, ANSWER_LIMIT_MS, false))])

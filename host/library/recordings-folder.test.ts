@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { mountSilentShare } from '../../testing/small-disk'
+import { isAnswering } from './answering-disks'
 import { deleteProject, listProjectFiles, loadRecordingProject, openProjectFileAtPath } from './project-library'
 import { pruneRecordings } from './prune-recordings'
 import { addRecentProject } from './recent-projects'
@@ -97,8 +98,10 @@ test('a recordings folder that has moved takes everything along: projects, camer
 
 test('a share whose server has gone keeps nobody from what lies elsewhere', async ({ skip }) => {
   const here = await put(join(userDataDir, 'recordings', `${take(9)}.mp4`))
-  const share = await mkdtemp(join(tmpdir(), 'share-'))
-  onTestFinished(() => rm(share, { recursive: true }))
+  const near = await mkdtemp(join(tmpdir(), 'videos-'))
+  onTestFinished(() => rm(near, { recursive: true }))
+  const share = join(near, 'share')
+  await mkdir(share)
   await setRecordingsDir(share)
   await addRecentProject(await put(join(share, 'Projects', 'Film.tavrix'), '{}'))
   if (!mountSilentShare(share)) return skip()
@@ -107,6 +110,8 @@ test('a share whose server has gone keeps nobody from what lies elsewhere', asyn
   onTestFinished(() => void vi.unstubAllGlobals())
   // There are four threads for all files.
   for (let time = 0; time < 5; time++) {
+    // The folder that the share lies in says nothing of it.
+    expect(await isAnswering(near)).toBe(true)
     const [recordings, projects] = await Promise.all([listRecordings(), listProjectFiles()])
     expect(recordings).toMatchObject({ recordingsDir: share, isUnreachable: true })
     expect(recordings.entries.map(({ path }) => path)).toContain(here)

@@ -2,9 +2,9 @@
 
 import { open, type FileHandle } from 'node:fs/promises'
 
-/** Some file systems have no such request: no reason to lose what is written there. */
+/** Some file systems have no such request, or refuse it to readers: no reason to lose what is written there. */
 const sync = (file: FileHandle) => file.sync().catch((error: NodeJS.ErrnoException) => {
-  if (!['EINVAL', 'ENOSYS', 'ENOTSUP'].includes(error.code ?? '')) throw error
+  if (!['EACCES', 'EINVAL', 'ENOSYS', 'ENOTSUP'].includes(error.code ?? '')) throw error
 })
 
 /** The signal ends the wait at once. */
