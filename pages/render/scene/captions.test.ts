@@ -35,6 +35,8 @@ test('words that were cut out are not shown over the footage behind the cut', ()
   const cues = [cue('a', 1000, 2000, 'one two', [['one', 1000, 1300], ['two', 1600, 2000]]), cue('b', 5000, 6000, 'three', [['three', 5000, 6000]]), cue('c', 7000, 7900, 'four'), cue('d', 9500, 9900, 'five')]
   const removed = [[1500, 2100], [4900, 8000]].map(([startMs, endMs], index) => ({ id: `trim-${index}`, startMs: startMs as SourceMs, endMs: endMs as SourceMs }))
   expect([3000, 9000, 9600].map((timeMs) => lines(layout([...keptCaptions(cues, removed)], timeMs)))).toEqual([['one'], ['one'], ['five']])
+  const pause = [{ id: 'trim-1', startMs: 1400 as SourceMs, endMs: 1700 as SourceMs }]
+  expect(keptCaptions([cue('a', 1000, 2000, 'a sentence')], pause)).toHaveLength(1)
 })
 
 test.each([

@@ -7,7 +7,7 @@ import {
 } from './caption-layout'
 import type { CaptionContent, StillLayer } from './layers'
 import type { Size } from './layout'
-import { spanIndex } from './span-index'
+import { keptSpans } from './played-steps'
 import { wordsFromLeft } from './writing-direction'
 
 /** Lines are broken for a wide frame of this width, so that they break alike on every canvas. */
@@ -25,7 +25,9 @@ const lastKept = new WeakMap<readonly CaptionCue[], { for: readonly TrimRegion[]
 export function keptCaptions(cues: readonly CaptionCue[], trimRegions: readonly TrimRegion[]): readonly CaptionCue[] {
   let known = lastKept.get(cues)
   if (known?.for !== trimRegions) {
-    const isKept = ({ startMs, endMs }: Span<number>) => spanIndex(trimRegions).at((startMs + endMs) / 2) === null
+    // Where half of it is heard.
+    const isKept = ({ startMs, endMs }: Span<number>) =>
+      keptSpans(trimRegions, startMs, endMs).reduce((sum, kept) => sum + kept.endMs - kept.startMs, 0) * 2 >= endMs - startMs
     known = { for: trimRegions, cues: cues.flatMap((cue) => {
       if (!cue.words) return isKept(cue) ? cue : []
       const words = cue.words.filter(isKept)

@@ -17,13 +17,12 @@ export interface SceneSources {
 
 /** An editor's state as painters take it: with its regions on the recording's clock. */
 export function sceneProjectOf(state: EditorState, sources: SceneSources): SceneProject {
-  const played = playedTimeline(state.clipRegions, Infinity)
   return {
     ...state,
-    played,
+    played: playedTimeline(state.clipRegions, Infinity),
     zoomRegions: regionsToSource(state.zoomRegions, state.clipRegions),
     annotationRegions: regionsToSource(state.annotationRegions, state.clipRegions),
-    autoCaptions: keptCaptions(state.autoCaptions, played.trimRegions),
+    autoCaptions: keptCaptions(state.autoCaptions, state.trimRegions),
     clipLooks: createClipLookResolver(state.clipRegions, state.clipTransitions),
     cursorTelemetry: sources.cursorTelemetry,
     avatar: sources.avatar ?? null,
