@@ -363,6 +363,11 @@ test("the system's sound lies beside the video, as long as it and without its pa
     for (const part of [{ seconds: 0.5 }, {}, { fromSec: audio - 0.5 }]) {
       expect(await loudness(systemAudioOutputPath, part), JSON.stringify(part)).toBeGreaterThan(-30)
     }
+    // As when another program takes the output for itself.
+    const silenced = await startCapture({ systemAudioOutputPath: join(folder, 'silenced.system.m4a') }, sound.environment)
+    await sound.tell('suspend-sink', 'second', '1')
+    silenced.say('stop')
+    expect(await silenced.ended).toBe(0)
   } finally {
     await sound.stop()
   }

@@ -10,6 +10,8 @@ import { BYTES_PER_SAMPLE, SAMPLE_RATE, SoundLine } from './sound-line'
 const CHUNK_MS = 20
 /** An output that was unplugged leaves another one; a sound server that has ended may come back. */
 const RECONNECT_MS = 250
+/** What has been heard is here by then. */
+const LAST_SOUND_MS = 1000
 /** A shorter silence is hardly heard. */
 const NOTICED_MS = 1000
 
@@ -63,9 +65,13 @@ export class SystemSound {
     this.ending = true
     this.output.close()
     if (this.reconnecting) clearTimeout(this.reconnecting)
-    if (this.newest !== this.listener) this.newest.ffmpeg.kill()
-    this.listener?.ffmpeg.kill('SIGINT')
-    await this.listener?.ended
+    if (this.newest !== this.listener) this.newest.ffmpeg.kill('SIGKILL')
+    const { listener } = this
+    listener?.ffmpeg.kill('SIGINT')
+    // FFmpeg hears of it with the next sound, and an output that another program has taken gives none.
+    const impatient = setTimeout(() => listener?.ffmpeg.kill('SIGKILL'), LAST_SOUND_MS)
+    await listener?.ended
+    clearTimeout(impatient)
     if (!this.wasHeard) return
     this.tellLoss()
     this.line.finish(lengthMs)
@@ -74,7 +80,7 @@ export class SystemSound {
 
   private connectAgain(): void {
     if (this.reconnecting) clearTimeout(this.reconnecting)
-    if (this.newest !== this.listener) this.newest.ffmpeg.kill()
+    if (this.newest !== this.listener) this.newest.ffmpeg.kill('SIGKILL')
     this.newest = this.connect()
   }
 
@@ -109,7 +115,7 @@ export class SystemSound {
   }
 
   private takeOver(next: Listener): void {
-    this.listener?.ffmpeg.kill()
+    this.listener?.ffmpeg.kill('SIGKILL')
     this.listener = next
     this.line.flush()
     this.tellLoss()
