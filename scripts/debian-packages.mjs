@@ -103,7 +103,9 @@ export async function installPrograms(wanted) {
     harmless = sortOut(missing).harmless
     const install = ['install', '--no-install-recommends', '--no-remove', ...harmless.map((row) => row.package)]
     console.log(describeLoad((await runAptGet(asRoot, [...install, '--assume-no'])).stdout))
-    const installNow = () => runAptGet(asRoot, [...install, '--yes', '-o', 'APT::Keep-Downloaded-Packages=false'])
+    // Without a network, a newer apt tries each file again and again, for minutes.
+    const patience = update.stderr.includes('Failed to fetch') ? ['-o', 'Acquire::Retries=1'] : []
+    const installNow = () => runAptGet(asRoot, [...install, '--yes', ...patience, '-o', 'APT::Keep-Downloaded-Packages=false'])
     let run = await installNow()
     // Somebody closed the terminal of an earlier installation.
     if (run.stderr.includes('dpkg --configure -a')) {
@@ -165,7 +167,8 @@ function isChromiumSnapOnly(atLeast) {
 const listOf = (rows) => rows.map((row) => `  ${nameOf(row)} (${row.use})`).join('\n')
 const nameOf = (row) => row.atLeast ? `${row.package} ${row.atLeast} or newer` : row.package
 
-const sudo = () => process.getuid?.() !== 0 && findProgram('sudo') ? 'sudo ' : ''
+/** What to write before a command for root: nothing where there is no sudo. */
+export const sudo = () => process.getuid?.() !== 0 && findProgram('sudo') ? 'sudo ' : ''
 
 function howToInstall(rows) {
   const line = `${sudo()}apt-get update; ${sudo()}apt-get install --no-install-recommends ${rows.map((row) => row.package).join(' ')}`

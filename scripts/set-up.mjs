@@ -1,8 +1,9 @@
 import { accessSync, constants, statSync } from 'node:fs'
+import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { build, isBuilt } from './build.mjs'
-import { installPrograms, wantedPrograms } from './debian-packages.mjs'
+import { installPrograms, sudo, wantedPrograms } from './debian-packages.mjs'
 import { installNodePackages, isTreeWhole } from './node-packages.mjs'
 import { checkNodeVersion } from './node-version.mjs'
 import { projectDir } from './project.mjs'
@@ -38,7 +39,9 @@ function checkFolder() {
     try {
       accessSync(path, constants.W_OK)
     } catch {
-      throw new Error(`This folder belongs to ${owner === 0 ? 'root' : 'somebody else'}: sudo chown -R $USER ${process.env.INIT_CWD === projectDir ? '.' : `'${projectDir}'`}`)
+      const here = `'${projectDir}'`
+      const chown = sudo() ? `sudo chown -R $USER ${process.env.INIT_CWD === projectDir ? '.' : here}` : `as root, chown -R ${userInfo().username} ${here}`
+      throw new Error(`This folder belongs to ${owner === 0 ? 'root' : 'somebody else'}: ${chown}`)
     }
   }
 }
