@@ -148,15 +148,16 @@ export class TestApplication {
     return (await this.openPages()).find((page) => page.url().includes(`windowType=${kind}`)) ?? null
   }
 
-  /** The page of a window that is open or will soon be. */
+  /** The page of a window that is open or will soon be. Looked for anew each time: the one before it may still be closing. */
   async page(kind: PageKind): Promise<Page> {
-    const page = await waitFor(`the ${kind} window`, () => this.findPage(kind))
-    await page.waitForLoadState('domcontentloaded')
-    // While an extension starts, the host is out of everybody's reach, a test's too.
-    if (kind === 'editor' && !this.hasPagesOfTheTest) {
-      await waitFor('the extensions', () => page.evaluate(() => performance.getEntriesByName('extensions-started').length > 0))
-    }
-    return page
+    return waitFor(`the ${kind} window`, async () => {
+      const page = await this.findPage(kind)
+      await page?.waitForLoadState('domcontentloaded')
+      // While an extension starts, the host is out of everybody's reach, a test's too.
+      const waitsForExtensions = kind === 'editor' && !this.hasPagesOfTheTest
+      const isReady = !waitsForExtensions || await page?.evaluate(() => performance.getEntriesByName('extensions-started').length > 0)
+      return isReady && page
+    })
   }
 
   /** The recording bar, once it stands on the screen: its page is ready before. */
