@@ -177,7 +177,7 @@ export const appApiOperations = {
   openAudioFilePicker: request<[], SuccessResult<{ path?: string }>>('open-audio-file-picker'),
   openWhisperExecutablePicker: request<[], SuccessResult<{ path?: string }>>('open-whisper-executable-picker'),
   openWhisperModelPicker: request<[], SuccessResult<{ path?: string }>>('open-whisper-model-picker'),
-  getWhisperSmallModelStatus: request<[], SuccessResult<{ exists: boolean; path: string | null }>>('get-whisper-small-model-status'),
+  getWhisperSmallModelStatus: request<[], SuccessResult<{ exists: boolean; path: string | null; isLoading?: boolean }>>('get-whisper-small-model-status'),
   downloadWhisperSmallModel: request<[], SuccessResult<{ path?: string; alreadyDownloaded?: boolean }>>('download-whisper-small-model'),
   deleteWhisperSmallModel: request<[], SuccessResult>('delete-whisper-small-model'),
   onWhisperSmallModelDownloadProgress: event<WhisperModelProgress>('whisper-small-model-download-progress'),

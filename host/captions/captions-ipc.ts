@@ -12,7 +12,7 @@ import { onQuit } from '../quit'
 import { plainFailure } from '../storage/plain-failure'
 import { generateCaptionCues } from './auto-captions'
 import { pickedProgram } from './whisper-runtime'
-import { downloadSmallModel, hasSmallModel, WHISPER_SMALL_MODEL_PATH as modelPath } from './whisper-model'
+import { downloadSmallModel, hasSmallModel, isSmallModelLoading, WHISPER_SMALL_MODEL_PATH as modelPath } from './whisper-model'
 
 export function registerCaptionsIpc(): void {
   registerModel()
@@ -25,7 +25,7 @@ function registerModel(): void {
 
   handle(operations.getWhisperSmallModelStatus, async () => {
     const exists = await hasSmallModel()
-    return { success: true, exists, path: exists ? modelPath : null }
+    return { success: true, exists, path: exists ? modelPath : null, isLoading: isSmallModelLoading() }
   })
 
   handle(operations.downloadWhisperSmallModel, async (page) => {

@@ -29,6 +29,7 @@ const MOST_REDIRECTS = 5
 export const hasSmallModel = () => isFile(WHISPER_SMALL_MODEL_PATH)
 
 let download: Promise<void> | null = null
+export const isSmallModelLoading = () => download !== null
 const watchers = new Set<(percent: number) => void>()
 
 /** One download at a time: whoever asks meanwhile, as an editor that was opened since, waits for the same one and hears how far it is. */

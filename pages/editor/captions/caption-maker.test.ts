@@ -32,3 +32,16 @@ test('captions go to the recording that says them, if it is still open when they
   session.undo()
   expect([shown(), session.state.document.autoCaptionSettings.enabled]).toEqual([['Hello'], true])
 })
+
+test('a model that a closed window had asked for is waited for, and used', async () => {
+  const following = () => () => {}
+  const appApi = {
+    getAppSetting: () => null, setAppSetting: () => true, onWhisperSmallModelDownloadProgress: following, onAutoCaptionsProgress: following,
+    getWhisperSmallModelStatus: async () => ({ success: true, exists: false, path: null, isLoading: true }),
+    downloadWhisperSmallModel: async () => ({ success: true, path: '/small.bin' }),
+  }
+  vi.stubGlobal('window', { appApi, addEventListener() {} })
+  const captions = new CaptionMaker(new EditorSession())
+  captions.start()
+  await vi.waitFor(() => expect(captions.store.getState().modelPath).toBe('/small.bin'))
+})

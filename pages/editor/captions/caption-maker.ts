@@ -46,7 +46,9 @@ export class CaptionMaker {
       host?.onWhisperSmallModelDownloadProgress((progress) => this.takeDownload(progress)),
       host?.onAutoCaptionsProgress((heardPercent) => this.store.setState({ heardPercent })),
     ]
-    void host?.getWhisperSmallModelStatus().then(({ success, exists, path }) => {
+    void host?.getWhisperSmallModelStatus().then(({ success, exists, path, isLoading }) => {
+      // A window that has closed since has asked for it.
+      if (isLoading && !this.state.modelPath) return this.downloadModel()
       if (success) this.takeDownload(exists ? { status: 'downloaded', progress: 100, path } : { status: 'idle', progress: 0, path: null })
     }).catch(() => {})
     return () => stops.forEach((stop) => stop?.())
