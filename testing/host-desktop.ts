@@ -18,6 +18,8 @@ export interface HostDesktop {
   pressed: string | null
   /** Whether the programs that ask at the host's ports are this user's. */
   isAskedByUser: boolean
+  /** Whether the page that asks has closed before its answer. */
+  isPageGone: boolean
   /** Asks as a page does. */
   ask<Answer>(channel: string, ...args: unknown[]): Promise<Answer>
 }
@@ -25,11 +27,11 @@ export interface HostDesktop {
 export function useHostDesktop(userDataDir: string): HostDesktop {
   const handlers = new Map<string, (page: DesktopWindow, ...args: unknown[]) => unknown>()
   const host: HostDesktop = {
-    boxes: [], notices: [], openedUrls: [], sent: [], pressed: null, isAskedByUser: true,
+    boxes: [], notices: [], openedUrls: [], sent: [], pressed: null, isAskedByUser: true, isPageGone: false,
     ask: async <Answer>(channel: string, ...args: unknown[]) => await handlers.get(channel)!(window, ...args) as Answer,
   }
   const window = {
-    isGone: () => false, isMinimized: () => false, isVisible: () => true, raise() {}, focus() {},
+    isGone: () => host.isPageGone, isMinimized: () => false, isVisible: () => true, raise() {}, focus() {},
     send: (channel: string, value: unknown) => void host.sent.push([channel, value]),
   } as unknown as DesktopWindow
   const secrets = new SecretText({ has: async () => false } as unknown as SessionBus, 'Tavrix', userDataDir)

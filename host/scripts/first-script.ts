@@ -29,6 +29,11 @@ export async function offerReadyScript(): Promise<void> {
   if (readyScript.sessionId === sessionId) readyScript = null
 }
 
+export async function keepReadyScript(script: ReadyScript): Promise<void> {
+  readyScript = script
+  await offerReadyScript()
+}
+
 export async function writeFirstScript(session: CaptureSession): Promise<void> {
   const { id, events, meta, filmMs } = session
   const part = { events, finalDurationMs: filmMs, title: titleFromEvents(events) }
@@ -55,6 +60,5 @@ export async function writeFirstScript(session: CaptureSession): Promise<void> {
   const hasWords = (await readScriptParts()).some(({ sessionId, script: words }) => sessionId === id && words)
   if (!hasWords) await saveScriptPart(id, { ...part, script })
   broadcastToExtensions({ type: 'script:ready', sessionId: id, script })
-  readyScript = { sessionId: id, script }
-  await offerReadyScript()
+  await keepReadyScript({ sessionId: id, script })
 }

@@ -6,6 +6,7 @@ import type {
   CreatedIssue, IssueRequest, NoteFrame, NoteQuestions, RefinedScript, RefineRequest, ScriptParts, ScriptRequest, WrittenScript,
 } from '../../bridge/script-records'
 import type { ServiceAnswer } from '../../bridge/service-records'
+import type { DesktopWindow } from '../../desktop/desktop'
 import { handle } from '../bridge'
 import { appendDebugLog } from '../debug-log'
 import { onBarLeft } from '../windows/hud-window'
@@ -17,7 +18,7 @@ import {
 import { checkServiceAuthExpiry } from '../service/sign-in'
 import { getActiveCaptureSession, useFinalizedSessions } from '../steps/capture-session'
 import { refreshAiAccess } from './ai-access'
-import { offerReadyScript, writeFirstScript } from './first-script'
+import { keepReadyScript, offerReadyScript, writeFirstScript } from './first-script'
 import { buildIssueContext } from './issue-context'
 import { getOpenSteps } from './open-steps'
 import {
@@ -35,7 +36,7 @@ export function registerScriptsIpc(): void {
     return access.ok ? { ok: true as const, as: access.as, repoId: access.repoId } : access
   })
   handle(operations.noteQuestions, (_page, frames) => checkingOwner(askNoteQuestions(frames ?? [])))
-  handle(operations.generateScript, (_page, request) => checkingOwner(generateScript(request)))
+  handle(operations.generateScript, (page, request) => checkingOwner(generateScript(page, request)))
   handle(operations.refineScript, (_page, request) => checkingOwner(refineScript(request)))
   handle(operations.createIssue, (_page, issue) => checkingOwner(createIssue(issue)))
   handle(operations.getIssueContext, buildIssueContext)
@@ -83,7 +84,7 @@ async function askNoteQuestions(frames: NoteFrame[]): Promise<ServiceAnswer<Note
   return { ok: true, ...asked }
 }
 
-async function generateScript({ partsMode, ...request }: ScriptRequest): Promise<ServiceAnswer<WrittenScript>> {
+async function generateScript(page: DesktopWindow, { partsMode, ...request }: ScriptRequest): Promise<ServiceAnswer<WrittenScript>> {
   const access = await refreshAiAccess()
   if (!access.ok) return access
   if (!access.repoId) return failed('Select a repo first — the script is written from its QUENBY.md.')
@@ -106,6 +107,8 @@ async function generateScript({ partsMode, ...request }: ScriptRequest): Promise
   }
   log(`generate-script: got ${written.script.length} chars from ${written.model ?? 'unknown model'}`)
   if (sessionId) await saveScriptPart(sessionId, { script: written.script, events, finalDurationMs: session?.meta?.finalDurationMs })
+  // Whoever has left the editor meanwhile finds it there again.
+  if (sessionId && page.isGone()) await keepReadyScript({ sessionId, script: written.script })
   if (mode && await isNextPart(partId, session)) await endSeries()
   return { ok: true, ...written }
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CapturedEvent } from '../../bridge/records'
 import { scriptWishKey, type ScriptParts } from '../../bridge/script-records'
+import type { DesktopWindow } from '../../desktop/desktop'
 import { startCompanionService, type CompanionService } from '../../testing/companion-service/service'
 import type { HostDesktop } from '../../testing/host-desktop'
 import { titleFromEvents, titleFromScript } from './script-parts'
@@ -204,6 +205,26 @@ test('the script that comes by itself is asked for like any other, and not witho
   await eventually(() => expect(service.to(write)).toHaveLength(1))
   expect(service.to(upload)).toHaveLength(1)
   expect(service.to(write)[0]!.body).toEqual({ timed: true, lang: 'en', style: 'tour', gender: 'male', repoId: 'repo-shop', durationSec: expect.any(Number) })
+})
+
+test('a script that was asked for waits when the editor was left before it came', async () => {
+  await beOwner('repo-shop')
+  const sessionId = await record()
+  const { offerReadyScript } = await import('./first-script')
+  const { keepWindow } = await import('../windows/window-registry')
+  const editor = { on() {}, isGone: () => false, send: vi.fn() }
+  keepWindow('editor', editor as unknown as DesktopWindow)
+  // The one that comes by itself.
+  await eventually(async () => {
+    await offerReadyScript()
+    expect(editor.send).toHaveBeenCalledOnce()
+  })
+  editor.send.mockClear()
+  await desktop.ask('corvane:generate-script', {})
+  expect(editor.send).not.toHaveBeenCalled()
+  desktop.isPageGone = true
+  await desktop.ask('corvane:generate-script', {})
+  expect(editor.send).toHaveBeenCalledExactlyOnceWith('corvane:script-ready', { sessionId, script: expect.any(String) })
 })
 
 test('parts that cannot be read are none', async () => {
