@@ -75,6 +75,8 @@ test('without a key nothing is asked of the service, and the key may stand in a 
   mkdirSync(join(userDataDir, 'tts'))
   writeFileSync(join(userDataDir, 'tts', '.env'), `OTHER=1\nHEYGEN_API_KEY=\n HEYGEN_API_KEY = "${service.key}" \r\n`)
   expect(await host.ask('avatar:key-status')).toEqual({ hasKey: true })
+  // Read from the file before each request, it would let minutes pass in the tests below.
+  vi.stubEnv('HEYGEN_API_KEY', service.key)
 })
 
 test('the library is searched by any part of a name', async () => {

@@ -92,8 +92,9 @@ test('an older speech program gives sentences without words; a missing model and
   expect(cues).toEqual([{ id: 'caption-1', startMs: expect.any(Number), endMs: expect.any(Number), text: 'one two' }])
   await expect(caption(video, { whisperModelPath: at('gone.bin') })).rejects.toThrow(/model is not there any more/)
   const cancelling = new AbortController()
+  await writeFile(at('slow.bin'), 'slow')
   setTimeout(() => cancelling.abort(), 30)
-  await expect(caption(video, {}, cancelling.signal)).rejects.toThrow(/abort/i)
+  await expect(caption(video, { whisperModelPath: at('slow.bin') }, cancelling.signal)).rejects.toThrow(/abort/i)
 })
 
 test('a disk that is full is no recording without sound', async () => {

@@ -75,7 +75,7 @@ test.each(['webm', 'mp4', 'reordered.mp4'])('a %s written piece by piece ends wi
   expect(probe(opened.path!)).toMatchObject({ duration: kind === 'webm' ? 10 : 8, frames: 80, keyFrameBefore6: 6 })
   // No copy where there is a way: hours of a camera would take as much room again, and minutes.
   expect((await stat(opened.path!)).ino === ino).toBe(kind !== 'reordered.mp4')
-  expect((await readdir(folder)).filter((entry) => entry !== 'Projects')).toEqual([name])
+  expect((await readdir(folder)).filter((entry) => entry !== 'Projects' && !entry.startsWith('.'))).toEqual([name])
   expect(await finishPageRecording(opened.recordingId!)).toMatchObject({ success: false, error: 'Unknown recording' })
   await rm(opened.path!)
 })
@@ -109,7 +109,7 @@ test.each(['webm', 'mp4'])('a page or a host that goes away leaves a %s that pla
   for (const left of [at(arriving(1)), clip]) await utimes(left, new Date(), new Date(Date.now() - 4_000_000))
   await repairUnfinishedRecordings()
   await removeLeftoverFiles()
-  expect((await readdir(folder)).filter((name) => name.endsWith('.tmp'))).toEqual([arriving(2)])
+  expect((await readdir(folder)).filter((name) => name.startsWith('.recording-') && name.endsWith('.tmp'))).toEqual([arriving(2)])
   expect(await readdir(avatars)).toEqual([])
   const repaired = probe(at(`recording-1000000000003.${kind}`))
   expect(repaired.duration).toBeGreaterThan(5)

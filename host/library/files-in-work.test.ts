@@ -1,3 +1,4 @@
+import { eventually } from '../../testing/eventually'
 import { userDataDir } from '../../testing/own-user-data'
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
@@ -42,7 +43,7 @@ test('other machines see by the mark that a paused take is still recorded', asyn
     const text = readFileSync(mark, 'utf8')
     utimesSync(mark, 0, 0)
     vi.advanceTimersByTime(3_600_000)
-    await vi.waitFor(() => expect(statSync(mark).mtimeMs).toBeGreaterThan(Date.now() - 60_000))
+    await eventually(() => expect(statSync(mark).mtimeMs).toBeGreaterThan(Date.now() - 60_000))
     expect(readFileSync(mark, 'utf8')).toBe(text)
     filesInWork.delete(film)
     expect(vi.getTimerCount()).toBe(0)
