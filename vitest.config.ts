@@ -33,8 +33,9 @@ export default defineConfig({
           include: ['pages/**/*.browser.test.{ts,tsx}'],
           exclude: everywhere,
           testTimeout,
+          hookTimeout: testTimeout,
           // What a page is to show may take longer than a second.
-          expect: { poll: { timeout: 20_000 } },
+          expect: { poll: { timeout: 60_000 } },
           browser: {
             enabled: true,
             headless: true,

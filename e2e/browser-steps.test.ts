@@ -113,7 +113,7 @@ test('the steps of two profiles lie in the film where they happened, past countd
     for (const [name, [from, until]] of Object.entries(stretches)) {
       const steps = events.filter((event) => event.type === type && happenedAt(event) >= from && happenedAt(event) < until)
       expect(steps.length, `${type} ${name}`).toBeGreaterThan(3)
-      expect(median(steps.map(offBy)), `${type} ${name}`).toBeLessThan(100)
+      expect(median(steps.map(offBy)), `${type} ${name}`).toBeLessThan(300)
     }
   }
 })

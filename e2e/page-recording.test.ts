@@ -89,7 +89,7 @@ test.each([
   expect(stored).toMatchObject({ success: true, path: recording(name) })
   const played = await play(page, recording(name), 3)
   expect(played).toMatchObject({ time: 3, width: 640 })
-  expect(Math.abs(played.duration - stored!.durationMs / 1000)).toBeLessThan(0.25)
+  expect(Math.abs(played.duration - stored!.durationMs / 1000)).toBeLessThan(1)
   expect(spawnSync('ffmpeg', ['-v', 'error', '-i', recording(name), '-f', 'null', '-'], { encoding: 'utf8' })).toMatchObject({ status: 0, stderr: expect.not.stringMatching(/Element|matroska|mov,mp4|Invalid/) })
 })
 

@@ -61,6 +61,8 @@ test('a release finds the next one, loads it, starts it with its settings, and s
   let home = await application.page('home')
   await home.evaluate(() => window.appApi!.setAppSetting('tavrix.theme', 'dark'))
   await home.getByRole('button', { name: 'Update to 0.2.0' }).waitFor()
+  // "New Recording" leaves the header for it, and the other buttons move.
+  await home.getByText('No recordings yet').waitFor()
   await application.click(home, 'button:text-is("Update to 0.2.0")')
   expect(await application.waitForExit()).toBe(0)
 
@@ -78,6 +80,8 @@ test('a forged release is not installed, and the running one says so', async () 
   application = await TestApplication.start({ screen, program, userDataDir: join(root, 'data'), environment: { TAVRIX_UPDATE_FEED_URL: server.url } })
   const home = await application.page('home')
   await home.getByRole('button', { name: 'Update to 0.2.0' }).waitFor()
+  // "New Recording" leaves the header for it, and the other buttons move.
+  await home.getByText('No recordings yet').waitFor()
   await application.click(home, 'button:text-is("Update to 0.2.0")')
   const failed = home.getByRole('button', { name: 'Update failed' })
   await failed.waitFor()

@@ -145,7 +145,7 @@ export class TestApplication {
   }
 
   async findPage(kind: PageKind): Promise<Page | null> {
-    return (await this.openPages()).find((page) => page.url().includes(`windowType=${kind}`)) ?? null
+    return (await this.openPages()).findLast((page) => page.url().includes(`windowType=${kind}`)) ?? null
   }
 
   /** The page of a window that is open or will soon be. Looked for anew each time: the one before it may still be closing. */
@@ -162,13 +162,12 @@ export class TestApplication {
 
   /** The recording bar, once it stands on the screen: its page is ready before. */
   async shownBar(): Promise<Page> {
-    const bar = await this.page('hud-overlay')
-    await waitFor('the bar on the screen', async () => {
+    return waitFor('the bar on the screen', async () => {
+      const bar = await this.page('hud-overlay')
       // Under Wayland the window is only as wide as what is seen.
       const widths = await bar.evaluate(() => [window.outerWidth, Math.round(document.querySelector('[data-hud-piece]')!.getBoundingClientRect().width)])
-      return (await this.screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && widths.includes(width))
+      return (await this.screen.findWindows('^Tavrix$')).some(({ visible, width }) => visible && widths.includes(width)) && bar
     })
-    return bar
   }
 
   /** The next recording bar counts a minute: time enough to call it off, also on a busy machine. */
@@ -199,8 +198,10 @@ export class TestApplication {
 
   /** The editor, once its preview shows the recording. */
   async shownEditor(): Promise<Page> {
-    const page = await this.page('editor')
-    await waitFor('the preview', () => page.locator('[data-ready=true]').count())
+    const page = await waitFor('the preview', async () => {
+      const editor = await this.page('editor')
+      return (await editor.locator('[data-ready=true]').count()) > 0 && editor
+    })
     await this.seen(page)
     return page
   }

@@ -21,10 +21,11 @@ test.each([{ expand: true }, { expand: false }])('a toast never lies over the bu
   const button = page.getByRole('button', { name: 'Stop' })
   await expect.element(button).toBeVisible()
   const { left, width, top, height } = button.element().getBoundingClientRect()
-  toast.info('Falling back', { duration: 500 })
+  const id = toast.info('Falling back', { duration: Infinity })
   const seen = { button: 0, others: 0 }
   const shows = () => document.querySelector('[data-sonner-toast]') !== null
   while (!shows()) await nextPicture()
+  setTimeout(() => toast.dismiss(id), 500)
   while (shows()) {
     seen[document.elementFromPoint(left + width / 2, top + height / 2) === button.element() ? 'button' : 'others']++
     await nextPicture()
@@ -43,7 +44,7 @@ test.each([
   pageRoot().render(<ThemeProvider>{open}<Toaster position="bottom-right" /></ThemeProvider>)
   const field = page.getByRole('textbox', { name: 'Name' })
   await field.fill('Offer')
-  toast.error('Refused')
+  toast.error('Refused', { duration: Infinity })
   await page.getByRole('button', { name: 'Close toast' }).click()
   await expect.element(page.getByText('Refused')).not.toBeInTheDocument()
   await expect.element(field).toHaveValue('Offer')
