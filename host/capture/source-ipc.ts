@@ -8,13 +8,14 @@ import { getSources, screenSourceId } from './capture-sources'
 import { keepSelectedSource, selectedSource, windowNumber } from './captured-source'
 import { showSourceHighlight } from './source-highlight'
 import { stopWindowTracking } from './window-bounds'
-import { whenWindowCloses } from './x11/x11-windows'
+import { watchForClosing } from './x11/x11-windows'
 
-function select(source: CaptureSource): void {
+async function select(source: CaptureSource): Promise<void> {
   keepSelectedSource(source)
-  broadcast(appApiOperations.onSelectedSourceChanged, source)
   const window = process.platform === 'linux' && windowNumber(source)
-  if (window) void whenWindowCloses(window).then(() => forget(source), () => {})
+  // Whoever hears of the choice may close the window at once.
+  if (window) await watchForClosing(window, () => forget(source)).catch(() => forget(source))
+  broadcast(appApiOperations.onSelectedSourceChanged, source)
 }
 
 /** The next program that starts gets the numbers of the one that has ended, and its window would be filmed. */
@@ -35,7 +36,7 @@ export function ensureDefaultSource(): CaptureSource {
     appIcon: null,
     sourceType: 'screen',
   }
-  select(source)
+  void select(source)
   appendDebugLog('rec', `remote start: no source picked — using primary display (${source.id})`)
   return source
 }
@@ -44,8 +45,8 @@ export function registerSourceIpc(): void {
   handle(appApiOperations.getSources, (_page, query) => getSources(query))
   handle(appApiOperations.getSelectedSource, () => selectedSource())
   handle(appApiOperations.showSourceHighlight, (_page, source) => showSourceHighlight(source))
-  handle(appApiOperations.selectSource, (_page, source) => {
-    select(source)
+  handle(appApiOperations.selectSource, async (_page, source) => {
+    await select(source)
     stopWindowTracking()
     getSourceSelectorWindow()?.destroy()
     return source

@@ -43,15 +43,15 @@ export async function findWindowByTitle(display: XDisplay, title: string): Promi
   return (await listX11Windows(display)).find((window) => window.title === title)?.id ?? null
 }
 
-export async function whenWindowCloses(window: number): Promise<void> {
+/** Settles once the window is watched; rejects when there is none any more. */
+export async function watchForClosing(window: number, closed: () => void): Promise<void> {
   const display = await hostDisplay()
-  await new Promise<void>((resolve) => {
-    const release = display.watch(window, eventsOf.window, ({ name }) => {
-      if (name !== 'DestroyNotify') return
-      release()
-      resolve()
-    })
+  const release = display.watch(window, eventsOf.window, ({ name }) => {
+    if (name !== 'DestroyNotify') return
+    release()
+    closed()
   })
+  await display.geometry(window)
 }
 
 /** The smallest icon that is large enough, else the largest. */
