@@ -2,6 +2,7 @@
 
 import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
@@ -26,7 +27,7 @@ beforeAll(async () => {
 afterEach(async () => {
   await application?.stop()
   spawnSync('umount', ['-l', recordings])
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 afterAll(async () => {
   await sound?.stop()

@@ -1,6 +1,6 @@
 // What the browser's extension captures beside a recording, with a real browser.
 
-import { rmSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { WebSocket } from 'ws'
@@ -28,7 +28,7 @@ afterEach(async () => {
   await browser?.close()
   browser = null
   await application?.stop()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 afterAll(async () => {
   clock?.close()

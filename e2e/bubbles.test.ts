@@ -1,6 +1,7 @@
 // The webcam's and the avatar's bubbles under a real pointer and real keys.
 
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -41,7 +42,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const storedWebcam = () => (JSON.parse(readFileSync(`${video}.project.json`, 'utf8')) as { editor: { webcam: WebcamSettings } }).editor.webcam

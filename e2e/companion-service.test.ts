@@ -86,7 +86,11 @@ test('a link signs in for all windows and for later starts, until the service no
   service.accounts.owners.set('eve', { id: 'owner-2', name: 'Eve', repos: [] })
   await openLink('tavrix://auth?token=eve&userId=owner-2')
   const question = await waitFor('the question', async () => (await application.openQuestions())[0])
-  await waitFor('the keyboard to be in it', () => question.evaluate(() => document.hasFocus()))
+  const width = await question.evaluate(() => outerWidth)
+  await waitFor('the keyboard to be in it', async () => {
+    const focused = Number(await screen.tell('xdotool', 'getwindowfocus'))
+    return (await screen.findWindows('^Tavrix$')).some((window) => window.id === focused && window.width === width)
+  })
   await screen.press('Return')
   await waitFor('the answer', () => application.debugLog().includes('sign-in link declined'))
   expect(await nameIn(home)).toBe('Ada Park')

@@ -1,6 +1,7 @@
 // The page engine is killed under the user's hands, as by a crash or for want of memory.
 
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
@@ -20,7 +21,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   await application?.stop()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 function killEngine(): void {

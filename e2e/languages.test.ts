@@ -1,7 +1,8 @@
 // The interface in the user's language: the desktop's at a first start, and from then on the chosen one, in every window.
 
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Page } from 'playwright-core'
@@ -22,7 +23,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const titles = () => screen.tell('wmctrl', '-lu')

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeUserDataDir, TestApplication } from './support/application'
@@ -14,7 +15,7 @@ beforeAll(async () => { screen = await TestScreen.open({ width: 1280, height: 80
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  rmSync(userDataDir, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+  await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 /** The application's arguments are seen by nobody, but its own user may read what it was started in. */

@@ -2,6 +2,7 @@
 
 import { execFile } from 'node:child_process'
 import { chmodSync, cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
@@ -29,7 +30,7 @@ beforeAll(async () => {
 })
 afterEach(async () => {
   await application?.stop()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 afterAll(async () => {
   clock?.close()
@@ -86,15 +87,15 @@ test('the bar stays out of the way; a chosen window is recorded without the paus
   // In front of the filmed window, and no part of it.
   const over = await ClockWindow.open(screen, { title: 'Over', x: 500, y: 300, width: 100, height: 60, clock: false })
   await screen.click(550, 340)
-  // It looks for the window under the pointer.
-  await hostHasHeard(bar)
-  over.close()
+  // Beside it.
   await screen.click(300, 200)
   await pause(1000)
   const stoppedAt = Date.now()
   await application.click(bar, button('Stop'))
   await editorShows()
   const untilEditorMs = Date.now() - stoppedAt
+  // Not before: the host looks for the window under the pointer.
+  over.close()
 
   const editor = await application.page('editor')
   const path = (await editor.evaluate(() => window.appApi!.getCurrentVideoPath())).path!

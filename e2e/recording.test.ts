@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
@@ -46,7 +47,7 @@ afterEach(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  for (const folder of [root, userDataDir]) if (folder) rmSync(folder, { recursive: true, force: true })
+  for (const folder of [root, userDataDir]) if (folder) await rm(folder, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 const findSource = (name: string) => waitFor(`the source "${name}"`, async () => {

@@ -1,7 +1,8 @@
 // The settings beside the preview, moved with a real mouse and reached with real keys.
 
 import { execFile } from 'node:child_process'
-import { copyFileSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isDeepStrictEqual, promisify } from 'node:util'
 import type { Page } from 'playwright-core'
@@ -48,7 +49,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await application?.stop()
   await screen?.close()
-  if (userDataDir) rmSync(userDataDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+  if (userDataDir) await rm(userDataDir, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
 })
 
 async function open(path: string, from: Page): Promise<Page> {

@@ -2,11 +2,10 @@
 // can run side by side.
 
 import { spawn, type ChildProcess } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { freePort } from '../../testing/free-port'
 import { LONGEST_WAIT_MS, waitFor, type TestScreen } from './screen'
@@ -101,7 +100,7 @@ export class TestApplication {
       env: { ...screen.environment, LC_ALL: 'C.UTF-8', TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
-    return new TestApplication(child, screen, folder, debugPort, !userDataDir, root !== BUILD_ROOT)
+    return new TestApplication(child, screen, folder, debugPort, !userDataDir, realpathSync(join(root, 'dist')) !== realpathSync(join(BUILD_ROOT, 'dist')))
   }
 
   /** Starts it and waits for the page of its first window. */
@@ -224,7 +223,6 @@ export class TestApplication {
   /** Presses a button of the message box that is open or will soon be, and waits until it has gone. */
   async answerQuestion(button: string): Promise<void> {
     const question = await waitFor('a question', async () => (await this.openQuestions())[0])
-    await waitFor('the question on the screen', () => question.evaluate(() => document.hasFocus()))
     const gone = question.waitForEvent('close')
     await this.click(question, `button:text-is("${button}")`)
     await gone
@@ -233,12 +231,12 @@ export class TestApplication {
   /** Clicks the middle of an element with the real pointer. */
   async click(page: Page, selector: string): Promise<void> {
     // A page is ready before its window shows, and before it knows where that stands.
-    const { x, y } = await waitFor('the window under the pointer', async () => {
-      const corner = await cornerOnScreen(page)
+    const { x, y } = await waitFor('the element under the pointer', async () => {
       const place = await this.placeOnScreen(page, selector)
       await this.screen.movePointer(place.x, place.y)
       const isUnderPointer = await page.evaluate(() => document.querySelector(':hover') !== null)
-      return isUnderPointer && isDeepStrictEqual(await cornerOnScreen(page), corner) && place
+      const { x, y } = await this.placeOnScreen(page, selector)
+      return isUnderPointer && Math.hypot(x - place.x, y - place.y) < 3 && place
     })
     await this.screen.click(x, y)
   }

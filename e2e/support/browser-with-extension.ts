@@ -1,7 +1,8 @@
 // A real browser with a companion extension as small as can be: while a recording runs it tells five steps a second, each
 // with the wall clock as its text, and after the stop it hands over all of them.
 
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type BrowserContext } from 'playwright-core'
@@ -56,7 +57,7 @@ export async function openBrowserWithExtension(port: number): Promise<BrowserWit
     context,
     close: async () => {
       await context.close()
-      rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+      await rm(folder, { recursive: true, force: true, maxRetries: 25, retryDelay: 100 })
     },
   }
 }
