@@ -383,9 +383,11 @@ test('a disk that stands still for a minute holds a film up, and does not end it
 test('an FFmpeg that is killed is told in plain words to every write and to the finish', async () => {
   const { sessionId } = await ask(operations.nativeVideoExportStart, settings)
   await send(sessionId, picture.subarray(0, 20_000))
-  process.kill(Number(spawnSync('pgrep', ['-f', `ffmpeg.*${sessionId}`], { encoding: 'utf8' }).stdout), 'SIGKILL')
+  const ffmpeg = Number(spawnSync('pgrep', ['-f', `ffmpeg.*${sessionId}`], { encoding: 'utf8' }).stdout)
+  process.kill(ffmpeg, 'SIGKILL')
   answers.length = 0
-  await eventually(() => expect(runningFfmpegs()).toBe(''))
+  // One that is ending takes pictures for another moment.
+  await eventually(() => expect(() => process.kill(ffmpeg, 0)).toThrow('ESRCH'))
   await send(sessionId)
   const told = 'FFmpeg exited with code unknown (signal SIGKILL)'
   expect(answers.at(-1)).toMatchObject({ success: false, error: told })
