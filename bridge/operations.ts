@@ -86,7 +86,8 @@ export const appApiOperations = {
   prepareNativeScreenRecording: request<[source: CaptureSource, options: NativeRecordingOptions], SuccessResult<{ takeName?: string; microphoneFallbackRequired?: boolean }>>('prepare-native-screen-recording'),
   callOffNativeScreenRecording: request<[], SuccessResult>('call-off-native-screen-recording'),
   startNativeScreenRecording: request<[source: CaptureSource, options?: NativeRecordingOptions], SuccessResult>('start-native-screen-recording'),
-  stopNativeScreenRecording: request<[], SuccessResult>('stop-native-screen-recording'),
+  /** `isCancelled`: the page deletes the take next. */
+  stopNativeScreenRecording: request<[isCancelled?: boolean], SuccessResult>('stop-native-screen-recording'),
   recoverNativeScreenRecording: request<[], SuccessResult>('recover-native-screen-recording'),
   getLastNativeCaptureDiagnostics: request<[], SuccessResult>('get-last-native-capture-diagnostics'),
   pauseNativeScreenRecording: request<[], SuccessResult<{ atMs?: number }>>('pause-native-screen-recording'),

@@ -184,7 +184,7 @@ function noticeEnd(ended: Take): void {
   setRunningCapture(null)
 }
 
-export async function stopDirectCapture(system: DirectSystem): Promise<StoredRecordingResult> {
+export async function stopDirectCapture(system: DirectSystem, isCancelled = false): Promise<StoredRecordingResult> {
   // Whoever stops now, as when the bar has crashed, is not there to stop a take that comes up later.
   starting?.program.kill()
   starting = null
@@ -199,7 +199,7 @@ export async function stopDirectCapture(system: DirectSystem): Promise<StoredRec
     const last = lastNativeCaptureDiagnostics()
     if (last) recordNativeCaptureDiagnostics({ ...last, processOutput: program.output })
     const systemAudioInterrupted = program.output.includes('SYSTEM_AUDIO_INTERRUPTED')
-    return { ...await finaliseRecording(outputPath), ...(systemAudioInterrupted && { systemAudioInterrupted }) }
+    return { ...await finaliseRecording(outputPath, isCancelled), ...(systemAudioInterrupted && { systemAudioInterrupted }) }
   } catch (error) {
     console.error(`${system.failedStop}:`, error)
     const last = lastNativeCaptureDiagnostics()

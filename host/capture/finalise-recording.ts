@@ -23,7 +23,7 @@ async function noteOutcome(path: string, error?: string): Promise<void> {
  * Validates the file, makes it the current video and writes the cursor's movements beside it. A webcam recording is
  * only validated: it may be stored before or after its video and takes nothing that belongs there.
  */
-export async function finaliseRecording(path: string): Promise<StoredRecordingResult> {
+export async function finaliseRecording(path: string, isCancelled = false): Promise<StoredRecordingResult> {
   let valid: ValidRecording
   try {
     valid = await validateRecording(path)
@@ -41,7 +41,8 @@ export async function finaliseRecording(path: string): Promise<StoredRecordingRe
       console.warn('[mac-stop] Failed to persist cursor telemetry:', error)
     })
   }
-  if (basename(path).startsWith('recording-')) {
+  // One that is about to go takes no other one's place.
+  if (!isCancelled && basename(path).startsWith('recording-')) {
     void pruneRecordings(path).catch((error) => console.warn('Failed to prune old recordings:', error))
   }
   await noteOutcome(path)

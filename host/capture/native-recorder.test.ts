@@ -1,5 +1,5 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { basename, delimiter, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CaptureSource } from '../../bridge/records'
 import type { Desktop } from '../../desktop/desktop'
@@ -73,6 +73,21 @@ describe('on macOS', () => {
     runOn('darwin')
     await startNativeRecording(source, { microphoneLabel: fault })
     expect(await stopNativeRecording()).toMatchObject({ success: true, path: expect.stringMatching(/recording-\d+\.mp4$/) })
+  })
+
+  test('a cancelled take has no older one cleaned up in its favour', async () => {
+    runOn('darwin')
+    const paths: string[] = []
+    for (const isCancelled of [true, false]) {
+      await startNativeRecording(source)
+      paths.push((await stopNativeRecording(isCancelled)).path!)
+    }
+    // Each clean-up notes the take that it follows.
+    const cleanedUpFor = () => {
+      const noted = readFileSync(join(folder, 'stored-takes.json'), 'utf8')
+      return paths.map((path) => noted.includes(basename(path, '.mp4')))
+    }
+    await eventually(() => expect(cleanedUpFor()).toEqual([false, true]))
   })
 
   test('the page records a microphone that the program cannot', async () => {

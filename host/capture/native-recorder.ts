@@ -43,10 +43,10 @@ export async function startNativeRecording(source: CaptureSource, options?: Nati
   return system ? startDirectCapture(system, source, options) : unavailable
 }
 
-export async function stopNativeRecording(): Promise<StoredRecordingResult> {
+export async function stopNativeRecording(isCancelled = false): Promise<StoredRecordingResult> {
   if (process.platform === 'win32') return stopWindowsCapture()
   const system = directSystem()
-  return system ? stopDirectCapture(system) : unavailable
+  return system ? stopDirectCapture(system, isCancelled) : unavailable
 }
 
 export async function recoverNativeScreenRecording(): Promise<StoredRecordingResult> {

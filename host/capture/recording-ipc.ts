@@ -38,7 +38,8 @@ export function registerRecordingIpc({ handleRecordingStateChange }: RecordingCa
     return { success: true }
   })
   handle(appApiOperations.startNativeScreenRecording, (_page, source, options) => startNativeRecording(source, options))
-  handle(appApiOperations.stopNativeScreenRecording, () => timed('Handler: stop-native-screen-recording', stopNativeRecording))
+  handle(appApiOperations.stopNativeScreenRecording, (_page, isCancelled) =>
+    timed('Handler: stop-native-screen-recording', () => stopNativeRecording(isCancelled)))
   handle(appApiOperations.recoverNativeScreenRecording, () => recoverNativeScreenRecording())
   handle(appApiOperations.pauseNativeScreenRecording, () => pauseNativeRecording())
   handle(appApiOperations.resumeNativeScreenRecording, () => resumeNativeRecording())

@@ -69,7 +69,7 @@ export async function startNativeCapture(
 
     async discard() {
       void host.setRecordingState(false).catch(() => {})
-      const stopped = await answerOf(host.stopNativeScreenRecording())
+      const stopped = await answerOf(host.stopNativeScreenRecording(true))
       if (typeof stopped.path === 'string') await answerOf(host.deleteRecordingFile(stopped.path))
     },
   }

@@ -145,7 +145,10 @@ const orders: Order[] = [
     steps: [record, settle, hold('pauseNativeScreenRecording'), pause, stop, settle, answer('pauseNativeScreenRecording')],
     asked: [...begun, 'pause', 'stop', ...handedOver], ends: 'idle',
   },
-  { name: 'Cancel', steps: [record, settle, cancel], asked: [...begun, 'stop', 'deleteRecordingFile'], ends: 'idle' },
+  {
+    name: 'Cancel', steps: [record, settle, cancel, settle, ({ given }) => expect(given('stopNativeScreenRecording')).toEqual([true])],
+    asked: [...begun, 'stop', 'deleteRecordingFile'], ends: 'idle',
+  },
   {
     name: 'Cancel and Record while the take is being stored',
     steps: [record, settle, hold('stopNativeScreenRecording'), stop, cancel, record, settle, answer('stopNativeScreenRecording')],
