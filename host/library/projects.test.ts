@@ -262,13 +262,14 @@ test('a save replaces the file whole, and of two at once the later one stays', a
 })
 
 test('an opened project may use all the media that it names, also after its video has been announced again', async () => {
-  const media = Object.fromEntries(['webcam.webm', 'music.mp3', 'voice.wav', 'card.m2ts', 'track.m4a'].map((name) => [name, join(userDataDir, name)]))
+  const media = Object.fromEntries(['webcam.webm', 'music.mp3', 'voice.wav', 'card.m2ts', 'logo.gif', 'track.m4a'].map((name) => [name, join(userDataDir, name)]))
   for (const path of Object.values(media)) await writeFile(path, 'media')
   await writeFile(join(userDataDir, 'diary.txt'), 'private')
   const project = {
     version: 1,
     videoPath: `file://${video}`,
     editor: {
+      wallpaper: media['logo.gif'],
       webcam: { sourcePath: media['webcam.webm'] },
       backgroundMusic: { audioPath: media['music.mp3'] },
       audioRegions: [{ audioPath: media['voice.wav'] }, { audioPath: join(userDataDir, 'diary.txt') }, null],
