@@ -63,6 +63,7 @@ test('what programs and the system say of a failure is told in the words of the 
   for (const [said, reason] of [
     ['Picture size: 640x400\nWINDOW_UNAVAILABLE\nBad window', 'window-unavailable'],
     ['Error: ENOSPC: no space left on device, write', 'disk-full'],
+    ['EFBIG: file too large, write', 'file-too-large'],
     ['EIO: i/o error, write', 'disk-gone'],
     ["Error: EROFS: read-only file system, open '/media/stick/recording-1.mp4'", 'folder-closed'],
     ["ENOTDIR: not a directory, mkdir '/home/me/notes.txt/takes'", 'folder-closed'],

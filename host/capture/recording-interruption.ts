@@ -14,6 +14,7 @@ const messages = {
   'screen-changed': 'The screen has changed its size. Please record again.',
   'capture-stopped': 'Recording stopped unexpectedly.',
   'disk-full': DISK_FULL_MESSAGE,
+  'file-too-large': 'The disk with the recordings folder takes no larger file. Choose a folder on another one.',
   'disk-gone': 'The disk with the recordings folder has gone. Connect it again or choose another recordings folder.',
   'folder-closed': 'The recordings folder cannot be written. Choose another one.',
 }
@@ -25,6 +26,7 @@ function reasonIn(programOutput: string): keyof typeof messages {
   if (programOutput.includes('WINDOW_MINIMISED')) return 'window-minimised'
   if (programOutput.includes('SCREEN_CHANGED')) return 'screen-changed'
   if (/\b(ENOSPC|EDQUOT)\b/.test(programOutput)) return 'disk-full'
+  if (/\bEFBIG\b/.test(programOutput)) return 'file-too-large'
   if (/\b(EIO|ENXIO|ENODEV|ESTALE|ENOTCONN)\b/.test(programOutput)) return 'disk-gone'
   // A missing program is "spawn ... ENOENT", a folder that has gone "ENOENT: ...".
   return /\b(EACCES|EPERM|EROFS|ENOTDIR|ENOENT:)/.test(programOutput) ? 'folder-closed' : 'capture-stopped'

@@ -23,5 +23,7 @@ export const whyNotMade = (text: string) =>
 export function whyNotWritten(error: unknown): string {
   const text = errorText(error)
   if (/\bENAMETOOLONG\b/.test(text)) return 'The name is too long. Choose a shorter one.'
+  // FAT32, as on most sticks.
+  if (/\bEFBIG\b/.test(text)) return 'This disk takes no file over 4 GB. Choose a folder on another one.'
   return CLOSED_FOLDER.test(text) ? 'Nothing can be written there. Choose another folder.' : plainFailure(text)
 }

@@ -63,6 +63,7 @@ const endings: Record<string, string> = {
   'window-unavailable': 'The recorded window was closed, so the recording ended.',
   'screen-changed': 'The screen changed its size, so the recording ended.',
   'disk-full': 'The disk is full, so the recording ended. What was recorded until then is kept.',
+  'file-too-large': 'The disk with the recordings folder takes no larger file, so the recording ended. What was recorded until then is kept.',
   'disk-gone': 'The disk with the recordings folder has gone, so the recording ended. What was recorded until then is kept.',
   'capture-stopped': 'The recording ended unexpectedly. What was recorded until then is kept.',
 }
