@@ -1,6 +1,7 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readFileSync, realpathSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 
 /**
  * What the application runs with, by the program that shows it is there. Without those marked `needed` it does not
@@ -99,7 +100,7 @@ export async function installPrograms(wanted) {
     console.log(`Installing Debian packages:\n${listOf(harmless)}`)
     // A new machine has no list of packages yet, and an old list names files that are gone. One source that does not
     // answer fails the update, although the others have all that is needed.
-    const update = await runAptGet(asRoot, ['update'])
+    const update = await updateLists(asRoot)
     harmless = sortOut(missing).harmless
     const install = ['install', '--no-install-recommends', '--no-remove', ...harmless.map((row) => row.package)]
     console.log(describeLoad((await runAptGet(asRoot, [...install, '--assume-no'])).stdout))
@@ -205,8 +206,18 @@ function findWayToInstall() {
   }
 }
 
+/** For the lists' own lock apt-get does not wait. */
+async function updateLists(asRoot, patienceSec = LOCK_LIMIT_SEC) {
+  const run = await runAptGet(asRoot, ['update'])
+  if (patienceSec === 0 || !run.stderr.includes('Could not get lock')) return run
+  if (patienceSec === LOCK_LIMIT_SEC) console.log('Waiting for another installer on this machine.')
+  await pause(1000)
+  return updateLists(asRoot, patienceSec - 1)
+}
+
 /** Other installers, such as the daily updates, hold a lock while they work. */
-const runAptGet = (asRoot, args) => runProgram(asRoot, 'apt-get', ['-q', '-o', 'DPkg::Lock::Timeout=300', '-o', 'APT::Status-Fd=1', ...args])
+const LOCK_LIMIT_SEC = 300
+const runAptGet = (asRoot, args) => runProgram(asRoot, 'apt-get', ['-q', '-o', `DPkg::Lock::Timeout=${LOCK_LIMIT_SEC}`, '-o', 'APT::Status-Fd=1', ...args])
 
 /** Without a limit of time: apt itself gives up what does not move, and a slow line may need hours. */
 function runProgram(asRoot, name, args) {

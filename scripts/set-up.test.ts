@@ -87,7 +87,9 @@ test('an installation takes nothing away from the machine, and leaves what would
       echo "$*" >> "$0.log"
       case "$*" in
         *--simulate*sound-server*) echo 'Remv desktop [1]' ;;
-        *player*--yes*) printf '#!/bin/sh' > "$(dirname "$0")/player"; chmod +x "$(dirname "$0")/player" ;;
+        # Somebody else is at it the first time.
+        *update*) if mkdir "$0.lock"; then echo 'E: Could not get lock' >&2; exit 100; fi; touch "$0.lists" ;;
+        *player*--yes*) [ -e "$0.lists" ] && printf '#!/bin/sh' > "$(dirname "$0")/player" && chmod +x "$(dirname "$0")/player" ;;
       esac`,
   })
   const log = vi.spyOn(console, 'log').mockImplementation(() => {})
