@@ -104,6 +104,23 @@ test.each([{ opened: null, playsOn: true }, { opened: 'Other', playsOn: false }]
   expect(transport.plays).toBe(playsOn)
 })
 
+test('a saved film is told of only as long as the next one would be the same', async () => {
+  const { session, filmExport, begin } = openEditor()
+  host.finalizeExportedVideo.mockResolvedValue({ success: true, path: '/r/film.mp4' })
+  const stageWhenOpened = () => {
+    filmExport.open()
+    return filmExport.store.getState().stage
+  }
+  for (const change of [() => session.change({ borderRadius: 3 }), () => session.toggleNarration(), () => session.toggleZooms()]) {
+    const { ended } = await begin()
+    finish(film)
+    await ended
+    expect(stageWhenOpened()).toBe('saved')
+    change()
+    expect(stageWhenOpened(), String(change)).toBe('settings')
+  }
+})
+
 test('an export that runs by itself reports what its film had to go without', async () => {
   const { session, filmExport } = openEditor()
   session.change({ introOutro: clipped('/r/broken.mp4') })

@@ -18,7 +18,7 @@ import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
 import { pageObjects } from '../../shell/page-objects'
 import { nameForFile } from '../projects/project-name'
-import { storedStateOf, type EditorSession, type OpenedWork } from '../session/editor-session'
+import { storedStateOf, type EditorSession, type OpenedWork, type SessionState } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
 import { takeExportContent } from './export-content'
 import { createExport, isEarlierExport, type ExportChoice, type ExportContent, type ExportJob } from './export-job'
@@ -41,7 +41,8 @@ interface FinishedFilm {
 interface FilmedContent {
   /** Its name may change until the film is saved. */
   work: OpenedWork | null
-  project: StoredEditorState
+  /** With what is kept beside it. */
+  project: StoredEditorState & Pick<SessionState, 'voices' | 'avatarRegions' | 'areZoomsMuted' | 'showCursorOverride'>
 }
 
 export interface EditorExportState extends FilmLacks {
@@ -121,8 +122,8 @@ export class EditorExport {
   }
 
   private get current(): FilmedContent {
-    const { work, document } = this.session.state
-    return { work, project: storedStateOf(document) }
+    const { work, document, voices, avatarRegions, areZoomsMuted, showCursorOverride } = this.session.state
+    return { work, project: { ...storedStateOf(document), voices, avatarRegions, areZoomsMuted, showCursorOverride } }
   }
 
   /** Whether the event meant anything; only then the values belong to the new stage. */
