@@ -3,6 +3,7 @@ import type { TimelineItemData } from '../model/timeline-items'
 import { classes } from '../shell/ui/classes'
 import type { Grip } from './moved-block'
 import { formatTimelineSpan } from './ruler-ticks'
+import { useTimeline } from './timeline-context'
 import { placeStyle } from './track-surface'
 
 /** One colour for each kind: light over the theme's surface, and full where it is selected. */
@@ -46,30 +47,33 @@ export interface BlockFrameProps {
 const leaveToThePicture = ({ currentTarget }: FocusEvent<HTMLElement>) => currentTarget.matches(':focus-visible') || currentTarget.blur()
 
 /** A block without what is written on it. */
-export const BlockFrame = ({ id, span, variant, isSelected, name, isFixed = false, isFast = false, children }: BlockFrameProps) => (
-  <div
-    data-timeline-item
-    {...(name && { role: 'button', tabIndex: 0, 'aria-label': `${name}, ${formatTimelineSpan(span)}`, 'aria-pressed': isSelected, onFocus: leaveToThePicture })}
-    data-item-kind={variant === 'annotation' ? 'item' : variant}
-    data-region={id}
-    data-kind={isFixed ? 'clip' : variant}
-    data-fixed={isFixed}
-    data-selected={isSelected}
-    style={placeStyle(span)}
-    className={classes(
-      'group/block flex items-center justify-center text-[11px] leading-none font-medium not-empty:overflow-hidden',
-      'bg-[color-mix(in_oklab,var(--tint)_18%,var(--surface))] inset-ring inset-ring-[color-mix(in_oklab,var(--tint)_55%,var(--surface))] dark:bg-[color-mix(in_oklab,var(--tint)_32%,var(--surface))]',
-      'data-[selected=true]:z-10 data-[selected=true]:bg-(--tint) data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground dark:data-[selected=true]:bg-(--tint)',
-      placedOnLane,
-      tints[isFast ? 'fastClip' : variant],
-      // A sound that goes on behind the timeline's end can be taken hold of there.
-      variant === 'audio' && !isFixed && '[--until:min(var(--end),var(--all))]',
-      variant === 'clip' ? 'inset-y-0 rounded-[3px]' : 'inset-y-[7.5%] rounded-md',
-    )}
-  >
-    {children}
-  </div>
-)
+export function BlockFrame({ id, span, variant, isSelected, name, isFixed = false, isFast = false, children }: BlockFrameProps) {
+  const { leadInMs } = useTimeline()
+  return (
+    <div
+      data-timeline-item
+      {...(name && { role: 'button', tabIndex: 0, 'aria-label': `${name}, ${formatTimelineSpan(span, leadInMs)}`, 'aria-pressed': isSelected, onFocus: leaveToThePicture })}
+      data-item-kind={variant === 'annotation' ? 'item' : variant}
+      data-region={id}
+      data-kind={isFixed ? 'clip' : variant}
+      data-fixed={isFixed}
+      data-selected={isSelected}
+      style={placeStyle(span)}
+      className={classes(
+        'group/block flex items-center justify-center text-[11px] leading-none font-medium not-empty:overflow-hidden',
+        'bg-[color-mix(in_oklab,var(--tint)_18%,var(--surface))] inset-ring inset-ring-[color-mix(in_oklab,var(--tint)_55%,var(--surface))] dark:bg-[color-mix(in_oklab,var(--tint)_32%,var(--surface))]',
+        'data-[selected=true]:z-10 data-[selected=true]:bg-(--tint) data-[selected=true]:text-white data-[selected=true]:inset-ring-2 data-[selected=true]:inset-ring-foreground dark:data-[selected=true]:bg-(--tint)',
+        placedOnLane,
+        tints[isFast ? 'fastClip' : variant],
+        // A sound that goes on behind the timeline's end can be taken hold of there.
+        variant === 'audio' && !isFixed && '[--until:min(var(--end),var(--all))]',
+        variant === 'clip' ? 'inset-y-0 rounded-[3px]' : 'inset-y-[7.5%] rounded-md',
+      )}
+    >
+      {children}
+    </div>
+  )
+}
 
 /** Where a press takes hold of an end of a block and not of the whole: never of more than a quarter. */
 const edgePx = 14
@@ -86,6 +90,8 @@ export const BlockLabel = ({ icon, text }: { icon: ReactNode; text: string }) =>
   <span className="max-w-[calc(100%-0.5rem)] gap-1">{icon}<span className="min-w-0 truncate leading-4">{text}</span></span>
 )
 
+const BlockTimes = ({ span }: Pick<BlockFrameProps, 'span'>) => <span>{formatTimelineSpan(span, useTimeline().leadInMs)}</span>
+
 export interface BlockProps extends BlockFrameProps {
   /** Lies under the text. */
   picture?: ReactNode
@@ -97,7 +103,7 @@ export const Block = ({ picture, children, ...frame }: BlockProps) => (
     {picture}
     <div className={`relative flex w-full justify-center px-1.5 ${line}`}>{children}</div>
     <div className={`absolute left-[calc(50%+4.5rem)] ${endInView} hidden justify-end text-[10px] tabular opacity-70 group-hover/block:flex group-data-[selected=true]/block:flex group-data-[selected=true]/block:opacity-100 group-data-hand/canvas:hidden! ${line}`}>
-      <span>{formatTimelineSpan(frame.span)}</span>
+      <BlockTimes span={frame.span} />
     </div>
     {!frame.isFixed && (
       <>

@@ -75,6 +75,7 @@ test('what lies on the recording is drawn behind the intro, and never gets into 
   expect([timeline.spanOf(), timeline.leftOf()]).toEqual([[2000, 4000], 400])
   await timeline.dragTo(150)
   expect([timeline.spanOf(), timeline.leftOf()]).toEqual([[0, 2000], 200])
+  await expect.element(page.getByRole('button', { name: /^Zoom .*, 2\.0s – 4\.0s$/ })).toBeVisible()
 
   await timeline.pressRuler(100)
   expect(Math.round(timeline.dragged.at(-1)! / 100)).toBe(-10)

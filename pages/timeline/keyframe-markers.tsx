@@ -2,7 +2,7 @@ import { useTimeline, useTimelineView } from './timeline-context'
 
 /** The places that the user has marked, under the ruler. */
 export function KeyframeMarkers() {
-  const { view } = useTimeline()
+  const { view, leadInMs } = useTimeline()
   const keyframes = useTimelineView((state) => state.keyframes)
   const selectedId = useTimelineView((state) => state.selectedKeyframeId)
   return keyframes.map(({ id, time }) => (
@@ -10,7 +10,7 @@ export function KeyframeMarkers() {
       key={id}
       data-keyframe={id}
       data-selected={id === selectedId}
-      title={`Keyframe @ ${Math.round(time)}ms (drag to move, Delete/Backspace to remove)`}
+      title={`Keyframe @ ${Math.round(time + leadInMs)}ms (drag to move, Delete/Backspace to remove)`}
       style={{ '--at': time } as React.CSSProperties}
       onContextMenu={(event) => {
         event.preventDefault()

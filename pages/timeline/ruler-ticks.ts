@@ -60,5 +60,6 @@ export function formatTimelineTime(ms: number): string {
   return minutes >= 1 ? `${minutes}:${rest.padStart(4, '0')}` : `${rest}s`
 }
 
-export const formatTimelineSpan = ({ startMs, endMs }: { readonly startMs: number; readonly endMs: number }) =>
-  `${formatTimelineTime(startMs)} – ${formatTimelineTime(endMs)}`
+/** As the ruler counts: from the intro on. */
+export const formatTimelineSpan = ({ startMs, endMs }: { readonly startMs: number; readonly endMs: number }, leadInMs: number) =>
+  `${formatTimelineTime(startMs + leadInMs)} – ${formatTimelineTime(endMs + leadInMs)}`

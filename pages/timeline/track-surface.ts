@@ -132,8 +132,7 @@ export class TrackSurface {
     const label = this.root.querySelector<HTMLElement>('[data-readout]')!
     label.dataset.shown = String(span !== null)
     if (!span) return
-    const { leadInMs } = this.timeline
-    label.textContent = formatTimelineSpan({ startMs: span.startMs + leadInMs, endMs: span.endMs + leadInMs })
+    label.textContent = formatTimelineSpan(span, this.timeline.leadInMs)
     const { left, width } = this.lane.getBoundingClientRect()
     label.style.left = `${clampRange(clientX - left, 0, width - label.offsetWidth)}px`
   }
