@@ -9,9 +9,17 @@ type PickedFile = SuccessResult<{ path?: string }>
 
 export const allFiles = { name: 'All Files', extensions: ['*'] }
 
-/** Lets the user pick one file, which pages may then read. */
+/** A dialog that has just been asked for may still be on its way. */
+const COMING_MS = 3000
+const askedAt = new Map<string | undefined, number>()
+
+/** Lets the user pick one file, which pages may then read. A double click opens one dialog. */
 export async function pickFile(dialog: Omit<OpenDialog, 'pick'>): Promise<PickedFile> {
-  const path = (await getDesktop().dialogs.open({ ...dialog, pick: 'file' }))?.[0]
+  const now = performance.now()
+  if (now - (askedAt.get(dialog.title) ?? -Infinity) < COMING_MS) return { success: false, canceled: true }
+  askedAt.set(dialog.title, now)
+  const paths = await getDesktop().dialogs.open({ ...dialog, pick: 'file' }).finally(() => askedAt.delete(dialog.title))
+  const path = paths?.[0]
   if (!path) return { success: false, canceled: true }
   await approveNamedFile(path, 'user')
   return { success: true, path }

@@ -368,7 +368,8 @@ test('a picked file may be used whatever it is called, also behind a link, and l
   await symlink(clip, join(userDataDir, 'link.mp3'))
   currentRecording.projectPath = at('open.tavrix')
   dialogAnswer = join(userDataDir, 'link.mp3')
-  expect(await openAudioFilePicker(page)).toEqual({ success: true, path: dialogAnswer })
+  const doubleClick = [openAudioFilePicker(page), openAudioFilePicker(page)]
+  expect(await Promise.all(doubleClick)).toEqual([{ success: true, path: dialogAnswer }, { success: false, canceled: true }])
   expect(currentRecording.projectPath).toBe(at('open.tavrix'))
   expect([isServableMediaPath(clip), await approveMediaFile(dialogAnswer)]).toEqual([true, clip])
   dialogAnswer = null
