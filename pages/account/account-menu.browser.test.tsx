@@ -97,6 +97,14 @@ test('a first answer that comes late takes back no change', async () => {
   await expect.element(button('Wrenlow account: Ada Lovelace')).toBeVisible()
 })
 
+test('whoever comes back sees a sign-in that could not be read before', async () => {
+  show('icon')
+  await expect.element(button('Not signed in')).toBeVisible()
+  status = async () => owner
+  window.dispatchEvent(new Event('focus'))
+  await expect.element(button('Wrenlow account: Ada Lovelace')).toBeVisible()
+})
+
 test.each([['acme/tools/app', 'app', 'acme/tools'], ['app', 'app', ''], [null, '', '']])('%s is %s of "%s"', (slug, name, of) => {
   expect([repoShortName(slug), repoOwnerName(slug)]).toEqual([name, of])
 })

@@ -26,11 +26,14 @@ function subscribe(changed: () => void): () => void {
   if (views.size === 1) {
     stopFollowing = getReporterBridge()?.onAuthChanged(show)
     void refreshAuthStatus()
+    // The keyring that holds the sign-in may have been opened meanwhile.
+    window.addEventListener('focus', refreshAuthStatus)
   }
   return () => {
     views.delete(changed)
     if (views.size > 0) return
     stopFollowing?.()
+    window.removeEventListener('focus', refreshAuthStatus)
     current = null
   }
 }
