@@ -6,6 +6,7 @@ import { toast } from 'sonner'
 import { useScopedTranslator } from '../../shell/i18n'
 import { pageObjects } from '../../shell/page-objects'
 import { classes } from '../../shell/ui/classes'
+import { whenState } from '../../shell/when-state'
 import { preparePermissions } from '../take/permissions'
 import { isFinishing, isPaused, isRunning } from '../take/recorder-phase'
 import type { RecorderMessages } from '../take/screen-recorder'
@@ -102,7 +103,8 @@ function TakeControls({ recorder, state }: ControlsProps) {
     const answer = (deletes: boolean) => {
       setQuestion(null)
       if (deletes) discard()
-      else if (question.resumes) recorder?.send('resume')
+      // The pause may still be on its way: the second press of a double click on Cancel is already this one.
+      else if (question.resumes && recorder) void whenState(recorder.state, ({ phase }) => phase !== 'pausing').then(() => recorder.send('resume'))
     }
     return <DeleteQuestion elapsed={elapsed} onAnswer={answer} />
   }

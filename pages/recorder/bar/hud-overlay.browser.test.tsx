@@ -61,3 +61,18 @@ test('the chosen microphone is taken also when it is connected only after the ba
   await isTaken('headset')
   plugged.mockRestore()
 })
+
+test('a take goes on whose deletion is declined before it has paused', async () => {
+  let answerPause = () => {}
+  const resume = vi.fn(async () => ({ success: true }))
+  Object.assign(window.appApi!, {
+    startNativeScreenRecording: async () => ({ success: true, startedAtMs: Date.now() - 60_000 }),
+    pauseNativeScreenRecording: () => new Promise((answer) => { answerPause = () => answer({ success: true }) }),
+    resumeNativeScreenRecording: resume,
+  })
+  await page.getByRole('button', { name: 'Record', exact: true }).click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('button', { name: 'Keep recording' }).click()
+  answerPause()
+  await expect.poll(() => resume.mock.calls.length).toBe(1)
+})
