@@ -10,12 +10,14 @@ function makeScreen() {
   const ticks: number[] = []
   const settle = { opened: () => {}, refused: () => {}, loaded: () => {}, broken: () => {}, gone: () => {} }
   let isGone = false
+  let tellClosed = () => {}
   const loaded = new Promise<void>((done, fail) => {
     settle.loaded = done
     settle.broken = () => fail(new Error('The page could not be loaded'))
     settle.gone = () => {
       isGone = true
       fail(new Error('The window has closed'))
+      tellClosed()
     }
   })
   loaded.catch(() => {})
@@ -23,6 +25,7 @@ function makeScreen() {
     isGone: () => isGone,
     whenLoaded: () => loaded,
     destroy: () => settle.gone(),
+    on: (_event: string, listener: () => void) => { tellClosed = listener },
     send: (_channel: string, seconds: number) => ticks.push(seconds),
   } as unknown as DesktopWindow
   let isOpen = false
@@ -74,6 +77,12 @@ test.each<[moment: string, events: (screen: ReturnType<typeof makeScreen>) => Pr
   ['by closing the window before it shows a number', async ({ settle }) => {
     settle.opened()
     await passSeconds(0)
+    settle.gone()
+  }],
+  ['by closing the window while it counts', async ({ settle }) => {
+    settle.opened()
+    settle.loaded()
+    await passSeconds(1)
     settle.gone()
   }],
 ])('cancelled %s: one answer, no window and no further tick', async (_moment, events) => {

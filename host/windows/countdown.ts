@@ -61,6 +61,8 @@ export class Countdown {
       console.error('The countdown cannot be shown:', error)
     }
     if (this.run !== run) return
+    // It has the keyboard, so Alt+F4 falls on it.
+    window?.on('closed', () => this.end(run, { success: false, cancelled: true }))
     send(window, appApiOperations.onCountdownTick, run.remainingSec)
     run.timer = setInterval(() => {
       run.remainingSec -= 1
