@@ -1,3 +1,4 @@
+import { closedWindowId } from '../../bridge/closed-window'
 import { appApiOperations } from '../../bridge/operations'
 import type { CaptureSource } from '../../bridge/records'
 import { handle } from '../bridge'
@@ -20,7 +21,7 @@ async function select(source: CaptureSource): Promise<void> {
 
 /** The next program that starts gets the numbers of the one that has ended, and its window would be filmed. */
 function forget(source: CaptureSource): void {
-  if (selectedSource() === source) keepSelectedSource({ ...source, id: 'window:closed' })
+  if (selectedSource() === source) keepSelectedSource({ ...source, id: closedWindowId })
 }
 
 /** The picked source; when a recording is started from afar and none is picked, the primary screen. */

@@ -300,6 +300,15 @@ const orders: Order[] = [
     asked: [...begun, 'openSourceSelector'], ends: 'idle', told: 'Failed to start recording: The screen is gone.',
   },
   {
+    name: 'a window that has closed since it was chosen: told without a countdown',
+    steps: [record, settle],
+    answers: {
+      getSelectedSource: { id: 'window:closed', name: 'Notes' },
+      startNativeScreenRecording: { success: false, message: 'The window is gone.', isFinal: true, chooseAgain: true },
+    },
+    asked: ['start', 'openSourceSelector'], ends: 'idle', told: 'Failed to start recording: The window is gone.',
+  },
+  {
     name: 'the desktop asks what to record: before the countdown, and the take is named after the answer',
     steps: [
       hold('prepareNativeScreenRecording'), record, settle, ({ asked }) => asked.push('switchToEditor'), answer('prepareNativeScreenRecording'), settle,

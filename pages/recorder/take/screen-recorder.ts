@@ -2,6 +2,7 @@
 // recorder-phase.ts; here is the work that each phase does.
 
 import { createStore } from 'zustand/vanilla'
+import { closedWindowId } from '../../../bridge/closed-window'
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource, RecorderPhase, RecordingInterruption, RecordingSession } from '../../../bridge/records'
 import { RecordedTime } from '../../../bridge/recorded-time'
@@ -212,8 +213,8 @@ export class ScreenRecorder {
       await this.letGoOfPrepared()
       return 'failed'
     }
-    // Called off before there were seconds to be called off.
-    if (countdownDelay <= 0 || run !== this.run) return 'done'
+    // Called off before there were seconds to be called off, or about to fail: nobody counts down for that.
+    if (countdownDelay <= 0 || run !== this.run || source?.id === closedWindowId) return 'done'
     const answer = await this.host.startCountdown(countdownDelay).catch(() => null)
     // One that fails is no reason to record nothing.
     if (!answer?.cancelled) return 'done'
