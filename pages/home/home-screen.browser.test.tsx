@@ -5,19 +5,23 @@ import { pageRoot } from '../../testing/page-root'
 import '../shell/theme.css'
 import { HomeScreen } from './home-screen'
 
+/** Home asks for more than each test is about. */
+function showHome(host: object): void {
+  const others = { get: (known: object, name: string) => Reflect.get(known, name) ?? (name.startsWith('on') ? () => () => {} : async () => undefined) }
+  Object.assign(window, { appApi: new Proxy(host, others), wrenlow: undefined })
+  pageRoot().render(<><HomeScreen /><Toaster /></>)
+}
+
+const recording = { path: '/r/Offer.mp4', name: 'Offer.mp4', sizeBytes: 1, mtimeMs: 0 }
+
 test('what is pressed while a recording opens is not meant for Home, which goes on when it fails', async () => {
   let fail = (_reason: Error) => {}
-  const recording = { path: '/r/Offer.mp4', name: 'Offer.mp4', sizeBytes: 1, mtimeMs: 0 }
-  const host = {
+  showHome({
     listProjectFiles: async () => ({ success: true, entries: [] }),
     listRecordings: async () => ({ success: true, entries: [recording] }),
     setCurrentVideoPath: async () => ({ success: true }),
     switchToEditor: () => new Promise((_, reject) => { fail = reject }),
-  }
-  // Home asks for more than this test is about.
-  const others = { get: (known: object, name: string) => Reflect.get(known, name) ?? (name.startsWith('on') ? () => () => {} : async () => undefined) }
-  Object.assign(window, { appApi: new Proxy(host, others), wrenlow: undefined })
-  pageRoot().render(<><HomeScreen /><Toaster /></>)
+  })
   const card = page.getByRole('button', { name: 'Edit or trim recording Offer' })
   await card.click()
   await userEvent.keyboard('{Tab}{Enter}{Delete}')
@@ -28,4 +32,15 @@ test('what is pressed while a recording opens is not meant for Home, which goes 
   await expect.element(card).toHaveFocus()
   await userEvent.keyboard('{Delete}')
   await expect.element(page.getByRole('dialog')).toHaveTextContent('Delete this recording?')
+})
+
+test('a project that has been saved anew shows its new picture', async () => {
+  const project = { path: '/p/Offer.tavrix', name: 'Offer', updatedAt: 1, thumbnailPath: '/p/Offer.png', isCurrent: false, isInProjectsDirectory: true }
+  showHome({ listProjectFiles: async () => ({ success: true, entries: [{ ...project }] }) })
+  const picture = () => document.querySelector<HTMLImageElement>('[aria-label="Open project Offer"] img')?.src
+  await expect.poll(picture).toContain('Offer.png')
+  const before = picture()
+  project.updatedAt = 2
+  window.dispatchEvent(new Event('focus'))
+  await expect.poll(picture).not.toBe(before)
 })

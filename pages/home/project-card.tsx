@@ -9,7 +9,7 @@ export interface ProjectCardProps {
 }
 
 export function ProjectCard({ project, onOpen, onDelete }: ProjectCardProps) {
-  const preview = useMediaUrl(project.thumbnailPath)
+  const preview = useMediaUrl(project.thumbnailPath, project.updatedAt)
   return (
     <Card
       label={`Open project ${project.name}`}

@@ -1,8 +1,11 @@
 import { useEffect, useState } from 'react'
 import { resolveLocalMediaUrl } from './media-address'
 
-/** The address at which the page can show a local file; null until it is known, or without a file. */
-export function useMediaUrl(path: string | null | undefined): string | null {
+/**
+ * The address at which the page can show a local file; null until it is known, or without a file. A page keeps a picture that it has
+ * loaded: one that may be written anew needs a `version` that changes with it.
+ */
+export function useMediaUrl(path: string | null | undefined, version?: number): string | null {
   const [resolved, setResolved] = useState<{ path: string; url: string } | null>(null)
 
   useEffect(() => {
@@ -14,5 +17,6 @@ export function useMediaUrl(path: string | null | undefined): string | null {
     }
   }, [path])
 
-  return resolved && resolved.path === path ? resolved.url : null
+  if (!resolved || resolved.path !== path) return null
+  return version === undefined ? resolved.url : `${resolved.url}&version=${version}`
 }

@@ -43,7 +43,7 @@ export function ProjectsList({ entries, onOpenProject, recordings = [], onOpenRe
 }
 
 function ProjectTile({ entry, onOpen }: { entry: ProjectListEntry; onOpen: () => void }) {
-  const preview = useMediaUrl(entry.thumbnailPath)
+  const preview = useMediaUrl(entry.thumbnailPath, entry.updatedAt)
   return (
     <button type="button" onClick={onOpen} title={entry.name} className="group rounded-xl p-1.5 text-left outline-offset-[-2px] transition-colors duration-100 hover:bg-muted">
       <span className="relative grid aspect-[16/10] place-items-center overflow-hidden rounded-lg bg-muted text-[11px] text-faint-foreground ring-1 ring-border group-hover:bg-surface">
