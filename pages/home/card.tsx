@@ -18,6 +18,7 @@ export function Card({ label, tooltip, deleteLabel, onOpen, onDelete, children, 
     <div className="group relative">
       <button
         type="button"
+        data-card
         aria-label={label}
         title={tooltip}
         onClick={onOpen}

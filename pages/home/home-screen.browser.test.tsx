@@ -44,3 +44,17 @@ test('a project that has been saved anew shows its new picture', async () => {
   window.dispatchEvent(new Event('focus'))
   await expect.poll(picture).not.toBe(before)
 })
+
+test('whoever deletes by the keyboard goes on with the next recording', async () => {
+  const recordings = ['One', 'Two', 'Three'].map((name) => ({ ...recording, path: `/r/${name}.mp4`, name: `${name}.mp4` }))
+  showHome({ listRecordings: async () => ({ success: true, entries: recordings }), deleteRecording: async () => ({ success: true }) })
+  const card = (name: string) => page.getByRole('button', { name: `Edit or trim recording ${name}` })
+  await expect.element(card('Two')).toBeInTheDocument()
+  card('Two').element().focus()
+  for (const next of ['Three', 'One']) {
+    await userEvent.keyboard('{Delete}')
+    await expect.element(page.getByRole('button', { name: 'Delete', exact: true })).toBeEnabled()
+    await userEvent.keyboard('{Tab}{Enter}')
+    await expect.element(card(next)).toHaveFocus()
+  }
+})

@@ -1,7 +1,7 @@
 // The first window: what was recorded and made so far, and the way to the next recording.
 
 import { ArrowsClockwiseIcon, RecordIcon } from '@phosphor-icons/react'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { toast } from 'sonner'
 import { AccountMenu } from '../account/account-menu'
 import { pageObjects } from '../shell/page-objects'
@@ -20,7 +20,7 @@ import { ProjectCard } from './project-card'
 import { RecordingCard } from './recording-card'
 import { BrowserExtensionSetup } from './browser-extension-setup'
 import { useUpdateStatus } from './update-status'
-import { useLibrary } from './use-library'
+import { useLibrary, type Library } from './use-library'
 import { useDurations, useThumbnails } from './use-recording-details'
 
 const leave = (open: () => Promise<unknown>) => void restWhile(open).catch((error: unknown) => toast.error(describeError(error)))
@@ -36,12 +36,28 @@ const openProject = (path: string) => openInEditor(() => pageObjects.appApi?.ope
 const openRecording = (path: string) => openInEditor(() => pageObjects.appApi?.setCurrentVideoPath(path))
 const newRecording = () => leave(async () => pageObjects.appApi?.openRecorder())
 
+/** The keyboard, which was on a card that goes, goes on with the next one. */
+function useForgetting(library: Library | null, forget: (path: string) => void): (path: string) => void {
+  const next = useRef<HTMLElement>(null)
+  useEffect(() => {
+    next.current?.focus()
+    next.current = null
+  }, [library])
+  return (path) => {
+    const place = [...library!.projects, ...library!.recordings].findIndex((entry) => entry.path === path)
+    const cards = document.querySelectorAll<HTMLElement>('[data-card]')
+    next.current = cards[place + 1] ?? cards[place - 1] ?? null
+    forget(path)
+  }
+}
+
 export function HomeScreen() {
   const { library, refreshing, refresh, forget } = useLibrary()
   const { version, pill } = useUpdateStatus()
   const thumbnails = useThumbnails(library?.recordings)
   const durations = useDurations(library?.recordings)
   const [pendingDeletion, setPendingDeletion] = useState<PendingDeletion | null>(null)
+  const forgetDeleted = useForgetting(library, forget)
   const isEmpty = library !== null && !library.projects.length && !library.recordings.length && !library.missingFolder
   return (
     <div className="flex h-full flex-col">
@@ -107,7 +123,7 @@ export function HomeScreen() {
         )}
       </main>
 
-      <DeleteDialog pending={pendingDeletion} onDismiss={() => setPendingDeletion(null)} onDeleted={forget} onFailed={() => void refresh()} />
+      <DeleteDialog pending={pendingDeletion} onDismiss={() => setPendingDeletion(null)} onDeleted={forgetDeleted} onFailed={() => void refresh()} />
     </div>
   )
 }

@@ -5,7 +5,7 @@ import type { ProjectListEntry, RecordingListEntry } from '../../bridge/records'
 import { recordingDateFromName } from './library/labels'
 import { pageObjects } from '../shell/page-objects'
 
-interface Library {
+export interface Library {
   projects: ProjectListEntry[]
   /** Newest first. */
   recordings: RecordingListEntry[]
