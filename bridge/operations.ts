@@ -208,6 +208,8 @@ export const appApiOperations = {
   openExportStream: request<[options?: { extension?: string }], SuccessResult<{ streamId?: string; tempPath?: string }>>('export-stream-open'),
   writeExportStreamChunk: request<[streamId: string, position: number, bytes: Bytes], SuccessResult>('export-stream-write'),
   closeExportStream: request<[streamId: string, options?: { abort?: boolean }], SuccessResult<{ tempPath?: string | null; bytesWritten?: number }>>('export-stream-close'),
+  /** The place of a film is chosen, and it is on its way there: to a slow disk for minutes. */
+  onExportPlaced: signal('export-placed'),
   finalizeExportedVideo: request<[finalizeRequest: FinalizeExportRequest], SuccessResult<{ path?: string; leftOutCards?: LeftOutCard[] }>>('finalize-exported-video'),
   /** A batch of a card's frames, in order: PNGs as bytes or data URLs. The first answer names the folder for the batches after it. */
   stageIntroOutroFrames: request<[frames: (Bytes | string)[], dir?: string], SuccessResult<{ dir?: string }>>('stage-intro-outro-frames'),

@@ -44,6 +44,7 @@ export const uncatalogued = {
       leftOutCard: 'Saved without the {{card}}: {{reason}}',
       silentCard: 'Saved without the sound of the {{card}}: {{reason}}',
       saving: 'Opening save dialog...',
+      placing: 'Saving your file...',
       drawingCards: 'Drawing intro and outro {{percent}}%',
       joiningCards: 'Saving with intro and outro...',
       renderingAudio: 'Rendering audio {{percent}}%',

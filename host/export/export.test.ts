@@ -21,6 +21,8 @@ const target = join(userDataDir, 'films', 'film.mp4')
 const handlers = new Map<string, (page: DesktopWindow, ...args: never[]) => unknown>()
 const pageEnds: (() => void)[] = []
 const answers: { requestId: number; success: boolean; error?: string }[] = []
+/** The channels of what the page is told unasked. */
+const told: string[] = []
 let dialogAnswer: string | null = null
 let filmsKeepingAwake = 0
 let picture: Buffer
@@ -29,7 +31,7 @@ const sound = join(userDataDir, 'sound.wav')
 const page = {
   isGone: () => false,
   on: (_event: string, listener: () => void) => (pageEnds.push(listener), () => {}),
-  send: (channel: string, answer: never) => void (channel === frameWriteResultChannel && answers.push(answer)),
+  send: (channel: string, answer: never) => void (channel === frameWriteResultChannel ? answers.push(answer) : told.push(channel)),
 } as unknown as DesktopWindow
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each operation answers something else
@@ -101,8 +103,10 @@ test('the page sends H.264, the host answers a film with its sound, and saving p
   const request = { tempPath: finished.tempPath, fileName: 'film.mp4' }
   dialogAnswer = null
   expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: false, canceled: true, message: 'Export canceled' })
+  expect(told).toEqual([])
   dialogAnswer = join(dirname(target), 'film')
   expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: true, path: target, canceled: false, message: 'Video exported successfully' })
+  expect(told).toEqual([operations.onExportPlaced.channel])
   expect(statSync(target).mode & 0o777).toBe(0o666 & ~process.umask())
   expect(isServableMediaPath(target)).toBe(true)
   expect(temporaryFiles()).toEqual([])

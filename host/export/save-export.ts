@@ -2,8 +2,10 @@
 
 import { writeFile } from 'node:fs/promises'
 import type { FinalizeExportRequest, LeftOutCard } from '../../bridge/export-records'
+import { appApiOperations as operations } from '../../bridge/operations'
 import { asBytes, type Bytes, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
+import { send } from '../bridge'
 import { approveNamedFile } from '../media/approved-media'
 import { isFile } from '../media/recording-files'
 import { whenPageIsGone } from '../windows/page-gone'
@@ -61,9 +63,10 @@ async function askForTarget(page: DesktopWindow | null, { tempPath, fileName }: 
   }
 }
 
-async function deliver(request: FinalizeExportRequest, target: string, signal: AbortSignal): Promise<ExportSaveResult> {
+async function deliver(page: DesktopWindow | null, request: FinalizeExportRequest, target: string, signal: AbortSignal): Promise<ExportSaveResult> {
   // A cancel may have come while the place was chosen.
   signal.throwIfAborted()
+  send(page, operations.onExportPlaced)
   const { tempPath } = request
   const leftOutCards = await whilePlaced(tempPath, () => deliverWithCards(request, target, signal))
   await deleteExportTemp(tempPath)
@@ -89,9 +92,9 @@ async function finalize(page: DesktopWindow | null, request: FinalizeExportReque
   return whileSaved(tempPath, () => readExportTemp(tempPath, async (signal) => {
     try {
       if (!(await isFile(tempPath))) return signal.aborted ? canceled : { success: false, error: `Exported video temp file is missing: ${tempPath}` }
-      if (toDownloads) return await onItsWay(deliverToDownloads(fileName, (target) => deliver(request, target, signal)))
+      if (toDownloads) return await onItsWay(deliverToDownloads(fileName, (target) => deliver(page, request, target, signal)))
       const target = outputPath ? automatedTarget(outputPath) : await askForTarget(page, request, signal)
-      return target ? await onItsWay(deliver(request, target, signal)) : canceled
+      return target ? await onItsWay(deliver(page, request, target, signal)) : canceled
     } catch (error) {
       if (signal.aborted) return canceled
       console.error('Failed to finalize exported video:', error)

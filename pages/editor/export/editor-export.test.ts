@@ -20,12 +20,19 @@ vi.mock('../../export/missing-media', () => ({ withoutTheirEnd: async (videos: s
 
 vi.mock('../../shell/agent-acting', () => ({ isAgentActing: () => false }))
 
+/** In the save dialog. */
+let choosePlace: () => void
+
 const host = {
   getAppSetting: () => null,
   getVideoAudioFallbackPaths: async () => ({ success: false }),
   getCursorTelemetry: async () => ({ success: true, samples: [] }),
   discardExportedTemp: vi.fn(async () => ({ success: true })),
   finalizeExportedVideo: vi.fn(async (_request: FinalizeExportRequest): Promise<object> => ({ success: false, canceled: true })),
+  onExportPlaced: (listener: () => void) => {
+    choosePlace = listener
+    return () => {}
+  },
   getNativeExportCapabilities: async () => ({ success: false }),
   writeExportedVideoToPath: vi.fn(async (_report: Uint8Array) => ({ success: true })),
 }
@@ -74,9 +81,14 @@ const clipped = (videoPath: string) => ({ ...defaultIntroOutroConfig, outro: { .
 test('a film is saved again with the cards and the name of now, unless another project is open by then', async () => {
   const { session, filmExport, open, begin } = openEditor()
   const whileSaving: string[] = []
+  const see = () => {
+    const { stage, hasCards, isPlaced } = filmExport.store.getState()
+    whileSaving.push(`${stage}${hasCards ? ' with cards' : ''}${isPlaced ? ', placed' : ''}`)
+  }
   host.finalizeExportedVideo.mockImplementation(async () => {
-    const { stage, hasCards } = filmExport.store.getState()
-    whileSaving.push(`${stage}${hasCards ? ' with cards' : ''}`)
+    see()
+    choosePlace()
+    see()
     return { success: false, canceled: true }
   })
   const { ended } = await begin()
@@ -90,7 +102,7 @@ test('a film is saved again with the cards and the name of now, unless another p
   await filmExport.saveAgain()
   const asked = host.finalizeExportedVideo.mock.calls.map(([{ fileName, introOutro }]) => [fileName, (introOutro as typeof defaultIntroOutroConfig | undefined)?.outro.videoPath])
   // Nothing is drawn of clips, and nobody reads so.
-  expect(whileSaving).toEqual(['saving', 'saving-again with cards', 'saving-again with cards'])
+  expect(whileSaving).toEqual(['saving', 'saving-again with cards', 'saving-again with cards'].flatMap((seen) => [seen, `${seen}, placed`]))
   expect(asked).toEqual([['Offer.mp4', undefined], ['Offer 9.30.mp4', '/r/bye.mp4'], ['Offer 9.30.mp4', '/r/bye.mp4']])
 })
 

@@ -57,7 +57,9 @@ export interface EditorExportState extends FilmLacks {
   /** Why the last step failed or was put off. */
   error: string
   savedPath: string
-  /** The film that is being saved has some. */
+  /** The film that is being saved is on its way to where the user wants it. */
+  isPlaced: boolean
+  /** It has some. */
   hasCards: boolean
   /** How much of them is drawn, from 0 to 1. */
   drawnCards: number
@@ -79,7 +81,7 @@ export interface ExportOutcome {
 const saveCanceledText = 'Save dialog canceled. Click Save Again to save without re-rendering.'
 
 const nothingYet = {
-  choice: null, filmedOpening: null, progress: null, isOpen: false, error: '', savedPath: '', hasCards: false, drawnCards: 0,
+  choice: null, filmedOpening: null, progress: null, isOpen: false, error: '', savedPath: '', isPlaced: false, hasCards: false, drawnCards: 0,
   missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutSoftness: false,
 }
 
@@ -259,7 +261,7 @@ export class EditorExport {
     const { tempPath, missingMedia, isWithoutAvatar, isWithoutSoftness, introOutro, format } = film
     const inFilm = cardsInFilm(introOutro).map((band) => introOutro![band])
     const hasCards = inFilm.length > 0
-    this.store.setState({ hasCards, drawnCards: 0 })
+    this.store.setState({ isPlaced: false, hasCards, drawnCards: 0 })
     const cards = hasCards ? await this.drawCards(introOutro!, format) : null
     const missingEnds = await withoutTheirEnd(inFilm.filter(({ mode }) => mode === 'video').map(({ videoPath }) => videoPath))
     if (this.film !== film) {
@@ -269,8 +271,10 @@ export class EditorExport {
     this.send('done')
     this.withHost = film
     const fileName = `${nameForFile(this.filmed!.work)}.${this.store.getState().choice!.format}`
+    const stopListening = pageObjects.appApi!.onExportPlaced(() => this.store.setState({ isPlaced: this.film === film }))
     const answer = await pageObjects.appApi!.finalizeExportedVideo({ tempPath, fileName, ...place, ...(cards && { introOutro, introOutroFrameDirs: cards.dirs }) })
       .catch((error) => ({ success: false as const, canceled: false, message: undefined, error: errorText(error) }))
+    stopListening()
     if (this.withHost === film) this.withHost = null
     // Cancelled or put away while the dialog was open.
     if (this.film !== film) return {}

@@ -35,3 +35,11 @@ test.each([
   panel.element().scrollTop = 0
   expect(document.elementFromPoint(footer.getBoundingClientRect().left + 20, bottomOf(panel.element()) - 5)).toBe(footer)
 })
+
+test.each(['saving', 'saving-again'])('a film on its way to a slow disk is no longer asked about: %s', async (stage) => {
+  const state = { stage, isOpen: true, isPlaced: true, progress: { phase: 'saving' }, choice: null, error: 'Save dialog canceled.' }
+  const props = { run: { store: createStore(() => state) } } as unknown as ComponentProps<typeof ExportPopover>
+  pageRoot().render(<I18nProvider><ExportPopover {...props} /></I18nProvider>)
+  await expect.element(page.getByRole('dialog').getByRole('status')).toHaveTextContent('Saving your file...')
+  expect(page.getByText('Save dialog canceled.').query()).toBeNull()
+})

@@ -24,23 +24,25 @@ export interface ExportPopoverProps extends ExportSettingsPanelProps {
 export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: ExportPopoverProps) {
   const { t } = useI18n()
   const state = useStore(run.store)
-  const { stage, isOpen } = state
+  const { stage, isOpen, isPlaced } = state
   const close = () => run.dismiss()
+  // What kept the film from being saved before is over.
+  const isUnderWay = isRunning(stage) || (stage === 'saving-again' && isPlaced)
   return (
     <Popover.Root open={isOpen} onOpenChange={(open) => (open ? run.open() : run.close())}>
       <Popover.Trigger asChild>
         <Button>
           <ExportIcon size={16} weight="bold" />
           {t('common.actions.export')}
-          {isRunning(stage) && <RunningBadge {...state} />}
+          {isUnderWay && <RunningBadge {...state} />}
         </Button>
       </Popover.Trigger>
       {/* Above a notice that is still there: "Export canceled" would lie on the button that starts the next one. */}
       <PopoverContent aria-label={t('common.actions.export')} align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 overflow-y-auto">
         {stage === 'settings' && <ExportSettingsPanel {...panel} />}
-        {isRunning(stage) && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => run.cancel()} />}
+        {isUnderWay && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => (isRunning(stage) ? run.cancel() : close())} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}
-        {['unsaved', 'drawing-again', 'saving-again'].includes(stage) && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}
+        {!isUnderWay && ['unsaved', 'drawing-again', 'saving-again'].includes(stage) && <IssuePane state={state} onClose={close} onSaveAgain={() => void run.saveAgain()} />}
         {stage === 'saved' && <SavedPane state={state} onShowInFolder={onShowInFolder} onDone={close} />}
       </PopoverContent>
     </Popover.Root>
@@ -59,15 +61,15 @@ function RunningBadge({ progress, choice }: Running) {
   return <span className="tabular text-accent-foreground/80">{percent === null ? '…' : `${percent}%`}</span>
 }
 
-interface ProgressPaneProps extends Running, Cards {
+interface ProgressPaneProps extends Running, Cards, Pick<EditorExportState, 'isPlaced'> {
   isWaiting: boolean
   onCancel: () => void
 }
 
-function ProgressPane({ progress, choice, isWaiting, onCancel, ...cards }: ProgressPaneProps) {
+function ProgressPane({ progress, choice, isWaiting, isPlaced, onCancel, ...cards }: ProgressPaneProps) {
   const { t } = useI18n()
   const { percent, activity, remainingSec, renderFps, runtimeLabel, nativeSkipLabel, isMixing } = deriveExportStatus(progress, choice)
-  const status = `editor.exportStatus.${isWaiting ? 'waitingForRecording' : activity}` as const
+  const status = `editor.exportStatus.${isWaiting ? 'waitingForRecording' : isPlaced ? 'placing' : activity}` as const
   const speed = isMixing
     ? t('editor.export.processingAudioEdits')
     : renderFps && t('editor.exportStatus.renderSpeed', undefined, { fps: renderFps })

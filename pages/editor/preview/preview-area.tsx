@@ -49,7 +49,7 @@ function Preview() {
   const volume = useStore(sound.store, (state) => state.recordingVolume)
   const openings = useSession((state) => state.openings)
   // One that is opened meanwhile has no picture yet that could stand still.
-  const isSuspended = useStore(filmExport.store, ({ stage, filmedOpening }) => isRunning(stage) && filmedOpening === openings)
+  const isSuspended = useStore(filmExport.store, ({ stage, isPlaced, filmedOpening }) => isRunning(stage) && !isPlaced && filmedOpening === openings)
   const isCardShown = useTransport((state) => state.card !== null)
 
   // Its file is closed and indexed in its place: what begins to play before that breaks off.
