@@ -9,6 +9,7 @@ import { ThemeProvider } from '../shell/theme'
 import { TipProvider } from '../shell/ui/tip'
 import { Toaster } from '../shell/ui/toaster'
 import { Editor, EditorContext } from './editor'
+import { ProjectNameField } from './header/project-name-field'
 import { SidePanel } from './rail/side-panel'
 import { PreviewToolbar } from './toolbar/preview-toolbar'
 import { useEditorKeys } from './use-editor-keys'
@@ -16,6 +17,11 @@ import { useEditorKeys } from './use-editor-keys'
 function Keyboard() {
   useEditorKeys()
   return null
+}
+
+/** For a moment another window has the keyboard. The field stays the active one of its page. */
+function lookElsewhere(field: Element): void {
+  for (const type of ['focusout', 'focusin']) field.dispatchEvent(new FocusEvent(type, { bubbles: true }))
 }
 
 test('a note just added is taken back by the editor, typed letters by their field; buttons name the keys in force', async () => {
@@ -57,6 +63,8 @@ test('a note just added is taken back by the editor, typed letters by their fiel
   // Where the click has put the caret depends on the font.
   await press('{End}!')
   expect(notes()).toEqual([`${words}!`])
+  lookElsewhere(field.element())
+  await press('{Control>}z{/Control}')
   await press('{Control>}z{/Control}')
   expect(notes()).toEqual([words])
   await press('{Escape}')
@@ -82,4 +90,21 @@ test('the keyboard reaches the button of a notice that waits for it', async () =
   await expect.element(button).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   expect(read).toHaveBeenCalledOnce()
+})
+
+test('a name that is being typed outlasts a look into another window', async () => {
+  Object.assign(window, { appApi: undefined })
+  const editor = new Editor({ automated: true, projectPath: null, videoPath: null, webcamPath: null })
+  pageRoot().render(
+    <I18nProvider>
+      <EditorContext value={editor}><TipProvider><ProjectNameField /></TipProvider></EditorContext>
+    </I18nProvider>,
+  )
+  await page.getByRole('button', { name: 'Rename project' }).click()
+  const field = page.getByRole('textbox', { name: 'Project name' })
+  await field.fill('Launch')
+  lookElsewhere(field.element())
+  await expect.element(field).toHaveValue('Launch')
+  ;(field.element() as HTMLElement).blur()
+  await expect.element(field).not.toBeInTheDocument()
 })

@@ -3,6 +3,7 @@ import type { RegionKind } from '../model/region'
 import { selectedId } from '../model/selection'
 import { selectAllZooms, selectNextAnnotation, selectRegion } from '../model/selection-edits'
 import { reportLayers } from '../report/layer-stack'
+import { hasLeft } from '../shell/has-left'
 import { matchesShortcut, pressedKey } from '../shell/shortcuts'
 import { useShortcuts } from '../shell/shortcuts-provider'
 import { useEditor } from './editor'
@@ -59,7 +60,7 @@ export function useEditorKeys(): void {
     }
 
     let isWalking = false
-    let hasTyped = false
+    let typedInto: EventTarget | null = null
     const listener = (event: KeyboardEvent) => {
       // A hand that holds a block does nothing else: an undo would change what it holds.
       if (editor.timeline.state.isDragging) return event.preventDefault()
@@ -89,7 +90,7 @@ export function useEditorKeys(): void {
       }
       // Before anything is typed, a note's field has nothing of its own to take back: the note itself may just have been added.
       else if (isTextField(target)) {
-        if (hasTyped || !target.matches('[data-note-text]') || !undoOrRedo(event)) return
+        if (typedInto === target || !target.matches('[data-note-text]') || !undoOrRedo(event)) return
       }
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
       else if (event.key === 'Tab') session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
@@ -98,8 +99,8 @@ export function useEditorKeys(): void {
     }
     const ends = new AbortController()
     window.addEventListener('keydown', listener, { capture: true, signal: ends.signal })
-    window.addEventListener('focusin', () => { hasTyped = false }, { signal: ends.signal })
-    window.addEventListener('input', () => { hasTyped = true }, { capture: true, signal: ends.signal })
+    window.addEventListener('focusout', (event) => { if (hasLeft(event)) typedInto = null }, { signal: ends.signal })
+    window.addEventListener('input', ({ target }) => { typedInto = target }, { capture: true, signal: ends.signal })
     // Who takes the pointer again has the keys of the whole editor.
     window.addEventListener('pointerdown', () => { isWalking = false }, { capture: true, signal: ends.signal })
     return () => ends.abort()

@@ -1,5 +1,6 @@
 import { Popover } from 'radix-ui'
 import { useState, type ReactNode } from 'react'
+import { hasLeft } from '../shell/has-left'
 import { useScopedTranslator } from '../shell/i18n'
 import { Input } from '../shell/ui/fields'
 import { PopoverContent } from '../shell/ui/popover'
@@ -36,7 +37,7 @@ export function ColorPopover({ label, color, swatches, onChange, trigger, childr
           aria-label={t('annotations.hexCode')}
           value={draft ?? chosen}
           spellCheck={false}
-          onBlur={() => setDraft(null)}
+          onBlur={(event) => hasLeft(event) && setDraft(null)}
           onChange={({ target: { value } }) => {
             setDraft(value)
             const hex = value.trim().replace(/^#?/, '#')

@@ -1,5 +1,6 @@
 import { PencilSimpleIcon } from '@phosphor-icons/react'
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { hasLeft } from '../../shell/has-left'
 import { useI18n } from '../../shell/i18n'
 import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession } from '../editor'
@@ -84,7 +85,7 @@ function RenameForm({ name, isUnsaved, onDone }: { name: string; isUnsaved: bool
         aria-label={t('editor.project.renameInput')}
         className="field-sizing-content h-8 max-w-[40vw] min-w-[10ch] rounded-lg border border-ring bg-background px-2.5 text-[13px] font-medium ring-3 ring-ring/20 outline-none select-text disabled:opacity-60"
         onChange={(event) => setText(event.target.value)}
-        onBlur={() => isSaving || onDone()}
+        onBlur={(event) => !isSaving && hasLeft(event) && onDone()}
         onKeyDown={(event) => {
           if (event.key === 'Escape') onDone()
         }}
