@@ -34,9 +34,9 @@ test.skipIf(missing.length > 0)('what the user shares is recorded, without the p
   const bar = await application.shownBar()
   // Only as large as what is seen of it: beside it clicks reach the windows below.
   await waitFor('a window as large as the bar', async () => {
-    const [{ width, height }] = await session.findWindows('^Tavrix$')
     const piece = await bar.evaluate(() => document.querySelector('[data-hud-piece]')!.getBoundingClientRect().toJSON() as DOMRect)
-    return width === Math.round(piece.width) && height === Math.round(piece.height)
+    // Home has the same title, and may still be closing.
+    return (await session.findWindows('^Tavrix$')).some(({ width, height }) => width === Math.round(piece.width) && height === Math.round(piece.height))
   })
 
   const record = () => application.click(bar, 'button:text-is("Record")')
