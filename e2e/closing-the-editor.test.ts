@@ -1,8 +1,9 @@
 // Everything that wants the editor to go, alone and in pairs: what is unsaved is never lost without the user's word,
 // there is one question at a time, and its answer holds for everybody who waits for it.
 
-import { rmSync } from 'node:fs'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import type { Page } from 'playwright-core'
 import { freePort } from '../testing/free-port'
 import { Agent } from './support/agent'
@@ -84,6 +85,24 @@ const wishes = {
 type Wish = keyof typeof wishes
 
 const isOpen = async (kind: PageKind) => (await application!.findPage(kind)) !== null
+
+test('what the editor puts down as its window closes arrives, however long that takes it', async () => {
+  onTestFinished(async () => {
+    await application?.stop()
+    application = null
+  })
+  const editor = await openEditor()
+  await editor.evaluate(async () => {
+    addEventListener('pagehide', () => {
+      for (const end = performance.now() + 1500; performance.now() < end;);
+      window.appApi!.setAppSetting('lastWords', 'heard')
+    })
+    window.appApi!.setHasUnsavedChanges(false)
+    await window.appApi!.getPlatform()
+  })
+  await wishes.close()
+  await waitFor('its last words', () => readFileSync(join(application!.userDataDir, 'app-settings.json'), 'utf8').includes('heard'), { timeoutMs: 20_000 })
+})
 
 describe('the question about unsaved changes', () => {
   afterEach(async () => {

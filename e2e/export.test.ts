@@ -232,6 +232,20 @@ test('a cancel at each stage ends the export, leaves nothing, and the next expor
   }
 })
 
+test('a recording that is opened while a film is made of another one shows at once', async () => {
+  const page = await openEditor(video)
+  await startExport(page)
+  await page.getByRole('progressbar').waitFor()
+  await page.evaluate(async (path) => {
+    await window.appApi!.setCurrentVideoPath(path)
+    void window.appApi!.switchToEditor()
+  }, shortVideo)
+  await page.getByRole('button', { name: 'Rename project' }).getByText('short').waitFor()
+  // As long as nobody answers, the film is not done.
+  await shownDialog(screen, 'Save Exported Video')
+  expect(await page.getByText('The preview pauses').count()).toBe(0)
+})
+
 test('a finished film is kept until it is saved, and names the sound that it had to go without', async () => {
   // Its system sound is broken, and only the host's FFmpeg can decode its microphone.
   const take = join(folder, 'take.mp4')

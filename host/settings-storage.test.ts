@@ -98,11 +98,14 @@ describe('app settings', () => {
     expect(names()).toEqual(['settings.json'])
   })
 
-  test('what still waits is written when the process has no time left', () => {
+  test('what still waits is written when the process has no time left, and a broken file is kept aside then, too', () => {
+    writeFileSync(path, '{"presets": [1, 2')
     const settings = new AppSettings(path)
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
     settings.set('theme', 'dark')
     settings.flushNow()
     expect(stored()).toEqual({ theme: 'dark' })
+    expect(names().filter((name) => name.includes('broken'))).toHaveLength(1)
   })
 })
 

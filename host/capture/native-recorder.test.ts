@@ -116,6 +116,15 @@ describe('on macOS', () => {
     await eventually(() => expect(() => process.kill(pid, 0)).toThrow('ESRCH'))
   })
 
+  test('a stop also ends a program that is still starting: nobody would be there to stop its take', async () => {
+    runOn('darwin')
+    const whenStarted = vi.spyOn(CaptureProgram.prototype, 'whenStarted').mockClear()
+    const starting = startNativeRecording(source)
+    await eventually(() => expect(whenStarted).toHaveBeenCalled())
+    await stopNativeRecording()
+    expect(await starting).toMatchObject({ success: false })
+  })
+
   test.each([
     ['window closes', 'window-unavailable', 'The selected window is no longer capturable. Please reselect a window.'],
     ['disk full', 'disk-full', 'The disk is full. Free some space or choose another recordings folder.'],

@@ -112,6 +112,9 @@ test.each([
     { stretches: [{ startMs: 1000, endMs: 3000 }, { startMs: 3500, endMs: 5000 }, { startMs: 5500 }] }, [1000, 2500, 5000]],
   ['the first sound came 1.3 s after the start', twoBeeps[0], { stretches: [{ startMs: 0 }], ...cameAfter(5280, twoBeeps[0]) }, [2000, 3000]],
   ['at first more sound came than time had passed', twoBeeps[1], { stretches: [{ startMs: 300 }], ...cameAfter(3480, twoBeeps[1]) }, [900, 1900]],
+  ['more sound came only at first', twoBeeps[1], { stretches: [{ startMs: 300 }], chunkEvents: [
+    { index: 0, size: 2000, elapsedMs: 0, deltaMs: null }, { index: 1, size: twoBeeps[1].length - 2000, elapsedMs: 3480, deltaMs: 3480 },
+  ] }, [900, 1900]],
   ["the microphone's clock is 0.2 % off", recordBeeps(seconds, 81_000, 'TS*1.002'), { stretches: [{ startMs: 0 }] }, seconds.map((ms) => ms * 1.002)],
   ['a busy machine lost 70 ms of it', recordBeeps([1000, 3000, 4000], 5000, 'TS+gte(N,100)*70'), { stretches: [{ startMs: 0 }] }, [1000, 3070, 4070]],
   ['a microphone that has just been opened is stamped too early at first', recordBeeps([100, 900, 1700, 3000], 4000, 'TS+20*clip(N-30,0,20)'),

@@ -133,6 +133,7 @@ const films = [
   { film: 'raw frames that the host has encoded', codecs: ['-preset', 'ultrafast', '-tune', 'zerolatency', '-c:a', 'alac'], matrix: 'bt601' },
   { film: 'colours of full range', codecs: ['-an'], range: 'pc' },
   { film: 'sound that ends early', codecs: ['-c:a', 'aac'], soundSec: 0.5 },
+  { film: 'sound that goes on behind its last picture', codecs: ['-c:a', 'aac'], soundSec: 2.5 },
   { film: 'no sound', codecs: ['-an'] },
 ]
 

@@ -113,6 +113,15 @@ test('the page sends H.264, the host answers a film with its sound, and saving p
   expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: false, error: 'Temp path is not an app-managed export temp' })
 })
 
+test('a film that the page has written itself is as open as any other file', async () => {
+  const { streamId, tempPath } = await ask(operations.openExportStream, { extension: 'gif' })
+  await ask(operations.writeExportStreamChunk, streamId, 0, Buffer.from('film'))
+  await ask(operations.closeExportStream, streamId)
+  dialogAnswer = join(dirname(target), 'film.gif')
+  expect(await ask(operations.finalizeExportedVideo, { tempPath, fileName: 'film.gif' })).toMatchObject({ success: true })
+  expect(statSync(dialogAnswer).mode & 0o777).toBe(0o666 & ~process.umask())
+})
+
 test('a film that goes to the downloads without a dialog takes no other file\'s place', async () => {
   const home = join(userDataDir, 'home')
   mkdirSync(join(home, 'Downloads'), { recursive: true })

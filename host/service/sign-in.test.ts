@@ -155,6 +155,21 @@ test('reports go out for the tester, else for the owner of now', async () => {
   expect(await signIn.ensureReporterSession()).toBeNull()
 })
 
+test('who signs in while a session is opened for somebody else reports under the new name', async () => {
+  await desktop.ask('wrenlow:login')
+  await openLink(ownerLink)
+  service.accounts.owners.set('other', { id: 'owner-2', name: 'Eve', repos: [] })
+  const session = 'POST /api/v1/tavrix/session'
+  const before = service.to(session).length
+  service.steer(session, { delayMs: 200 })
+  const opened = signIn.ensureReporterSession()
+  await eventually(() => expect(service.to(session)).toHaveLength(before + 1))
+  await desktop.ask('wrenlow:login')
+  await openLink('tavrix://auth?token=other&userId=owner-2')
+  expect(await opened).toMatchObject({ name: 'Eve' })
+  service.steer(session)
+})
+
 test('an owner whose session the service has ended gets a new one', async () => {
   await desktop.ask('wrenlow:login')
   await openLink(ownerLink)

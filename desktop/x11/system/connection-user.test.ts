@@ -1,9 +1,15 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { readFile } from 'node:fs/promises'
 import { createServer, type AddressInfo, type Socket } from 'node:net'
 import { networkInterfaces } from 'node:os'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { isOwnConnection, userAtOtherEnd } from './connection-user'
+
+vi.mock('node:fs/promises', async (original) => {
+  const files = await original<typeof import('node:fs/promises')>()
+  return { ...files, readFile: vi.fn(files.readFile) }
+})
 
 const servers: ReturnType<typeof createServer>[] = []
 afterEach(() => {
@@ -45,6 +51,16 @@ test.runIf(process.getuid?.() === 0)('another user\'s program is refused', async
   expect(await connected({ uid: 65534 })).toBe(false)
 })
 
+const ends = { remoteAddress: '127.0.0.1', remotePort: 50000, localAddress: '127.0.0.1', localPort: 7338 }
+
+test('a list that cannot be read just now lets nobody in; where there is none, everybody passes', async () => {
+  const failWith = (code: string) => vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error(code), { code })).mockRejectedValueOnce(Object.assign(new Error(code), { code }))
+  failWith('EMFILE')
+  await expect(isOwnConnection(ends)).rejects.toThrow('EMFILE')
+  failWith('ENOENT')
+  expect(await isOwnConnection(ends)).toBe(true)
+})
+
 test('the other end is found among connections that share a port with it', () => {
   const line = (local: string, remote: string, user: number, inode: number) =>
     `  7: ${local} ${remote} 01 00000000:00000000 00:00000000 00000000  ${user}        0 ${inode} 1 0000 20 4 30 10 -1`
@@ -54,7 +70,6 @@ test('the other end is found among connections that share a port with it', () =>
     line('0100007F:C350', '0100007F:1CAB', 1002, 7),
     line('0100007F:C350', '0100007F:1CAA', 1003, 8),
   ].join('\n')
-  const ends = { remoteAddress: '127.0.0.1', remotePort: 50000, localAddress: '127.0.0.1', localPort: 7338 }
   expect(userAtOtherEnd(table, ends)).toBe(1003)
   expect(userAtOtherEnd(table, { ...ends, remotePort: 50001 })).toBeNull()
 })

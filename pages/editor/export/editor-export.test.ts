@@ -76,6 +76,32 @@ test('a film that is finished in the moment of its cancel is not left behind', a
   expect(host.finalizeExportedVideo).not.toHaveBeenCalled()
 })
 
+test('a film that is on its way to its place arrives there although the window closes; one that waits for a place goes', async () => {
+  for (const { hasPlace, discarded } of [{ hasPlace: true, discarded: [] }, { hasPlace: false, discarded: [['/tmp/film.mp4']] }]) {
+    const { filmExport, begin } = openEditor()
+    host.finalizeExportedVideo.mockImplementation(() => (hasPlace ? new Promise(() => {}) : Promise.resolve({ success: false, canceled: true })))
+    const { ended } = await begin()
+    finish(film)
+    await (hasPlace ? eventually(() => expect(host.finalizeExportedVideo).toHaveBeenCalled()) : ended)
+    filmExport.end()
+    expect(host.discardExportedTemp.mock.calls).toEqual(discarded)
+  }
+})
+
+test('who has cancelled a film while its place was asked for is told nothing of that place any more', async () => {
+  const told = [vi.spyOn(silentExport, 'saved'), vi.spyOn(silentExport, 'info')]
+  const { filmExport, begin } = openEditor()
+  let closeDialog = (_answer: object) => {}
+  host.finalizeExportedVideo.mockImplementation(() => new Promise((answer) => { closeDialog = answer }))
+  const { ended } = await begin()
+  finish(film)
+  await eventually(() => expect(host.finalizeExportedVideo).toHaveBeenCalled())
+  filmExport.cancel()
+  closeDialog({ success: false, canceled: true })
+  await ended
+  expect(told.map(({ mock }) => mock.calls)).toEqual([[], [['Export canceled']]])
+})
+
 const clipped = (videoPath: string) => ({ ...defaultIntroOutroConfig, outro: { ...defaultIntroOutroSide, enabled: true, mode: 'video' as const, videoPath } })
 
 test('a film is saved again with the cards and the name of now, unless another project is open by then', async () => {

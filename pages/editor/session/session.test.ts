@@ -11,6 +11,7 @@ import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
 import { unstoredWork } from '../../shell/unstored-work'
 import { editedScene } from '../scene/edited-scene'
+import { followAvatar, takeReadyAvatar } from './avatar-memory'
 import { BackgroundShelf } from './background-shelf'
 import { EditorSession } from './editor-session'
 import { loadInitialEditorContent, takeRecordingSession } from './open-content'
@@ -146,6 +147,33 @@ test('a video whose length comes late, or grows, has clips only then, and undo n
   expect(clips()).toEqual([[0, 12_000]])
   session.undo()
   expect([clips(), session.state.document.annotationRegions]).toEqual([[[0, 12_000]], []])
+})
+
+test('a project that cannot be opened is told, and not shown as if it were its bare recording', async () => {
+  Object.assign(host, {
+    loadCurrentProjectFile: async () => ({ success: false, path: '/p/Offer.tavrix', message: 'The project is damaged.' }),
+    getCurrentRecordingSession: async () => ({ success: true, session: { videoPath: '/r/take.mp4' } }),
+    loadRecordingProject: async () => ({ success: true }),
+  })
+  const { loadError, work } = (await opened()).state
+  expect([loadError, work]).toEqual(['The project is damaged.', null])
+})
+
+test('an avatar that is ready when another recording is open by now goes to its own, and is there when that opens', async () => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, value: string) => kept.set(key, value), removeItem: (key: string) => kept.delete(key) })
+  Object.assign(host, { avatarClipCreatedAt: async () => ({ createdMs: 1 }) })
+  const { session, library, stop } = await openedWithSaver()
+  const end = followAvatar(session)
+  const clipOf = () => session.state.voices.avatar.sourcePath
+  takeReadyAvatar(session, { recordingPath: '/r/b.mp4', clipPath: '/r/avatar.mp4', shape: 'circle', previewUrl: null })
+  expect(clipOf()).toBe(null)
+  await library.open('b')
+  await eventually(() => expect(clipOf()).toBe('/r/avatar.mp4'))
+  await library.open('a')
+  await eventually(() => expect(clipOf()).toBe(null))
+  end()
+  stop()
 })
 
 test('switching 50 times between projects against a slow host: each file holds its own edits only', async () => {

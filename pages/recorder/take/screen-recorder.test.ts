@@ -193,8 +193,12 @@ const orders: Order[] = [
     ends: 'idle',
   },
   {
-    name: 'a microphone whose file takes no more: the user learns of it, and what was written is kept',
-    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => vi.advanceTimersByTimeAsync(600), stop],
+    name: 'a microphone whose file takes no more: the user learns of it, and what was written is kept, without anything that comes after the hole',
+    steps: [
+      ({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, () => vi.advanceTimersByTimeAsync(600),
+      ({ answers }) => (answers.appendPageRecording = { success: true }), () => vi.advanceTimersByTimeAsync(600), stop, settle,
+      ({ asked }) => expect(asked.filter((name) => name === 'appendPageRecording')).toHaveLength(1),
+    ],
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, appendPageRecording: { success: false, message: 'The disk is full.' } },
     asked: [...begun, 'openMicrophoneRecording', 'stop', 'setCurrentVideoPath', 'switchToEditor', 'setCurrentRecordingSession', 'finishMicrophoneRecording', 'hudOverlayClose'],
     ends: 'idle', told: ['The disk is full. The microphone is no longer recorded.', 'The disk is full. From then on the microphone was not recorded.'],
@@ -208,6 +212,12 @@ const orders: Order[] = [
     answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true } },
     asked: [...begun, 'openMicrophoneRecording'], ends: 'recording',
     told: 'The connection to the microphone was lost. The microphone is no longer recorded.',
+  },
+  {
+    name: 'a take of which no picture is left keeps its narration',
+    steps: [({ recorder }) => recorder.setSound({ microphoneEnabled: true }), record, settle, stop],
+    answers: { startNativeScreenRecording: { success: true, microphoneFallbackRequired: true }, stopNativeScreenRecording: { success: false } },
+    asked: [...begun, 'openMicrophoneRecording', 'stop', 'recover', 'finishMicrophoneRecording'], ends: 'idle',
   },
   {
     name: 'Cancel while the page records the microphone',
