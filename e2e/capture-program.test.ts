@@ -189,6 +189,65 @@ test('our own bar is not in the film of a screen, but what lies behind it, where
   bar.close()
 })
 
+test('what moves behind our own bar is of the same moment in the film as all around it', async () => {
+  const client = await new Promise<XClient>((resolve, reject) => {
+    x11.createClient({ display: screen.display, shm: false }, (error, display) => error ? reject(error) : resolve(display.client))
+  })
+  const [page, context] = [client.AllocID(), client.AllocID()]
+  client.CreateWindow(page, client.display.screen[0].root, 0, 0, 640, 480, 0, 0, 0, 0, { overrideRedirect: 1 })
+  client.CreateGC(context, page, {})
+  client.MapWindow(page)
+  const bar = await ClockWindow.open(screen, { x: 300, y: 200, width: 200, height: 100, title: 'Bar', colour: 0xff0000, clock: false })
+  await screen.tell('xdotool', 'windowraise', String(bar.id))
+  // Each time all of it has another grey.
+  let step = 0
+  const drawing = setInterval(() => {
+    client.ChangeGC(context, { foreground: (40 + (step++ % 8) * 24) * 0x010101 })
+    client.PolyFillRectangle(page, context, [0, 0, 640, 480])
+  }, 1000 / 60)
+  const take = await startCapture({ hiddenWindow: bar.id })
+  await pause(2000)
+  take.say('stop')
+  expect(await take.ended).toBe(0)
+  clearInterval(drawing)
+  client.terminate()
+  bar.close()
+  const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vsync', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'],
+    { encoding: 'buffer', maxBuffer: 1 << 30 })
+  const pictures = Array.from({ length: film.length / (640 * 480) }, (_, picture) => {
+    const at = (x: number, y: number) => film[(picture * 480 + y) * 640 + x]
+    return { beside: at(40, 440), behind: at(400, 250) }
+  })
+  expect(new Set(pictures.map(({ beside }) => Math.round(beside / 12))).size).toBeGreaterThan(5)
+  expect(pictures.filter(({ beside, behind }) => Math.abs(beside - behind) > 8)).toEqual([])
+})
+
+test('what comes behind our own bar is in the film of a screen with a compositor, however many windows have come and gone', async () => {
+  const other = await TestScreen.open({ width: 640, height: 480 })
+  start('xcompmgr', [], other.environment)
+  const bar = await ClockWindow.open(other, { x: 300, y: 200, width: 200, height: 100, title: 'Bar', colour: 0xff0000, clock: false })
+  try {
+    for (let place = 0; place < 40; place++) bar.openMenu(20 + place, 20 + place, 200, 100, 0x202020)
+    const closers = [280, 360, 440].map((x) => bar.openMenu(x, 180, 60, 140, 0x20a020))
+    await other.tell('xdotool', 'windowraise', String(bar.id))
+    const take = await startCapture({ hiddenWindow: bar.id }, other.environment)
+    for (const close of closers) {
+      close()
+      await pause(1500)
+    }
+    bar.openMenu(260, 160, 300, 200, 0x2020c0)
+    await other.tell('xdotool', 'windowraise', String(bar.id))
+    await pause(1000)
+    take.say('stop')
+    expect(await take.ended).toBe(0)
+    const { stdout: points } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vf', 'format=rgb24,crop=1:1:400:250', '-f', 'rawvideo', '-'], { encoding: 'buffer' })
+    expect(points.at(-1)).toBeGreaterThan(150)
+  } finally {
+    bar.close()
+    await other.close()
+  }
+})
+
 test('the take ends when the screen gets smaller than its film', async () => {
   const other = await TestScreen.open({ width: 640, height: 480 })
   const bar = await ClockWindow.open(other, { x: 20, y: 20, width: 200, height: 100, title: 'Bar', colour: 0xff0000, clock: false })
@@ -414,4 +473,27 @@ test('under a compositor the film shows the desktop where our own bar is, and wh
     for (const window of [behind, bar, over]) window?.close()
     await other.close()
   }
+})
+
+test('windows that are raised in turn lie so behind our own bar, too', async () => {
+  const pages = await Promise.all([0xe0e0e0, 0x202020].map((colour) =>
+    ClockWindow.open(screen, { x: 0, y: 0, width: 620, height: 440, title: 'Page', colour, clock: false })))
+  const bar = await ClockWindow.open(screen, { x: 300, y: 200, width: 200, height: 100, title: 'Bar', colour: 0xff0000, clock: false })
+  await screen.tell('wmctrl', '-i', '-r', String(bar.id), '-b', 'add,above')
+  const take = await startCapture({ hiddenWindow: bar.id })
+  for (const page of [...pages, ...pages, ...pages]) {
+    await screen.tell('xdotool', 'windowraise', String(page.id))
+    await pause(500)
+  }
+  take.say('stop')
+  expect(await take.ended).toBe(0)
+  for (const window of [...pages, bar]) window.close()
+  const { stdout: film } = await run('ffmpeg', ['-v', 'error', '-i', take.outputPath, '-vsync', 'passthrough', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'],
+    { encoding: 'buffer', maxBuffer: 1 << 30 })
+  const isLight = (picture: number, x: number, y: number) => film[(picture * 480 + y) * 640 + x] > 128
+  const shown = Array.from({ length: film.length / (640 * 480) }, (_, picture) => ({ beside: isLight(picture, 100, 400), behind: isLight(picture, 400, 260) }))
+  // Each page as it was last seen before the next one came.
+  const settled = shown.filter(({ beside }, picture) => shown[picture + 1]?.beside !== beside)
+  expect(settled.length).toBeGreaterThan(4)
+  expect(settled.filter(({ beside, behind }) => beside !== behind)).toEqual([])
 })

@@ -15,8 +15,6 @@ export interface GrabbedArea {
   y: number
   width: number
   height: number
-  /** Another window, filmed too and laid over the film at this place. */
-  cover?: { drawable: number; x: number; y: number; width: number; height: number }
 }
 
 export interface GrabbedPicture {
@@ -56,6 +54,7 @@ export const LATE_SHARE = 0.9
 export const WAITING_SHARE = 0.6
 /** What waits for the encoder is lost when FFmpeg is told to end. */
 const QUEUE_SECONDS = 0.1
+const FILM_START = /Input #1, x11grab.*?start: (\d+\.\d+)/s
 /** Sets that smaller go unnoticed. */
 const CLOCK_SET_MS = 100
 
@@ -85,20 +84,12 @@ export const filmEncoding = (fps: number) => [
 ]
 
 function grabberArguments(area: GrabbedArea, fps: number): string[] {
-  const { cover, display } = area
   return [
     '-hide_banner', '-nostats', '-nostdin',
     // A gate: FFmpeg opens its inputs in turn and waits here, loaded and ready, until the four bytes of this tiny
     // picture arrive. Going on after a pause then takes no time worth mentioning.
     '-f', 'rawvideo', '-pixel_format', 'gray', '-video_size', '2x2', '-i', 'pipe:0',
-    // The film comes last: nothing that has to be opened after it can delay its pictures.
-    ...(cover
-      ? [
-          ...grabberInput({ ...cover, display, x: 0, y: 0 }, fps),
-          ...grabberInput(area, fps),
-          '-filter_complex', `[2:v]${onGrid(fps)},${TO_VIDEO}[film];[1:v]${TO_VIDEO}[cover];[film][cover]overlay=${cover.x}:${cover.y}[out]`, '-map', '[out]',
-        ]
-      : [...grabberInput(area, fps), '-vf', `${onGrid(fps)},${TO_VIDEO}`, '-map', '1:v']),
+    ...grabberInput(area, fps), '-vf', `${onGrid(fps)},${TO_VIDEO}`, '-map', '1:v',
     ...filmEncoding(fps),
     '-vsync', 'passthrough', '-enc_time_base', '-1',
     ...ENCODED_STREAM_OUTPUT,
@@ -122,13 +113,11 @@ export class Grabber implements FilmGrabber {
   /** What came before the first picture's time was known. */
   private early: Buffer[] = []
   private readonly pictures: EncodedStream
-  private readonly filmStart: RegExp
   private clockShift = clockShift()
   readonly ended: Promise<{ output: string }>
 
   /** Loads FFmpeg and lets it wait for `start`. */
   constructor(program: string, area: GrabbedArea, fps: number, events: GrabberEvents) {
-    this.filmStart = new RegExp(`Input #${area.cover ? 2 : 1}, x11grab.*?start: (\\d+\\.\\d+)`, 's')
     this.ffmpeg = spawn(program, grabberArguments(area, fps), { stdio: ['pipe', 'pipe', 'pipe'] })
     takePrecedence(this.ffmpeg.pid)
     this.ended = new Promise((resolve) => {
@@ -171,7 +160,7 @@ export class Grabber implements FilmGrabber {
     this.output = this.output.length > 20_000 ? this.output.slice(0, 8_000) + this.output.slice(-8_000) + text : this.output + text
     if (this.firstPictureAtMs !== null) return
     // The grabber stamps its pictures with the machine's clock, and only here does it tell the first stamp.
-    const start = this.filmStart.exec(this.output)
+    const start = FILM_START.exec(this.output)
     if (!start) return
     this.firstPictureAtMs = Number(start[1]) * 1000 - this.clockShift
     for (const bytes of this.early.splice(0)) this.pictures.add(bytes)

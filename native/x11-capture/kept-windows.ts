@@ -40,8 +40,20 @@ export class KeptWindows {
 
   replace(next: ShownWindow[]): void {
     const known = this.windows
-    this.windows = next.map((each) => this.keep(each))
+    // The server notes each order to keep a window, and at the end walks all of them for each.
+    const isKept = new Set(known.map(({ id }) => id))
+    this.windows = next.map((each) => this.keep(each, isKept.has(each.id)))
     this.letGo(known)
+  }
+
+  /** Its next place, before all is read anew. */
+  move(id: number, x: number, y: number): void {
+    const moved = this.windows.find((each) => each.id === id)
+    if (!moved) return
+    const [dx, dy] = [x + moved.offset.x - moved.x, y + moved.offset.y - moved.y]
+    moved.x += dx
+    moved.y += dy
+    moved.outline = moved.outline.map((part) => ({ ...part, x: part.x + dx, y: part.y + dy }))
   }
 
   /** Draws what lies in this area of the screen; its top left comes to `at` in the target. */
@@ -72,11 +84,11 @@ export class KeptWindows {
     }
   }
 
-  private keep(shown: ShownWindow): KeptWindow {
+  private keep(shown: ShownWindow, isKept: boolean): KeptWindow {
     const { client } = this.display
     const { composite, damage, render } = this.extensions
     const kept = { picture: client.AllocID(), pixmap: client.AllocID(), damage: client.AllocID(), ...shown }
-    composite.RedirectWindow(shown.id, composite.Redirect.Automatic)
+    if (!isKept) composite.RedirectWindow(shown.id, composite.Redirect.Automatic)
     composite.NameWindowPixmap(shown.id, kept.pixmap)
     render.CreatePicture(kept.picture, kept.pixmap, render.findVisualFormat(shown.visual))
     damage.Create(kept.damage, shown.id, damage.ReportLevel.BoundingBox)

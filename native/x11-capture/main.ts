@@ -5,17 +5,16 @@
 import { createInterface } from 'node:readline'
 import { setTimeout as pause } from 'node:timers/promises'
 import { steadyNow, toClockTime } from '../../bridge/steady-time'
-import type { Rectangle } from '../../desktop/desktop'
 import { XDisplay } from '../../desktop/x11/x-display'
 import { isOnDisplay, whenPlaceIsLost } from './filmed-place'
-import { Grabber, type GrabbedArea } from './grabber'
+import { Grabber, takePrecedence, type GrabbedArea } from './grabber'
 import { PaintedGround } from './painted-ground'
 import { restoreWindow } from './restore-window'
 import { ScreenTake } from './screen-take'
+import { ScreenPicture } from './screen-picture'
 import { SharedGrabber } from './shared-grabber'
 import type { SharedScreen, SharedScreenEvents } from './shared-screen'
 import { SystemSound } from './system-sound'
-import { ViewBehind } from './view-behind'
 import { evenSize } from './window-fit'
 import { WindowPicture } from './window-picture'
 
@@ -74,31 +73,15 @@ async function main(): Promise<void> {
     },
   })
   const area = shared ? { display: display.name, x: 0, y: 0, ...evenSize(shared.last) } : await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
-  const hide = async (place?: Rectangle) => order.hiddenWindow && !order.windowId
-    ? await coverWindow(display, order.hiddenWindow, area, place, () => void followHidden()) : area
+  const picture = order.hiddenWindow && !order.windowId && !shared ? await leaveOut(display, order.hiddenWindow, area) : null
   const isScreen = !order.windowId && !shared
   say(`Picture size: ${area.width}x${area.height}`)
-  let lastChange: Promise<unknown> = Promise.resolve()
-  /** In the order in which it is asked: the last place is the one that counts. Settles when the film covers that. */
-  const followHidden = async (place?: Rectangle) => {
-    const asked = behind
-    const change = lastChange.then(async () => {
-      // What a view has noticed is out of date once another has taken its place.
-      if (!place && behind !== asked) return null
-      const before = behind
-      before?.retire()
-      return { before, inFilm: take.changeArea(await hide(place)) }
-    })
-    lastChange = change.catch(() => null)
-    const changed = await change
-    await changed?.inFilm
-    changed?.before?.close()
-  }
   const take: ScreenTake = new ScreenTake({
     ...order,
     openGrabber: (grabbed, fps, events) => shared
       ? new SharedGrabber(order.ffmpegPath, shared, grabbed, fps, events) : new Grabber(order.ffmpegPath, grabbed, fps, events),
-    area: await hide(),
+    // Its own corner is the picture's.
+    area: picture ? { ...area, drawable: picture.drawable, x: 0, y: 0 } : area,
     onStart(firstPictureAtMs) {
       say(`First picture at: ${toClockTime(firstPictureAtMs).toFixed(3)}`)
       say('Recording started')
@@ -116,7 +99,7 @@ async function main(): Promise<void> {
   const isTold = order.startsWhenTold && new Promise<void>((resolve) => { tellStart = resolve })
   // A sound server may have prepared its next seconds already, and gives only what comes after them.
   void Promise.all([isTold, Promise.race([sound?.whenHeard, pause(LONGEST_SILENCE_MS)])])
-    .then(() => shared ? whenClosedAreGone(display) : behind?.whenCurrent()).then(() => take.start())
+    .then(() => shared || ground ? whenClosedAreGone(display) : undefined).then(() => picture?.whenCurrent()).then(() => take.start())
 
   const commands = createInterface({ input: process.stdin })
   commands.on('line', (line) => {
@@ -124,11 +107,15 @@ async function main(): Promise<void> {
     else if (line === 'pause') {
       const now = steadyNow()
       take.pause(now)
+      picture?.pause()
       say(`Paused at: ${toClockTime(now).toFixed(3)}`)
-    } else if (line === 'resume') take.resume()
+    } else if (line === 'resume') {
+      picture?.resume()
+      take.resume()
+    }
     else if (line.startsWith('cover ')) {
       const [x, y, width, height] = line.split(' ').slice(1).map(Number)
-      void followHidden({ x, y, width, height }).then(() => say(line.replace('cover', 'Covered')))
+      void Promise.resolve(picture?.cover({ x, y, width, height })).then(() => say(line.replace('cover', 'Covered')))
     }
     else if (line === 'stop') end()
   })
@@ -139,8 +126,7 @@ async function main(): Promise<void> {
   await new Promise((resolve) => ending.signal.addEventListener('abort', resolve))
   const lengthMs = await take.finish(steadyNow())
   await sound?.finish(lengthMs ?? 0)
-  const painted = await ground?.catch(() => null)
-  painted?.showAgain()
+  ground?.showAgain()
   display.close()
   if (lengthMs !== null) say(`Recording stopped. Output path: ${order.outputPath}`)
   else process.exitCode = 1
@@ -185,21 +171,19 @@ async function chooseArea(order: Order, display: XDisplay, onWindowGone: () => v
   return { display: display.name, x, y, ...evenSize({ width, height }) }
 }
 
-let behind: ViewBehind | null = null
-let ground: Promise<PaintedGround | null> | null = null
+let ground: PaintedGround | null = null
 
-/** Lays what is behind the window over it, or over its next place. A film with the window in it is better than none. */
-async function coverWindow(
-  display: XDisplay, window: number, area: GrabbedArea, place: Rectangle | undefined, onMoved: () => void,
-): Promise<GrabbedArea> {
-  ground ??= PaintedGround.open(display, window)
-  behind = await ground.then((painted) => ViewBehind.open(display, window, { screen: area, place, ground: painted, onMoved, isBeforeFilm: !behind && !place })).catch((error: Error) => {
-    say(`The window stays in the film: ${error.message}`)
+/** A film with the window in it is better than none. */
+async function leaveOut(display: XDisplay, window: number, area: GrabbedArea): Promise<ScreenPicture | null> {
+  try {
+    ground = await PaintedGround.open(display, window)
+    // Each picture goes through this program.
+    takePrecedence(process.pid)
+    return await ScreenPicture.open(display, window, area, ground)
+  } catch (error) {
+    say(`The window stays in the film: ${(error as Error).message}`)
     return null
-  })
-  if (!behind) return area
-  const { drawable, area: { x, y, width, height } } = behind
-  return { ...area, cover: { drawable, x: x - area.x, y: y - area.y, width, height } }
+  }
 }
 
 // Nobody may be left to read.

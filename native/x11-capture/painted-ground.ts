@@ -4,7 +4,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Rectangle } from '../../desktop/desktop'
 import type { XDisplay } from '../../desktop/x11/x-display'
-import { common, holds, overlap, placeOnScreen, shownWindows, type ShownWindow } from './shown-windows'
+import { common, holds, overlap, placeOnScreen, shownWindows, widened, type ShownWindow } from './shown-windows'
 
 const INCLUDE_INFERIORS = 1
 const Z_PIXMAP = 2
@@ -12,10 +12,12 @@ const ALL_PLANES = 0xffffffff
 const LOOK_INTERVAL_MS = 25
 /** Compositors may let a window fade, and what lies behind it may never stand still. */
 const LONGEST_FADE_MS = 500
+/** Compositors draw it around each window. */
+const SHADOW_PX = 24
 
 export class PaintedGround {
-  /** Those that hid the ground when its picture was taken. */
-  private windows: ShownWindow[] = []
+  /** Where the picture shows windows, as they have hidden the ground each time. */
+  private hidden: Rectangle[] | null = null
   private readonly seeThrough = new Set<number>()
 
   private constructor(private readonly display: XDisplay, readonly pixmap: number, private readonly context: number) {}
@@ -46,11 +48,31 @@ export class PaintedGround {
         this.display.setNumbers(each, '_NET_WM_WINDOW_OPACITY', 'CARDINAL', [0])
       }
       await this.whenChanged(place, before)
-      this.windows = (await shownWindows(this.display)).filter(({ id }) => id !== found.top)
+      const windows = (await shownWindows(this.display)).filter(({ id }) => id !== found.top).map((each) => widened(each, SHADOW_PX))
+      await this.keepKnown(windows)
       client.CopyArea(root, this.pixmap, this.context, 0, 0, 0, 0, size.width, size.height)
     } finally {
       this.showAgain()
     }
+  }
+
+  /** What the picture shows of the ground stays where windows hide that now. */
+  private async keepKnown(windows: Rectangle[]): Promise<void> {
+    const before = this.hidden
+    const parts = before ? before.flatMap((part) => windows.filter((each) => overlap(part, each)).map((each) => common(part, each))) : windows
+    // Those that lie in another would become more with each picture.
+    this.hidden = parts.filter((part, index) => !parts.some((other, place) => holds(other, part) && (place < index || !holds(part, other))))
+    const fixes = await this.display.extension('fixes')
+    if (!before || !fixes) return
+    const { client, size } = this.display
+    const [known, unknown, whole] = [client.AllocID(), client.AllocID(), client.AllocID()]
+    fixes.CreateRegion(known, windows)
+    fixes.CreateRegion(unknown, before)
+    fixes.CreateRegion(whole, [{ x: 0, y: 0, ...size }])
+    fixes.SubtractRegion(known, unknown, known)
+    fixes.SubtractRegion(whole, known, whole)
+    fixes.SetGCClipRegion(this.context, whole, 0, 0)
+    for (const region of [known, unknown, whole]) fixes.DestroyRegion(region)
   }
 
   /** To be called before the connection closes: a picture may still be under way. */
@@ -61,7 +83,7 @@ export class PaintedGround {
 
   /** Whether some of the area shows a window in the picture that is not there any more. */
   isOutdated(area: Rectangle, shown: ShownWindow[]): boolean {
-    return this.windows.some((then) => overlap(then, area) && !shown.some((now) => holds(now, common(then, area))))
+    return (this.hidden ?? []).some((then) => overlap(then, area) && !shown.some((now) => holds(widened(now, SHADOW_PX), common(then, area))))
   }
 
   private async whenChanged(place: Rectangle, before: Buffer): Promise<void> {

@@ -127,3 +127,5 @@ export function overlap(one: Rectangle, other: Rectangle): boolean {
 
 export const holds = (whole: Rectangle, part: Rectangle) =>
   whole.x <= part.x && whole.y <= part.y && whole.x + whole.width >= part.x + part.width && whole.y + whole.height >= part.y + part.height
+
+export const widened = ({ x, y, width, height }: Rectangle, by: number) => ({ x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by })
