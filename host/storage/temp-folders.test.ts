@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { mountSmallDisk } from '../../testing/small-disk'
@@ -34,4 +34,13 @@ test('temporary files lie on a disk, unless the user has named a folder, and sta
   vi.stubEnv('TMPDIR', userDataDir)
   const named = await makeTempFolder('test')
   expect(dirname(named)).toBe(userDataDir)
+})
+
+test('what an application that was killed has left goes, although another program has its process number by now', async () => {
+  vi.stubEnv('TMPDIR', userDataDir)
+  const [own, left] = [await makeTempFolder('test'), await makeTempFolder('test')]
+  const mark = JSON.parse(readFileSync(join(left, 'owner'), 'utf8'))
+  writeFileSync(join(left, 'owner'), JSON.stringify({ ...mark, started: '1' }))
+  await removeLeftoverTempFolders()
+  expect([own, left].map(existsSync)).toEqual([true, false])
 })

@@ -5,6 +5,7 @@ import { accessSync, constants, statfsSync } from 'node:fs'
 import { lstat, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { isAlive, ownMark } from './process-mark'
 
 const PREFIX = 'tavrix-'
 
@@ -40,7 +41,7 @@ const OWNER_FILE = 'owner'
 export async function makeTempFolder(name: string): Promise<string> {
   const folder = await mkdtemp(join(tempFolder(), `${PREFIX}${name}-`))
   try {
-    await writeFile(join(folder, OWNER_FILE), String(process.pid))
+    await writeFile(join(folder, OWNER_FILE), JSON.stringify(ownMark()))
     return folder
   } catch (error) {
     // A full disk has room for a folder yet: without its owner nobody would ever remove it.
@@ -61,27 +62,21 @@ export async function withTempFolder<Result>(name: string, use: (folder: string)
   }
 }
 
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
-}
-
-/** Null for what we have not made: everybody may put something there, also a pipe that nobody ever writes to. */
-async function readOwner(folder: string): Promise<number | null> {
+/** False for what we have not made: everybody may put something there, also a pipe that nobody ever writes to. */
+async function hasLostItsOwner(folder: string): Promise<boolean> {
   const path = join(folder, OWNER_FILE)
   const { uid } = await lstat(folder)
-  if (uid !== (process.getuid?.() ?? uid) || !(await lstat(path)).isFile()) return null
-  return Number(await readFile(path, 'utf8'))
+  if (uid !== (process.getuid?.() ?? uid) || !(await lstat(path)).isFile()) return false
+  const owner = JSON.parse(await readFile(path, 'utf8'))
+  // Earlier versions wrote the number alone. The folder is this machine's, whatever the machine was called then.
+  const mark = typeof owner === 'number' ? { process: owner } : owner
+  return isAlive({ ...mark, machine: ownMark().machine }) === false
 }
 
 export async function removeLeftoverTempFolders(): Promise<void> {
   const lists = tempFolders().map(async (folder) => (await readdir(folder).catch(() => [])).filter((name) => name.startsWith(PREFIX)).map((name) => join(folder, name)))
   await Promise.all((await Promise.all(lists)).flat().map(async (folder) => {
-    const owner = await readOwner(folder).catch(() => null)
-    // An application that has just made its folder writes its number next.
-    if (owner && !isRunning(owner)) await removeFolder(folder)
+    // A folder that has just been made has no owner yet: its application writes the mark next.
+    if (await hasLostItsOwner(folder).catch(() => false)) await removeFolder(folder)
   }))
 }
