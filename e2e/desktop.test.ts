@@ -5,6 +5,7 @@ import { request } from 'node:http'
 import { promisify } from 'node:util'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import type { EnginePage } from '../desktop/x11/engine-page'
 import type { DesktopWindow } from '../desktop'
 import { XDisplay } from '../desktop/x11/x-display'
 import { pause, TestScreen, waitFor } from './support/screen'
@@ -336,8 +337,8 @@ describe('closing', () => {
     const closed = vi.fn()
     window.on('crashed', crashed)
     window.on('closed', closed)
-    const inside = window as DesktopWindow & { call(method: string): Promise<unknown> }
-    inside.call('Page.crash').catch(() => {})
+    const inside = window as unknown as { page: EnginePage }
+    inside.page.call('Page.crash').catch(() => {})
     await waitFor('the crash', () => crashed.mock.calls.length === 1)
     window.reload()
     await window.whenLoaded()

@@ -1,18 +1,14 @@
 import type { Desktop, DesktopWindow, MenuEntry, OutlineShape, Point, Rectangle, Release, Size, WindowEvents, WindowOptions } from '../desktop'
+import { EnginePage } from './engine-page'
 import type { EnginePipe } from './engine-pipe'
 import type { HostChannels, PageWishes } from './page-channels'
 import { PageInput } from './page-input'
 import type { XDisplay } from './x-display'
 import { toLogical } from './x-displays'
+import { isSame, UnseenMove } from './unseen-move'
 import { windowIcon } from './window-icon'
 import { XWindow } from './x-window'
 
-type Fields = Record<string, unknown>
-interface LayoutMetrics { cssLayoutViewport: { clientWidth: number; clientHeight: number } }
-interface Evaluation {
-  result: { value: unknown }
-  exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } }
-}
 type Listeners = { [Name in keyof WindowEvents]?: Set<(...values: WindowEvents[Name]) => void> }
 
 export interface Surroundings {
@@ -34,16 +30,8 @@ export interface Surroundings {
   beforeEnd(parting: Promise<void>): void
 }
 
-/**
- * Ctrl and the wheel would enlarge every page of the engine for good, and tear them from their windows' outlines. A listener
- * that is added with the key comes too late for the first turn.
- */
-const KEEP_SIZE = 'addEventListener("wheel", (event) => { if (event.ctrlKey) event.preventDefault() }, { passive: false });'
-
 /** The engine learns of the focus a little later than this side. */
 const FOCUS_ON_ITS_WAY_MS = 50
-/** A page that hangs is not waited for any longer. */
-const LAST_WORDS_MS = 3000
 /** By then what the page shows is no longer waited for. */
 const LONGEST_FIRST_PICTURES_MS = 1000
 
@@ -55,21 +43,16 @@ export class PageWindow implements DesktopWindow, PageWishes {
   readonly url: string
   title: string
   readonly input = new PageInput(
-    (method, values) => this.callUntilGone(method, values),
+    (method, values) => this.page.callUntilGone(method, values),
     (press) => this.window ? this.window.pressUnasked(press) : press(),
   )
   private readonly listeners: Listeners = {}
   private readonly releases: Release[] = []
   /** Events that came before the window was handed over. */
   private early: (() => void)[] | null = []
-  private session = ''
-  private target = ''
+  private readonly page: EnginePage
   private window: XWindow | null = null
   private gone = false
-  private loading = true
-  private crashed = false
-  private failure: string | null = null
-  private painted = false
   private wantsVisible = false
   /** Whether somebody has chosen its place; until then the window manager may. */
   private hasPlace = false
@@ -81,38 +64,35 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private guard: (() => boolean | Promise<boolean>) | null = null
   private asking = false
   private closeAllowed = false
-  private reloading = false
-  private answer: ((text: string) => void) | null = null
   private dragFrom: { x: number; y: number } | null = null
   private hasBeenSeen = false
-  private preparePlace: ((place: Rectangle) => Promise<unknown>) | null = null
-  /** Where a guarded window is to stand; null while it stands there and is seen. */
-  private heading: Rectangle | null = null
-  private isOnItsWay = false
+  /** Of a window whose place is guarded. */
+  private move: UnseenMove | null = null
   private readonly boxes: PageWindow[] = []
 
   constructor(private readonly options: WindowOptions, private readonly around: Surroundings) {
     this.url = options.url
     this.title = options.title
+    this.page = new EnginePage(around.pipe, {
+      painted: () => this.emit('ready-to-show'),
+      loaded: () => {
+        if (this.guard) this.page.askBeforeClosing()
+        this.emit('loaded')
+      },
+      failed: (reason) => this.emit('load-failed', reason),
+      crashed: (reason) => this.emit('crashed', reason),
+      closing: () => {
+        if (!this.closeAllowed) void this.askGuard()
+        return this.closeAllowed
+      },
+      opening: (url) => this.leave(url),
+    })
   }
 
   // Birth: first the page, which starts to load at once, then the window.
 
-  async adoptPage(session: string, target: string, script: string): Promise<void> {
-    const { pipe } = this.around
-    this.session = session
-    this.target = target
-    this.releases.push(pipe.on(session, (event, values) => this.handleEngine(event, values)))
-    const { background } = this.options
-    await Promise.all([
-      this.call('Page.enable'),
-      this.call('Inspector.enable'),
-      this.call('Page.setLifecycleEventsEnabled', { enabled: true }),
-      this.call('Page.addScriptToEvaluateOnNewDocument', { source: KEEP_SIZE + script }),
-      this.answer && this.call('Runtime.enable').then(() => this.call('Runtime.addBinding', { name: 'answer' })),
-      background && this.call('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(background) }),
-    ])
-    await this.call('Runtime.runIfWaitingForDebugger')
+  adoptPage(session: string, target: string, script: string): Promise<void> {
+    return this.page.adopt(session, target, { script, background: this.options.background })
   }
 
   async adoptWindow(systemId: number): Promise<void> {
@@ -142,10 +122,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   private async takePagesTitle(): Promise<void> {
     if (!this.options.namedByPage) return
-    const { result } = await this.call<{ result: { value: string } }>('Runtime.evaluate', { expression: 'document.title', returnByValue: true })
-    if (!result.value) return
-    this.title = result.value
-    this.window?.setTitle(result.value)
+    const title = await this.page.read<string>('document.title')
+    if (!title) return
+    this.title = title
+    this.window?.setTitle(title)
   }
 
   /** For whoever set something up for this window; unlike 'closed' it does not wait for the window to be handed over. */
@@ -187,7 +167,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   }
 
   belongsTo(session: string): boolean {
-    return this.session === session
+    return this.page.belongsTo(session)
   }
 
   // State.
@@ -201,13 +181,13 @@ export class PageWindow implements DesktopWindow, PageWishes {
   }
 
   isLoading(): boolean {
-    return this.loading
+    return this.page.isLoading
   }
 
   whenLoaded(): Promise<void> {
     if (this.gone) return Promise.reject(new Error('The window is gone'))
-    if (this.failure) return Promise.reject(new Error(this.failure))
-    if (!this.loading) return Promise.resolve()
+    if (this.page.failure) return Promise.reject(new Error(this.page.failure))
+    if (!this.page.isLoading) return Promise.resolve()
     return new Promise((resolve, reject) => {
       const releases = [
         this.on('loaded', () => settle(resolve)),
@@ -242,7 +222,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   }
 
   bounds(): Rectangle {
-    return this.heading ?? toLogical(this.window?.outer ?? { x: 0, y: 0, width: 0, height: 0 }, this.around.scaleFactor)
+    return this.move?.heading ?? toLogical(this.window?.outer ?? { x: 0, y: 0, width: 0, height: 0 }, this.around.scaleFactor)
   }
 
   // Orders. A window that is gone takes none.
@@ -269,7 +249,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     const uncover = window.cover(background)
     const expression = 'new Promise((seen) => requestAnimationFrame(() => requestAnimationFrame(() => requestAnimationFrame(seen))))'
     const impatient = new Promise((resolve) => setTimeout(resolve, LONGEST_FIRST_PICTURES_MS).unref())
-    void Promise.race([this.call('Runtime.evaluate', { expression, awaitPromise: true }), impatient]).catch(() => {}).finally(uncover)
+    void Promise.race([this.page.read(expression), impatient]).catch(() => {}).finally(uncover)
   }
 
   hide(): void {
@@ -307,48 +287,24 @@ export class PageWindow implements DesktopWindow, PageWishes {
   }
 
   guardPlace(prepare: ((place: Rectangle) => Promise<unknown>) | null): void {
-    this.preparePlace = prepare
-    if (prepare) return
-    if (this.heading) this.place(this.heading)
-    this.heading = null
-    this.window?.setUnseen(false)
+    this.move?.end()
+    this.move = prepare && new UnseenMove({
+      physical: (place) => this.toPhysical(place),
+      outer: () => this.window!.outer,
+      isDragged: () => this.dragFrom !== null,
+      setUnseen: (unseen) => this.window?.setUnseen(unseen),
+      place: (place) => this.place(place),
+      settled: () => this.around.x.settled(),
+      whenPlaced: async () => this.window?.whenPlaced(),
+    }, prepare)
   }
 
   setBounds(bounds: Partial<Rectangle>): void {
     if (!this.window) return
     const now = this.bounds()
     const next = { ...now, ...bounds }
-    if (!this.preparePlace || !this.window.shown) return this.place(next, bounds)
-    if (isSame(next, now)) return
-    this.heading = next
-    // Already now: while the next place is prepared, nobody answers for this one any more.
-    this.window.setUnseen(true)
-    void this.followHeading()
-  }
-
-  /** One place after the other: an answer for one must not be taken for another's. Where a dragged window is to stand is known at its end. */
-  private async followHeading(): Promise<void> {
-    if (this.isOnItsWay) return
-    this.isOnItsWay = true
-    while (this.heading && this.preparePlace && !this.dragFrom) await this.moveUnseen(this.heading, this.preparePlace)
-    this.isOnItsWay = false
-  }
-
-  private async moveUnseen(next: Rectangle, preparePlace: (place: Rectangle) => Promise<unknown>): Promise<void> {
-    const { window } = this
-    if (!window) return
-    const prepare = (place: Rectangle) => preparePlace(place).catch((error) => console.warn('[desktop] A window moves unprepared:', error))
-    const place = this.toPhysical(next)
-    await this.around.x.settled()
-    await prepare(place)
-    if (next !== this.heading) return
-    this.place(next)
-    await window.whenPlaced()
-    // The window manager may have chosen another one.
-    if (next === this.heading && !isSame(window.outer, place)) await prepare(window.outer)
-    if (next !== this.heading) return
-    this.heading = null
-    window.setUnseen(false)
+    if (!this.move || !this.window.shown) this.place(next, bounds)
+    else if (!isSame(next, now)) this.move.to(next)
   }
 
   private place({ x, y, width, height }: Rectangle, asked: Partial<Rectangle> = { x, y }): void {
@@ -390,21 +346,17 @@ export class PageWindow implements DesktopWindow, PageWishes {
   }
 
   reload(): void {
-    this.loading = true
-    this.crashed = false
-    this.failure = null
-    void this.call('Page.navigate', { url: this.url }).catch(() => {})
+    this.page.reload(this.url)
   }
 
-  /** The text that a document of the desktop's own gives to its `answer` function. */
   awaitAnswer(): Promise<string> {
-    return new Promise((resolve) => { this.answer = resolve })
+    return this.page.awaitAnswer()
   }
 
   /** Stays above another window, which takes no clicks and keys until this one has gone. */
   standOver(parent: PageWindow): void {
     this.setParent(parent)
-    const ignore = (on: boolean) => void parent.call('Input.setIgnoreInputEvents', { ignore: on }).catch(() => {})
+    const ignore = (on: boolean) => void parent.page.call('Input.setIgnoreInputEvents', { ignore: on }).catch(() => {})
     ignore(true)
     parent.boxes.push(this)
     this.on('closed', () => {
@@ -431,11 +383,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
   /** How much room the page's body takes. */
   async measurePage(): Promise<Size> {
     await this.whenLoaded()
-    const { result } = await this.call<{ result: { value: Size } }>('Runtime.evaluate', {
-      expression: `(({ width, height }) => ({ width: Math.ceil(width), height: Math.ceil(height) }))(document.body.getBoundingClientRect())`,
-      returnByValue: true,
-    })
-    return result.value
+    return this.page.measure()
   }
 
   /** Gives the page this much room inside the frame, in the middle of an area. */
@@ -451,7 +399,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
 
   guardClose(guard: () => boolean | Promise<boolean>): void {
     this.guard = guard
-    this.armGuard()
+    if (!this.page.isLoading && !this.gone) this.page.askBeforeClosing()
   }
 
   close(): void {
@@ -464,24 +412,8 @@ export class PageWindow implements DesktopWindow, PageWishes {
     // Compositors let closed windows fade away.
     if (this.options.transparent) this.window?.setUnseen(true)
     this.window?.hide()
-    this.around.beforeEnd(this.closePage({ hangs }))
+    this.around.beforeEnd(this.page.close({ hangs }))
     this.die()
-  }
-
-  /**
-   * Closes the page once it has put down what it still holds. The engine gives a closing page half a second for that, which is too
-   * little on a busy machine.
-   */
-  private async closePage({ hangs = false } = {}): Promise<void> {
-    if (!this.loading && !this.crashed && !hangs) {
-      let impatient: NodeJS.Timeout | undefined
-      await Promise.race([
-        this.call('Runtime.evaluate', { expression: 'dispatchEvent(new Event("pagehide")); undefined' }).catch(() => {}),
-        new Promise((resolve) => { impatient = setTimeout(resolve, LAST_WORDS_MS) }),
-      ])
-      clearTimeout(impatient)
-    }
-    await this.around.pipe.call('Target.closeTarget', { targetId: this.target }).catch(() => {})
   }
 
   /** The page or its engine has gone. */
@@ -489,9 +421,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
     if (this.gone) return
     this.gone = true
     for (const release of this.releases.splice(0)) release()
+    this.page.end()
     this.window?.forget()
     this.window = null
-    this.heading = null
+    this.move = null
     this.around.onGone(this)
     this.emit('closed')
   }
@@ -502,28 +435,16 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.around.channels.send(this, channel, values)
   }
 
-  async capture({ widest = Infinity } = {}): Promise<Buffer> {
-    const { cssLayoutViewport: { clientWidth: width, clientHeight: height } } = await this.call<LayoutMetrics>('Page.getLayoutMetrics')
-    const pictureWidth = width * this.around.scaleFactor
-    const { data } = await this.call<{ data: string }>('Page.captureScreenshot', {
-      format: 'png', ...(pictureWidth > widest && { clip: { x: 0, y: 0, width, height, scale: widest / pictureWidth } }),
-    })
-    return Buffer.from(data, 'base64')
+  capture({ widest }: { widest?: number } = {}): Promise<Buffer> {
+    return this.page.capture({ widest, scaleFactor: this.around.scaleFactor })
   }
 
-  async evaluate(code: string): Promise<unknown> {
-    const answer = await this.callUntilGone<Evaluation>('Runtime.evaluate', {
-      expression: code, userGesture: true, awaitPromise: true, returnByValue: true,
-    })
-    if (!answer) throw new Error('The window was closed meanwhile')
-    const { result, exceptionDetails } = answer
-    if (!exceptionDetails) return result.value
-    const { text, exception } = exceptionDetails
-    throw new Error(exception?.description?.split('\n')[0] ?? String(exception?.value ?? text))
+  evaluate(code: string): Promise<unknown> {
+    return this.page.evaluate(code)
   }
 
-  async whenResponsive(): Promise<void> {
-    await this.callUntilGone('Runtime.evaluate', { expression: '0' })
+  whenResponsive(): Promise<void> {
+    return this.page.whenResponsive()
   }
 
   on<Name extends keyof WindowEvents>(event: Name, listener: (...values: WindowEvents[Name]) => void): Release {
@@ -540,7 +461,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
       const next = { x: Math.round(x - this.dragFrom.x), y: Math.round(y - this.dragFrom.y) }
       if (phase === 'end') this.dragFrom = null
       this.setBounds(next)
-      if (phase === 'end') void this.followHeading()
+      if (phase === 'end') void this.move?.follow()
       // The window system reports only moves that this side has not ordered.
       this.emit('moved')
     }
@@ -553,7 +474,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
       enabled,
       run: () => {
         this.focus()
-        void this.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => {})
+        void this.page.call('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }).catch(() => {})
       },
     })
     this.around.showMenu([
@@ -573,83 +494,6 @@ export class PageWindow implements DesktopWindow, PageWishes {
     else tell()
   }
 
-  /** Null when the window closes first: the engine then answers nothing more. */
-  private async callUntilGone<Answer = Fields>(method: string, values?: Fields): Promise<Answer | null> {
-    if (this.gone) return null
-    let release = () => {}
-    const gone = new Promise<null>((resolve) => { release = this.on('closed', () => resolve(null)) })
-    try {
-      return await Promise.race([this.call<Answer>(method, values), gone])
-    } catch (error) {
-      if (this.gone) return null
-      throw error
-    } finally {
-      release()
-    }
-  }
-
-  private call<Answer = Fields>(method: string, values?: Fields): Promise<Answer> {
-    return this.around.pipe.call<Answer>(method, values, this.session)
-  }
-
-  private handleEngine(event: string, values: Fields): void {
-    switch (event) {
-      case 'Page.lifecycleEvent':
-        if (values.name === 'firstPaint' && !this.painted) {
-          this.painted = true
-          this.emit('ready-to-show')
-        }
-        return
-      case 'Page.frameNavigated': {
-        const frame = values.frame as { parentId?: string; unreachableUrl?: string }
-        if (!frame.parentId && frame.unreachableUrl) this.fail(`The page could not be loaded: ${frame.unreachableUrl}`)
-        return
-      }
-      case 'Page.loadEventFired':
-        if (this.failure) return
-        this.loading = false
-        this.armGuard()
-        return this.emit('loaded')
-      case 'Page.javascriptDialogOpening':
-        if (values.type === 'beforeunload') {
-          // A page that loads itself anew knows what it does; only closing is the guard's matter.
-          const allowed = this.closeAllowed || this.loading || this.reloading
-          void this.call('Page.handleJavaScriptDialog', { accept: allowed }).catch(() => {})
-          if (!allowed) void this.askGuard()
-        }
-        return
-      case 'Page.frameRequestedNavigation':
-        this.reloading ||= values.reason === 'reload'
-        return
-      case 'Page.frameClearedScheduledNavigation':
-        this.reloading = false
-        return
-      case 'Page.windowOpen':
-        return this.leave(values.url as string)
-      case 'Runtime.bindingCalled':
-        return this.answer?.(values.payload as string)
-      case 'Inspector.targetCrashed':
-        this.loading = false
-        this.crashed = true
-        return this.emit('crashed', 'The page ended unexpectedly')
-    }
-  }
-
-  private fail(reason: string): void {
-    this.loading = false
-    this.failure = reason
-    this.emit('load-failed', reason)
-  }
-
-  /** The engine asks about closing only when the page wants it to and the user has touched the page; both are arranged here. */
-  private armGuard(): void {
-    if (!this.guard || this.loading || this.gone) return
-    void this.call('Runtime.evaluate', {
-      expression: 'addEventListener("beforeunload", (event) => event.preventDefault()); undefined',
-      userGesture: true,
-    }).catch(() => {})
-  }
-
   private async askGuard(): Promise<void> {
     if (this.gone || this.asking || this.closeAllowed) return
     this.asking = true
@@ -662,7 +506,7 @@ export class PageWindow implements DesktopWindow, PageWishes {
     this.asking = false
     if (!agreed || this.gone) return
     this.closeAllowed = true
-    await this.closePage()
+    await this.page.close()
     // A page that hangs does not get to keep its window.
     const impatient = setTimeout(() => this.destroy({ hangs: true }), 5000)
     this.onceGone(() => clearTimeout(impatient))
@@ -685,11 +529,10 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private async giveBackKeys(): Promise<void> {
     if (!this.lostKeys) {
       await new Promise((resolve) => setTimeout(resolve, FOCUS_ON_ITS_WAY_MS))
-      const { result } = await this.call<Evaluation>('Runtime.evaluate', { expression: 'document.hasFocus()' })
-      if (result.value || !this.isFocused()) return
+      if (await this.page.read('document.hasFocus()') || !this.isFocused()) return
     }
     this.lostKeys = false
-    await this.call('Page.bringToFront')
+    await this.page.call('Page.bringToFront')
   }
 
   private toPhysical(area: Rectangle): Rectangle {
@@ -699,12 +542,4 @@ export class PageWindow implements DesktopWindow, PageWishes {
   private physicalArea(part: 'bounds' | 'workArea'): Rectangle {
     return this.toPhysical(this.around.displays.matching(this.bounds())[part])
   }
-}
-
-const isSame = (one: Rectangle, other: Rectangle) =>
-  one.x === other.x && one.y === other.y && one.width === other.width && one.height === other.height
-
-function colorOf(text: string): { r: number; g: number; b: number; a: number } {
-  const [r, g, b, a = 255] = (/^#(..)(..)(..)(..)?$/.exec(text)?.slice(1) ?? ['00', '00', '00']).map((part) => parseInt(part ?? 'ff', 16))
-  return { r, g, b, a: a / 255 }
 }
