@@ -6,20 +6,22 @@ import { closedWindowId } from '../../../bridge/closed-window'
 import type { AppApi } from '../../../bridge/operations'
 import type { CaptureSource, RecorderPhase, RecordingInterruption, RecordingSession } from '../../../bridge/records'
 import { RecordedTime } from '../../../bridge/recorded-time'
-import { steadyNow, toClockTime } from '../../../bridge/steady-time'
+import { steadyNow } from '../../../bridge/steady-time'
 import { deepEqual } from '../../model/deep-equal'
-import { choiceIsTheSystems, listScreens } from '../../shell/system-picker'
 import { describeError } from '../../shell/describe-error'
 import { whenState } from '../../shell/when-state'
+import { CaptureStarter } from './capture-starter'
+import { chosenSource } from './chosen-source'
 import { normalizeMicrophoneProfile, type MicrophoneProfile } from './media-choices'
 import { MicrophoneTrack, type MicrophoneChoice } from './microphone-track'
-import { startNativeCapture } from './native-capture'
 import { letGo, prepareTake, type PreparedTake, type TakeChoice } from './prepared-take'
-import { linuxPortalSource, startPageCapture } from './page-capture'
+import { linuxPortalSource } from './page-capture'
 import { preparePermissions } from './permissions'
+import { longToast, type RecorderMessages } from './recorder-messages'
 import { isRunning, nextPhase, type TakeEvent, type TakePhase } from './recorder-phase'
-import { SourceGone, StartAlreadyExplained, StartRefused, type CaptureSettings, type ScreenCapture } from './screen-capture'
-import type { WebcamChoice, WebcamRecording } from './webcam-recording'
+import { RunningTake } from './running-take'
+import { SourceGone, StartAlreadyExplained, type CaptureSettings, type ScreenCapture } from './screen-capture'
+import type { WebcamChoice } from './webcam-recording'
 
 export interface RecorderSettings extends CaptureSettings {
   webcamEnabled: boolean
@@ -38,26 +40,6 @@ export interface ScreenRecorderState extends RecorderSettings {
 }
 
 type ChosenDevices = Pick<RecorderSettings, 'microphoneDeviceId' | 'webcamDeviceId'>
-
-/** How the recorder speaks to the user. */
-export interface RecorderMessages {
-  /** Settles when the user has seen it. */
-  alert(text: string): Promise<void>
-  toast(kind: 'info' | 'warning' | 'error', text: string, options?: { id?: string; duration?: number }): void
-}
-
-interface Take {
-  capture: ScreenCapture
-  clock: RecordedTime
-  webcam: WebcamRecording | null
-  microphone: MicrophoneTrack | null
-  devicesPause?: ReturnType<typeof setTimeout>
-}
-
-/** What was said and seen before a pause is still on its way to the recorders; what they record too much is cut out. */
-const DEVICES_GO_ON_MS = 300
-
-const longToast = { duration: 10_000 }
 
 /** Why a take has ended by itself, in the editor that shows what there is of it. */
 const endings: Record<string, string> = {
@@ -100,7 +82,7 @@ export class ScreenRecorder {
   private run = 0
   /** Loads during the countdown. */
   private prepared: Promise<PreparedTake | null> = Promise.resolve(null)
-  private take: Take | null = null
+  private take: RunningTake | null = null
   /** Aborted when a start is stopped on its way. */
   private startCalledOff = new AbortController()
   private interruption: RecordingInterruption | null = null
@@ -109,9 +91,11 @@ export class ScreenRecorder {
   private losses: string[] = []
   private microphoneProfile: MicrophoneProfile = 'processed'
   private requestedProfile: string | null = null
-  private fallbackTold = false
+  private readonly starter: CaptureStarter
 
-  constructor(private readonly host: AppApi, private readonly messages: RecorderMessages) {}
+  constructor(private readonly host: AppApi, private readonly messages: RecorderMessages) {
+    this.starter = new CaptureStarter(host, messages, () => this.state.setState({ microphoneIsMissing: true }))
+  }
 
   /** Loads what the user chose before and follows the host; answers the function that ends it. */
   connect(): () => void {
@@ -208,7 +192,7 @@ export class ScreenRecorder {
     const { countdownDelay } = this.state.getState()
     const prepared = this.prepared = this.prepare().catch(() => null)
     // Where the desktop asks what to record, it does so before the seconds are counted, not under their number.
-    const source = await this.chosenSource().catch(() => null)
+    const source = await chosenSource(this.host).catch(() => null)
     if (source?.id === linuxPortalSource.id && (await prepared)?.program === 'called-off') {
       await this.letGoOfPrepared()
       return 'failed'
@@ -228,7 +212,7 @@ export class ScreenRecorder {
   }
 
   private async prepare(): Promise<PreparedTake | null> {
-    const source = await this.chosenSource()
+    const source = await chosenSource(this.host)
     return source && prepareTake(this.host, this.choiceOf(source), this.microphoneChoice(), this.webcamChoice())
   }
 
@@ -265,7 +249,7 @@ export class ScreenRecorder {
     let prepared: PreparedTake | null = null
     try {
       const platform = await this.host.getPlatform()
-      const source = await this.chosenSource()
+      const source = await chosenSource(this.host)
       if (!source) {
         void this.messages.alert('Please select a source to record')
         return 'failed'
@@ -289,10 +273,9 @@ export class ScreenRecorder {
       if (prepared.choice.webcamEnabled && !webcam) {
         this.messages.toast('warning', 'The camera could not be opened. Recording will continue without it.')
       }
-      const take: Take = { capture, clock, webcam, microphone: null }
-      this.take = take
+      const take = this.take = new RunningTake(this.host, capture, clock, webcam)
       this.state.setState({ clock })
-      if (capture.videoPath) void this.host.noteRunningTake(sessionOf(take, capture.videoPath)).catch(() => {})
+      if (capture.videoPath) void this.host.noteRunningTake(take.sessionOf(capture.videoPath)).catch(() => {})
       take.microphone = await microphone
       return 'done'
     } catch (error) {
@@ -305,79 +288,17 @@ export class ScreenRecorder {
     }
   }
 
-  private async chosenSource(): Promise<CaptureSource | null> {
-    const selected = await this.host.getSelectedSource()
-    if (selected) return selected
-    const source = (await choiceIsTheSystems(this.host)) ? linuxPortalSource : await this.mainScreen()
-    if (source) await this.host.selectSource(source).catch(() => {})
-    return source
-  }
-
-  /** Recorded when nothing else was chosen. */
-  private async mainScreen(): Promise<CaptureSource | null> {
-    const screens = await listScreens(this.host).catch(() => [])
-    return screens.find(({ isPrimary }) => isPrimary) ?? screens[0] ?? null
-  }
-
-  private async startCapture(platform: string, { choice, name, options, program: loaded }: PreparedTake): Promise<ScreenCapture> {
-    const { source } = choice
-    const systemPicks = source.id === linuxPortalSource.id
-    const onMissing = (what: 'system-audio' | 'microphone') => {
-      if (what === 'microphone') this.state.setState({ microphoneIsMissing: true })
-      void this.messages.alert(what === 'microphone'
-        ? 'Microphone access was denied. Recording will continue without microphone audio.'
-        : 'System audio is not available for this source. Recording will continue without system audio.')
-    }
-    let programFailed = false
-    if (systemPicks ? loaded : await this.hasCaptureProgram(platform, source)) {
-      try {
-        return await startNativeCapture(this.host, platform, source, options, onMissing)
-      } catch (error) {
-        // The page can only record whole screens: it must not show more than the window that was chosen.
-        if (platform === 'darwin' || source.id.startsWith('window:') || error instanceof StartRefused) throw error
-        programFailed = true
-        const program = platform === 'win32' ? 'Native Windows capture' : 'Native capture'
-        this.tellFallback('warning', `${program} failed to start. Falling back to browser capture.`)
-      }
-    }
-
-    if (systemPicks) this.host.hudOverlaySetSourceSelectionActive(true)
-    try {
-      return await startPageCapture(this.host, source, {
-        ...choice,
-        takeName: name,
-        // Mixed into the video as it comes: nobody else would lift a quiet voice.
-        microphoneProfile: this.requestedProfile ? this.microphoneProfile : 'processed',
-        calledOff: this.startCalledOff.signal,
-        drawCursor: programFailed && platform === 'win32',
-        onMissing,
-        onEnded: () => this.send('stop'),
-        onTrouble: (message) => {
-          this.trouble = message
-          this.send('stop')
-        },
-      })
-    } finally {
-      if (systemPicks) this.host.hudOverlaySetSourceSelectionActive(false)
-    }
-  }
-
-  private async hasCaptureProgram(platform: string, source: CaptureSource): Promise<boolean> {
-    if (platform !== 'win32') return /^(screen|window):/.test(source.id)
-    if (!source.id.startsWith('screen:')) return false
-    try {
-      if ((await this.host.isNativeWindowsCaptureAvailable()).available) return true
-      this.tellFallback('info', 'Native Windows capture is unavailable. Falling back to browser capture.')
-    } catch {
-      this.tellFallback('info', 'Unable to check native Windows capture. Falling back to browser capture.')
-    }
-    return false
-  }
-
-  /** Once is enough for a user who records ten takes in a row. */
-  private tellFallback(kind: 'info' | 'warning', text: string): void {
-    if (!this.fallbackTold) this.messages.toast(kind, text)
-    this.fallbackTold = true
+  private startCapture(platform: string, prepared: PreparedTake): Promise<ScreenCapture> {
+    return this.starter.start(platform, prepared, {
+      // Mixed into the video as it comes: nobody else would lift a quiet voice.
+      microphoneProfile: this.requestedProfile ? this.microphoneProfile : 'processed',
+      calledOff: this.startCalledOff.signal,
+      onEnded: () => this.send('stop'),
+      onTrouble: (message) => {
+        this.trouble = message
+        this.send('stop')
+      },
+    })
   }
 
   private microphoneChoice(): MicrophoneChoice {
@@ -430,30 +351,11 @@ export class ScreenRecorder {
   }
 
   private async pause(): Promise<TakeEvent> {
-    const take = this.take!
-    const at = await take.capture.pause()
-    if (at === null) return 'failed'
-    take.clock.pause(at)
-    if (this.state.getState().phase !== 'pausing') return 'failed'
-    take.devicesPause = setTimeout(() => pauseDevices(take), DEVICES_GO_ON_MS)
-    void this.host.pauseCursorCapture(toClockTime(at)).catch(() => {})
-    return 'done'
+    return await this.take!.pause(() => this.state.getState().phase === 'pausing') ? 'done' : 'failed'
   }
 
   private async resume(): Promise<TakeEvent> {
-    const take = this.take!
-    // At once: the screen's first picture may come before its answer.
-    clearTimeout(take.devicesPause)
-    resumeDevices(take)
-    const at = await take.capture.resume()
-    if (at === null) {
-      pauseDevices(take)
-      return 'failed'
-    }
-    take.clock.resume(at)
-    if (this.state.getState().phase !== 'resuming') return 'failed'
-    void this.host.resumeCursorCapture(toClockTime(at)).catch(() => {})
-    return 'done'
+    return await this.take!.resume(() => this.state.getState().phase === 'resuming') ? 'done' : 'failed'
   }
 
   /** Opens the editor as soon as the video is stored; what belongs to it follows meanwhile. */
@@ -468,7 +370,7 @@ export class ScreenRecorder {
       videoPath = await end(take.capture)
       if (videoPath) {
         const notice = this.noticeFor(take.capture)
-        const session = { ...sessionOf(take, videoPath), ...(notice && { notice }) }
+        const session = { ...take.sessionOf(videoPath), ...(notice && { notice }) }
         const opened = await this.openInEditor(session)
         await this.addSideRecordings(take, session, webcamStored, activeMs)
         if (opened) this.host.hudOverlayClose()
@@ -509,7 +411,7 @@ export class ScreenRecorder {
     return announced && this.host.switchToEditor().then((answer) => answer?.ok !== false, () => false)
   }
 
-  private async addSideRecordings(take: Take, session: RecordingSession, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
+  private async addSideRecordings(take: RunningTake, session: RecordingSession, webcamStored: Promise<string | null>, activeMs: number): Promise<void> {
     const camera = webcamStored.then(async (webcamPath) => {
       // Announced already.
       if (webcamPath || !(take.webcam || take.capture.native)) return
@@ -528,7 +430,7 @@ export class ScreenRecorder {
   private async discard(): Promise<TakeEvent> {
     const take = this.take!
     this.take = null
-    await Promise.allSettled([take.microphone?.discard(), take.webcam?.discard(), take.capture.discard()])
+    await take.discard()
     return 'done'
   }
 
@@ -552,31 +454,9 @@ export class ScreenRecorder {
     if (run === this.run) await this.host.openSourceSelector()
   }
 
-  /** The window goes away: the take ends and stays in the recordings folder. */
   private abandon(): void {
     void this.letGoOfPrepared()
-    const take = this.take
+    this.take?.abandon()
     this.take = null
-    if (!take) return
-    void take.microphone?.stop()
-    void take.capture.store().catch(() => null).then((videoPath) => take.microphone?.store(videoPath)).catch(() => {})
-    void take.webcam?.store()
   }
 }
-
-function pauseDevices({ webcam, microphone }: Take): void {
-  webcam?.pause()
-  microphone?.pause()
-}
-
-function resumeDevices({ webcam, microphone }: Take): void {
-  webcam?.resume()
-  microphone?.resume()
-}
-
-const sessionOf = ({ capture, webcam }: Take, videoPath: string): RecordingSession => ({
-  videoPath,
-  webcamPath: webcam?.path ?? null,
-  timeOffsetMs: webcam?.offsetFrom(capture.startedAtMs) ?? 0,
-  ...capture.cursor,
-})

@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
 import { pageObjects } from '../../shell/page-objects'
-import { idleRecorder, ScreenRecorder, type RecorderMessages, type ScreenRecorderState } from './screen-recorder'
+import type { RecorderMessages } from './recorder-messages'
+import { idleRecorder, ScreenRecorder, type ScreenRecorderState } from './screen-recorder'
 
 const nothingRecords = createStore(() => idleRecorder)
 
