@@ -163,10 +163,11 @@ test('pieces of words become words, and the signs of the model do not', () => {
 const abilities = readFileSync('/proc/cpuinfo', 'utf8')
 
 test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own speech program answers as whisper.cpp does', async () => {
-  writeSound(at('speech.wav'), 0.1)
-  execFileSync('ffmpeg', ['-v', 'error', '-y', '-i', at('speech.wav'), '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', at('speech16.wav')])
+  // The speaker pauses for a second, and clicks his mouse meanwhile.
+  const speech = "aevalsrc='0.5*sin(2*PI*500*t)*(lt(t,0.6)+between(t,1.1,1.13)+between(t,1.6,2.2))':d=3.1:s=16000"
+  execFileSync('ffmpeg', ['-v', 'error', '-y', '-f', 'lavfi', '-i', speech, '-c:a', 'pcm_s16le', at('speech16.wav')])
   const eAcute = Buffer.from('é')
-  await writeFile(at('speaking.bin'), speakingModel([0, ' Hel', 'lo', ' caf', eAcute.subarray(0, 1), eAcute.subarray(1), '.', 0.6, 0.6, ' Good', ' bye', 1.2]))
+  await writeFile(at('speaking.bin'), speakingModel([0, ' Hel', 'lo', ' caf', eAcute.subarray(0, 1), eAcute.subarray(1), '.', 0.6, 1.6, ' Good', ' bye', 2.2]))
   const run = async (...args: string[]) => {
     const program = spawn(process.execPath, ['--import', 'tsx', resolve(import.meta.dirname, '../../native/speech/main.ts'), ...args])
     let errors = ''
@@ -178,7 +179,7 @@ test.skipIf(!/\bavx2\b/.test(abilities) || process.arch !== 'x64')('the own spee
   expect({ code, errors }).toEqual({ code: 0, errors: expect.stringContaining('progress = 100%') })
   const cues = parseWhisperJson(readFileSync(at('said.json')))
   expect(cues.map(({ text, words }) => [text, words?.length])).toEqual([['Hello café.', 2], ['Good bye', 2]])
-  expect(cues[1]).toMatchObject({ startMs: 600, endMs: 1200 })
+  expect(cues.map(({ startMs, endMs }) => [startMs, endMs])).toEqual([[0, 600], [1600, 2200]].map((times) => times.map((ms) => expect.closeTo(ms, -2))))
   expect(parseSrtCues(readFileSync(at('said.srt'), 'utf8')).map(({ text }) => text)).toEqual(['Hello café.', 'Good bye'])
 
   const broken = await run('-m', model, '-f', at('speech16.wav'))

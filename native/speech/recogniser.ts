@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { availableParallelism } from 'node:os'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { heardSteps, STEP_MS } from './heard-steps'
 import type { SpokenWord } from './sentences'
 
 /** What is used of the package, which brings whisper.cpp ready-built and no types. */
@@ -48,17 +49,14 @@ export function recogniser(modelPath: string, language: string, threads = Math.m
     params.nThreads = Math.max(1, threads)
     params.language = language
     params.printProgress = false
-    // One segment for each word.
-    params.maxLen = 1
-    params.splitOnWord = true
-    params.tokenTimestamps = true
     const segments: Segment[] = []
     params.onNewSegment = (segment) => void segments.push(segment)
     const text = whisper.full(params, samples)
     // They are handed over between later turns, some of them after a while.
     const givenUpAt = Date.now() + 5000
     while (lettersIn(segments.map((segment) => segment.text).join('')) < lettersIn(text) && Date.now() < givenUpAt) await nextTurn()
-    return wordsOf(segments, text, startMs)
+    const heard = heardSteps(samples)
+    return segments.flatMap((segment) => wordsOf(segment, heard, startMs))
   }
 }
 
@@ -72,13 +70,23 @@ function openModel({ Whisper }: WhisperModule, path: string) {
 
 const lettersIn = (text: string) => text.replace(/\s/g, '').length
 
-/** Only the whole text tells where blanks are: there are none between the words of some languages. */
-function wordsOf(segments: readonly Segment[], text: string, startMs: number): SpokenWord[] {
-  let place = 0
-  return segments.filter(({ text: word }) => word !== '').map(({ text: word, start, end }) => {
-    const found = Math.max(place, text.indexOf(word, place))
-    const hasBlank = /\s/.test(text.slice(place, found))
-    place = found + word.length
-    return { text: hasBlank ? ` ${word}` : word, startMs: Math.round(startMs + 10 * start), endMs: Math.round(startMs + 10 * end) }
+/** The package tells when the sentence before ended, not when this one begins: its words lie where somebody is heard. */
+function wordsOf({ text, start, end }: Segment, heard: readonly boolean[], startMs: number): SpokenWord[] {
+  const [first, last] = [Math.floor((10 * start) / STEP_MS), Math.ceil((10 * end) / STEP_MS)]
+  const all = Array.from({ length: Math.max(1, last - first) }, (_, index) => first + index)
+  const loud = all.filter((step) => heard[step])
+  // The end of the sentence before.
+  const rest = loud.findIndex((step, index) => step !== first + index)
+  const own = rest > 0 && rest * STEP_MS < 100 ? loud.slice(rest) : loud
+  const steps = own.length > 0 ? own : all
+  const words = text.split(/\s+/).filter(Boolean)
+  const lengths = words.map((word) => word.length + 1)
+  const total = lengths.reduce((sum, length) => sum + length, 0)
+  let before = 0
+  return words.map((word, index) => {
+    const from = Math.floor((before / total) * steps.length)
+    before += lengths[index]
+    const to = Math.max(from, Math.ceil((before / total) * steps.length) - 1)
+    return { text: ` ${word}`, startMs: Math.round(startMs + steps[from] * STEP_MS), endMs: Math.round(startMs + (steps[to] + 1) * STEP_MS) }
   })
 }
