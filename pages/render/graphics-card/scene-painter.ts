@@ -56,7 +56,9 @@ export class ScenePainter {
     const stageBlurs = this.transitionFilters.for(transitionBlurs(frame))
     // What a transition blurs once more is needed beyond the canvas, too.
     const room = stageBlurs.length > 0 ? roomForBlurs(canvas) : 0
-    const blurs = this.videoFilters.for(videoBlurs(frame, video), room)
+    const { width, height } = canvas
+    const slidBy = transition.offsetX * width
+    const blurs = this.videoFilters.for(videoBlurs(frame, video), room, slidBy)
     const isBlurred = blurs.length + stageBlurs.length > 0
     this.video.paint(isBlurred ? overBorders(video, frame) : video, camera.scale * this.started.renderer.resolution, video.colorMatrix)
     this.cursor?.paint(layerOf(frame, 'cursor'))
@@ -68,14 +70,13 @@ export class ScenePainter {
     }
 
     // Filters work on the whole canvas, here as the camera's children see it: a zoom blur counts from its corner.
-    const { width, height } = canvas
-    const [x, y, across, down] = [-camera.x - room, -camera.y - room, width + 2 * room, height + 2 * room].map((length) => length / camera.scale)
+    const [x, y, across, down] = [-slidBy - camera.x - room, -camera.y - room, width + 2 * room, height + 2 * room].map((length) => length / camera.scale)
     const seen = new Rectangle(x, y, across, down)
     setFilters(this.videoBlurs, blurs, seen)
     setFilters(this.stage, stageBlurs, new Rectangle(0, 0, width, height))
 
     this.stage.pivot.set(width / 2, height / 2)
-    this.stage.position.set(width / 2 + transition.offsetX * width, height / 2)
+    this.stage.position.set(width / 2 + slidBy, height / 2)
     this.stage.scale.set(transition.scale)
   }
 
@@ -102,14 +103,17 @@ class BlurFilters {
     this.soft = new BlurFilter({ strength: 0, quality })
   }
 
-  /** @param room how far they reach beyond the canvas */
-  for(blurs: readonly Blur[], room = 0): Filter[] {
+  /**
+   * @param room how far they reach beyond the canvas
+   * @param slidBy how far right what they blur is moved on the canvas
+   */
+  for(blurs: readonly Blur[], room = 0, slidBy = 0): Filter[] {
     return blurs.map((blur): Filter => {
       if (blur.kind === 'soft') return Object.assign(this.soft, { strength: blur.strength })
       const { kind, ...settings } = blur
       if (kind === 'move') return Object.assign(this.move, settings)
       const { strength, center } = blur
-      return Object.assign(this.zoom, { strength, center: { x: center.x + room, y: center.y + room } })
+      return Object.assign(this.zoom, { strength, center: { x: center.x + slidBy + room, y: center.y + room } })
     }).map((filter) => Object.assign(filter, { clipToViewport: room === 0 }))
   }
 

@@ -232,6 +232,7 @@ const scenes: [name: string, recording: Recording, state: object, most?: number]
   ['a blurred clip', large, { ...noCursor, ...clips({ effect: { ...effect, blur: 0.4 } }) }],
   ...['fade-black', 'fade-white', 'blur', 'slide'].map((kind) => [`the transition ${kind}`, large, { ...noCursor, ...transition(kind) }] as [string, Recording, object]),
   ['the transition blur, while the camera moves over the border', large, { ...noCursor, ...transition('blur'), zoomRegions: [{ ...manualZoom(0), endMs: 400 }, { ...manualZoom(400), focus: { cx: 0.9, cy: 0.1 } }] }],
+  ['the transition slide, while the camera zooms', large, { ...noCursor, ...transition('slide'), zoomRegions: [manualZoom(350)] }],
   // The scene library makes it of noise.
   ['the transition zoom', large, { ...noCursor, ...transition('zoom') }, 8],
   ['a moving wallpaper, blurred', large, { ...noCursor, wallpaper: '/wallpapers/wispysky.mp4', backgroundBlur: 3 }],

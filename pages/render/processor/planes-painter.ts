@@ -226,7 +226,7 @@ export class PlanesPainter {
   /** @param hidden where the video covers the shadow */
   private paintCamera(frame: SceneFrame, camera: CameraTransform, hidden: Rect | null, recorded: PlanePicture, on: Target): void {
     const video = layerOf(frame, 'video')!
-    const blurs = videoBlurs(frame, video)
+    const blurs = blursOfVideo(frame, video)
     const videoCamera = beforeBlurs(camera, blurs)
     const shadow = layerOf(frame, 'video-shadow')
     if (shadow) {
@@ -378,6 +378,16 @@ const placedBy = (camera: CameraTransform, { outline, isSquareAbove, picture, sh
   shown,
 })
 
+/** A transition takes the middle of a zoom blur along. */
+const blursOfVideo = (frame: SceneFrame, video: LayerOf<'video'>): Blur[] =>
+  videoBlurs(frame, video).map((blur) => {
+    if (blur.kind !== 'zoom') return blur
+    const { canvas, transition: { scale, offsetX } } = frame
+    const [middleX, middleY] = [canvas.width / 2, canvas.height / 2]
+    const { x, y } = blur.center
+    return { ...blur, center: { x: (x - middleX) * scale + middleX + offsetX * canvas.width, y: (y - middleY) * scale + middleY } }
+  })
+
 /** Where nothing shines through the video, before it is blurred. */
 function solidPart(video: LayerOf<'video'>, frame: SceneFrame, camera: CameraTransform): Rect {
   const { outline } = placedBy(camera, overBorders(video, frame))
@@ -386,7 +396,7 @@ function solidPart(video: LayerOf<'video'>, frame: SceneFrame, camera: CameraTra
 
 /** Where the video, blurred by itself, covers whatever is behind it. */
 function hiddenBy(video: LayerOf<'video'>, frame: SceneFrame, camera: CameraTransform): Rect | null {
-  const blurs = videoBlurs(frame, video)
+  const blurs = blursOfVideo(frame, video)
   return blurs.reduce(solidAfter, solidPart(video, frame, beforeBlurs(camera, blurs)))
 }
 
