@@ -23,11 +23,22 @@ interface Tap {
   share: number
 }
 
-/** How far a blur mixes in what lies around a box. */
-export function reachAround(box: Rect, blur: Blur): number {
-  if (blur.kind === 'soft') return blur.strength * SOFT_REACH + 2
-  if (blur.kind === 'move') return Math.hypot(blur.velocity.x, blur.velocity.y) + Math.abs(blur.offset) + 2
-  return (farthestFrom(blur.center, box) * blur.strength) / 2 + 2
+/** How far to either side and up and down a blur mixes in what lies around a box. */
+function reachAround(box: Rect, blur: Blur): Point {
+  if (blur.kind === 'move') {
+    // Its copies lie on both sides.
+    const reach = (velocity: number) => Math.abs(velocity) / 2 + Math.abs(blur.offset) + 2
+    return { x: reach(blur.velocity.x), y: reach(blur.velocity.y) }
+  }
+  const reach = blur.kind === 'soft' ? blur.strength * SOFT_REACH + 2 : (farthestFrom(blur.center, box) * blur.strength) / 2 + 2
+  return { x: reach, y: reach }
+}
+
+/** What of a picture has to be painted for a box of it that is blurred. */
+export function areaOfBlurs(box: Rect, blurs: readonly Blur[]): Rect {
+  const reaches = blurs.map((blur) => reachAround(box, blur))
+  const [x, y] = [reaches.reduce((sum, reach) => sum + reach.x, 0), reaches.reduce((sum, reach) => sum + reach.y, 0)]
+  return { x: box.x - x, y: box.y - y, width: box.width + 2 * x, height: box.height + 2 * y }
 }
 
 /**
@@ -47,7 +58,7 @@ export function solidAfter(solid: Rect | null, blur: Blur): Rect | null {
   if (!solid) return null
   const reach = reachAround(solid, blur)
   const { x, y, width, height } = solid
-  const smaller = { x: x + reach, y: y + reach, width: width - 2 * reach, height: height - 2 * reach }
+  const smaller = { x: x + reach.x, y: y + reach.y, width: width - 2 * reach.x, height: height - 2 * reach.y }
   return smaller.width > 0 && smaller.height > 0 ? smaller : null
 }
 

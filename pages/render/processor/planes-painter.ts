@@ -9,7 +9,7 @@ import type { BackgroundLayer, BlurLayer, FilmId, FilmLayer, LayerOf, PlacedPict
 import { isOverlay, layerOf } from '../scene/layers'
 import type { Rect, Size } from '../scene/layout'
 import type { SceneFrame } from '../scene/scene'
-import { beforeBlurs, BlurredLayer, reachAround, SOFT_DEVIATION, solidAfter } from './blurring'
+import { areaOfBlurs, beforeBlurs, BlurredLayer, SOFT_DEVIATION, solidAfter } from './blurring'
 import { PlaneColors } from './colors'
 import { FilmReader } from './film-reader'
 import { startKernels, type PictureKernels } from './kernels'
@@ -210,7 +210,7 @@ export class PlanesPainter {
   private through(id: string, on: Target, blurs: readonly Blur[], paint: (on: Target) => void, solid: Rect | null, box = boxOf(on)): void {
     if (blurs.length === 0) return paint(on)
     // The border of a blurred picture takes in what lies outside it.
-    const area = grown(box, blurs.reduce((room, blur) => room + reachAround(box, blur), 0))
+    const area = areaOfBlurs(box, blurs)
     const corner = { x: Math.floor(area.x / 2) * 2, y: Math.floor(area.y / 2) * 2 }
     const length = (pixels: number) => Math.ceil((pixels + 2) / 32) * 32
     const wanted = { width: length(area.width), height: length(area.height) }
