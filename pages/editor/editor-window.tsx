@@ -1,3 +1,4 @@
+import { MotionConfig } from 'motion/react'
 import { Toolbar } from 'radix-ui'
 import { useEffect, useState } from 'react'
 import { storeEditorPreferences } from '../shell/editor-preferences'
@@ -40,7 +41,9 @@ export function EditorWindow() {
     <EditorContext value={editor}>
       <ShortcutsProvider>
         <TipProvider>
-          <EditorScreen />
+          <MotionConfig reducedMotion="user">
+            <EditorScreen />
+          </MotionConfig>
         </TipProvider>
         <NativeCaptureNotice />
         <ArrivingNotice />

@@ -39,7 +39,7 @@ export function useEditorKeys(): void {
     }
 
     /** Answers whether the key was one of the editor's. In panels and header most of its letters are none. */
-    const act = (event: KeyboardEvent, isInPanel: boolean): boolean => {
+    const act = (event: KeyboardEvent, isInPanel: boolean, block: HTMLElement | null): boolean => {
       if (undoOrRedo(event)) return true
       const key = pressedKey(event)
       const command = isMac ? event.metaKey : event.ctrlKey
@@ -48,6 +48,8 @@ export function useEditorKeys(): void {
         return true
       }
       const isDelete = key === 'delete' || key === 'backspace' || matchesShortcut(event, shortcuts.deleteSelected, isMac)
+      // What has the keyboard is meant, whatever was selected before.
+      if (block && (isDelete || matchesShortcut(event, shortcuts.muteClip, isMac))) selectBlock(block)
       if (isDelete) editCommands.deleteSelected(editor)
       if (isDelete || isInPanel) return isDelete
       if (key === 'a' && command && !event.shiftKey && !event.altKey) {
@@ -59,8 +61,14 @@ export function useEditorKeys(): void {
       return name !== undefined
     }
 
+    const selectBlock = ({ dataset: { region, kind } }: HTMLElement) => session.select((document) => selectRegion(document, kind as RegionKind, region!))
+
     let isWalking = false
     let typedInto: EventTarget | null = null
+    let focused: Element | null = null
+    let focusedRegion: Element | null = null
+    /** The control that had the keyboard is gone, or waits: nothing has it now. */
+    const isFocusLost = () => document.activeElement === document.body && focused !== null && (!focused.isConnected || focused.matches(':disabled'))
     const listener = (event: KeyboardEvent) => {
       // A hand that holds a block does nothing else: an undo would change what it holds.
       if (editor.timeline.state.isDragging) return event.preventDefault()
@@ -82,27 +90,40 @@ export function useEditorKeys(): void {
       if (event.key === 'Tab' && walked) {
         if (!wrapFocus(walked, event.shiftKey)) return
       } else if (event.key === 'Enter' && block) {
-        const { region, kind } = block.dataset
-        session.select((document) => selectRegion(document, kind as RegionKind, region!))
+        selectBlock(block)
       } else if (event.key === 'F6') {
         isWalking = true
-        focusNextRegion(event.shiftKey ? -1 : 1)
+        const lostIn = isFocusLost() ? focusedRegion : null
+        if (lostIn) focusFirst(lostIn)
+        else focusNextRegion(event.shiftKey ? -1 : 1)
       }
       // Before anything is typed, a note's field has nothing of its own to take back: the note itself may just have been added.
       else if (isTextField(target)) {
         if (typedInto === target || !target.matches('[data-note-text]') || !undoOrRedo(event)) return
       }
+      // The page engine knows where the lost control was, and goes on from there.
+      else if (event.key === 'Tab' && isFocusLost()) return
       // Around the picture Tab is for going through what lies over it; F6 and the arrow keys lead to the controls.
-      else if (event.key === 'Tab') session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
-      else if (!act(event, panel !== null)) return
+      else if (event.key === 'Tab') {
+        session.commit((document) => selectNextAnnotation(document, transport.timelineMs, event.shiftKey))
+        // The only one there may be selected already; the arrow keys move it all the same.
+        document.querySelector<HTMLElement>('[data-annotation][aria-pressed=true]')?.focus({ preventScroll: true })
+      }
+      else if (!act(event, panel !== null, block)) return
       event.preventDefault()
+      // Who has deleted a block goes on at the playhead.
+      if (block) setTimeout(() => block.isConnected || document.querySelector<HTMLElement>('[data-playhead][role=slider]')?.focus())
     }
     const ends = new AbortController()
     window.addEventListener('keydown', listener, { capture: true, signal: ends.signal })
     window.addEventListener('focusout', (event) => { if (hasLeft(event)) typedInto = null }, { signal: ends.signal })
+    window.addEventListener('focusin', ({ target }) => {
+      focused = target as Element
+      focusedRegion = focused.closest('[data-editor-region]') ?? focusedRegion
+    }, { signal: ends.signal })
     window.addEventListener('input', ({ target }) => { typedInto = target }, { capture: true, signal: ends.signal })
     // Who takes the pointer again has the keys of the whole editor.
-    window.addEventListener('pointerdown', () => { isWalking = false }, { capture: true, signal: ends.signal })
+    window.addEventListener('pointerdown', () => { isWalking = false; focused = null }, { capture: true, signal: ends.signal })
     return () => ends.abort()
   }, [editor, shortcuts, isMac, isConfigOpen])
 }
@@ -112,8 +133,10 @@ function focusNextRegion(direction: -1 | 1): void {
   const regions = [...document.querySelectorAll('[data-editor-region]')]
   const current = regions.findIndex((region) => region.contains(document.activeElement))
   const next = regions.at(current < 0 ? (direction > 0 ? 0 : -1) : (current + direction) % regions.length)
-  next?.querySelector<HTMLElement>('button:not(:disabled),[role=slider]')?.focus()
+  if (next) focusFirst(next)
 }
+
+const focusFirst = (region: Element) => region.querySelector<HTMLElement>('button:not(:disabled),[role=slider]')?.focus()
 
 /** What Tab stops at, in order. */
 const tabStops = (region: Element) =>

@@ -27,9 +27,13 @@ export function valueAtPointer(x: number, box: { left: number; width: number }, 
   return Number(clampRange(snapToStep(min + share * (max - min), min, step), min, max).toFixed(6))
 }
 
-/** One step on. A value beyond the range's end, set elsewhere, comes back step by step and goes no further. */
-export function valueAfterKey(value: number, direction: number, { min, max, step }: Pick<ValueSliderProps, 'min' | 'max' | 'step'>) {
-  return clampRange(snapToStep(value + direction * step, min, step), Math.min(min, value), Math.max(max, value))
+const stepsOfKey: Readonly<Record<string, number>> = {
+  ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1, PageDown: -10, PageUp: 10, Home: -Infinity, End: Infinity,
+}
+
+/** So many steps on. A value beyond the range's end, set elsewhere, comes back step by step and goes no further. */
+export function valueAfterKey(value: number, steps: number, { min, max, step }: Pick<ValueSliderProps, 'min' | 'max' | 'step'>) {
+  return clampRange(snapToStep(value + steps * step, min, step), Math.min(min, value), Math.max(max, value))
 }
 
 /** A setting as one wide bar. It follows the pointer at once, however long its owner takes to draw the change. */
@@ -75,10 +79,10 @@ export const ValueSlider = memo(function ValueSlider({ label, value, min, max, s
     drag.current = null
   }
   const moveByKey = (event: KeyboardEvent) => {
-    const direction = { ArrowLeft: -1, ArrowDown: -1, ArrowRight: 1, ArrowUp: 1 }[event.key]
-    if (!direction) return
+    const steps = stepsOfKey[event.key]
+    if (!steps) return
     event.preventDefault()
-    onChange(valueAfterKey(value, direction, { min, max, step }))
+    onChange(valueAfterKey(value, steps, { min, max, step }))
   }
 
   return (

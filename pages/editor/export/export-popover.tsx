@@ -38,7 +38,7 @@ export function ExportPopover({ run, isWaiting, onShowInFolder, ...panel }: Expo
         </Button>
       </Popover.Trigger>
       {/* Above a notice that is still there: "Export canceled" would lie on the button that starts the next one. */}
-      <PopoverContent aria-label={t('common.actions.export')} align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 overflow-y-auto">
+      <PopoverContent aria-label={t('common.actions.export')} align="end" sideOffset={8} className="z-[1000000000] max-h-(--radix-popover-content-available-height) w-92 scroll-pb-20 overflow-y-auto">
         {stage === 'settings' && <ExportSettingsPanel {...panel} />}
         {isUnderWay && <ProgressPane {...state} isWaiting={isWaiting && !state.progress} onCancel={() => (isRunning(stage) ? run.cancel() : close())} />}
         {stage === 'failed' && <IssuePane state={state} onClose={close} />}

@@ -79,6 +79,7 @@ function RenameForm({ name, isUnsaved, onDone }: { name: string; isUnsaved: bool
       <UnsavedDot isUnsaved={isUnsaved} />
       <input
         ref={fieldRef}
+        dir="auto"
         value={text}
         disabled={isSaving}
         spellCheck={false}

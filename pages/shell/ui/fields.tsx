@@ -18,11 +18,11 @@ const fieldLook = [
 ]
 
 export function Input({ className, ...rest }: ComponentProps<'input'>) {
-  return <input className={classes(fieldLook, 'h-8', className)} {...rest} />
+  return <input dir="auto" className={classes(fieldLook, 'h-8', className)} {...rest} />
 }
 Input.displayName = 'Input'
 
 export function Textarea({ className, ...rest }: ComponentProps<'textarea'>) {
-  return <textarea className={classes(fieldLook, 'resize-none py-1.5 leading-snug', className)} {...rest} />
+  return <textarea dir="auto" className={classes(fieldLook, 'resize-none py-1.5 leading-snug', className)} {...rest} />
 }
 Textarea.displayName = 'Textarea'
