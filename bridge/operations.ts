@@ -55,7 +55,7 @@ export const appApiOperations = {
   // Windows and navigation.
   getSources: request<[query?: CaptureSourceQuery], CaptureSource[]>('get-sources'),
   switchToEditor: request<[], OkResult>('switch-to-editor'),
-  openRecorder: request<[], OkResult>('open-recorder'),
+  openRecorder: request<[byKey?: boolean], OkResult>('open-recorder'),
   openHome: request<[], OkResult>('open-home'),
   isEditorFullScreen: request<[], boolean>('editor-is-fullscreen'),
   onEditorFullScreenChanged: event<boolean>('editor-fullscreen-changed'),

@@ -18,6 +18,7 @@ import { openPageWindow, overlayLook } from './windows'
 const FIRST_SHAPE: HudShape = { width: 720, height: 96, anchor: { x: 360, y: 88 }, outline: [] }
 const SHOW_AFTER_LOAD_MS = 1800
 const SHOW_AFTER_PAINT_MS = 500
+const KEYBOARD_AFTER_SHOWN_MS = 500
 /** Moves reported this soon after the host placed the window are the host's own. */
 const OWN_MOVE_MS = 300
 
@@ -30,6 +31,8 @@ interface Bar {
   shape: HudShape
   /** Its page has something to show, or has had its time for that. */
   ready: boolean
+  /** Once it is shown. */
+  lendsKeyboard: boolean
   /** Hidden while the editor is open, ready to come back. */
   putAway: boolean
   /** No longer the application's bar: it only finishes storing its take. */
@@ -134,6 +137,7 @@ function showFirst(bar: Bar): void {
   if (bar.putAway) return
   bar.window.show()
   bar.window.raise()
+  if (bar.lendsKeyboard) lendKeyboardToBar()
 }
 
 /** A quick page speaks before whoever opened its window has it. */
@@ -143,7 +147,7 @@ function barOf(page: DesktopWindow): Bar | null {
 
 function watchBar(window: DesktopWindow): Bar {
   const bar: Bar = {
-    window, phase: 'idle', shape: FIRST_SHAPE, ready: false, putAway: false, letGo: false, placedAtMs: performance.now(),
+    window, phase: 'idle', shape: FIRST_SHAPE, ready: false, lendsKeyboard: false, putAway: false, letGo: false, placedAtMs: performance.now(),
   }
   bars.set(window, bar)
   applyIgnoreMouse(bar)
@@ -211,6 +215,25 @@ export async function showHudWindow(): Promise<DesktopWindow> {
   place(bar)
   window.raise()
   return window
+}
+
+/** Whoever works without a pointer reaches the bar's buttons, until another window is in front. */
+export function lendKeyboardToBar(): void {
+  const bar = bars.get(getHudWindow()!)
+  if (!bar) return
+  bar.lendsKeyboard = !bar.ready
+  if (!bar.ready) return
+  const { window } = bar
+  // A bar that has only just come says first that it leaves the keyboard alone.
+  setTimeout(() => {
+    if (window.isGone()) return
+    window.setFocusable(true)
+    window.focus()
+    const release = window.on('blur', () => {
+      release()
+      window.setFocusable(false)
+    })
+  }, KEYBOARD_AFTER_SHOWN_MS)
 }
 
 /** Takes the bar from the screen for the editor or Home. A recording that still runs keeps it there. */

@@ -6,7 +6,7 @@ import type { DesktopWindow } from '../../desktop/desktop'
 import { whileSwitching } from './application-life'
 import { handle, send } from '../bridge'
 import { closeEditor, openEditorWindow } from './editor-window'
-import { closeHud, getRecorderPhase, isLetGoBar, letFinishingHudGo, putHudAway, showHudWindow, tellBarLeft } from './hud-window'
+import { closeHud, getRecorderPhase, isLetGoBar, lendKeyboardToBar, letFinishingHudGo, putHudAway, showHudWindow, tellBarLeft } from './hud-window'
 import { isQuitting } from '../quit'
 import { getEditorWindow, getHomeWindow, getHudWindow, getSourceSelectorWindow } from './window-registry'
 import { createSourceSelectorWindow, openHomeWindow, revealWindow } from './windows'
@@ -40,7 +40,7 @@ let destination: 'home' | 'recorder' | null = null
 let openingRecorder: Promise<boolean> | null = null
 
 /** Closes Home and the editor and shows the recording bar. False when the user keeps the editor. */
-export function openRecorder(): Promise<boolean> {
+export function openRecorder(byKey = false): Promise<boolean> {
   destination = 'recorder'
   openingRecorder ??= whileSwitching(async () => {
     if (isQuitting() || !(await closeEditor())) return false
@@ -48,6 +48,7 @@ export function openRecorder(): Promise<boolean> {
     letFinishingHudGo()
     await showHudWindow()
     getHomeWindow()?.destroy()
+    if (byKey) lendKeyboardToBar()
     return true
   }).then((isOpen) => {
     if (!isOpen) tellBarLeft()
@@ -97,12 +98,15 @@ function whenKeyboardLeaves(window: DesktopWindow): Promise<void> {
 export async function showApplication(): Promise<void> {
   const open = getHomeWindow() ?? getEditorWindow() ?? getHudWindow()
   if (!open) await openHomeWindow()
-  else if (open === getHudWindow()) await showHudWindow()
+  else if (open === getHudWindow()) {
+    await showHudWindow()
+    lendKeyboardToBar()
+  }
   else revealWindow(open)
 }
 
 export function registerWindowSwitchIpc(): void {
-  handle(appApiOperations.openRecorder, async () => ({ ok: await openRecorder() }))
+  handle(appApiOperations.openRecorder, async (_page, byKey) => ({ ok: await openRecorder(byKey === true) }))
   handle(appApiOperations.openHome, async (page) => ({ ok: await openHome(page) }))
   handle(appApiOperations.switchToEditor, async (page) => {
     console.log('[switch-to-editor] Opening editor window')

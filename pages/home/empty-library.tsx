@@ -8,7 +8,7 @@ const steps = [
   { name: 'Narrate', icon: MicrophoneIcon },
 ]
 
-export function EmptyLibrary({ onRecord }: { onRecord: () => void }) {
+export function EmptyLibrary({ onRecord }: { onRecord: (press: { detail: number }) => void }) {
   return (
     <div className="flex min-h-full flex-col items-center justify-center px-8 py-12 text-center">
       <ol className="mb-10 flex items-start gap-5" aria-label="How it works">

@@ -34,7 +34,7 @@ const openInEditor = (choose: () => Promise<{ success: boolean; canceled?: boole
 
 const openProject = (path: string) => openInEditor(() => pageObjects.appApi?.openProjectFileAtPath(path))
 const openRecording = (path: string) => openInEditor(() => pageObjects.appApi?.setCurrentVideoPath(path))
-const newRecording = () => leave(async () => pageObjects.appApi?.openRecorder())
+const newRecording = ({ detail }: { detail: number }) => leave(async () => pageObjects.appApi?.openRecorder(detail === 0))
 
 /** The keyboard, which was on a card that goes, goes on with the next one. */
 function useForgetting(library: Library | null, forget: (path: string) => void): (path: string) => void {

@@ -44,7 +44,7 @@ export function EditorHeader() {
           tip="Start a new recording"
           icon={<RecordIcon size={17} weight="fill" className="text-record" />}
           label="New Recording"
-          onClick={() => void pageObjects.appApi?.openRecorder().catch(() => {})}
+          onClick={({ detail }) => void pageObjects.appApi?.openRecorder(detail === 0).catch(() => {})}
         />
         <ToolButton
           name="Record next part"
