@@ -82,13 +82,18 @@ async function encodeOwnVideo(videoPath: string, { params, setId, signal }: Card
   const isAlwaysStandard = video.codec_name === 'vp9' || video.codec_name === 'av1'
   const ownColors = completeColors(colorsIn(video), isAlwaysStandard ? 0 : video.height)
   const even = (side: string) => `'2*round(${side}/2)'`
+  // FFmpeg's own decoders of these drop what is transparent.
+  const decoder = video.tags?.alpha_mode === '1' && { vp8: 'libvpx', vp9: 'libvpx-vp9' }[video.codec_name ?? '']
+  const isTransparent = Boolean(decoder) || /^(yuva|gbrap|rgba|bgra|argb|abgr|ya)/.test(String(video.pix_fmt))
   const filters = [
+    // On black, as players show it.
+    ...(isTransparent ? ['premultiply=inplace=1'] : []),
     `scale=w=${even(`min(${width},${height}*dar)`)}:h=${even(`min(${height},${width}/dar)`)}:${colorScaling(ownColors, 'in')}:${colorScaling(colors)}:flags=bicubic+accurate_rnd+full_chroma_int`,
     `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:black`, 'setsar=1', `format=${pixFmt}`, `fps=${fps}:start_time=0`,
     'tpad=stop=-1:stop_mode=clone', nameColors(colors),
   ]
   await encode([
-    ...inputOf(videoPath), '-map', '0:V:0', '-vf', filters.join(), '-t', lengthSec.toFixed(3), '-an',
+    ...(decoder ? ['-c:v', decoder] : []), ...inputOf(videoPath), '-map', '0:V:0', '-vf', filters.join(), '-t', lengthSec.toFixed(3), '-an',
     ...pictureCodec(params, setId), outPath,
   ], lengthSec * 1000, signal)
   return lengthSec * 1000

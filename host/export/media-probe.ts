@@ -31,6 +31,7 @@ export interface ProbedStream {
   color_range?: string
   disposition?: { attached_pic?: number }
   side_data_list?: { rotation?: number }[]
+  tags?: { alpha_mode?: string }
 }
 
 export interface ProbedMedia {
@@ -47,6 +48,7 @@ const entries = [
   'stream=codec_type,codec_name,profile,level,pix_fmt,width,height,r_frame_rate,avg_frame_rate,start_time,duration,sample_rate,channels,color_space,color_primaries,color_transfer,color_range',
   'stream_disposition=attached_pic',
   'stream_side_data=rotation',
+  'stream_tags=alpha_mode',
 ].join(':')
 
 const secondsIn = (text: string | undefined) => Number(text) || 0

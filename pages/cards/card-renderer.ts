@@ -133,7 +133,12 @@ export function drawCardGroup(frame: CardFrame): void {
   // What begins at one side of a narrow frame would else end beyond the other.
   const middleWithin = (start: number, length: number, room: number) =>
     clampRange(start + length / 2, 0.05 * room + (fit * length) / 2, 0.95 * room - (fit * length) / 2)
-  const [centerX, centerY] = [middleWithin(x, box.width, width), middleWithin(y, box.height, height)]
+  let [centerX, centerY] = [middleWithin(x, box.width, width), middleWithin(y, box.height, height)]
+  // A large one would else lie on the other side.
+  if (side.position === 'left') centerX = Math.min(centerX, width / 2)
+  if (side.position === 'right') centerX = Math.max(centerX, width / 2)
+  if (side.position === 'top') centerY = Math.min(centerY, height / 2)
+  if (side.position === 'bottom') centerY = Math.max(centerY, height / 2)
   drawMoved(frame, centerX, centerY, { ...values, scale: values.scale * fit }, () =>
     drawCardElements({ ...frame, progress }, box, centerX - box.width / 2, centerY - box.height / 2, animation))
 }

@@ -18,7 +18,7 @@ export type OpenFilm = (id: FilmId | 'wallpaper', path: string) => Promise<Film>
 
 export const openFilmFile: OpenFilm = async (id, path) => {
   if (id === 'wallpaper') return LoopingFilm.open(path)
-  return (id === 'avatar' && await CutOutFilm.open(path)) || openOnce(path)
+  return (await CutOutFilm.open(path)) ?? openOnce(path)
 }
 
 async function openOnce(path: string): Promise<Film> {

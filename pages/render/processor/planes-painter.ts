@@ -142,7 +142,7 @@ export class PlanesPainter {
   private async read(id: string, frame: VideoFrame, grading: LayerOf<'video'>['colorMatrix'] = null): Promise<PlanePicture> {
     let film = this.films.get(id)
     if (!film) this.films.set(id, (film = new FilmReader(this.kernels, this.colors)))
-    const picture = await film.read(frame, grading, id === 'avatar')
+    const picture = await film.read(frame, grading, id === 'avatar' || id === 'webcam')
     if (!film.isRepeated) this.hasNews = true
     return picture
   }
