@@ -109,6 +109,8 @@ export interface ReadyScript {
   /** Of the capture session. */
   sessionId: string
   script: string
+  /** Of its recording's first picture: what tells the page which one it is for. */
+  videoStartedAt: number | null
 }
 
 /** An earlier recording of the same walkthrough. */

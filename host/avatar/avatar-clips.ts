@@ -12,7 +12,7 @@ import { runProgram } from '../../desktop/run-program'
 import { USER_DATA_DIR } from '../storage/folders'
 import { writeWhole } from '../storage/json-file'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
-import { isPathInside } from '../media/recording-files'
+import { isFile, isPathInside } from '../media/recording-files'
 import { onQuit } from '../quit'
 import { NoAnswer, orNoAnswer, refusal } from './avatar-service'
 import type { ClipOrder } from './ordered-clips'
@@ -59,6 +59,9 @@ export interface WantedClip extends Pick<ClipOrder, 'videoId' | 'transparent'> {
 
 /** Waits until the service has made the clip, and fetches it. It has been paid for: a connection that breaks for a moment does not lose it. */
 export async function takeFinishedClip(clip: WantedClip): Promise<AvatarResult> {
+  const fetched = fileOf(clip)
+  // It came while nobody had the recording open.
+  if (await isFile(fetched.path)) return { ok: true, ...fetched }
   const askedAtMs = Date.now()
   let misses = 0
   for (let waitedSec = 5; Date.now() - askedAtMs < LONGEST_WAIT_MS; waitedSec += 5) {
@@ -81,16 +84,20 @@ async function takeIfFinished({ videoId, askStatus, tell, transparent }: WantedC
   if (failure) return { ok: false, error: failure }
   if (!isDone || !videoUrl) return null
   tell('Downloading…')
-  const format = transparent === 'no' ? 'mp4' : 'webm'
-  const path = join(avatarsDir, `avatar-${fileNameOf(videoId)}.${format}`)
-  const fetching = fetchClip(videoUrl, path, transparent === 'keyed' ? tell : null)
+  const file = fileOf({ videoId, transparent })
+  const fetching = fetchClip(videoUrl, file.path, transparent === 'keyed' ? tell : null)
   running.add(fetching)
   await fetching.finally(() => running.delete(fetching))
-  return { ok: true, path, format }
+  return { ok: true, ...file }
 }
 
 /** The service names its clips as it likes. */
 const fileNameOf = (videoId: string) => videoId.replace(/[^A-Za-z0-9_-]/g, '').slice(0, 100) || randomUUID()
+
+function fileOf({ videoId, transparent }: Pick<WantedClip, 'videoId' | 'transparent'>): { path: string; format: 'mp4' | 'webm' } {
+  const format = transparent === 'no' ? 'mp4' : 'webm'
+  return { path: join(avatarsDir, `avatar-${fileNameOf(videoId)}.${format}`), format }
+}
 
 /** @param tell given when the person has to be cut out */
 async function fetchClip(url: string, path: string, tell: Tell | null): Promise<void> {

@@ -187,7 +187,7 @@ async function isWebcamRemoved({ editor }: ProjectFile, path: string, videoPath:
 /** The project in which a recording's edits have gone on, if that is still there. It may have another name or folder since. */
 async function openNamedProject({ movedTo, projectId }: ProjectFile & { movedTo?: unknown }, videoPath: string): Promise<ProjectOpenResult | null> {
   if (typeof movedTo !== 'string' || !projectId) return null
-  const folders = [dirname(movedTo), join(dirname(videoPath), PROJECTS_DIR_NAME)]
+  const folders = [...new Set([dirname(movedTo), join(dirname(videoPath), PROJECTS_DIR_NAME), ...(await allProjectsDirs())])]
   const others = (await Promise.all(folders.map(projectsIn))).flat()
   for (const path of new Set([movedTo, ...folders.map((folder) => join(folder, basename(movedTo))), ...others])) {
     const found = await readJson(path).catch(() => 'broken')

@@ -60,5 +60,5 @@ export async function writeFirstScript(session: CaptureSession): Promise<void> {
   const hasWords = (await readScriptParts()).some(({ sessionId, script: words }) => sessionId === id && words)
   if (!hasWords) await saveScriptPart(id, { ...part, script })
   broadcastToExtensions({ type: 'script:ready', sessionId: id, script })
-  await keepReadyScript({ sessionId: id, script })
+  await keepReadyScript({ sessionId: id, script, videoStartedAt: session.film?.startedAt ?? null })
 }

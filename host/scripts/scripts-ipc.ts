@@ -88,7 +88,7 @@ async function generateScript(page: DesktopWindow, { partsMode, ...request }: Sc
   const access = await refreshAiAccess()
   if (!access.ok) return access
   if (!access.repoId) return failed('Select a repo first — the script is written from its QUENBY.md.')
-  const { events, sessionId, session, partId } = await getOpenSteps()
+  const { events, sessionId, session, partId, videoStartedAt } = await getOpenSteps()
   const frames = request.visualContext ? `, ${request.visualContext.length} silent-stretch frames` : ''
   if (events.length) log(`generate-script: uploading ${events.length} events (lang=${request.lang ?? 'hi'}, style=${request.style ?? 'demo'}${frames})`)
   const steps = await upload(events, session?.meta ?? null)
@@ -108,7 +108,7 @@ async function generateScript(page: DesktopWindow, { partsMode, ...request }: Sc
   log(`generate-script: got ${written.script.length} chars from ${written.model ?? 'unknown model'}`)
   if (sessionId) await saveScriptPart(sessionId, { script: written.script, events, finalDurationMs: session?.meta?.finalDurationMs })
   // Whoever has left the editor meanwhile finds it there again.
-  if (sessionId && page.isGone()) await keepReadyScript({ sessionId, script: written.script })
+  if (sessionId && page.isGone()) await keepReadyScript({ sessionId, script: written.script, videoStartedAt })
   if (mode && await isNextPart(partId, session)) await endSeries()
   return { ok: true, ...written }
 }

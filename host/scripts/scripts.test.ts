@@ -224,7 +224,7 @@ test('a script that was asked for waits when the editor was left before it came'
   expect(editor.send).not.toHaveBeenCalled()
   desktop.isPageGone = true
   await desktop.ask('corvane:generate-script', {})
-  expect(editor.send).toHaveBeenCalledExactlyOnceWith('corvane:script-ready', { sessionId, script: expect.any(String) })
+  expect(editor.send).toHaveBeenCalledExactlyOnceWith('corvane:script-ready', { sessionId, script: expect.any(String), videoStartedAt: expect.toSatisfy((at) => at === null || typeof at === 'number') })
 })
 
 test('parts that cannot be read are none', async () => {

@@ -1,4 +1,4 @@
-import { scriptWishKey, type ScriptWish } from '../../../bridge/script-records'
+import { scriptWishKey, type ReadyScript, type ScriptWish } from '../../../bridge/script-records'
 import { matchRecordingToEvents } from '../../model/recording-link'
 import { writeAppSetting } from '../../shell/app-setting'
 import { pageObjects } from '../../shell/page-objects'
@@ -14,13 +14,13 @@ function tellWish({ state: { choices: { lang, style, engine, voice } } }: Narrat
 
 /** Offers the scripts that the service writes by itself after a recording, each with its own recording. Answers how to stop. */
 export function followReadyScripts(narration: Narration): () => void {
-  const take = async (script: string) => {
+  const take = async ({ script, videoStartedAt }: ReadyScript) => {
     const text = script.trim()
     if (text === '') return
     // The service can be faster than the editor.
     await whenState(narration.store, ({ work }) => work.recordingPath !== null)
     await refreshSteps(narration)
-    const { steps: { videoStartedAt }, work: open } = narration.state
+    const { work: open } = narration.state
     const matchOf = (recordingPath: string | null) => matchRecordingToEvents(recordingPath, videoStartedAt)
     const work = narration.works.find(({ recordingPath }) => matchOf(recordingPath) === 'same') ?? (matchOf(open.recordingPath) === 'unknown' ? open : null)
     work?.store.setState({ aiScript: { text, gender: null } })
@@ -31,7 +31,7 @@ export function followReadyScripts(narration: Narration): () => void {
     narration.store.subscribe(({ choices }, before) => {
       if (choices !== before.choices) tellWish(narration)
     }),
-    pageObjects.wrenlow?.onScriptReady?.(({ script }) => void take(script)),
+    pageObjects.wrenlow?.onScriptReady?.((ready) => void take(ready)),
   ]
   return () => ends.forEach((end) => end?.())
 }
