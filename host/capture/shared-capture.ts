@@ -35,7 +35,7 @@ export const sharedCapture: DirectSystem = {
     shared.onEnded(() => broadcast(appApiOperations.onStopRecordingFromTray))
     pointer = null
     // Named only now: browser steps know their take by the moment in its name, and the user may have looked around before choosing.
-    const order = await orderFilm({ ...options, takeName: nameTake() }, { sharedStream: shared.stream }).catch((error) => {
+    const order = await orderFilm({ ...options, takeName: nameTake() }, { sharedStream: shared.stream, pointerScale: shared.pointerScale }).catch((error) => {
       shared.release()
       throw error
     })

@@ -29,6 +29,7 @@ interface Order {
   area?: { x: number; y: number; width: number; height: number }
   /** In place of both, what the user shares on a Wayland desktop. */
   sharedStream?: number
+  pointerScale?: number
   /** A window to leave out of the film of a screen. */
   hiddenWindow?: number
   /** Load everything and wait for "start". */
@@ -64,6 +65,7 @@ async function main(): Promise<void> {
 
   let followSize = () => {}
   const shared = order.sharedStream === undefined ? null : await openShared(order.sharedStream, {
+    pointerScale: order.pointerScale ?? 1,
     // The host has a channel of its own for it: this program's output is kept for the log.
     onPointer: (place) => process.send?.(place),
     onResize: () => followSize(),
@@ -72,6 +74,7 @@ async function main(): Promise<void> {
       end(reason)
     },
   })
+  if (shared && shared.events.pointerScale !== 1 && await isX11Window(display, shared.last)) shared.events.pointerScale = 1
   const area = shared ? { display: display.name, x: 0, y: 0, ...evenSize(shared.last) } : await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
   const picture = order.hiddenWindow && !order.windowId && !shared ? await leaveOut(display, order.hiddenWindow, area) : null
   const isScreen = !order.windowId && !shared
@@ -130,6 +133,16 @@ async function main(): Promise<void> {
   display.close()
   if (lengthMs !== null) say(`Recording stopped. Output path: ${order.outputPath}`)
   else process.exitCode = 1
+}
+
+/** Only by its size: a stream doesn't say whose window it shows. */
+async function isX11Window(display: XDisplay, { width, height }: { width: number; height: number }): Promise<boolean> {
+  const windows = await display.numbers(display.root, '_NET_CLIENT_LIST')
+  const sizes = await Promise.all(windows.map(async (id) => {
+    const [inner, [left = 0, right = 0, top = 0, bottom = 0]] = await Promise.all([display.visibleArea(id), display.numbers(id, '_NET_FRAME_EXTENTS')])
+    return { width: inner.width + left + right, height: inner.height + top + bottom }
+  }))
+  return sizes.some((size) => Math.abs(size.width - width) < 3 && Math.abs(size.height - height) < 3)
 }
 
 /** What reads the stream is loaded for such a take only: it may be absent, and no other take needs it. */

@@ -19,6 +19,7 @@ export interface SharedPicture {
 }
 
 export interface SharedScreenEvents {
+  pointerScale: number
   /** In pixels of the pictures. */
   onPointer(place: { x: number; y: number; width: number; height: number }): void
   /** The window has another size from now on, or the screen. */
@@ -68,6 +69,7 @@ export class SharedScreen {
   last!: SharedPicture
   private size = { width: 0, height: 0 }
   private pixels = ''
+  private isSolid = false
   /** The part of the stream's pictures that is not an empty margin. */
   private seen: Rectangle | null = null
   private readonly followers = new Set<(picture: SharedPicture) => void>()
@@ -86,7 +88,7 @@ export class SharedScreen {
     })
   }
 
-  private constructor(private readonly events: SharedScreenEvents) {}
+  private constructor(readonly events: SharedScreenEvents) {}
 
   follow(follower: (picture: SharedPicture) => void): () => void {
     this.followers.add(follower)
@@ -96,7 +98,6 @@ export class SharedScreen {
   private connect(node: number, fail: (reason: string) => void): void {
     const library = koffi.load('libpipewire-0.3.so.0')
     const call = (signature: string) => library.func(signature)
-    const updateParams = call('int pw_stream_update_params(void*, void*, uint32_t)')
     const take = call('void* pw_stream_dequeue_buffer(void*)')
     const giveBack = call('int pw_stream_queue_buffer(void*, void*)')
     let stream: Pointer = null
@@ -110,7 +111,6 @@ export class SharedScreen {
       const [width, height] = properties.get(sizeKey)!
       this.size = { width, height }
       this.pixels = pixelFormats.get(properties.get(formatKey)![0])!
-      updateParams(stream, lastingList(wantedBuffers.map(lasting)), wantedBuffers.length)
     })
     const process = listener('void pw_process(void*)', () => {
       for (let buffer = take(stream); buffer; buffer = take(stream)) {
@@ -129,7 +129,7 @@ export class SharedScreen {
       call('void* pw_thread_loop_get_loop(void*)')(loop), 'Tavrix',
       call('void* pw_properties_new_string(const char*)')('media.type=Video media.category=Capture media.role=Screen'), events, null)
     const [input, connectNow, mapBuffers] = [0, 1, 4]
-    call('int pw_stream_connect(void*, int, uint32_t, int, void*, uint32_t)')(stream, input, node, connectNow | mapBuffers, lastingList([lasting(wantedFormat)]), 1)
+    call('int pw_stream_connect(void*, int, uint32_t, int, void*, uint32_t)')(stream, input, node, connectNow | mapBuffers, lastingList([wantedFormat, ...wantedBuffers].map(lasting)), 1 + wantedBuffers.length)
     call('int pw_thread_loop_start(void*)')(loop)
   }
 
@@ -143,7 +143,7 @@ export class SharedScreen {
     for (let index = 0; index < metas; index++) {
       const type = bytesAt(metaList, index * 16, 4).readUInt32LE(0)
       const values = bytesAt(pointerAt(metaList, index * 16 + 8), 0, 16)
-      if (type === pointerMeta && values.readUInt32LE(0)) pointer = { x: values.readInt32LE(8), y: values.readInt32LE(12) }
+      if (type === pointerMeta && values.readUInt32LE(0)) pointer = { x: values.readInt32LE(8) * this.events.pointerScale, y: values.readInt32LE(12) * this.events.pointerScale }
       // A window's picture may be as large as the screen, and the rest of it empty. Its fourth byte tells the margin in any format.
       if (type === croppingMeta && values.readUInt32LE(8)) {
         hasMargin = true
@@ -155,7 +155,14 @@ export class SharedScreen {
     // Where only the pointer has moved there is no picture, or an old one that is marked as such.
     if (size > 0 && !(flags & outdated)) {
       const whole = bytesAt(pointerAt(data, 24), offset, size)
-      this.takePicture(whole, stride, hasMargin ? opaquePart(whole, stride, used) : used)
+      // GNOME may draw a window larger than it says: nothing lies beyond its real corner.
+      const { width, height } = used
+      const isDrawn = (x: number, y: number) => x < this.size.width && y < this.size.height && whole[y * stride + x * BYTES_PER_PIXEL + 3] > 0
+      while (hasMargin && isDrawn(used.x + used.width, used.y + used.height)) used = { ...used, width: used.width + width, height: used.height + height }
+      const window = hasMargin ? opaquePart(whole, stride, used) : used
+      // On its way to another size a window may be drawn in a corner of its picture only.
+      if (window || !this.isSolid) this.takePicture(whole, stride, window ?? used)
+      this.isSolid ||= window !== null
     }
     const { seen } = this
     if (pointer && seen) this.events.onPointer({ x: pointer.x - seen.x, y: pointer.y - seen.y, width: seen.width, height: seen.height })

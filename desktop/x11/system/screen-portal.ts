@@ -9,6 +9,14 @@ const PORTAL_START_MS = 10_000
 const [screens, windows] = [1, 2]
 const [inPicture, beside] = [2, 4]
 
+const LAID_OUT_IN_PIXELS = 2
+/** GNOME's own whole scales: there a Wayland program's window counts in points, and its picture in pixels. */
+async function windowScale(bus: SessionBus): Promise<number> {
+  const target = { service: 'org.gnome.Mutter.DisplayConfig', path: '/org/gnome/Mutter/DisplayConfig', interface: 'org.gnome.Mutter.DisplayConfig' }
+  const [, , monitors, properties] = await bus.call(target, 'GetCurrentState').catch(() => []) as [number, unknown, [number, number, number][], Record<string, Variant>]
+  return properties?.['layout-mode']?.value === LAID_OUT_IN_PIXELS ? Math.max(...monitors.map(([, , scale]) => scale)) : 1
+}
+
 /** Lets the user choose a screen or window in the desktop's own dialog. Null when dismissed. */
 export async function shareScreen({ parent, signal }: ShareScreenOptions): Promise<SharedScreen | null> {
   // The stream lives as long as the connection that has asked for it.
@@ -32,10 +40,12 @@ export async function shareScreen({ parent, signal }: ShareScreenOptions): Promi
       bus.close()
       return null
     }
-    const [[stream]] = chosen.streams as [[number]]
+    const [[stream, told]] = chosen.streams as [[number, Record<string, Variant>]]
+    const pointerScale = told.source_type?.value === windows ? await windowScale(bus) : 1
     return {
       stream,
       pointerIsBeside,
+      pointerScale,
       onEnded: (listener) => void bus.onSignal({ interface: 'org.freedesktop.portal.Session', path: session }, 'Closed', listener),
       release: () => bus.close(),
     }
