@@ -147,7 +147,12 @@ async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: Cursor
   // There the X server knows the pointer only over its own windows.
   if (getDesktop().abilities.asksWhatToRecord) {
     const locate = runningCapture()?.locatePointer
-    return locate ? { locate: async () => locate(), stop: () => {} } : null
+    const locateWithShape = async () => {
+      const place = locate!()
+      if (place?.shape) onShape(place.shape)
+      return place
+    }
+    return locate ? { locate: locateWithShape, stop: () => {} } : null
   }
   if (process.platform === 'linux') {
     const window = source && isWindowSource(source) ? windowNumber(source) : null

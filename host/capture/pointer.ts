@@ -8,6 +8,8 @@ export type MouseButton = 'left' | 'middle' | 'right'
 export interface PointerPlace extends Point {
   /** Where the watched window was at that very moment, when the system can tell. */
   window?: Rectangle
+  /** Where nothing else tells it. */
+  shape?: CursorShape
 }
 
 export interface PointerListeners {

@@ -40,8 +40,8 @@ export const sharedCapture: DirectSystem = {
       throw error
     })
     const onMessage = (message: unknown) => {
-      const { x, y, width, height } = message as { x: number; y: number; width: number; height: number }
-      pointer = { x, y, window: { x: 0, y: 0, width, height } }
+      const { x, y, width, height, isText } = message as { x: number; y: number; width: number; height: number; isText: boolean }
+      pointer = { x, y, window: { x: 0, y: 0, width, height }, shape: isText ? 'text' : 'arrow' }
     }
     return { ...order, command: { ...order.command, onMessage }, holdsPointer: !shared.pointerIsBeside, release: shared.release }
   },

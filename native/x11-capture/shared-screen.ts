@@ -6,6 +6,7 @@ import { steadyNow } from '../../bridge/steady-time'
 import type { Rectangle } from '../../desktop/desktop'
 import { BYTES_PER_PIXEL, opaquePart } from './opaque-part'
 import { readProperties, spa } from './spa-pod'
+import { looksLikeTextCursor } from './cursor-picture'
 
 type Pointer = unknown
 
@@ -21,7 +22,7 @@ export interface SharedPicture {
 export interface SharedScreenEvents {
   pointerScale: number
   /** In pixels of the pictures. */
-  onPointer(place: { x: number; y: number; width: number; height: number }): void
+  onPointer(place: { x: number; y: number; width: number; height: number; isText: boolean }): void
   /** The window has another size from now on, or the screen. */
   onResize(): void
   onBroken(reason: string): void
@@ -70,6 +71,8 @@ export class SharedScreen {
   private size = { width: 0, height: 0 }
   private pixels = ''
   private isSolid = false
+  /** The pointer stands between letters. */
+  private isText = false
   /** The part of the stream's pictures that is not an empty margin. */
   private seen: Rectangle | null = null
   private readonly followers = new Set<(picture: SharedPicture) => void>()
@@ -143,6 +146,7 @@ export class SharedScreen {
     for (let index = 0; index < metas; index++) {
       const type = bytesAt(metaList, index * 16, 4).readUInt32LE(0)
       const values = bytesAt(pointerAt(metaList, index * 16 + 8), 0, 16)
+      if (type === pointerMeta) this.readShape(pointerAt(metaList, index * 16 + 8))
       if (type === pointerMeta && values.readUInt32LE(0)) pointer = { x: values.readInt32LE(8) * this.events.pointerScale, y: values.readInt32LE(12) * this.events.pointerScale }
       // A window's picture may be as large as the screen, and the rest of it empty. Its fourth byte tells the margin in any format.
       if (type === croppingMeta && values.readUInt32LE(8)) {
@@ -165,7 +169,17 @@ export class SharedScreen {
       this.isSolid ||= window !== null
     }
     const { seen } = this
-    if (pointer && seen) this.events.onPointer({ x: pointer.x - seen.x, y: pointer.y - seen.y, width: seen.width, height: seen.height })
+    if (pointer && seen) this.events.onPointer({ x: pointer.x - seen.x, y: pointer.y - seen.y, width: seen.width, height: seen.height, isText: this.isText })
+  }
+
+  /** The pointer's picture comes only when it has changed. */
+  private readShape(pointer: Pointer): void {
+    const place = bytesAt(pointer, 0, 28).readUInt32LE(24)
+    if (place === 0) return
+    const [, width, height, , start] = [0, 4, 8, 12, 16].map((offset) => bytesAt(pointer, place, 20).readUInt32LE(offset))
+    if (width === 0 || height === 0) return
+    const cursorImage = Buffer.from(bytesAt(pointer, place + start, width * height * BYTES_PER_PIXEL))
+    this.isText = looksLikeTextCursor({ width, height, yhot: bytesAt(pointer, 0, 28).readInt32LE(20), cursorImage })
   }
 
   private takePicture(whole: Buffer, stride: number, seen: Rectangle): void {

@@ -4,7 +4,7 @@ import type { Rectangle } from '../../../desktop/desktop'
 import { placeOnScreen, popupsOf } from '../../../native/x11-capture/shown-windows'
 import type { MouseButton, PointerListeners, PointerPlace, PointerWatch } from '../pointer'
 import { getDesktop } from '../../running-desktop'
-import { looksLikeTextCursor, type CursorPicture } from './cursor-picture'
+import { looksLikeTextCursor, type CursorPicture } from '../../../native/x11-capture/cursor-picture'
 import { hostDisplay } from './host-display'
 
 const buttons: Record<number, MouseButton> = { 1: 'left', 2: 'middle', 3: 'right' }
