@@ -5,8 +5,8 @@ import { USER_DATA_DIR } from '../storage/folders'
 import { timeIn } from '../storage/process-mark'
 import { allRecordingsDirs, PROJECTS_DIR_NAME } from './recordings-folder'
 
-/** A folder may be shared with another machine that is writing just now. */
-const ABANDONED_AFTER_MS = 60 * 60 * 1000
+/** A younger half-written file may be the work of another machine that shares the folder. */
+const LEFT_BEHIND_AFTER_MS = 60 * 60 * 1000
 
 /** Removes what writes left that were killed on their way. */
 export async function removeLeftoverFiles(): Promise<void> {
@@ -21,7 +21,7 @@ export async function removeLeftoverFiles(): Promise<void> {
     for (const name of names) {
       const path = join(folder, name)
       const status = await stat(path).catch(() => null)
-      if (status && now - status.mtimeMs > ABANDONED_AFTER_MS) await rm(path, { force: true }).catch(() => {})
+      if (status && now - status.mtimeMs > LEFT_BEHIND_AFTER_MS) await rm(path, { force: true }).catch(() => {})
     }
   }
 }

@@ -101,6 +101,7 @@ export class SharedScreen {
   private connect(node: number, fail: (reason: string) => void): void {
     const library = koffi.load('libpipewire-0.3.so.0')
     const call = (signature: string) => library.func(signature)
+    const updateParams = call('int pw_stream_update_params(void*, void*, uint32_t)')
     const take = call('void* pw_stream_dequeue_buffer(void*)')
     const giveBack = call('int pw_stream_queue_buffer(void*, void*)')
     let stream: Pointer = null
@@ -114,6 +115,7 @@ export class SharedScreen {
       const [width, height] = properties.get(sizeKey)!
       this.size = { width, height }
       this.pixels = pixelFormats.get(properties.get(formatKey)![0])!
+      updateParams(stream, lastingList(wantedBuffers.map(lasting)), wantedBuffers.length)
     })
     const process = listener('void pw_process(void*)', () => {
       for (let buffer = take(stream); buffer; buffer = take(stream)) {
@@ -132,7 +134,7 @@ export class SharedScreen {
       call('void* pw_thread_loop_get_loop(void*)')(loop), 'Tavrix',
       call('void* pw_properties_new_string(const char*)')('media.type=Video media.category=Capture media.role=Screen'), events, null)
     const [input, connectNow, mapBuffers] = [0, 1, 4]
-    call('int pw_stream_connect(void*, int, uint32_t, int, void*, uint32_t)')(stream, input, node, connectNow | mapBuffers, lastingList([wantedFormat, ...wantedBuffers].map(lasting)), 1 + wantedBuffers.length)
+    call('int pw_stream_connect(void*, int, uint32_t, int, void*, uint32_t)')(stream, input, node, connectNow | mapBuffers, lastingList([lasting(wantedFormat)]), 1)
     call('int pw_thread_loop_start(void*)')(loop)
   }
 
