@@ -9,7 +9,9 @@ import { rgbToYuvMatrix } from '../paint/video-color'
 import type { Size } from '../scene/layout'
 import { sceneProjectOf } from '../scene/project'
 import { composeScene, createSceneState, layoutScene, type SceneFrame } from '../scene/scene'
+import { BlurredLayer } from './blurring'
 import { completeColorSpace } from './colors'
+import { startKernels } from './kernels'
 import { PlanePicture } from './plane-picture'
 import { PlanesPainter } from './planes-painter'
 import { ScenePictures } from './scene-pictures'
@@ -317,6 +319,23 @@ test('of a click\'s rings and of what extensions draw, nothing is left in the ne
     expect(await paint(quiet)).toEqual(before)
   }
   recording.close()
+})
+
+test('a blurred layer with nothing in it leaves no mark, whatever earlier pictures left in memory', async () => {
+  const kernels = await startKernels()
+  const used = new PlanePicture(kernels, { width: 1920, height: 1080 })
+  used.view.fill(200)
+  used.destroy()
+  const on = { picture: new PlanePicture(kernels, canvas), x: 0, y: 0 }
+  on.picture.view.fill(128)
+  const before = on.picture.view.slice()
+  for (const velocity of [{ x: -80, y: -60 }, { x: 80, y: 60 }, { x: 80, y: -60 }]) {
+    const layer = new BlurredLayer(kernels, { width: 128, height: 96 })
+    layer.begin({ x: 100, y: 100 }, null)
+    layer.layOver(on, [{ kind: 'move', velocity, kernelSize: 9, offset: 0 }, { kind: 'soft', strength: 9 }])
+    layer.destroy()
+    expect(on.picture.view.findIndex((value, at) => value !== before[at])).toBe(-1)
+  }
 })
 
 test('a slow zoom moves every edge by parts of a pixel, without jerks', async () => {

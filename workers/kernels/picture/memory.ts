@@ -1,9 +1,11 @@
 /** Blurs read as far as this beyond a picture's ends. */
 const ROOM = 1024
 
-/** Room for pictures, in the memory that the page sees too. */
+/** Room for pictures, in the memory that the page sees too. It is empty: blurs would show what earlier pictures left there. */
 export function allocate(bytes: i32): usize {
-  return heap.alloc(bytes + 2 * ROOM) + ROOM
+  const place = heap.alloc(bytes + 2 * ROOM)
+  memory.fill(place, 0, bytes + 2 * ROOM)
+  return place + ROOM
 }
 
 export function release(place: usize): void {
