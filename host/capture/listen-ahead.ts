@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { defaultMonitor } from '../../native/x11-capture/default-output'
 import { getFfmpegPath } from '../media/ffmpeg'
 import { recordingsSettings } from '../storage/settings-files'
 import { canCaptureX11 } from './x11-capture'
@@ -12,8 +13,10 @@ const LONGER_SEC = 5
  */
 export async function listenAhead(seconds: number): Promise<void> {
   if (!canCaptureX11() || (await recordingsSettings.read()).systemAudioEnabled !== true) return
+  const monitor = await defaultMonitor()
+  if (!monitor) return
   const lengthSec = seconds + LONGER_SEC
   spawn(getFfmpegPath(), [
-    '-nostdin', '-f', 'pulse', '-fragment_size', '4096', '-i', '@DEFAULT_MONITOR@', '-t', String(lengthSec), '-f', 'null', '-',
+    '-nostdin', '-f', 'pulse', '-fragment_size', '4096', '-i', monitor, '-t', String(lengthSec), '-f', 'null', '-',
   ], { stdio: 'ignore', timeout: lengthSec * 1000 }).on('error', () => {})
 }

@@ -36,7 +36,8 @@ export class SystemSound {
   private tellHeard = () => {}
   private listener: Listener | null = null
   /** Becomes the listener as soon as it delivers. */
-  private newest: Listener
+  private newest: Listener | null = null
+  private monitor = ''
   private file: SoundFile | null = null
   private readonly line: SoundLine
   private readonly output: DefaultOutput
@@ -57,15 +58,18 @@ export class SystemSound {
       this.file.write(sound)
     })
     this.whenHeard = new Promise((resolve) => { this.tellHeard = resolve })
-    this.output = new DefaultOutput(() => { if (this.wasHeard) this.connectAgain() })
-    this.newest = this.connect()
+    this.output = new DefaultOutput((monitor) => {
+      if (monitor === null) return this.giveUp('No sound server answers, or "pactl" is missing')
+      this.monitor = monitor
+      this.connect()
+    })
   }
 
   async finish(lengthMs: number): Promise<void> {
     this.ending = true
     this.output.close()
     if (this.reconnecting) clearTimeout(this.reconnecting)
-    if (this.newest !== this.listener) this.newest.ffmpeg.kill('SIGKILL')
+    if (this.newest !== this.listener) this.newest?.ffmpeg.kill('SIGKILL')
     const { listener } = this
     listener?.ffmpeg.kill('SIGINT')
     // FFmpeg hears of it with the next sound, and an output that another program has taken gives none.
@@ -78,16 +82,16 @@ export class SystemSound {
     await this.file?.finish()
   }
 
-  private connectAgain(): void {
+  private connect(): void {
     if (this.reconnecting) clearTimeout(this.reconnecting)
-    if (this.newest !== this.listener) this.newest.ffmpeg.kill('SIGKILL')
-    this.newest = this.connect()
+    if (this.newest !== this.listener) this.newest?.ffmpeg.kill('SIGKILL')
+    this.newest = this.listen()
   }
 
-  private connect(): Listener {
+  private listen(): Listener {
     const ffmpeg = spawn(this.program, [
       '-hide_banner', '-nostats', '-nostdin', '-loglevel', 'error',
-      '-f', 'pulse', '-fragment_size', String((SAMPLE_RATE * BYTES_PER_SAMPLE * CHUNK_MS) / 1000), '-i', this.output.monitor,
+      '-f', 'pulse', '-fragment_size', String((SAMPLE_RATE * BYTES_PER_SAMPLE * CHUNK_MS) / 1000), '-i', this.monitor,
       '-ac', '2', '-ar', String(SAMPLE_RATE), '-f', 's16le', '-flush_packets', '1', 'pipe:1',
     ], { stdio: ['ignore', 'pipe', 'pipe'] })
     let rest: Buffer = Buffer.alloc(0)
@@ -136,10 +140,14 @@ export class SystemSound {
       this.lost = { at: steadyNow(), reason }
     }
     if (ended !== this.newest) return
-    if (!this.wasHeard) {
-      this.events.onUnavailable(reason)
-      return this.tellHeard()
-    }
-    this.reconnecting = setTimeout(() => this.connectAgain(), RECONNECT_MS)
+    if (!this.wasHeard) return this.giveUp(reason)
+    this.reconnecting = setTimeout(() => this.connect(), RECONNECT_MS)
+  }
+
+  /** The host has been told that this take has none. */
+  private giveUp(reason: string): void {
+    this.output.close()
+    this.events.onUnavailable(reason)
+    this.tellHeard()
   }
 }
