@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { computeRenderLayout } from '../render/scene/layout'
-import { computeAspectOutputSize, computeExportBitrate, gifOutputSize, qualityOutputSize } from './output-size'
+import { computeAspectOutputSize, computeExportBitrate, gifOutputSize, qualityOutputSize, roomyOutputSize } from './output-size'
 
 const size = (text: string) => {
   const [width, height] = text.split('x').map(Number)
@@ -12,6 +12,14 @@ test.each([
   ['2560x1600', '16:9', '2560x1440'], ['1080x1920', '16:9', '1920x1080'], ['1366x768', '4:5', '768x960'], ['1367x769', 'native', '1366x768'],
 ])('%s as %s is %s', (source, ratio, expected) => {
   expect(computeAspectOutputSize(size(source), ratio)).toEqual(size(expected))
+})
+
+test.each([
+  ['a chat window', '760x800', '16:9', '1422x800'], ['a wide window', '1100x800', '16:9', '1422x800'], ['a window in an upright film', '1100x800', '9:16', '1080x1920'],
+  ['a screen of full HD', '1920x1080', '16:9', '1920x1080'], ['a larger screen', '2560x1600', '16:9', '2560x1440'], ['an upright phone', '1080x2340', '1:1', '1080x1080'],
+  ['a window in its own shape', '760x800', 'native', '760x800'],
+])('the film of %s of %s as %s has room for all of it: %s', (_name, source, ratio, expected) => {
+  expect(roomyOutputSize(size(source), ratio)).toEqual(size(expected))
 })
 
 test('a recording without a background fills its film, whatever its window, its crop and the quality', () => {

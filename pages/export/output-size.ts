@@ -19,6 +19,20 @@ export function computeAspectOutputSize(source: Size, aspectRatio: string): Size
     : { width: box.width, height: Math.min(evenFloorSize(box.width / ratio), box.height) }
 }
 
+/**
+ * A film in which the whole recording keeps its size, as far as full HD has room for it. The largest box of the chosen
+ * shape inside a narrow window would show that window at half its size, with text that nobody can read.
+ */
+export function roomyOutputSize(source: Size, aspectRatio: string): Size {
+  const size = computeAspectOutputSize(source, aspectRatio)
+  if (aspectRatio === 'native') return size
+  const ratio = aspectRatioToNumber(aspectRatio)
+  const most = ratio >= 1 ? { width: 1920, height: 1080 } : { width: 1080, height: 1920 }
+  const height = Math.min(Math.max(source.height, source.width / ratio), most.height, most.width / ratio)
+  const even = (side: number) => 2 * Math.round(side / 2)
+  return height > size.height ? { width: even(height * ratio), height: even(height) } : size
+}
+
 export const scaledEvenSize = ({ width, height }: Size, scale: number): Size => ({
   width: evenFloorSize(width * scale),
   height: evenFloorSize(height * scale),

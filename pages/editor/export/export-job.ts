@@ -14,7 +14,7 @@ import { GifExporter } from '../../export/gif-exporter'
 import { LegacyVideoExporter } from '../../export/legacy-video-exporter'
 import { ExtensionLayer } from '../../export/extension-layer'
 import { ModernFrameRenderer } from '../../export/modern-frame-renderer'
-import { computeAspectOutputSize, computeExportBitrate, gifOutputSize, qualityOutputSize } from '../../export/output-size'
+import { computeExportBitrate, gifOutputSize, qualityOutputSize, roomyOutputSize } from '../../export/output-size'
 import { PagePictures } from '../../export/page-pictures'
 import { SegmentedPictures } from '../../export/segments/segmented-pictures'
 import { RecordingSound } from '../../export/sound/recording-sound'
@@ -73,7 +73,7 @@ export const isEarlierExport = (choice: ExportChoice): boolean => choice.format 
 /** The finished picture at the recording's own resolution. In its own shape, it is as large as what the crop leaves. */
 export function exportFrameSize({ width, height }: Size, { aspectRatio, cropRegion }: Pick<EditorState, 'aspectRatio' | 'cropRegion'>): Size {
   const source = aspectRatio === 'native' ? { width: width * cropRegion.width, height: height * cropRegion.height } : { width, height }
-  return computeAspectOutputSize(source, aspectRatio)
+  return roomyOutputSize(source, aspectRatio)
 }
 
 /** An export that is ready to run, and the size of its pictures. */
