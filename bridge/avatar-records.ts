@@ -22,8 +22,17 @@ export const avatarJobRequest = z.object({
 })
 export type AvatarJobRequest = z.infer<typeof avatarJobRequest>
 
-/** "webm" can be seen through. */
-export type AvatarResult = { ok: true; path: string; format: 'mp4' | 'webm' } | { ok: false; error: string }
+export interface FinishedAvatar {
+  path: string
+  /** "webm" can be seen through. */
+  format: 'mp4' | 'webm'
+  /** The narration's take that is spoken. */
+  takePath?: string
+  /** The person's look in the library. */
+  lookId?: string
+}
+
+export type AvatarResult = ({ ok: true } & FinishedAvatar) | { ok: false; error: string }
 
 export interface AvatarGroup {
   id: string

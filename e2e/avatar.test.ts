@@ -125,6 +125,11 @@ test('by key, a look of the library is cut out and speaks', async () => {
   await page.getByRole('button', { name: /^Avatar muted/ }).click()
   await page.getByRole('button', { name: 'Generate avatar' }).click()
   await generated()
+  // The clip has been paid for: its own tile leaves it alone, and what another one has done can be taken back.
+  for (const name of ['Office', 'Red']) await page.getByRole('radio', { name }).click()
+  await page.getByRole('button', { name: 'Put on the video' }).waitFor()
+  await page.keyboard.press('Control+z')
+  await page.getByRole('button', { name: 'Put on the video' }).waitFor({ state: 'detached' })
   await expectPersonOnVideo()
   expect(service.to('POST /v2/video/generate')).toHaveLength(1)
 })

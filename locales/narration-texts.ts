@@ -57,7 +57,10 @@ export const narrationTexts = {
     },
     noTake: 'No narration audio yet — make it in the Narration studio.',
     preview: 'Preview',
+    showClip: 'Put on the video',
     reveal: 'Reveal file →',
+    outdated: 'The avatar still speaks the earlier voice.',
+    outdatedHint: 'Until you generate it again, the new voice is heard with it.',
   },
   studio: {
     label: 'Narration studio',
@@ -172,6 +175,7 @@ export const narrationTexts = {
     volume: 'Narration volume',
     muted: 'muted',
     showFile: 'Show audio file',
+    openAvatar: 'Open Avatar',
   },
   steps: {
     title: 'Captured steps',

@@ -1,6 +1,6 @@
 // The channels by which pages have talking heads made.
 
-import type { AvatarJobRequest, AvatarResult } from '../../bridge/avatar-records'
+import type { AvatarJobRequest, AvatarResult, FinishedAvatar } from '../../bridge/avatar-records'
 import { errorText } from '../../bridge/error-text'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { DesktopWindow } from '../../desktop/desktop'
@@ -40,13 +40,16 @@ export function registerAvatarIpc(): void {
     })
     return { path: path ?? null }
   })
-  handle(operations.generateAvatar, (page, request) => startJob(page, request.recordingPath, (tell, keep) => handleAvatarGenerate(request, tell, keep)))
+  handle(operations.generateAvatar, (page, request) => {
+    const { recordingPath, audioPath: takePath, talkingPhotoId, avatarId } = request
+    return startJob(page, recordingPath, { takePath, lookId: talkingPhotoId || avatarId }, (tell, keep) => handleAvatarGenerate(request, tell, keep))
+  })
   handle(operations.resumeAvatar, async (page, recordingPath) => {
     const job = jobs.get(recordingPath)
     const order = job ? null : await findOrder(recordingPath)
     if (!job && !order) return null
     send(page, operations.onAvatarProgress, 'Generating…')
-    if (order) return startJob(page, recordingPath, (tell, keep) => keep(order).then(() => takeOrdered(order, tell)))
+    if (order) return startJob(page, recordingPath, { takePath: order.takePath, lookId: order.lookId }, (tell, keep) => keep(order).then(() => takeOrdered(order, tell)))
     job!.page = page
     return job!.result
   })
@@ -78,8 +81,11 @@ const jobs = new Map<string, Job>()
 
 type Keep = (order: ClipOrder) => Promise<void>
 
+/** What a clip speaks, and whose look it has: the page compares it with the narration and the chosen look. */
+type Content = Pick<FinishedAvatar, 'takePath' | 'lookId'>
+
 /** Never rejects. */
-function startJob(page: DesktopWindow, recordingPath: string | undefined, make: (tell: Tell, keep: Keep) => Promise<AvatarResult>): Promise<AvatarResult> {
+function startJob(page: DesktopWindow, recordingPath: string | undefined, content: Content, make: (tell: Tell, keep: Keep) => Promise<AvatarResult>): Promise<AvatarResult> {
   const finish = async (): Promise<AvatarResult> => {
     let isOver = true
     // A wish that is refused at once ends no earlier order: its clip is on its way, and paid for.
@@ -87,7 +93,7 @@ function startJob(page: DesktopWindow, recordingPath: string | undefined, make: 
     const keep = async (order: ClipOrder) => {
       isOrdered = true
       // Without room for the note the clip still comes, as long as this window is open.
-      if (recordingPath !== undefined) await keepOrder(recordingPath, order).catch(() => {})
+      if (recordingPath !== undefined) await keepOrder(recordingPath, { ...order, ...content }).catch(() => {})
     }
     const result = await make((progress) => send(job.page, operations.onAvatarProgress, progress), keep).catch(async (error): Promise<AvatarResult> => {
       const cure = cureFor(error)
@@ -95,10 +101,11 @@ function startJob(page: DesktopWindow, recordingPath: string | undefined, make: 
       return isOver ? failure(error) : { ok: false, error: `${cure}, then open this recording again from Home: its avatar still comes.` }
     })
     log(`avatar: ${result.ok ? `ok ${result.path}` : `FAIL ${result.error}`}`)
-    if (recordingPath === undefined) return result
+    const answer = result.ok ? { ...result, ...content } : result
+    if (recordingPath === undefined) return answer
     if (jobs.get(recordingPath) === job) jobs.delete(recordingPath)
     if (isOver && isOrdered && !job.page.isGone()) await forgetOrder(recordingPath).catch(() => {})
-    return result
+    return answer
   }
   const job: Job = { page, result: Promise.resolve().then(finish) }
   if (recordingPath !== undefined) jobs.set(recordingPath, job)

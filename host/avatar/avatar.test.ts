@@ -91,7 +91,7 @@ test('the library is searched by any part of a name', async () => {
 test('by key, a look speaks the narration, and a photo is cut out of the green that was asked for', async () => {
   const boxed = await generate({ talkingPhotoId: 'ada-office', useMcp: false })
   if (!boxed.ok) throw new Error(boxed.error)
-  expect(boxed).toEqual({ ok: true, format: 'mp4', path: expect.stringMatching(/avatars\/avatar-[\w-]+\.mp4$/) })
+  expect(boxed).toEqual({ ok: true, format: 'mp4', path: expect.stringMatching(/avatars\/avatar-[\w-]+\.mp4$/), takePath: audioPath, lookId: 'ada-office' })
   expect(service.to('POST /v1/talking_photo')).toEqual([])
 
   const photoPath = join(userDataDir, 'recordings', 'me.png')
@@ -180,7 +180,7 @@ test.each([
   expect(late).toEqual({ ok: false, error: expect.stringMatching(why) })
   expect(late).toEqual({ ok: false, error: expect.stringContaining('open this recording again') })
   service.steer(STATUS)
-  expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: true, format: 'webm' })
+  expect(await askForClip('avatar:resume', recordingPath)).toMatchObject({ ok: true, format: 'webm', takePath: audioPath, lookId: 'ada-office' })
   expect(await host.ask('avatar:resume', recordingPath)).toBeNull()
 })
 
@@ -199,7 +199,7 @@ test('a clip on its way outlasts another wish that is refused', async () => {
 test("a clip's name never leads out of its folder, and only clips there tell their age", async () => {
   service.steer('POST /v2/video/generate', answered({ data: { video_id: '../../../evil' } }))
   service.steer(STATUS, answered({ data: { status: 'completed', video_url: service.url + service.to('GET /clips/:id').at(-1)!.path } }))
-  expect(await generate({ talkingPhotoId: 'ada-office' })).toEqual({ ok: true, format: 'mp4', path: join(avatarsDir, 'avatar-evil.mp4') })
+  expect(await generate({ talkingPhotoId: 'ada-office' })).toMatchObject({ ok: true, format: 'mp4', path: join(avatarsDir, 'avatar-evil.mp4') })
   for (const route of ['POST /v2/video/generate', STATUS]) service.steer(route)
 
   const ageOf = async (path: unknown) => (await host.ask<{ createdMs: number | null }>('avatar:clip-created-at', path)).createdMs

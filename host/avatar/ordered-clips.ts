@@ -11,6 +11,9 @@ const clipOrder = z.object({
   by: z.enum(['key', 'account']),
   /** Can be seen through: made that way by the service, or by cutting the person out of the green here. */
   transparent: z.enum(['no', 'as-it-comes', 'keyed']),
+  /** What the clip will speak, and whose look it has. */
+  takePath: z.optional(z.string()),
+  lookId: z.optional(z.string()),
 })
 export type ClipOrder = z.infer<typeof clipOrder>
 

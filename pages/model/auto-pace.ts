@@ -41,6 +41,7 @@ function replaceClips(document: EditorDocument, clips: readonly ClipRegion[], ol
   return {
     clipRegions: clips,
     zoomRegions: remapRegions(document.zoomRegions, oldClips, clips),
+    avatarRegions: remapRegions(document.avatarRegions, oldClips, clips),
     // However short it has become, a blurred box goes on hiding its footage.
     annotationRegions: document.annotationRegions.flatMap((annotation) =>
       remapRegions([annotation], oldClips, clips, annotation.type === 'blur' ? 1 : undefined),

@@ -2,7 +2,6 @@ import { frozen } from './frozen'
 import type { CropRegion } from './framing'
 import { defaultCropRegion, normalizeCropRegion } from './framing'
 import type { Region } from './region'
-import { timelineMs } from './time'
 import { booleanOr, clampOrDefault, isFiniteNumber, oneOfOrDefault, recordOrEmpty, roundedOr, textOr } from './values'
 
 export const bubbleCorners = frozen(['top-left', 'top-right', 'bottom-left', 'bottom-right'])
@@ -65,10 +64,14 @@ export const webcamSettingRanges = frozen({
   margin: { min: 0, max: 96, step: 1 },
 })
 
-/** A generated talking head. Kept beside the editor's state, for each recording, never in the project file. */
+/** A generated talking head. It belongs to its recording, and no project file holds it. */
 export interface AvatarOverlay {
   readonly enabled: boolean
   readonly sourcePath: string | null
+  /** The narration's take that the clip speaks; null where nobody has noted it. */
+  readonly takePath: string | null
+  /** The person's look in the avatar service's library; null for a photo of the user's own. */
+  readonly lookId: string | null
   /** A picture of the chosen avatar, shown until there is a clip. */
   readonly previewUrl: string | null
   readonly positionPreset: BubblePosition
@@ -83,10 +86,15 @@ export interface AvatarOverlay {
   readonly muted: boolean
 }
 
+/** Who speaks, and what. */
+type AvatarPerson = Pick<AvatarOverlay, 'enabled' | 'sourcePath' | 'takePath' | 'lookId' | 'previewUrl'>
+/** How the avatar stands and sounds, whoever it is. */
+export type AvatarPlacing = Omit<AvatarOverlay, keyof AvatarPerson>
+
+export const nobody: AvatarPerson = frozen({ enabled: false, sourcePath: null, takePath: null, lookId: null, previewUrl: null })
+
 export const defaultAvatarOverlay: AvatarOverlay = frozen({
-  enabled: false,
-  sourcePath: null,
-  previewUrl: null,
+  ...nobody,
   positionPreset: 'bottom-right',
   positionX: 1,
   positionY: 1,
@@ -97,6 +105,15 @@ export const defaultAvatarOverlay: AvatarOverlay = frozen({
   margin: 24,
   muted: true,
 })
+
+/** A clip that has been made, whether the film shows it or not. */
+export interface AvatarClip extends Pick<AvatarOverlay, 'takePath' | 'lookId' | 'previewUrl' | 'shape'> {
+  readonly sourcePath: string
+}
+
+/** Whether both show the same person speaking the same. */
+export const isSamePerson = (one: AvatarPerson, other: AvatarPerson): boolean =>
+  one.enabled === other.enabled && one.sourcePath === other.sourcePath && (one.sourcePath !== null || one.previewUrl === other.previewUrl)
 
 /** Clips of this kind have nothing behind the person. */
 export const isCutOut = ({ sourcePath }: AvatarOverlay): boolean => sourcePath?.endsWith('.webm') ?? false
@@ -110,6 +127,8 @@ export function normalizeAvatarOverlay(value: unknown): AvatarOverlay {
   return {
     enabled: booleanOr(stored.enabled, fallback.enabled),
     sourcePath: textOr(stored.sourcePath, null),
+    takePath: textOr(stored.takePath, null),
+    lookId: textOr(stored.lookId, null),
     previewUrl: textOr(stored.previewUrl, null),
     positionPreset: oneOfOrDefault(stored.positionPreset, bubblePositions, fallback.positionPreset),
     positionX: number('positionX'),
@@ -125,17 +144,6 @@ export function normalizeAvatarOverlay(value: unknown): AvatarOverlay {
 
 /** A stretch in which the avatar fills the frame. */
 export type AvatarSpotlightRegion = Region
-
-const SPOTLIGHT_MS = 3000
-
-/** Lets the avatar fill the frame from a moment on. */
-export function addSpotlight(regions: readonly AvatarSpotlightRegion[], atMs: number): AvatarSpotlightRegion[] {
-  const startMs = Math.max(0, Math.round(atMs))
-  const taken = new Set(regions.map(({ id }) => id))
-  let number = regions.length
-  while (taken.has(`av-${startMs}-${number}`)) number += 1
-  return [...regions, { id: `av-${startMs}-${number}`, startMs: timelineMs(startMs), endMs: timelineMs(startMs + SPOTLIGHT_MS) }]
-}
 
 export function normalizeWebcamSettings(value: unknown): WebcamSettings {
   const stored = recordOrEmpty(value)

@@ -2,6 +2,7 @@ import fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
 import { editorState } from './arbitraries'
 import { applyAutoPacePlan, resetClipsToOriginal } from './auto-pace'
+import { defaultAvatarOverlay, type AvatarSpotlightRegion } from './bubble'
 import { clipSpeed } from './clip'
 import { addSpeedPoint, carveClips, deleteClip, restoreTrimmedTail, setClipSpeed, splitClip, trimToEnd } from './clip-edits'
 import { findRetimePair, pinSourceStarts } from './clip-list'
@@ -180,22 +181,25 @@ test('a blurred box covers the same footage after every retiming and move', () =
   )
 })
 
-/** What there is beside the clips, by kind: a zoom and an annotation over the same span, and a sound. */
+/** What there is beside the clips, by kind: a zoom, an avatar's moment and an annotation over the same span, and a sound. */
 const over = (startMs: number, endMs: number) => ({
   zoomRegions: [{ id: 'zoom-1', startMs, endMs }],
+  avatarRegions: [{ id: 'av-1', startMs, endMs }],
   annotationRegions: [{ id: 'annotation-1', startMs, endMs, type: 'blur' }],
   audioRegions: [{ id: 'audio-1', startMs, endMs, audioPath: 'a.mp3' }],
 })
-const documentWith = (fields: object) => frozen(openDocument(normalizeEditorState(fields)))
+const documentWith = ({ avatarRegions = [], ...fields }: Record<string, unknown>) =>
+  frozen(openDocument(normalizeEditorState(fields), { avatar: defaultAvatarOverlay, avatarRegions: avatarRegions as AvatarSpotlightRegion[] }))
 const spans = (regions: readonly { startMs: number; endMs: number }[]) => regions.map(({ startMs, endMs }) => [startMs, endMs])
 const clip = (id: number, startMs: number, endMs: number, more: object = {}) => ({ id: `clip-${id}`, startMs, endMs, ...more })
 const threeClips = [clip(1, 0, 1000), clip(2, 1000, 2000), clip(3, 2000, 3000)]
 const span = (startMs: number, endMs: number) => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) })
 const footage = (document: EditorDocument) => mapClipSegments(document.clipRegions).map((segment) => [segment.clip.id, segment.sourceStartMs, segment.sourceEndMs])
 
-/** Zoom and annotation end up on the same span; the sound where it was. */
+/** Zoom, avatar's moment and annotation end up on the same span; the sound where it was. */
 function expectFollowing(document: EditorDocument, startMs: number, endMs: number, sound: [number, number]) {
   expect(spans(document.zoomRegions)).toEqual([[startMs, endMs]])
+  expect(spans(document.avatarRegions)).toEqual([[startMs, endMs]])
   expect(spans(document.annotationRegions)).toEqual([[startMs, endMs]])
   expect(spans(document.audioRegions)).toEqual([sound])
 }

@@ -132,6 +132,7 @@ export function trimToEnd(document: EditorDocument, timeMs: TimelineMs): Edit {
     document: edit(document, {
       clipRegions,
       zoomRegions: cutRegionsAt(document.zoomRegions, endMs),
+      avatarRegions: cutRegionsAt(document.avatarRegions, endMs),
       annotationRegions: cutRegionsAt(document.annotationRegions, endMs),
       audioRegions: cutRegionsAt(document.audioRegions, endMs),
       speedRegions: cutRegionsAt(document.speedRegions, endMs),

@@ -1,5 +1,6 @@
 import type { AnnotationRegion } from './annotation'
 import type { AudioRegion } from './audio'
+import type { AvatarSpotlightRegion } from './bubble'
 import type { ClipRegion } from './clip'
 import { clipSpeed, roundingRestMs } from './clip'
 import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
@@ -67,6 +68,7 @@ const staysWithout = (removed: Span<number>) => (region: Span<number>) =>
 export interface RippledLists {
   readonly clipRegions: Clips
   readonly zoomRegions: readonly ZoomRegion[]
+  readonly avatarRegions: readonly AvatarSpotlightRegion[]
   readonly annotationRegions: readonly AnnotationRegion[]
   readonly speedRegions: readonly SpeedRegion[]
   readonly audioRegions: readonly AudioRegion[]
@@ -82,6 +84,7 @@ export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & {
       .filter(({ id }) => !ids.includes(id))
       .map((clip) => (clip.startMs >= removed.endMs ? moveRegion(clip, removed.startMs - removed.endMs) : clip)),
     zoomRegions: closeGap(lists.zoomRegions.filter(stays), removed),
+    avatarRegions: closeGap(lists.avatarRegions.filter(stays), removed),
     // A blurred box goes on hiding whatever is left of its footage.
     annotationRegions: closeGap(lists.annotationRegions.filter((annotation) => annotation.type === 'blur' || stays(annotation)), removed),
     speedRegions: closeGap(lists.speedRegions.filter(stays), removed),
@@ -93,6 +96,7 @@ export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & {
 export interface FootageLists {
   readonly clipRegions: Clips
   readonly zoomRegions: readonly ZoomRegion[]
+  readonly avatarRegions: readonly AvatarSpotlightRegion[]
   readonly annotationRegions: readonly AnnotationRegion[]
 }
 
@@ -133,6 +137,7 @@ export function changeClipSpeed({
       return other.startMs >= clip.endMs ? moveRegion(other, shift) : other
     }),
     zoomRegions: moveEdges(lists.zoomRegions, followFootage),
+    avatarRegions: moveEdges(lists.avatarRegions, followFootage),
     annotationRegions: moveEdges(lists.annotationRegions, followFootage),
   }
 }

@@ -71,6 +71,7 @@ function dragSpeedPoint(document: EditorDocument, dragged: ClipRegion, { startMs
   return {
     clipRegions,
     zoomRegions: moveEdges(document.zoomRegions, followFootage),
+    avatarRegions: moveEdges(document.avatarRegions, followFootage),
     annotationRegions: moveEdges(document.annotationRegions, followFootage),
   }
 }
@@ -102,6 +103,7 @@ function resizeStart(document: EditorDocument, { before, segment, after, sourceF
     return {
       clipRegions,
       zoomRegions: document.zoomRegions.filter((zoom) => !spansOverlap(zoom, givenUp)),
+      avatarRegions: document.avatarRegions.filter((region) => !spansOverlap(region, givenUp)),
       // A blurred box goes on hiding what is left of its footage.
       annotationRegions: document.annotationRegions.filter((annotation) =>
         annotation.type === 'blur' ? !isInside(annotation, givenUp) : !spansOverlap(annotation, givenUp),
@@ -117,6 +119,7 @@ function resizeStart(document: EditorDocument, { before, segment, after, sourceF
   return {
     clipRegions: clipRegions.map((other) => (other.id === before.clip.id ? { ...other, endMs: endBefore } : other)),
     zoomRegions: moveEdges(document.zoomRegions, followFootage),
+    avatarRegions: moveEdges(document.avatarRegions, followFootage),
     annotationRegions: moveEdges(document.annotationRegions, followFootage),
   }
 }
@@ -145,6 +148,7 @@ function moveClip(document: EditorDocument, { before, segment, after }: Place, b
   return {
     clipRegions: pinSourceStarts(document.clipRegions).map((clip) => (clip.id === segment.clip.id ? { ...clip, ...moved } : clip)),
     zoomRegions: follow(document.zoomRegions),
+    avatarRegions: follow(document.avatarRegions),
     annotationRegions: follow(document.annotationRegions),
   }
 }
@@ -172,9 +176,9 @@ export function changeClipSpan(document: EditorDocument, clipId: string, span: S
   }
   const lists = change()
   if (!lists) return { document }
-  const { clipRegions, zoomRegions, annotationRegions } = lists
+  const { clipRegions, zoomRegions, avatarRegions, annotationRegions } = lists
   return {
-    document: edit(document, { clipRegions, zoomRegions, annotationRegions }),
+    document: edit(document, { clipRegions, zoomRegions, avatarRegions, annotationRegions }),
     logged: {
       action: 'clip-span-change',
       details: { id: clipId, oldStartMs: clip.startMs, oldEndMs: clip.endMs, newStartMs: startMs, newEndMs: endMs },

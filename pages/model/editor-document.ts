@@ -1,13 +1,18 @@
+import { defaultAvatarOverlay, type AvatarOverlay, type AvatarSpotlightRegion } from './bubble'
 import { dropOrphanTransitions } from './clip-transition'
 import { dropBrokenRetimeGroups, layOutClips } from './clip-list'
 import { deepEqual } from './deep-equal'
 import type { EditorState } from './editor-state'
+import { frozen } from './frozen'
 import { keepExisting, type Selection } from './selection'
 import { patched, sameOrNew } from './values'
 
-/** What the user edits: the state of the project with what is selected in it. */
+/** What the user edits: the state of the project, what is selected in it, and the recording's avatar, which no project holds. */
 export interface EditorDocument extends EditorState {
   readonly selection: Selection | null
+  readonly avatar: AvatarOverlay
+  /** Where the avatar fills the frame. */
+  readonly avatarRegions: readonly AvatarSpotlightRegion[]
 }
 
 /** What an operation gives back. The document is the very one it was given when nothing changed. */
@@ -35,12 +40,14 @@ export function edit(document: EditorDocument, change: Partial<EditorDocument>):
   const clipRegions = sameOrNew(document.clipRegions, dropBrokenRetimeGroups(changed.clipRegions))
   const zoomRegions = sameOrNew(document.zoomRegions, changed.zoomRegions)
   const annotationRegions = sameOrNew(document.annotationRegions, changed.annotationRegions)
+  const avatarRegions = sameOrNew(document.avatarRegions, changed.avatarRegions)
   const audioRegions = sameOrNew(document.audioRegions, changed.audioRegions)
   const kept = {
     ...change,
     clipRegions,
     zoomRegions,
     annotationRegions,
+    avatarRegions,
     audioRegions,
     speedRegions: sameOrNew(document.speedRegions, changed.speedRegions),
     clipTransitions: sameOrNew(document.clipTransitions, dropOrphanTransitions(changed.clipTransitions, clipRegions)),
@@ -49,6 +56,8 @@ export function edit(document: EditorDocument, change: Partial<EditorDocument>):
   return patched(document, { ...kept, selection: deepEqual(selection, document.selection) ? document.selection : selection })
 }
 
-/** A project's state as it is edited. The operations count on clips that are apart. */
-export const openDocument = (state: EditorState): EditorDocument =>
-  edit({ ...state, selection: null }, { clipRegions: layOutClips(state.clipRegions) })
+const noAvatar = frozen({ avatar: defaultAvatarOverlay, avatarRegions: [] })
+
+/** A project's state as it is edited, with the avatar of its recording. The operations count on clips that are apart. */
+export const openDocument = (state: EditorState, { avatar, avatarRegions }: Pick<EditorDocument, 'avatar' | 'avatarRegions'> = noAvatar): EditorDocument =>
+  edit({ ...state, avatar, avatarRegions, selection: null }, { clipRegions: layOutClips(state.clipRegions) })

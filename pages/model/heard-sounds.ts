@@ -18,7 +18,7 @@ export interface HeardSound extends Region<PlayedMs> {
   readonly loopCrossfadeMs?: number
 }
 
-/** Who may speak. Kept beside the project, not in it. */
+/** Who may speak. */
 export interface Voices {
   readonly isNarrationMuted: boolean
   readonly avatar: AvatarOverlay
@@ -26,10 +26,18 @@ export interface Voices {
 
 export const usualVoices: Voices = frozen({ isNarrationMuted: false, avatar: defaultAvatarOverlay })
 
-const voiceOf = ({ enabled, muted, sourcePath }: AvatarOverlay) => (enabled && !muted ? sourcePath : null)
+type Sounds = Pick<EditorState, 'audioRegions'>
+
+/** Whether the avatar's clip was made for an earlier take than the one on the timeline. Nothing tells so where either is unknown. */
+export const speaksEarlierTake = ({ enabled, sourcePath, takePath }: AvatarOverlay, { audioRegions }: Sounds): boolean =>
+  enabled && sourcePath !== null && takePath !== null && audioRegions.some(({ isNarration, audioPath }) => isNarration && audioPath !== takePath)
+
+/** The clip whose voice is heard. With an earlier take it is seen only: the narration has the present words. */
+const voiceOf = (avatar: AvatarOverlay, sounds: Sounds) =>
+  avatar.enabled && !avatar.muted && !speaksEarlierTake(avatar, sounds) ? avatar.sourcePath : null
 
 /** Two voices at once are understood by nobody: the avatar's own goes first. */
-export const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices) => isNarrationMuted || voiceOf(avatar) !== null
+export const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices, sounds: Sounds) => isNarrationMuted || voiceOf(avatar, sounds) !== null
 
 const gainOf = ({ volume, normalize }: Pick<AudioRegion, 'volume' | 'normalize'>) => clampUnit(volume * (normalize ? normalizeAudioGain : 1))
 
@@ -70,10 +78,10 @@ export function heardSounds(
 ): HeardSound[] {
   const { audioRegions, backgroundMusic, clipRegions } = document
   const whole = { startMs: 0 as PlayedMs, endMs: Math.max(1, timeline.endMs) as PlayedMs }
-  const isSilenced = isNarrationSilenced(voices)
+  const isSilenced = isNarrationSilenced(voices, document)
   const isReached = ({ startMs }: Span<PlayedMs>) => startMs < whole.endMs + outroMs
   const added = playedSounds(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions, timeline.endMs).filter(isReached)
-  const avatarVoice = voiceOf(voices.avatar)
+  const avatarVoice = voiceOf(voices.avatar, document)
   const narration = narrationSpan(document)
   return [
     ...added.map((audio) => ({ id: audio.id, startMs: audio.startMs, endMs: audio.endMs, audioPath: audio.audioPath, gain: gainOf(audio) })),

@@ -80,6 +80,9 @@ test('preview and film hear the same: sounds where their footage plays, music to
   const speaking = { ...usualVoices.avatar, enabled: true, muted: false, sourcePath: 'avatar' }
   expect(heardSounds(document, played, { ...usualVoices, avatar: speaking })).toEqual([song, { id: 'avatar-voice', startMs: 0, endMs: 2000, audioPath: 'avatar', gain: 1 }, music])
   expect(heardSounds(document, played, { ...usualVoices, avatar: { ...speaking, muted: true } })).toHaveLength(3)
+  // The voice has been made anew since: the avatar's clip has the old words.
+  const idsWith = (takePath: string) => heardSounds(document, played, { ...usualVoices, avatar: { ...speaking, takePath } }).map(({ id }) => id)
+  expect([idsWith('voice'), idsWith('earlier voice')]).toEqual([['song', 'avatar-voice', 'background-music'], ['song', 'voice', 'background-music']])
   // It speaks the narration, so it begins where that has been put, and is heard out like it.
   const [, voice] = document.audioRegions
   const late = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(5500), endMs: timelineMs(8500) }] }

@@ -1,5 +1,6 @@
+import type { AvatarLook } from '../../bridge/avatar-records'
 import type { AutoPaceSegment } from '../model/auto-pace'
-import type { AvatarOverlay, AvatarSpotlightRegion } from '../model/bubble'
+import type { AvatarClip, AvatarOverlay, AvatarPlacing, AvatarSpotlightRegion } from '../model/bubble'
 import type { ZoomRegion } from '../model/zoom'
 
 /** The open recording as the editor has it at the moment of a look, and what narration does with it. */
@@ -26,6 +27,10 @@ export interface NarrationEditor {
   readonly narrationVolume: number
   readonly avatar: AvatarOverlay
   readonly avatarRegions: readonly AvatarSpotlightRegion[]
+  /** The last one of this recording, which the video may not show any more. */
+  readonly avatarClip: AvatarClip | null
+  /** The avatar speaks an earlier take than the one on the timeline. */
+  readonly isAvatarOutdated: boolean
 
   seek(timelineSec: number): void
   togglePlay(): void
@@ -38,8 +43,12 @@ export interface NarrationEditor {
   resetToOriginal(): void
   muteNarration(isMuted: boolean): void
   setNarrationVolume(volume: number): void
-  showAvatar(preview: { previewUrl: string | null; shape: AvatarOverlay['shape']; clearClip?: boolean }): void
-  changeAvatar(settings: Partial<AvatarOverlay>): void
+  /** Puts the last clip on the video again. */
+  showAvatarClip(): void
+  /** Shows somebody of the avatar service's library. */
+  showAvatarLook(look: Pick<AvatarLook, 'id' | 'previewUrl'>): void
+  openAvatarPanel(): void
+  placeAvatar(placing: Partial<AvatarPlacing>): void
   addSpotlight(timelineMs: number): void
   removeSpotlight(id: string): void
 }

@@ -39,7 +39,6 @@ export interface AvatarWork {
   /** As the host tells it. */
   readonly progress: string | null
   readonly error: string | null
-  readonly clipPath: string | null
 }
 
-export const noAvatarWork: AvatarWork = { isGenerating: false, progress: null, error: null, clipPath: null }
+export const noAvatarWork: AvatarWork = { isGenerating: false, progress: null, error: null }

@@ -15,7 +15,7 @@ const pageKeys = {
   /** A voice that has been made since the recording was last open. */
   newTake: 'wl.take.',
   avatar: 'wl.avatar.proj.',
-  /** A clip that has been made since the recording was last open. */
+  /** Read only: earlier versions left a clip's path here when its recording was closed. */
   avatarClip: 'wl.avatar.clip.',
 } as const
 

@@ -12,6 +12,7 @@ import { extensionHost } from '../../extensions/extension-host'
 import { cardsInFilm, type IntroOutroConfig } from '../../model/cards'
 import { hasClipLooks } from '../../model/clip-tracks'
 import { deepEqual } from '../../model/deep-equal'
+import type { EditorDocument } from '../../model/editor-document'
 import type { StoredEditorState } from '../../model/project-file'
 import { filmPathsOf } from '../../render/scene/bubbles'
 import { recordEditorAction } from '../../shell/action-log'
@@ -42,7 +43,7 @@ interface FilmedContent {
   /** Its name may change until the film is saved. */
   work: OpenedWork | null
   /** With what is kept beside it. */
-  project: StoredEditorState & Pick<SessionState, 'voices' | 'avatarRegions' | 'areZoomsMuted' | 'showCursorOverride'>
+  project: StoredEditorState & Pick<EditorDocument, 'avatar' | 'avatarRegions'> & Pick<SessionState, 'isNarrationMuted' | 'areZoomsMuted' | 'showCursorOverride'>
 }
 
 export interface EditorExportState extends FilmLacks {
@@ -124,8 +125,9 @@ export class EditorExport {
   }
 
   private get current(): FilmedContent {
-    const { work, document, voices, avatarRegions, areZoomsMuted, showCursorOverride } = this.session.state
-    return { work, project: { ...storedStateOf(document), voices, avatarRegions, areZoomsMuted, showCursorOverride } }
+    const { work, document, isNarrationMuted, areZoomsMuted, showCursorOverride } = this.session.state
+    const { avatar, avatarRegions } = document
+    return { work, project: { ...storedStateOf(document), avatar, avatarRegions, isNarrationMuted, areZoomsMuted, showCursorOverride } }
   }
 
   /** Whether the event meant anything; only then the values belong to the new stage. */

@@ -3,7 +3,7 @@ import { editedScene, telemetryInputs, telemetryOf } from '../scene/edited-scene
 import { cardLengthsOf } from '../session/card-lengths'
 import { readSamples } from '../session/cursor-tracking'
 import { whenWhole } from '../session/arriving-parts'
-import type { EditorSession, OpenedWork } from '../session/editor-session'
+import { voicesOf, type EditorSession, type OpenedWork } from '../session/editor-session'
 import type { ExportContent } from './export-job'
 
 type Opened = Pick<ExportContent, 'videoUrl' | 'videoSize' | 'durationSec'> & { work: OpenedWork }
@@ -16,7 +16,7 @@ export function takeExportContent(session: EditorSession): Promise<ExportContent
 
 async function gather(session: EditorSession, { work, ...opened }: Opened): Promise<ExportContent> {
   const { state } = session
-  const { document, voices } = state
+  const { document } = state
   await whenWhole(session)
   if (session.state.openings !== state.openings) throw new Error('Another recording was opened before this one was stored. Open it again to export it.')
   const [companions, samples] = await Promise.all([
@@ -29,7 +29,7 @@ async function gather(session: EditorSession, { work, ...opened }: Opened): Prom
     document,
     scene: editedScene(document, state, telemetryOf(telemetryInputs({ ...state, cursorTelemetry }))),
     ...opened,
-    voices,
+    voices: voicesOf(state),
     outroMs: cardLengthsOf(state).outroMs,
     companionPaths: companions?.success ? companions.paths : [],
     companionStartDelayMsByPath: companions?.success ? companions.startDelayMsByPath : {},

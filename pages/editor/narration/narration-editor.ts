@@ -1,8 +1,9 @@
 import { applyAutoPacePlan, isAutoPaced, resetClipsToOriginal } from '../../model/auto-pace'
 import { addNarrationRegion, setNarrationVolume } from '../../model/audio-edits'
-import { addSpotlight } from '../../model/bubble'
+import { addSpotlight, removeSpotlight, showAvatarClip, showAvatarLook } from '../../model/avatar-edits'
 import { isUneditedClipList } from '../../model/clip-list'
 import { mapClipSegments, timelineEndMs } from '../../model/clip-map'
+import { speaksEarlierTake } from '../../model/heard-sounds'
 import { timelineMs } from '../../model/time'
 import type { NarrationEditor } from '../../narration/narration-editor'
 import type { EditorSession } from '../session/editor-session'
@@ -25,10 +26,12 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     get isPaced() { return isAutoPaced(session.state.document.clipRegions) },
     get zoomRegions() { return session.state.document.zoomRegions },
     get narrationOnTimeline() { return narration() },
-    get isNarrationMuted() { return session.state.voices.isNarrationMuted },
+    get isNarrationMuted() { return session.state.isNarrationMuted },
     get narrationVolume() { return narration()?.volume ?? 1 },
-    get avatar() { return session.state.voices.avatar },
-    get avatarRegions() { return session.state.avatarRegions },
+    get avatar() { return session.state.document.avatar },
+    get avatarRegions() { return session.state.document.avatarRegions },
+    get avatarClip() { return session.state.avatarClip },
+    get isAvatarOutdated() { return speaksEarlierTake(session.state.document.avatar, session.state.document) },
 
     seek: (seconds) => transport.seek(timelineMs(seconds * 1000)),
     togglePlay: () => transport.toggle(),
@@ -46,12 +49,14 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     resetToOriginal: () => session.commit((document) => resetClipsToOriginal(document, durationMs())),
     muteNarration: (isMuted) => session.setNarrationMuted(isMuted),
     setNarrationVolume: (volume) => session.commit((document) => setNarrationVolume(document, volume)),
-    showAvatar({ previewUrl, shape, clearClip = false }) {
-      const sourcePath = clearClip ? null : session.state.voices.avatar.sourcePath
-      session.setAvatar({ enabled: previewUrl !== null || sourcePath !== null, previewUrl, shape, sourcePath })
+    showAvatarClip() {
+      const { avatarClip } = session.state
+      if (avatarClip) session.commit((document) => showAvatarClip(document, avatarClip))
     },
-    changeAvatar: (settings) => session.setAvatar(settings),
-    addSpotlight: (atMs) => session.setAvatarRegions((regions) => addSpotlight(regions, atMs)),
-    removeSpotlight: (id) => session.setAvatarRegions((regions) => regions.filter((region) => region.id !== id)),
+    showAvatarLook: (look) => session.commit((document) => showAvatarLook(document, look, session.state.avatarClip)),
+    openAvatarPanel: () => session.show('avatar'),
+    placeAvatar: (placing) => session.placeAvatar(placing),
+    addSpotlight: (atMs) => session.commit((document) => addSpotlight(document, atMs)),
+    removeSpotlight: (id) => session.commit((document) => removeSpotlight(document, id)),
   }
 }

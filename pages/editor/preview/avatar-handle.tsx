@@ -1,5 +1,6 @@
 import { SpeakerHighIcon, SpeakerSlashIcon, XIcon, type Icon } from '@phosphor-icons/react'
 import { useRef, type PointerEvent } from 'react'
+import { removeAvatar } from '../../model/avatar-edits'
 import type { AvatarOverlay } from '../../model/bubble'
 import { sourceToPlayedMs } from '../../model/played-timeline'
 import type { Span } from '../../model/region'
@@ -11,7 +12,6 @@ import { computeAvatarOverlayRect } from '../../render/scene/overlay-geometry'
 import { classes } from '../../shell/ui/classes'
 import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession, useTransport } from '../editor'
-import { forgetAvatar } from '../session/avatar-memory'
 import { frameRatio } from '../scene/edited-scene'
 
 /** Lies over the avatar to move it with; with Shift held, its picture moves within the bubble. */
@@ -42,9 +42,9 @@ export function AvatarHandle({ avatar, regions }: { avatar: AvatarOverlay; regio
     const by = { x: (clientX - x) / shown.width, y: (clientY - y) / shown.height }
     if (isFraming) {
       const shifted = (from: number, share: number) => clampRange(from - share * 100, 0, 100)
-      return session.setAvatar({ framingX: shifted(start.framingX, by.x), framingY: shifted(start.framingY, by.y) })
+      return session.placeAvatar({ framingX: shifted(start.framingX, by.x), framingY: shifted(start.framingY, by.y) })
     }
-    session.setAvatar({
+    session.placeAvatar({
       positionPreset: 'custom',
       positionX: clampUnit(start.positionX + (by.x * rect.width) / travel(frame.width)),
       positionY: clampUnit(start.positionY + (by.y * rect.height) / travel(frame.height)),
@@ -66,14 +66,14 @@ export function AvatarHandle({ avatar, regions }: { avatar: AvatarOverlay; regio
         onPointerUp={end}
         onPointerCancel={end}
       >
-        <RoundButton label="Remove avatar" tip="Remove avatar from the video" icon={XIcon} className="left-1.5" onClick={() => forgetAvatar(session)} />
+        <RoundButton label="Remove avatar" tip="Remove avatar from the video" icon={XIcon} className="left-1.5" onClick={() => session.commit(removeAvatar)} />
         {avatar.sourcePath && (
           <RoundButton
             label={avatar.muted ? 'Unmute avatar voice' : 'Mute avatar voice'}
             tip={avatar.muted ? 'Avatar muted — click to hear its voice' : 'Avatar voice on — click to mute'}
             icon={avatar.muted ? SpeakerSlashIcon : SpeakerHighIcon}
             className="right-1.5"
-            onClick={() => session.setAvatar({ muted: !avatar.muted })}
+            onClick={() => session.placeAvatar({ muted: !avatar.muted })}
           />
         )}
       </div>

@@ -43,8 +43,6 @@ function Preview() {
   const played = useSession(playedTimelineOf)
   const showCursorOverride = useSession((state) => state.showCursorOverride)
   const areZoomsMuted = useSession((state) => state.areZoomsMuted)
-  const voices = useSession((state) => state.voices)
-  const avatarRegions = useSession((state) => state.avatarRegions)
   const isReady = useSession((state) => state.isPreviewReady)
   const volume = useStore(sound.store, (state) => state.recordingVolume)
   const openings = useSession((state) => state.openings)
@@ -56,15 +54,15 @@ function Preview() {
   const isCameraStored = useSession((state) => !state.arriving.includes('webcam'))
   const webcamUrl = useMediaUrl(isCameraStored ? document.webcam.sourcePath : null)
 
-  const { avatar } = voices
+  const { avatar } = document
   const avatarUrl = useMediaUrl(avatar.sourcePath)
 
   const inputs = telemetryInputs(session.state)
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the inputs are these values
   const telemetry = useMemo(() => telemetryOf(inputs), inputs)
   const scene = useMemo(
-    () => editedScene(document, { showCursorOverride, areZoomsMuted, voices, avatarRegions }, telemetry),
-    [document, showCursorOverride, areZoomsMuted, voices, avatarRegions, telemetry],
+    () => editedScene(document, { showCursorOverride, areZoomsMuted }, telemetry),
+    [document, showCursorOverride, areZoomsMuted, telemetry],
   )
 
   return (

@@ -41,7 +41,7 @@ function SettingsSide({ section }: { section: SettingsSection }) {
   const isCursorUnavailable = useSession((state) => state.nativeCaptureUnavailable)
   const autoApply = useSession((state) => state.autoApplyFreshRecordingAutoZooms)
   const sourceTracks = useSession((state) => state.sourceAudioTracks)
-  const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
+  const isNarrationMuted = useSession((state) => state.isNarrationMuted)
   const recognition = useRecognition()
   const textToWrite = useSession((state) => state.textToWrite)
   const ownBackgrounds = useStore(backgrounds.store)

@@ -7,7 +7,7 @@ import { recordEditorAction } from '../../shell/action-log'
 import { fillReportSlot, type ProjectContext } from '../../shell/report-slots'
 import type { EditorExport } from '../export/editor-export'
 import { isRunning } from '../export/export-stage'
-import { storedStateOf, type EditorSession } from '../session/editor-session'
+import { storedStateOf, voicesOf, type EditorSession } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
 import { buildEditorSummaryLines } from './editor-summary'
 import { observeEditorStalls } from './editor-stalls'
@@ -43,12 +43,12 @@ function projectContext({ session, transport }: ReportedEditor): ProjectContext 
 }
 
 function summaryLines(editor: ReportedEditor): string[] {
-  const { document, voices } = editor.session.state
+  const { document } = editor.session.state
   const exported = editor.filmExport.store.getState()
   return buildEditorSummaryLines({
     ...projectContext(editor),
     aspectRatio: document.aspectRatio,
-    narrationMuted: isNarrationSilenced(voices),
+    narrationMuted: isNarrationSilenced(voicesOf(editor.session.state), document),
     backgroundMusic: document.backgroundMusic !== null,
     exporting: isRunning(exported.stage),
     // A film that was saved at the second try has an error behind it.

@@ -15,12 +15,12 @@ export const telemetryOf = (inputs: ReturnType<typeof telemetryInputs>) => prepa
 /** The whole scene of the edited recording. */
 export const editedScene = (
   document: EditorDocument,
-  { showCursorOverride, areZoomsMuted, voices, avatarRegions }: Pick<SessionState, 'showCursorOverride' | 'areZoomsMuted' | 'voices' | 'avatarRegions'>,
+  { showCursorOverride, areZoomsMuted }: Pick<SessionState, 'showCursorOverride' | 'areZoomsMuted'>,
   cursorTelemetry: readonly CursorTelemetrySample[],
 ): SceneProject =>
   sceneProjectOf(
     { ...document, showCursor: showCursorOverride ?? document.showCursor, zoomRegions: areZoomsMuted ? [] : document.zoomRegions },
-    { cursorTelemetry, avatar: voices.avatar, avatarRegions },
+    { cursorTelemetry, avatar: document.avatar, avatarRegions: document.avatarRegions },
   )
 
 /** Width by height of the finished picture. */

@@ -1,33 +1,34 @@
-// The avatar belongs to its recording: no project file holds it.
+// The avatar belongs to its recording and is kept beside it: no project file holds it.
 
 import type { ReadyAvatar } from '../../narration/avatar/avatars'
-import { defaultAvatarOverlay, normalizeAvatarOverlay, type AvatarOverlay, type AvatarSpotlightRegion } from '../../model/bubble'
+import { showAvatarClip } from '../../model/avatar-edits'
+import { normalizeAvatarOverlay, type AvatarClip, type AvatarOverlay, type AvatarSpotlightRegion } from '../../model/bubble'
 import { normalizeRegions } from '../../model/region'
 import { isFiniteNumber, recordOrEmpty } from '../../model/values'
 import { pathBaseName } from '../../model/wording'
 import { pageObjects } from '../../shell/page-objects'
 import { readRecordingNote, writeRecordingNote } from '../../shell/recording-notes'
-import type { EditorSession } from './editor-session'
+import type { EditorSession, KeptAvatar } from './editor-session'
 
-export function forgetAvatar(session: EditorSession): void {
-  const { work, voices } = session.state
-  session.store.setState({ voices: { ...voices, avatar: defaultAvatarOverlay }, avatarRegions: [] })
-  if (work) forget(work.sourcePath)
-}
+/** The part of an overlay that is its clip. */
+const clipOf = ({ sourcePath, takePath, lookId, previewUrl, shape }: AvatarOverlay): AvatarClip | null =>
+  sourcePath === null ? null : { sourcePath, takePath, lookId, previewUrl, shape }
 
-function forget(recordingPath: string): void {
-  writeRecordingNote(recordingPath, 'avatar', null)
-  writeRecordingNote(recordingPath, 'avatarClip', null)
-}
-
-function readAvatar(recordingPath: string): { avatar: AvatarOverlay; avatarRegions: AvatarSpotlightRegion[] } {
-  const stored = recordOrEmpty(readRecordingNote(recordingPath, 'avatar'))
-  const avatar = normalizeAvatarOverlay(stored.overlay)
+export function readAvatar(recordingPath: string): KeptAvatar {
+  const { overlay, regions, clip } = recordOrEmpty(readRecordingNote(recordingPath, 'avatar'))
+  const stored = normalizeAvatarOverlay(overlay)
   const newClip = readRecordingNote(recordingPath, 'avatarClip')
+  const avatar = typeof newClip === 'string' && newClip !== '' ? { ...stored, enabled: true, sourcePath: newClip, takePath: null } : stored
   return {
-    avatar: typeof newClip === 'string' && newClip !== '' ? { ...avatar, enabled: true, sourcePath: newClip } : avatar,
-    avatarRegions: normalizeRegions<AvatarSpotlightRegion>(stored.regions, () => ({})),
+    avatar,
+    avatarRegions: normalizeRegions<AvatarSpotlightRegion>(regions, () => ({})),
+    avatarClip: clipOf(normalizeAvatarOverlay(clip)) ?? clipOf(avatar),
   }
+}
+
+function keepAvatar(recordingPath: string, { avatar, avatarRegions, avatarClip }: KeptAvatar): void {
+  writeRecordingNote(recordingPath, 'avatar', { overlay: avatar, regions: avatarRegions, clip: avatarClip })
+  if (readRecordingNote(recordingPath, 'avatarClip') !== null) writeRecordingNote(recordingPath, 'avatarClip', null)
 }
 
 /** A clip from before the recording was made for another one, whose file had the same name. */
@@ -36,37 +37,37 @@ export function isAvatarClipStale(createdMs: number | null | undefined, recordin
   return isFiniteNumber(createdMs) && recordedAtMs !== undefined && createdMs < Number(recordedAtMs)
 }
 
-async function restoreAvatar(session: EditorSession): Promise<void> {
-  const { work, openings } = session.state
-  if (!work) return
-  const { avatar, avatarRegions } = readAvatar(work.sourcePath)
-  if (!avatar.sourcePath) return
-  const answer = await pageObjects.appApi?.avatarClipCreatedAt(avatar.sourcePath).catch(() => null)
-  if (session.state.openings !== openings) return
-  if (isAvatarClipStale(answer?.createdMs, work.sourcePath)) return forget(work.sourcePath)
-  session.store.setState(({ voices }) => ({ voices: { ...voices, avatar }, avatarRegions }))
-}
-
-function keepAvatar(recordingPath: string, overlay: AvatarOverlay, regions: readonly AvatarSpotlightRegion[]): void {
-  writeRecordingNote(recordingPath, 'avatar', { overlay, regions })
-  if (readRecordingNote(recordingPath, 'avatarClip') !== null) writeRecordingNote(recordingPath, 'avatarClip', null)
+/** To be awaited before a recording opens with its avatar. */
+export async function forgetStaleAvatar(recordingPath: string): Promise<void> {
+  const { avatarClip } = readAvatar(recordingPath)
+  if (!avatarClip) return
+  const answer = await pageObjects.appApi?.avatarClipCreatedAt(avatarClip.sourcePath).catch(() => null)
+  if (!isAvatarClipStale(answer?.createdMs, recordingPath)) return
+  writeRecordingNote(recordingPath, 'avatar', null)
+  writeRecordingNote(recordingPath, 'avatarClip', null)
 }
 
 /** A clip is ready. It goes to the recording that it was made for, which may not be the open one any more. */
-export function takeReadyAvatar(session: EditorSession, { recordingPath, clipPath, shape, previewUrl }: ReadyAvatar): void {
-  const ready = { enabled: true, sourcePath: clipPath, shape, ...(previewUrl && { previewUrl }) }
-  if (session.state.work?.sourcePath === recordingPath) return session.setAvatar(ready)
-  const { avatar, avatarRegions } = readAvatar(recordingPath)
-  keepAvatar(recordingPath, { ...avatar, ...ready }, avatarRegions)
+export function takeReadyAvatar(session: EditorSession, { recordingPath, clip }: ReadyAvatar): void {
+  const { work, isSwitching } = session.state
+  if (work?.sourcePath === recordingPath) {
+    session.store.setState({ avatarClip: clip })
+    // Nobody has pressed anything just now: the clip is a step of its own.
+    session.startAction()
+    session.commit((document) => showAvatarClip(document, clip))
+    if (!isSwitching) return
+  }
+  const kept = readAvatar(recordingPath)
+  keepAvatar(recordingPath, { ...kept, avatar: { ...kept.avatar, ...clip, enabled: true }, avatarClip: clip })
 }
 
-/** Brings back the avatar of each recording that is opened, and keeps what becomes of it. Answers how to end it. */
+/** Keeps what becomes of the open recording's avatar. Answers how to end it. */
 export function followAvatar(session: EditorSession): () => void {
-  return session.store.subscribe((state, before) => {
-    const { voices: { avatar }, avatarRegions, work, openings } = state
-    if (openings !== before.openings) return void restoreAvatar(session)
-    if (avatar === before.voices.avatar && avatarRegions === before.avatarRegions) return
-    const isWorthKeeping = avatar.sourcePath !== null || avatar.previewUrl !== null || avatarRegions.length > 0
-    if (work && isWorthKeeping) keepAvatar(work.sourcePath, avatar, avatarRegions)
+  return session.store.subscribe(({ document: { avatar, avatarRegions }, avatarClip, work, openings }, before) => {
+    const isSame = avatar === before.document.avatar && avatarRegions === before.document.avatarRegions && avatarClip === before.avatarClip
+    if (!work || isSame || openings !== before.openings) return
+    // Where the next avatar will stand is nothing to keep with a recording that has none.
+    const isKept = readRecordingNote(work.sourcePath, 'avatar') !== null
+    if (isKept || avatar.enabled || avatarRegions.length > 0) keepAvatar(work.sourcePath, { avatar, avatarRegions, avatarClip })
   })
 }

@@ -1,17 +1,18 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { ArrivingPart, RecordingSession } from '../../../bridge/records'
 import type { SourceAudioTrackId } from '../../model/audio'
-import type { AvatarOverlay, AvatarSpotlightRegion } from '../../model/bubble'
+import type { AvatarClip, AvatarOverlay, AvatarPlacing } from '../../model/bubble'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { fitToRecording, trackingOf, type ClipTracking } from '../../model/clip-tracks'
 import { edit, openDocument, type Edit, type EditorDocument, type Operation } from '../../model/editor-document'
 import type { EditorState } from '../../model/editor-state'
 import { emptyEditHistory, extendEdit, recordEdit, redoEdit, rewriteHistory, undoEdit, type EditHistory } from '../../model/edit-history'
-import { usualVoices, type Voices } from '../../model/heard-sounds'
+import type { Voices } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
 import { playedTimeline, type PlayedTimeline } from '../../model/played-timeline'
 import { listSourceAudioTracks } from '../../model/source-audio-edits'
 import { stripZoomMotionBlurTuning, type StoredEditorState } from '../../model/project-file'
+import { patched } from '../../model/values'
 import { deepEqual } from '../../model/deep-equal'
 import { clearSelection, selectRegion } from '../../model/selection-edits'
 import type { TextToWrite } from '../../panels/annotation-settings'
@@ -47,6 +48,18 @@ export interface SourceAudioFile {
   readonly startDelayMs?: number
 }
 
+/** The avatar of a recording as it is kept beside it. */
+export interface KeptAvatar extends Pick<EditorDocument, 'avatar' | 'avatarRegions'>, Pick<SessionState, 'avatarClip'> {}
+
+interface OpenedContent {
+  work: OpenedWork
+  videoUrl: string
+  state: EditorState
+  avatar?: KeptAvatar
+  awaitsAutoZooms?: boolean
+  arriving?: readonly ArrivingPart[]
+}
+
 export interface VideoSize {
   readonly width: number
   readonly height: number
@@ -76,12 +89,11 @@ export interface SessionState {
   durationSec: number
   videoSize: VideoSize | null
   isPreviewReady: boolean
-  /** Who speaks over the recording. */
-  voices: Voices
+  isNarrationMuted: boolean
+  /** The avatar's last clip, which the film may not show any more. */
+  avatarClip: AvatarClip | null
   /** The recording's own sound is off while a narration is tried beside it. */
   narrationPreviewMuted: boolean
-  /** Where the avatar fills the frame. */
-  avatarRegions: readonly AvatarSpotlightRegion[]
   /** How long the films are that stand for a card, by their paths, as far as that is known. */
   cardClipLengthsMs: Readonly<Record<string, number>>
   /** What of the recording is still being stored. */
@@ -110,9 +122,11 @@ export interface SessionState {
 export const playedTimelineOf = ({ document, durationSec }: Pick<SessionState, 'document' | 'durationSec'>) =>
   playedTimeline(document.clipRegions, durationSec * 1000)
 
+export const voicesOf = ({ isNarrationMuted, document: { avatar } }: Pick<SessionState, 'isNarrationMuted' | 'document'>): Voices => ({ isNarrationMuted, avatar })
+
 /** Of a recording that has just been opened little is known yet. */
 const justOpened = () => ({
-  loadError: null, durationSec: 0, videoSize: null, isPreviewReady: false, voices: usualVoices, narrationPreviewMuted: false, avatarRegions: [],
+  loadError: null, durationSec: 0, videoSize: null, isPreviewReady: false, isNarrationMuted: false, narrationPreviewMuted: false, avatarClip: null,
   cardClipLengthsMs: {}, arriving: [], sourceAudioTracks: [], areZoomsMuted: false, cursorTelemetry: [], cursorTelemetrySourcePath: null,
   awaitsAutoZooms: false,
 } satisfies Partial<SessionState>)
@@ -269,7 +283,7 @@ export class EditorSession {
   }
 
   toggleNarration(): void {
-    this.store.setState(({ voices }) => ({ voices: { ...voices, isNarrationMuted: !voices.isNarrationMuted } }))
+    this.store.setState(({ isNarrationMuted }) => ({ isNarrationMuted: !isNarrationMuted }))
   }
 
   setAutoApplyFreshRecordingAutoZooms(apply: boolean): void {
@@ -296,9 +310,9 @@ export class EditorSession {
   }
 
   /** Shows another recording or project, as a whole and with an empty history. */
-  open(content: { work: OpenedWork; videoUrl: string; state: EditorState; awaitsAutoZooms?: boolean; arriving?: readonly ArrivingPart[] }): void {
-    const { work, videoUrl, state, awaitsAutoZooms = false, arriving = [] } = content
-    const document = openDocument(state)
+  open(content: OpenedContent): void {
+    const { work, videoUrl, state, avatar, awaitsAutoZooms = false, arriving = [] } = content
+    const document = openDocument(state, avatar)
     this.store.setState({
       ...justOpened(),
       document,
@@ -313,6 +327,7 @@ export class EditorSession {
       saved: storedStateOf(document),
       arriving,
       awaitsAutoZooms,
+      avatarClip: avatar?.avatarClip ?? null,
     })
     // The next recording starts with the look of this project.
     if (this.keepsPreferences && work.isStored) saveEditorPreferencesSoon(state as Partial<EditorPreferences>)
@@ -333,17 +348,13 @@ export class EditorSession {
     this.store.setState({ sourceAudioTracks, ...this.completed(list(this.state.document), list) })
   }
 
-  setAvatarRegions(edit: (regions: readonly AvatarSpotlightRegion[]) => AvatarSpotlightRegion[]): void {
-    this.store.setState(({ avatarRegions }) => ({ avatarRegions: edit(avatarRegions) }))
-  }
-
-  /** The avatar belongs to the recording, not to its project, and undo leaves it alone. */
-  setAvatar(changes: Partial<AvatarOverlay>): void {
-    this.store.setState(({ voices }) => ({ voices: { ...voices, avatar: { ...voices.avatar, ...changes } } }))
+  /** Changes how the avatar stands and sounds, which undo does not cover. */
+  placeAvatar(placing: Partial<AvatarPlacing>): void {
+    this.store.setState(({ document }) => ({ document: edit(document, { avatar: patched<AvatarOverlay>(document.avatar, placing) }) }))
   }
 
   setNarrationMuted(isNarrationMuted: boolean): void {
-    this.store.setState(({ voices }) => ({ voices: { ...voices, isNarrationMuted } }))
+    this.store.setState({ isNarrationMuted })
   }
 
   /** The size of the picture is known as soon as there is one. */
@@ -380,9 +391,9 @@ export class EditorSession {
   }
 }
 
-/** The document's part that goes into a file: without the selection and what is tuned only in memory. */
+/** The document's part that goes into a file: without the selection, the recording's avatar and what is tuned only in memory. */
 export function storedStateOf(document: EditorDocument): StoredEditorState {
-  const { selection: _, ...state } = document
+  const { selection: _, avatar: _avatar, avatarRegions: _regions, ...state } = document
   return stripZoomMotionBlurTuning(state)
 }
 

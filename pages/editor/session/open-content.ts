@@ -14,6 +14,7 @@ import { resolveMediaUrl } from '../../shell/media-url'
 import { pageObjects } from '../../shell/page-objects'
 import { fetchRecordingNotes } from '../../shell/recording-notes'
 import { warnUntilRead } from '../../shell/warn-until-read'
+import { forgetStaleAvatar, readAvatar } from './avatar-memory'
 import type { EditorSession } from './editor-session'
 
 /** What the window's address asks to open in place of the host's current recording. */
@@ -74,6 +75,7 @@ function tellNotice({ notice }: RecordingSession): void {
 async function openFresh(session: EditorSession, path: string, options: { footage?: Footage; awaitsAutoZooms?: boolean; webcam?: Partial<WebcamSettings> } = {}): Promise<void> {
   const sourcePath = fileUrlToPath(path)
   await fetchRecordingNotes(sourcePath)
+  await forgetStaleAvatar(sourcePath)
   const document = normalizeEditorState(await loadStartingPreferences())
   const footage = options.footage ?? { sourcePath: null, timeOffsetMs: 0 }
   const webcam = withFootage({ ...(document.webcam ?? defaultWebcamSettings), sourcePath: null }, footage)
@@ -94,6 +96,7 @@ async function openFresh(session: EditorSession, path: string, options: { footag
     awaitsAutoZooms: options.awaitsAutoZooms,
     // Last of all: from here on each change is heard.
     arriving: await arrivingPartsOf(sourcePath),
+    avatar: readAvatar(sourcePath),
   })
 }
 
@@ -115,6 +118,7 @@ export async function applyProjectFile(
   if (!isProjectFile(project)) return false
   const sourcePath = fileUrlToPath(project.videoPath)
   await fetchRecordingNotes(sourcePath)
+  await forgetStaleAvatar(sourcePath)
   const stored = projectEditorState(project, (project.editor.wallpaper ? loadEditorPreferences() : await loadStartingPreferences()) as never)
   const state = recording && !isWebcamRemoved ? { ...stored, webcam: joinFootage(stored.webcam, footageOf(recording)) } : stored
   const videoUrl = await resolveMediaUrl(sourcePath)
@@ -123,7 +127,7 @@ export async function applyProjectFile(
   const arriving = await arrivingPartsOf(sourcePath)
   const leftOutCamera = state.webcam.sourcePath === null ? current?.webcamPath : null
   const work = { sourcePath, projectPath, projectId: project.projectId ?? null, revision, isStored: true, isEdited: project.edited !== false, leftOutCamera }
-  session.open({ work, videoUrl, state, arriving })
+  session.open({ work, videoUrl, state, avatar: readAvatar(sourcePath), arriving })
   session.applySessionFlags(current)
   return true
 }

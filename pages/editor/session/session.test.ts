@@ -3,14 +3,18 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { ProjectOpenResult, ProjectSaveResult } from '../../../bridge/records'
 import { eventually } from '../../../testing/eventually'
 import { addAnnotation, deleteAnnotation } from '../../model/annotation-edits'
+import { removeAvatar } from '../../model/avatar-edits'
 import { splitClip, setClipSpeed, deleteClip } from '../../model/clip-edits'
 import type { Operation } from '../../model/editor-document'
 import type { ProjectFile } from '../../model/project-file'
 import { clearSelection, selectRegion, selectZoom } from '../../model/selection-edits'
 import { timelineMs } from '../../model/time'
 import { addZoom, setZoomFocus } from '../../model/zoom-edits'
+import type { NarrationEditor } from '../../narration/narration-editor'
 import { unstoredWork } from '../../shell/unstored-work'
+import { narrationEditor } from '../narration/narration-editor'
 import { editedScene } from '../scene/edited-scene'
+import { Transport } from '../transport/transport'
 import { followAvatar, takeReadyAvatar } from './avatar-memory'
 import { BackgroundShelf } from './background-shelf'
 import { EditorSession } from './editor-session'
@@ -159,21 +163,82 @@ test('a project that cannot be opened is told, and not shown as if it were its b
   expect([loadError, work]).toEqual(['The project is damaged.', null])
 })
 
-test('an avatar that is ready when another recording is open by now goes to its own, and is there when that opens', async () => {
-  const kept = new Map<string, string>()
-  vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, value: string) => kept.set(key, value), removeItem: (key: string) => kept.delete(key) })
-  Object.assign(host, { avatarClipCreatedAt: async () => ({ createdMs: 1 }) })
-  const { session, library, stop } = await openedWithSaver()
-  const end = followAvatar(session)
-  const clipOf = () => session.state.voices.avatar.sourcePath
-  takeReadyAvatar(session, { recordingPath: '/r/b.mp4', clipPath: '/r/avatar.mp4', shape: 'circle', previewUrl: null })
-  expect(clipOf()).toBe(null)
-  await library.open('b')
-  await eventually(() => expect(clipOf()).toBe('/r/avatar.mp4'))
-  await library.open('a')
-  await eventually(() => expect(clipOf()).toBe(null))
-  end()
-  stop()
+describe('the avatar of a recording', () => {
+  const clip = (name: string, lookId: string) => ({ sourcePath: `/avatars/${name}.mp4`, takePath: '/n/1.wav', lookId, previewUrl: `/${lookId}.jpg`, shape: 'circle' as const })
+  const look = (id: string) => ({ id, previewUrl: `/${id}.jpg` })
+  let session: EditorSession
+  let library: ProjectLibrary
+  let editor: NarrationEditor
+  let end = () => {}
+  const shown = () => [session.state.document.avatar.enabled, session.state.document.avatar.sourcePath]
+  /** The user presses something. */
+  const press = (act: () => void) => (session.startAction(), act())
+
+  beforeEach(async () => {
+    const kept = new Map<string, string>()
+    vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, value: string) => kept.set(key, value), removeItem: (key: string) => kept.delete(key) })
+    Object.assign(host, { avatarClipCreatedAt: async () => ({ createdMs: 1 }) })
+    const { stop, ...opened } = await openedWithSaver()
+    ;({ session, library } = opened)
+    editor = narrationEditor(session, new Transport(session))
+    const stopFollowing = followAvatar(session)
+    end = () => (stopFollowing(), stop())
+    await library.open('a')
+    session.setDuration(60)
+  })
+  afterEach(() => end())
+
+  test('goes to it also when another one is open by now, and is there when that opens', async () => {
+    takeReadyAvatar(session, { recordingPath: '/r/b.mp4', clip: clip('1', 'office') })
+    expect(shown()).toEqual([false, null])
+    await library.open('b')
+    expect(shown()).toEqual([true, '/avatars/1.mp4'])
+    await library.open('a')
+    expect(shown()).toEqual([false, null])
+  })
+
+  test('is paid for, and no press loses its clip', async () => {
+    press(() => session.commit((document) => splitClip(document, timelineMs(5000))))
+    takeReadyAvatar(session, { recordingPath: '/r/a.mp4', clip: clip('1', 'office') })
+    press(() => editor.showAvatarLook(look('office')))
+    expect(shown()).toEqual([true, '/avatars/1.mp4'])
+
+    for (const lose of [() => editor.showAvatarLook(look('red')), () => session.commit(removeAvatar)]) {
+      session.placeAvatar({ positionPreset: 'top-left' })
+      press(lose)
+      expect(session.state.document.avatar.sourcePath).toBe(null)
+      session.placeAvatar({ positionPreset: 'center' })
+      session.undo()
+      expect([shown(), session.state.document.avatar.positionPreset]).toEqual([[true, '/avatars/1.mp4'], 'top-left'])
+      press(lose)
+      press(() => editor.showAvatarLook(look('office')))
+      expect(shown()).toEqual([true, '/avatars/1.mp4'])
+    }
+
+    // Also after the next opening, which has no steps to take back.
+    press(() => session.commit(removeAvatar))
+    await library.open('b')
+    await library.open('a')
+    expect([shown(), session.state.history.past]).toEqual([[false, null], []])
+    press(() => editor.showAvatarClip())
+    expect(shown()).toEqual([true, '/avatars/1.mp4'])
+    expect(JSON.stringify(host.files)).not.toContain('avatar')
+  })
+
+  test('arrives as a step of its own, and its full-screen moments are steps that go with their picture', () => {
+    press(() => session.commit((document) => splitClip(document, timelineMs(5000))))
+    takeReadyAvatar(session, { recordingPath: '/r/a.mp4', clip: clip('1', 'office') })
+    press(() => editor.addSpotlight(20_000))
+    press(() => session.commit((document) => deleteClip(document, document.clipRegions[0]!.id)))
+    const moments = () => session.state.document.avatarRegions.map(({ startMs, endMs }) => [startMs, endMs])
+    expect(moments()).toEqual([[15_000, 18_000]])
+    session.undo()
+    expect(moments()).toEqual([[20_000, 23_000]])
+    session.undo()
+    expect([moments(), shown()]).toEqual([[], [true, '/avatars/1.mp4']])
+    session.undo()
+    expect([shown(), session.state.document.clipRegions.length]).toEqual([[false, null], 2])
+  })
 })
 
 test('switching 50 times between projects against a slow host: each file holds its own edits only', async () => {

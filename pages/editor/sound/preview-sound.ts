@@ -15,7 +15,7 @@ import { recordEditorAction } from '../../shell/action-log'
 import { pathBaseName } from '../../model/wording'
 import { pageObjects } from '../../shell/page-objects'
 import { cardLengthsOf } from '../session/card-lengths'
-import type { EditorSession } from '../session/editor-session'
+import { voicesOf, type EditorSession } from '../session/editor-session'
 import type { Transport } from '../transport/transport'
 import { FollowingSound } from './following-sound'
 import { mixPreview, type AddedVoice, type SideVoice } from './preview-mix'
@@ -77,15 +77,15 @@ export class PreviewSound {
 
   /** For reports about a narration that was not heard. */
   private noteNarration(): void {
-    const { document, voices } = this.session.state
+    const { document, isNarrationMuted } = this.session.state
     const regions = document.audioRegions
       .filter(({ isNarration }) => isNarration)
       .map(({ startMs, endMs, volume, audioPath }) => ({ startMs, endMs, volume, file: pathBaseName(audioPath) }))
     if (regions.length === 0) return
     recordEditorAction('play-narration-state', {
       regions,
-      narrationMuted: voices.isNarrationMuted,
-      silencedByAvatarVoice: isNarrationSilenced({ ...voices, isNarrationMuted: false }),
+      narrationMuted: isNarrationMuted,
+      silencedByAvatarVoice: isNarrationSilenced({ avatar: document.avatar, isNarrationMuted: false }, document),
       previewVolume: this.transport.store.getState().volume,
     })
   }
@@ -134,7 +134,7 @@ export class PreviewSound {
   }
 
   private follow(): void {
-    const { document, work, durationSec, voices, narrationPreviewMuted } = this.session.state
+    const { document, work, durationSec, narrationPreviewMuted } = this.session.state
     const { isPlaying, volume, card, cardProgress, ...transport } = this.transport.store.getState()
     const recordingPath = work?.sourcePath ?? null
     void this.findSideFiles(recordingPath)
@@ -146,7 +146,7 @@ export class PreviewSound {
     const clip = playedClipAt(played, atMs)?.clip ?? null
     const mix = mixPreview({
       document,
-      sounds: heardSounds(document, played, voices, cardLengthsOf(this.session.state).outroMs),
+      sounds: heardSounds(document, played, voicesOf(this.session.state), cardLengthsOf(this.session.state).outroMs),
       clip,
       selectedClipId: selectedId(document, 'clip'),
       recordingPath,

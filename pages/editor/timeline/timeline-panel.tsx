@@ -7,6 +7,7 @@ import { EmptyTimeline, TimelineEditor } from '../../timeline/timeline-editor'
 import type { TrackRailActions } from '../../timeline/track-rail'
 import { useDocumentBesideCards, useEditor, useSession } from '../editor'
 import { AddMusicButton, BackgroundMusicStrip } from './background-music'
+import { voicesOf } from '../session/editor-session'
 import { TimelineResizer, usePanelHeight } from './panel-height'
 import { useBookends } from './use-bookends'
 import { useSourceAudioTracks } from './source-audio-tracks'
@@ -18,7 +19,7 @@ export function TimelinePanel() {
   const hasVideo = useSession((state) => state.videoUrl !== null)
   const hasLength = useSession((state) => state.durationSec > 0)
   const isLoading = useSession(({ work, cursorTelemetrySourcePath }) => work !== null && cursorTelemetrySourcePath !== work.sourcePath)
-  const narrationSilenced = useSession((state) => isNarrationSilenced(state.voices))
+  const narrationSilenced = useSession((state) => isNarrationSilenced(voicesOf(state), state.document))
   const rail = useRail()
   const sourceAudio = useSourceAudioTracks()
   const bookends = useBookends()
@@ -60,7 +61,7 @@ function useRail(): TrackRailActions {
   const { session } = useEditor()
   const document = useDocumentBesideCards()
   const areZoomsMuted = useSession((state) => state.areZoomsMuted)
-  const isNarrationMuted = useSession((state) => state.voices.isNarrationMuted)
+  const isNarrationMuted = useSession((state) => state.isNarrationMuted)
   return useMemo(() => {
     const narration = document.audioRegions.find(({ isNarration }) => isNarration)
     const { zoomRegions } = document

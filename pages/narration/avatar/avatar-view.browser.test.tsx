@@ -24,7 +24,7 @@ const usualHost = () => ({
   searchAvatarGroups: vi.fn(async (_text: string): Promise<unknown> => ({ ok: true, groups: [{ id: 'ada', name: 'Ada', numLooks: 1, previewUrl: null, isPublic: true }] })),
   listGroupLooks: vi.fn(async (_id: string): Promise<unknown> => ({ ok: true, looks: [look] })),
   pickAvatarPhoto: vi.fn(async () => ({ path: '/photos/me.png' })),
-  generateAvatar: vi.fn(async (_request: AvatarJobRequest): Promise<AvatarResult> => ({ ok: true, path: '/avatars/avatar-1.mp4', format: 'mp4' })),
+  generateAvatar: vi.fn(async (_request: AvatarJobRequest): Promise<AvatarResult> => ({ ok: true, path: '/avatars/avatar-1.mp4', format: 'mp4', takePath: '/narrations/1.wav' })),
 })
 
 let host: ReturnType<typeof usualHost>
@@ -44,16 +44,17 @@ beforeEach(async () => {
 })
 
 /** The panel with an editor that takes what it is told. */
-function show(initial: Partial<AvatarOverlay> = {}): void {
+function show(initial: Partial<AvatarOverlay> = {}) {
   const { editor, change } = standInEditor({ avatar: { ...defaultAvatarOverlay, ...initial } })
   film = editor
-  const changeAvatar = (settings: Partial<AvatarOverlay>) => change({ avatar: { ...editor.avatar, ...settings } })
-  editor.changeAvatar.mockImplementation(changeAvatar)
-  editor.showAvatar.mockImplementation(({ previewUrl, shape }) => changeAvatar({ previewUrl, shape, enabled: previewUrl !== null }))
+  const changeAvatar = (changes: Partial<AvatarOverlay>) => change({ avatar: { ...editor.avatar, ...changes } })
+  editor.placeAvatar.mockImplementation(changeAvatar)
+  editor.showAvatarLook.mockImplementation(({ id, previewUrl }) => changeAvatar({ lookId: id, previewUrl, enabled: true }))
   narration = new Narration(editor)
   narration.onAvatarReady = onAvatarReady
   narration.open(recording)
   root.render(<I18nProvider><TipProvider><NarrationPanel narration={narration} view="avatar" /></TipProvider></I18nProvider>)
+  return change
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -70,7 +71,7 @@ test('a photo goes by the key, whoever is signed in; a circle is asked for witho
   await radio('Circle (cutout)').click()
   await generate.click()
   expect(host.generateAvatar).toHaveBeenCalledWith({ photoPath: '/photos/me.png', audioPath: '/narrations/1.wav', recordingPath: recording, tier: 'photo', transparent: true })
-  await expect.poll(() => onAvatarReady.mock.calls).toEqual([[{ recordingPath: recording, clipPath: '/avatars/avatar-1.mp4', shape: 'circle', previewUrl: null }]])
+  await expect.poll(() => onAvatarReady.mock.calls).toEqual([[{ recordingPath: recording, clip: { sourcePath: '/avatars/avatar-1.mp4', takePath: '/narrations/1.wav', lookId: null, shape: 'circle', previewUrl: null } }]])
 })
 
 test('the look chosen last comes back with its group, and is paid for by the account that is connected', async () => {
@@ -119,11 +120,22 @@ test('a clip that takes its time goes to its own recording, and a failure is tol
   await generate.click()
   answers[0]!({ ok: true, path: '/avatars/avatar-1.mp4', format: 'mp4' })
   await expect.poll(() => onAvatarReady.mock.calls.map(([{ recordingPath }]) => recordingPath)).toEqual([recording])
-  expect(localStorage.getItem(`wl.avatar.clip.${recording}`)).toBe('/avatars/avatar-1.mp4')
   answers[1]!({ ok: false, error: 'No credits left' })
   await expect.element(page.getByRole('alert')).toHaveTextContent('No credits left')
   narration.open(recording)
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+})
+
+test('the clip can be put on the video again, and the panel says when it speaks an earlier voice', async () => {
+  const change = show()
+  change({ avatarClip: { sourcePath: '/avatars/avatar-1.mp4', takePath: '/narrations/0.wav', lookId: null, previewUrl: null, shape: 'box' } })
+  await button('Put on the video').click()
+  expect(film.showAvatarClip).toHaveBeenCalledOnce()
+  const notice = page.getByText('The avatar still speaks the earlier voice.')
+  await expect.element(notice).not.toBeInTheDocument()
+  change({ avatar: { ...film.avatar, enabled: true, sourcePath: '/avatars/avatar-1.mp4' }, isAvatarOutdated: true })
+  await expect.element(notice).toBeVisible()
+  await expect.element(button('Put on the video')).not.toBeInTheDocument()
 })
 
 test('without a key, a library or a sign-in that holds, the panel says so', async () => {

@@ -33,6 +33,7 @@ export function AvatarView() {
             <span className="min-w-0 break-words">{t('avatar.noKey')}</span>
           </p>
         )}
+        <OutdatedNotice />
         <AccountBox />
         <div className="grid gap-2.5">
           <Choice
@@ -47,6 +48,19 @@ export function AvatarView() {
       </div>
       <GenerateFooter />
     </div>
+  )
+}
+
+/** Whoever corrects a word gets a new voice, but the clip keeps the old one. */
+function OutdatedNotice() {
+  const isOutdated = useFilm((film) => film.isAvatarOutdated)
+  const t = useTexts()
+  if (!isOutdated) return null
+  return (
+    <p role="status" className="flex gap-2 rounded-xl bg-warning/10 px-3 py-2.5 text-xs leading-snug">
+      <WarningIcon size={15} weight="fill" className="shrink-0 text-warning" />
+      <span>{t('avatar.outdated')} {t('avatar.outdatedHint')}</span>
+    </p>
   )
 }
 
@@ -78,21 +92,18 @@ function TierChoice() {
 }
 
 function ClipPreview() {
-  const sourcePath = useFilm(({ avatar }) => avatar.sourcePath)
-  const work = useNarration((state) => state.work)
-  const clipPath = useNarrationWork((state) => state.avatar.clipPath)
+  const { editor } = useNarrationPanel()
+  const clipPath = useFilm(({ avatarClip }) => avatarClip?.sourcePath ?? null)
+  const isOnVideo = useFilm(({ avatar }) => avatar.enabled && avatar.sourcePath === clipPath)
+  const isGenerating = useNarrationWork((state) => state.avatar.isGenerating)
   const t = useTexts()
   const url = useMediaUrl(clipPath)
-  // The clip that the recording came with.
-  useEffect(() => {
-    const { clipPath: known, isGenerating } = work.state.avatar
-    if (sourcePath && !known && !isGenerating) work.setAvatar({ clipPath: sourcePath })
-  }, [work, sourcePath])
-  if (!clipPath || !url) return null
+  if (!clipPath || !url || isGenerating) return null
   return (
     <section aria-label={t('avatar.preview')} className="grid justify-items-start gap-2">
       <h3 className="text-[13px] font-semibold">{t('avatar.preview')}</h3>
       <video key={url} src={url} controls preload="metadata" crossOrigin="anonymous" className="max-h-72 w-full rounded-xl bg-muted" />
+      {!isOnVideo && <Button variant="outline" onClick={() => editor.showAvatarClip()}>{t('avatar.showClip')}</Button>}
       <Button variant="ghost" size="sm" onClick={() => void pageObjects.appApi?.revealInFolder(clipPath).catch(() => {})}>{t('avatar.reveal')}</Button>
     </section>
   )

@@ -1,16 +1,14 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { AvatarAccountAnswer, AvatarGroup, AvatarLook } from '../../../bridge/avatar-records'
 import { errorText } from '../../../bridge/error-text'
-import type { AvatarOverlay } from '../../model/bubble'
+import type { AvatarClip } from '../../model/bubble'
 import { pageObjects } from '../../shell/page-objects'
 import { readAvatarChoices, writeAvatarChoices, type AvatarChoices } from './avatar-choices'
 
-/** A clip that has just been made, and how it is to be shown. */
-export interface ReadyAvatar extends Pick<AvatarOverlay, 'shape'> {
-  /** Of the recording that it is for. */
+/** A clip that has just been made, and the recording that it is for. */
+export interface ReadyAvatar {
   recordingPath: string
-  clipPath: string
-  previewUrl: string | null
+  clip: AvatarClip
 }
 
 /** What the avatar service is asked for; null before its first answer. */

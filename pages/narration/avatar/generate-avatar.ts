@@ -1,11 +1,11 @@
+import type { FinishedAvatar } from '../../../bridge/avatar-records'
 import { errorText } from '../../../bridge/error-text'
-import type { AvatarOverlay } from '../../model/bubble'
+import type { AvatarClip } from '../../model/bubble'
 import { recordEditorAction } from '../../shell/action-log'
 import { pageObjects } from '../../shell/page-objects'
-import { writeRecordingNote } from '../../shell/recording-notes'
 import type { Narration, NarrationState } from '../narration'
 import type { NarrationWork } from '../narration-work'
-import type { AvatarsState, ReadyAvatar } from './avatars'
+import type { AvatarsState } from './avatars'
 
 export function missingForAvatar({ choices, photoPath }: Pick<AvatarsState, 'choices' | 'photoPath'>, takePath: string | null): 'take' | 'photo' | 'look' | null {
   if (takePath === null) return 'take'
@@ -14,7 +14,7 @@ export function missingForAvatar({ choices, photoPath }: Pick<AvatarsState, 'cho
 }
 
 /** Has an avatar speak the take. That takes minutes: the clip goes to the recording that it was asked for, whatever is open by then. */
-export async function generateAvatar(narration: Narration, work: NarrationWork, shape: AvatarOverlay['shape']): Promise<void> {
+export async function generateAvatar(narration: Narration, work: NarrationWork, shape: AvatarClip['shape']): Promise<void> {
   const { avatars } = narration
   const { choices: { source, lookId, tier }, photoPath, account } = avatars.state
   const { recordingPath, state: { draft: { audioPath } } } = work
@@ -29,7 +29,7 @@ export async function generateAvatar(narration: Narration, work: NarrationWork, 
     // It may have been the sign-in.
     if (account) void avatars.refreshAccount()
   }
-  work.setAvatar({ isGenerating: true, error: null, clipPath: null, progress: 'Starting…' })
+  work.setAvatar({ isGenerating: true, error: null, progress: 'Starting…' })
   const stopListening = host.onAvatarProgress?.((progress) => work.setAvatar({ progress }))
   try {
     const answer = await host.generateAvatar({
@@ -38,7 +38,7 @@ export async function generateAvatar(narration: Narration, work: NarrationWork, 
     })
     if (!answer.ok) return fail(answer.error)
     recordEditorAction('avatar-generated', { tier, shape })
-    takeClip(narration, work, { recordingPath, clipPath: answer.path, shape, previewUrl })
+    narration.onAvatarReady?.({ recordingPath, clip: clipOf(answer, shape, previewUrl) })
   } catch (error) {
     fail(errorText(error))
   } finally {
@@ -47,11 +47,8 @@ export async function generateAvatar(narration: Narration, work: NarrationWork, 
   }
 }
 
-function takeClip(narration: Narration, work: NarrationWork, ready: ReadyAvatar): void {
-  work.setAvatar({ clipPath: ready.clipPath })
-  writeRecordingNote(ready.recordingPath, 'avatarClip', ready.clipPath)
-  narration.onAvatarReady?.(ready)
-}
+const clipOf = ({ path, takePath, lookId }: FinishedAvatar, shape: AvatarClip['shape'], previewUrl: string | null): AvatarClip =>
+  ({ sourcePath: path, takePath: takePath ?? null, lookId: lookId ?? null, previewUrl, shape })
 
 /** Asks for each recording once it is open. Answers how to stop. */
 export function followOrderedAvatars(narration: Narration): () => void {
@@ -75,6 +72,6 @@ async function resumeAvatar(narration: Narration, work: NarrationWork): Promise<
   stopListening?.()
   work.setAvatar({ isGenerating: false, progress: null })
   if (!answer) return
-  if (answer.ok) takeClip(narration, work, { recordingPath, clipPath: answer.path, shape: answer.format === 'webm' ? 'circle' : 'box', previewUrl: null })
+  if (answer.ok) narration.onAvatarReady?.({ recordingPath, clip: clipOf(answer, answer.format === 'webm' ? 'circle' : 'box', null) })
   else work.setAvatar({ error: answer.error })
 }

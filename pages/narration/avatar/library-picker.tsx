@@ -52,9 +52,9 @@ function Looks({ name }: { name: string }) {
       </Button>
       <Tiles
         label={name} listing={looks} loading={t('avatar.loadingLooks')} chosen={lookId} hintOf={(look) => look.name}
-        onChoose={({ id, previewUrl }) => {
-          avatars.choose({ lookId: id })
-          editor.showAvatar({ previewUrl, shape: editor.avatar.shape, clearClip: true })
+        onChoose={(look) => {
+          avatars.choose({ lookId: look.id })
+          editor.showAvatarLook(look)
         }}
       />
     </>

@@ -21,25 +21,25 @@ export function PlacingSettings() {
 
   // A video without an avatar gets its next one where the last one was. One that is there has its own place.
   useEffect(() => {
-    if (!avatar.enabled) editor.changeAvatar(readAvatarPlacing())
+    if (!avatar.enabled) editor.placeAvatar(readAvatarPlacing())
   }, [work, avatar.enabled, editor])
 
   const place = (settings: Partial<AvatarPlacing>) => {
     writeAvatarPlacing(settings)
-    editor.changeAvatar(settings)
+    editor.placeAvatar(settings)
   }
   const shapeAs = (shape: AvatarPlacing['shape']) => {
-    writeAvatarPlacing({ shape })
-    // A look that has not been loaded again yet keeps its picture.
-    const previewUrl = avatars.state.choices.source === 'photo' ? null : avatars.look?.previewUrl ?? avatar.previewUrl
-    editor.showAvatar({ previewUrl, shape })
+    place({ shape })
+    // Whoever has chosen somebody of the library sees them in this shape.
+    const { look, state: { choices } } = avatars
+    if (choices.source === 'library' && look && !avatar.sourcePath) editor.showAvatarLook(look)
   }
   return (
     <>
       <Choice label={t('avatar.shape')} value={avatar.shape} options={shapes.map((value) => ({ value, label: t(`avatar.shapes.${value}`) }))} onChange={shapeAs} />
       <Block title={t('avatar.audio')}>
         <button
-          type="button" aria-pressed={!avatar.muted} onClick={() => editor.changeAvatar({ muted: !avatar.muted })}
+          type="button" aria-pressed={!avatar.muted} onClick={() => editor.placeAvatar({ muted: !avatar.muted })}
           className="flex items-center gap-3 rounded-[10px] bg-muted px-3.5 py-2 text-left transition-colors hover:bg-border"
         >
           {avatar.muted ? <SpeakerSlashIcon size={16} /> : <SpeakerHighIcon size={16} weight="fill" />}

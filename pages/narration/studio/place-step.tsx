@@ -95,6 +95,7 @@ function TakePlace({ audioPath }: { audioPath: string }) {
             <HintedButton hint={t('place.startAtPlayheadHint')} disabled={lengthSec === null} onClick={moveToPlayhead}>{t('place.startAtPlayhead')}</HintedButton>
           </div>
           <PlacedSound />
+          <OutdatedAvatar />
         </>
       )}
       <Button variant="ghost" size="sm" className="self-start" onClick={() => void pageObjects.appApi?.revealInFolder(audioPath).catch(() => {})}>
@@ -121,6 +122,20 @@ function Overhang({ voiceEndSec, videoEndSec }: { voiceEndSec: number; videoEndS
       <WarningIcon size={15} weight="fill" className="shrink-0 text-warning" />
       {t('place.overhang', { voiceEnd: formatMinSec(voiceEndSec), videoEnd: formatMinSec(videoEndSec), seconds: Math.round(voiceEndSec - videoEndSec) })}
     </p>
+  )
+}
+
+/** The button leads to the avatar and orders nothing: each clip costs money. */
+function OutdatedAvatar() {
+  const { editor } = useNarrationPanel()
+  const isOutdated = useFilm((film) => film.isAvatarOutdated)
+  const t = useTexts()
+  if (!isOutdated) return null
+  return (
+    <div role="status" className="grid justify-items-start gap-2 rounded-xl bg-warning/10 px-3 py-2.5 text-xs leading-snug">
+      <p className="flex gap-2"><WarningIcon size={15} weight="fill" className="shrink-0 text-warning" />{t('avatar.outdated')}</p>
+      <Button variant="secondary" size="sm" onClick={() => editor.openAvatarPanel()}>{t('place.openAvatar')}</Button>
+    </div>
   )
 }
 
