@@ -1,4 +1,4 @@
-// Puts clips before and after a film. Every packet is copied as it is: only times and the one header are new.
+// Puts clips before and after a film. What is encoded is copied as it is: only times and H.264's parameter sets are new.
 
 import { open, type FileHandle } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import {
 import { writeAll } from '../storage/write-all'
 import { encodeCardSound, type CardClip } from './card-clip'
 import type { ClipEncodeParams } from './clip-params'
-import { freeSetIds, mergeH264Headers } from './h264-header'
+import { freeSetIds, mergeH264Headers, withParameterSets } from './h264-header'
 
 export interface JoinJob {
   intro?: CardClip
@@ -42,9 +42,11 @@ const roomFor = (packets: number) => Math.ceil(packets * 1.33) + 100
 
 async function* packetsOf(stretches: Stretch<InputVideoTrack | InputAudioTrack>[]): AsyncGenerator<EncodedPacket> {
   for (const { track, shiftSec, endSec } of stretches) {
+    const header = track.isVideoTrack() ? await readHeader(track) : null
     for await (const packet of new EncodedPacketSink(track).packets()) {
       if (packet.timestamp >= endSec) break
-      yield packet.clone({ timestamp: packet.timestamp + shiftSec })
+      const data = header && packet.type === 'key' ? withParameterSets(packet.data, header) : packet.data
+      yield packet.clone({ data, timestamp: packet.timestamp + shiftSec })
     }
   }
 }

@@ -2,6 +2,7 @@ import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { EncodedPacketSink, FilePathSource, Input, MP4 } from 'mediabunny'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { Desktop, DesktopWindow, PageChannels } from '../../desktop/desktop'
@@ -67,7 +68,7 @@ function makeFilm(codecs: string[], { matrix = 'bt709', range = 'tv', soundSec =
   const names = matrix === 'bt709' ? `,setparams=colorspace=${matrix}:color_primaries=${matrix}:color_trc=${matrix}:range=${range}` : ''
   ffmpeg('-f', 'lavfi', '-i', `color=blue:size=${WIDTH}x${HEIGHT}:rate=${FPS}:duration=1.5`,
     '-f', 'lavfi', '-i', `aevalsrc='0.5*sin(1000*2*PI*t)*lt(mod(t+0.25,0.5),0.05)':d=${soundSec}:s=48000`,
-    '-vf', `scale=out_color_matrix=${matrix}:out_range=${range},format=yuv420p${names}`, '-c:v', 'libx264', ...codecs, film)
+    '-vf', `scale=out_color_matrix=${matrix}:out_range=${range},format=yuv420p${names}`, '-c:v', 'libx264', '-g', '20', ...codecs, film)
   return film
 }
 
@@ -90,6 +91,27 @@ function colorsOf(path: string): string {
     else runs.push({ name, frames: 1 })
   }
   return runs.map(({ name, frames }) => `${frames} ${name}`).join(', ')
+}
+
+/** The colour of each key picture, decoded with nothing but what the stream has for it. */
+async function keyPictures(path: string): Promise<string[]> {
+  const input = new Input({ source: new FilePathSource(path), formats: [MP4] })
+  const alone = join(userDataDir, 'alone.h264')
+  const colors: string[] = []
+  for await (const { type, data } of new EncodedPacketSink((await input.getPrimaryVideoTrack())!).packets()) {
+    if (type !== 'key') continue
+    const stream = Buffer.from(data)
+    // Streams without a header have a mark before each unit, in place of its length.
+    for (let at = 0; at < stream.length;) {
+      const length = stream.readUInt32BE(at)
+      stream.writeUInt32BE(1, at)
+      at += 4 + length
+    }
+    writeFileSync(alone, stream)
+    colors.push(colorsOf(alone))
+  }
+  input.dispose()
+  return colors
 }
 
 /** Where there is something to hear, in seconds, and the height of its wave before it fades. */
@@ -128,7 +150,7 @@ test.each([
 
 const films = [
   { film: 'High with pictures out of order', codecs: ['-profile:v', 'high', '-bf', '2', '-c:a', 'aac'] },
-  { film: 'Main in stereo', codecs: ['-profile:v', 'main', '-c:a', 'aac', '-ar', '44100', '-af', 'pan=stereo|c0=c0|c1=c0'] },
+  { film: 'Main in stereo, with its parameter sets in the stream', codecs: ['-profile:v', 'main', '-x264-params', 'repeat-headers=1', '-c:a', 'aac', '-ar', '44100', '-af', 'pan=stereo|c0=c0|c1=c0'] },
   { film: 'Constrained Baseline with copied MP3', codecs: ['-profile:v', 'baseline', '-c:a', 'libmp3lame', '-ar', '44100'] },
   { film: 'raw frames that the host has encoded', codecs: ['-preset', 'ultrafast', '-tune', 'zerolatency', '-c:a', 'alac'], matrix: 'bt601' },
   { film: 'colours of full range', codecs: ['-an'], range: 'pc' },
@@ -153,6 +175,7 @@ test.each(films)('cards stand before and after a film with $film', async ({ code
     expect(spawnSync('ffmpeg', ['-v', 'warning', '-i', path, '-f', 'null', '-'], { encoding: 'utf8' }).stderr).toBe('')
     expect(colorsOf(path)).toBe('38 red, 45 blue, 15 lime')
   }
+  expect(await keyPictures(saved)).toEqual(['1 red', '1 blue', '1 blue', '1 blue', '1 lime'])
 
   const introSec = 38 / FPS
   // A card's music fades out; the last of that is too soft to count.

@@ -14,6 +14,9 @@ interface H264Header {
 
 const LEVEL = 3
 const MOST_IDS = 32
+/** Kinds of units in the stream. */
+const SEQUENCE_SET = 7
+const DELIMITER = 9
 
 function readH264Header(record: Uint8Array): H264Header {
   const view = new DataView(record.buffer, record.byteOffset, record.byteLength)
@@ -45,18 +48,33 @@ export function freeSetIds(record: Uint8Array): number[] {
   return Array.from({ length: MOST_IDS }, (_, id) => id).filter((id) => !taken.has(id))
 }
 
+const withLengths = (units: Uint8Array[], lengthBytes: number) =>
+  units.flatMap((unit) => [...Array.from({ length: lengthBytes }, (_, byte) => (unit.length >> (8 * (lengthBytes - 1 - byte))) & 255), ...unit])
+
+/**
+ * A key picture with the parameter sets that it needs. Some players forget those of the header once they have met others in
+ * the stream, as the pictures of some encoders have them.
+ */
+export function withParameterSets(picture: Uint8Array, record: Uint8Array): Uint8Array {
+  const { lengthBytes, sequenceSets, pictureSets } = readH264Header(record)
+  const lengthAt = (at: number) => picture.subarray(at, at + lengthBytes).reduce((length, byte) => length * 256 + byte, 0)
+  const kindAt = (at: number) => picture[at + lengthBytes] & 31
+  const start = kindAt(0) === DELIMITER ? lengthBytes + lengthAt(0) : 0
+  if (kindAt(start) === SEQUENCE_SET) return picture
+  return Buffer.concat([picture.subarray(0, start), Buffer.from(withLengths([...sequenceSets, ...pictureSets], lengthBytes)), picture.subarray(start)])
+}
+
 /** One header with the sets of all parts, for the profile of the first and the highest level. */
 export function mergeH264Headers(records: readonly Uint8Array[]): Uint8Array {
   const headers = records.map(readH264Header)
   const [{ start, lengthBytes, end }] = headers
   if (headers.some((header) => header.lengthBytes !== lengthBytes)) throw new Error('The parts tell the lengths of their pictures differently')
-  const withLengths = (sets: Uint8Array[]) => sets.flatMap((set) => [set.length >> 8, set.length & 255, ...set])
   const sequenceSets = headers.flatMap((header) => header.sequenceSets)
   const pictureSets = headers.flatMap((header) => header.pictureSets)
   return Uint8Array.from([
     ...start.subarray(0, LEVEL), Math.max(...headers.map((header) => header.start[LEVEL])), 0xfc | (lengthBytes - 1),
-    0xe0 | sequenceSets.length, ...withLengths(sequenceSets),
-    pictureSets.length, ...withLengths(pictureSets),
+    0xe0 | sequenceSets.length, ...withLengths(sequenceSets, 2),
+    pictureSets.length, ...withLengths(pictureSets, 2),
     ...end,
   ])
 }
