@@ -11,7 +11,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readFrameNumber } from '../testing/frame-number'
 import { makeNumberedVideo } from '../testing/numbered-video'
 import { makeUserDataDir, TestApplication } from './support/application'
-import { picturesOf } from './support/film'
+import { picturesOfExport } from './support/film'
 import { lookOutFor } from './support/passing-words'
 import { plainLook, writeProject } from './support/project-file'
 import { TestScreen, waitFor } from './support/screen'
@@ -150,22 +150,7 @@ const [WIDTH, HEIGHT] = [640, 360]
 let frames: Promise<Uint8Array[]> | undefined
 
 /** The frames of the exported film. */
-const exportedFrames = () => (frames ??= exportFilm())
-
-async function exportFilm(): Promise<Uint8Array[]> {
-  const [edited, film] = [join(userDataDir, 'recordings', 'take.tavrix'), join(userDataDir, 'film.mp4')]
-  copyFileSync(project, edited)
-  const exporting = await TestApplication.launch({
-    screen,
-    environment: { TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: edited, TAVRIX_SMOKE_EXPORT_OUTPUT: film, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: '30' },
-  })
-  try {
-    expect(await exporting.waitForExit(), exporting.output).toBe(0)
-  } finally {
-    await exporting.stop()
-  }
-  return picturesOf(film, { width: WIDTH, height: HEIGHT }, ['-vf', `scale=${WIDTH}:${HEIGHT}`])
-}
+const exportedFrames = () => (frames ??= picturesOfExport(screen, project, { width: WIDTH, height: HEIGHT }))
 
 test('a model that has gone is told in plain words, and what is being made can be cancelled', async () => {
   rmSync(join(userDataDir, 'model.bin'))

@@ -1,9 +1,13 @@
 // What a finished film holds.
 
 import { execFile } from 'node:child_process'
+import { copyFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import { PNG } from 'pngjs'
+import { TestApplication } from './application'
+import type { TestScreen } from './screen'
 
 const run = promisify(execFile)
 
@@ -19,6 +23,24 @@ export async function picturesOf(film: string, { width, height }: { width: numbe
   })
   const size = width * height * 4
   return Array.from({ length: stdout.length / size }, (_, picture) => stdout.subarray(picture * size, (picture + 1) * size))
+}
+
+/** Exports what has been stored beside a recording, as a script does, and answers the film's pictures. */
+export async function picturesOfExport(screen: TestScreen, storedProject: string, size: { width: number; height: number }): Promise<Uint8Array[]> {
+  const [project, film] = ['exported.tavrix', 'exported.mp4'].map((name) => `${storedProject}.${name}`) as [string, string]
+  copyFileSync(storedProject, project)
+  const application = await TestApplication.launch({
+    screen,
+    environment: { TAVRIX_SMOKE_EXPORT: '1', TAVRIX_SMOKE_EXPORT_PROJECT: project, TAVRIX_SMOKE_EXPORT_OUTPUT: film, TAVRIX_SMOKE_EXPORT_QUALITY: 'source', TAVRIX_SMOKE_EXPORT_FPS: '30' },
+  })
+  try {
+    const code = await application.waitForExit()
+    if (code !== 0) throw new Error(`The export ended with ${code}:\n${application.output}`)
+    return await picturesOf(film, size, ['-vf', `scale=${size.width}:${size.height}`])
+  } finally {
+    await application.stop()
+    for (const file of [project, film]) await rm(file, { force: true })
+  }
 }
 
 /** What the page engine shows of the film that is open in the page, after a jump to this second. It must have a picture for every moment. */

@@ -1,18 +1,21 @@
 import { SAMPLE_RATE } from './wave-file'
 
 export const STEP_MS = 20
-/** Shorter gaps belong to the words. */
+/** Shorter gaps lie between two sounds of a word. */
 const GAP_MS = 300
-/** Shorter sounds are clicks. */
+/** No word is as short as a key or a mouse button sounds. */
 const WORD_MS = 80
+/** However little is said in half a minute, it lasts this long. */
+const SPEECH_MS = 500
 
-/** Where somebody is heard: louder than the middle between the room and the voice. */
+/** For each step of the sound whether somebody is heard in it: it is louder than the middle between room and voice. */
 export function heardSteps(sound: Float32Array): boolean[] {
   const size = (SAMPLE_RATE / 1000) * STEP_MS
   const energy = Array.from({ length: Math.ceil(sound.length / size) }, (_, step) =>
     sound.subarray(step * size, (step + 1) * size).reduce((sum, sample) => sum + sample ** 2, 0) / size)
-  const sorted = energy.toSorted((one, other) => one - other)
-  const [room, voice] = [0.1, 0.9].map((share) => Math.max(1e-9, sorted[Math.floor(share * sorted.length)]))
+  const fromLoudest = energy.toSorted((one, other) => other - one)
+  const tenth = Math.floor(energy.length / 10)
+  const [voice, room] = [Math.min(tenth, SPEECH_MS / STEP_MS), energy.length - 1 - tenth].map((place) => Math.max(1e-9, fromLoudest[place]))
   const limit = Math.max(Math.sqrt(room * voice), voice / 1000)
   const heard = energy.map((each) => each > limit)
   replaceShort(heard, true, WORD_MS)

@@ -55,8 +55,7 @@ export function recogniser(modelPath: string, language: string, threads = Math.m
     // They are handed over between later turns, some of them after a while.
     const givenUpAt = Date.now() + 5000
     while (lettersIn(segments.map((segment) => segment.text).join('')) < lettersIn(text) && Date.now() < givenUpAt) await nextTurn()
-    const heard = heardSteps(samples)
-    return segments.flatMap((segment) => wordsOf(segment, heard, startMs))
+    return placeWords(segments, heardSteps(samples), startMs)
   }
 }
 
@@ -70,23 +69,37 @@ function openModel({ Whisper }: WhisperModule, path: string) {
 
 const lettersIn = (text: string) => text.replace(/\s/g, '').length
 
-/** The package tells when the sentence before ended, not when this one begins: its words lie where somebody is heard. */
-function wordsOf({ text, start, end }: Segment, heard: readonly boolean[], startMs: number): SpokenWord[] {
-  const [first, last] = [Math.floor((10 * start) / STEP_MS), Math.ceil((10 * end) / STEP_MS)]
-  const all = Array.from({ length: Math.max(1, last - first) }, (_, index) => first + index)
-  const loud = all.filter((step) => heard[step])
-  // The end of the sentence before.
-  const rest = loud.findIndex((step, index) => step !== first + index)
-  const own = rest > 0 && rest * STEP_MS < 100 ? loud.slice(rest) : loud
-  const steps = own.length > 0 ? own : all
-  const words = text.split(/\s+/).filter(Boolean)
-  const lengths = words.map((word) => word.length + 1)
-  const total = lengths.reduce((sum, length) => sum + length, 0)
-  let before = 0
-  return words.map((word, index) => {
-    const from = Math.floor((before / total) * steps.length)
-    before += lengths[index]
-    const to = Math.max(from, Math.ceil((before / total) * steps.length) - 1)
-    return { text: ` ${word}`, startMs: Math.round(startMs + steps[from] * STEP_MS), endMs: Math.round(startMs + (steps[to] + 1) * STEP_MS) }
+const lengthOf = (words: readonly string[]) => words.reduce((sum, word) => sum + word.length + 1, 0)
+
+/** The model may be wrong by this much about the end of a sentence. */
+const INEXACT_MS = 400
+
+/** The pause next to a step, or the step itself where somebody speaks on. */
+function pauseBeside(step: number, heard: readonly boolean[]): number {
+  for (let away = 0; away * STEP_MS <= INEXACT_MS; away++) {
+    for (const beside of [step - away, step + away]) if (!heard[beside]) return beside
+  }
+  return step
+}
+
+/**
+ * Lays the words of each sentence where somebody is heard between the end of the one before and its own. The package tells
+ * these ends only: to it, each sentence begins where the last one ended, however long the speaker has paused.
+ */
+function placeWords(segments: readonly Segment[], heard: readonly boolean[], startMs: number): SpokenWord[] {
+  let first = 0
+  return segments.flatMap(({ text, end }) => {
+    const behind = Math.max(first + 1, pauseBeside(Math.min(heard.length, Math.round((10 * end) / STEP_MS)), heard))
+    const all = Array.from({ length: behind - first }, (_, index) => first + index)
+    const loud = all.filter((step) => heard[step])
+    const steps = loud.length > 0 ? loud : all
+    first = behind
+    const words = text.split(/\s+/).filter(Boolean)
+    const share = (count: number) => (lengthOf(words.slice(0, count)) / lengthOf(words)) * steps.length
+    return words.map((word, index) => {
+      const from = Math.floor(share(index))
+      const to = Math.max(from, Math.ceil(share(index + 1)) - 1)
+      return { text: ` ${word}`, startMs: Math.round(startMs + steps[from] * STEP_MS), endMs: Math.round(startMs + (steps[to] + 1) * STEP_MS) }
+    })
   })
 }
