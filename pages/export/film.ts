@@ -8,6 +8,8 @@ import type { FilmId } from '../render/scene/layers'
 /** A film that is shown along with the recording: webcam, avatar or a moving wallpaper. */
 export interface Film {
   readonly size: FilmSize
+  /** What lies below the film may show through it. */
+  readonly isSeeThrough?: boolean
   /** The picture of a moment, owned by the caller; null when there is none. Moments only move on. */
   pictureAt(timeSec: number): Promise<VideoFrame | null>
   destroy(): void
@@ -38,6 +40,7 @@ async function openOnce(path: string): Promise<Film> {
 
 /** A person with nothing behind them. Such files keep the alpha in a second stream, which the platform's decoder knows nothing of. */
 class CutOutFilm implements Film {
+  readonly isSeeThrough = true
   private samples: AsyncGenerator<VideoSample, void, unknown> | null = null
   private shown: VideoSample | null = null
   private next: VideoSample | null = null

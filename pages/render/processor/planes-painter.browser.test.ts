@@ -89,10 +89,12 @@ const seenSize = ({ width, height, turned = 0 }: Recording): Size => (turned % 2
 /** What the webcam, the avatar and a moving wallpaper show. */
 const film: Recording = { width: 320, height: 180, matrix: 'smpte170m' }
 
-/** What the avatar shows: where there is nothing behind the person, only the middle. */
-async function avatarFrame({ avatar }: ReturnType<typeof sceneProjectOf>): Promise<VideoFrame> {
-  const frame = recordedFrame(film)
-  if (!avatar?.sourcePath?.endsWith('.webm')) return frame
+const isCutOut = (path: string | null | undefined) => path?.endsWith('.webm') === true
+
+/** What webcam and avatar show: where there is nothing behind the person, only the middle. */
+async function personFrame(path: string | null | undefined, movedPx = 0): Promise<VideoFrame> {
+  const frame = recordedFrame(film, 0, movedPx)
+  if (!isCutOut(path)) return frame
   const { width, height } = film
   const planes = new Uint8Array(width * height * 2.5)
   await frame.copyTo(planes)
@@ -107,13 +109,13 @@ async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recor
   const layout = layoutScene(project, sizes)!
   await loadCursorAssets()
   const pictures = new ScenePictures(project.frame ? (await loadDeviceFrame(project.frame))!.picture : null)
-  const avatar = await avatarFrame(project)
+  const avatar = await personFrame(project.avatar?.sourcePath)
   let painter: PlanesPainter | null = null
   let repeated = 0
   const painted: Uint8Array<ArrayBuffer>[] = []
   for (const timeMs of timesMs) {
     const picture = recordedFrame(recording, timeMs, moves.screen ? Math.floor(timeMs / 200) : 0)
-    const shown = recordedFrame(film, 0, moves.films ? timeMs / 20 : 0)
+    const shown = await personFrame(project.webcam?.sourcePath, moves.films ? timeMs / 20 : 0)
     const wallpaper = project.wallpaper.endsWith('.mp4') ? shown : undefined
     painter ??= await PlanesPainter.create(canvas, completeColorSpace(picture))
     const prepared = await pictures.prepare(composeScene(project, sizes, layout, state, { timeMs, playedMs: timeMs, takenMs: timeMs }))
@@ -133,7 +135,8 @@ async function ours(project: ReturnType<typeof sceneProjectOf>, recording: Recor
 
 async function theirs(project: ReturnType<typeof sceneProjectOf>, recording: Recording, timesMs: number[]) {
   const renderer = new ModernFrameRenderer({
-    ...canvas, project, isPicture: true, openFilm: async (id) => ({ size: film, pictureAt: async () => (id === 'avatar' ? avatarFrame(project) : recordedFrame(film)), destroy() {} }),
+    ...canvas, project, isPicture: true,
+    openFilm: async (_id, path) => ({ size: film, isSeeThrough: isCutOut(path), pictureAt: () => personFrame(path), destroy() {} }),
   })
   const context = new OffscreenCanvas(canvas.width, canvas.height).getContext('2d', { willReadFrequently: true })!
   const painted: Uint8Array<ArrayBuffer>[] = []
@@ -240,6 +243,7 @@ const scenes: [name: string, recording: Recording, state: object, most?: number]
   ['a moving wallpaper, blurred', large, { ...noCursor, wallpaper: '/wallpapers/wispysky.mp4', backgroundBlur: 3 }],
   ['webcam and avatar', large, { ...noCursor, webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: 'webcam' }, avatar: { ...defaultAvatarOverlay, enabled: true, sourcePath: 'avatar', positionPreset: 'top-left', shape: 'circle' } }],
   ['an avatar without a background', large, { ...noCursor, avatar: { ...defaultAvatarOverlay, enabled: true, sourcePath: 'avatar.webm', size: 50, shape: 'circle' } }],
+  ['a webcam without a background', large, { ...noCursor, webcam: { ...defaultWebcamSettings, enabled: true, sourcePath: 'webcam.webm', size: 60, shadow: 1 } }],
   ['a device frame', large, { ...noCursor, frame: 'phone', padding: 50 }],
   ['a bar above round corners', large, { ...noCursor, frame: 'window', borderRadius: 150 }],
   // Letters on an odd pixel have their colours between the samples.
