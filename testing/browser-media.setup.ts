@@ -33,8 +33,8 @@ export default async function setup(): Promise<void> {
     }),
     // A download that has ended early: the index at its front knows of six seconds.
     makeDamagedVideo('lacks-its-end.mp4', [...h264, '-movflags', '+faststart'], (file) => file.subarray(0, file.length * 0.6)),
-    // Zeros where the pictures of the fourth second begin.
-    makeDamagedVideo('damaged.mp4', [...h264, '-an'], (file) => {
+    // Zeros where the pictures of the fourth second begin. The next key frame comes half a second into the fifth.
+    makeDamagedVideo('damaged.mp4', [...h264, '-g', '135', '-an'], (file) => {
       const pictures = file.indexOf('mdat') + 4
       const at = (share: number) => pictures + Math.round((file.indexOf('moov') - pictures) * share)
       return file.fill(0, at(0.55), at(0.6))

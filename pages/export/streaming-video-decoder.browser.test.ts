@@ -55,9 +55,12 @@ test('what a crash has left of a recording is shown', async () => {
   expect(shown).toEqual(count(shown.length))
 })
 
-test('a damaged picture is told with its moment, and the rest can be exported', async () => {
-  await expect(shownFrames('damaged.mp4', 30)).rejects.toThrow(/It comes at 0:03 of the video/)
-  expect(await shownFrames('damaged.mp4', 30, [{ startMs: 2000, endMs: 5000 }])).toEqual([...count(60), ...count(30, 150)])
+test('whoever cuts away what the error for a damaged picture names can export the rest', async () => {
+  const reason = await shownFrames('damaged.mp4', 30).then(() => '', String)
+  const [startMs, endMs] = /Cut away 0:(\d\d) to 0:(\d\d) to export the rest\./.exec(reason)!.slice(1).map((seconds) => 1000 * Number(seconds))
+  expect([startMs! <= 3000, endMs! >= 4000]).toEqual([true, true])
+  const [before, after] = [startMs! * 0.03, endMs! * 0.03]
+  expect(await shownFrames('damaged.mp4', 30, [{ startMs: startMs!, endMs: endMs! }])).toEqual([...count(before), ...count(180 - after, after)])
 })
 
 test('a recording that is cut away whole, and one without pictures, say so', async () => {

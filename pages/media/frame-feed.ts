@@ -59,6 +59,17 @@ async function* wantedPackets(track: InputVideoTrack, spans: readonly WantedSpan
   } while (from)
 }
 
+/** Names the shortest cut, in whole seconds, over which `wantedPackets` leaves out a damaged picture and all that are made from it. */
+async function adviceForDamage(track: InputVideoTrack, atSec: number): Promise<string> {
+  const sink = new EncodedPacketSink(track)
+  const startSec = Math.max(0, Math.floor(atSec - REORDERED_SEC))
+  const last = await sink.getPacket(atSec).catch(() => null)
+  const key = last && await sink.getNextKeyPacket(last, { verifyKeyPackets: true }).catch(() => null)
+  if (!key) return `Cut away all from ${minutesAndSeconds(startSec)} on to export the rest.`
+  const endSec = Math.ceil(Math.max(key.timestamp, startSec + REORDERED_SEC + LONG_CUT_SEC))
+  return `Cut away ${minutesAndSeconds(startSec)} to ${minutesAndSeconds(endSec)} to export the rest.`
+}
+
 const isAv1 = (codec: string) => /av01|av1/i.test(codec)
 
 export class FrameFeed {
@@ -68,6 +79,8 @@ export class FrameFeed {
   private readonly waiting: VideoFrame[] = []
   private decoder: FrameDecoder | null = null
   private error: Error | null = null
+  /** The oldest picture that was in the decoder when it failed. */
+  private failedAtSec: number | null = null
   private done = false
   private stopped = false
   private wake: (() => void)[] = []
@@ -104,8 +117,8 @@ export class FrameFeed {
         this.notify()
       },
       error: (error) => {
-        const atSec = Math.max(0, Math.min(...this.decoding, this.readSec * 1e6) / 1e6)
-        this.error ??= new Error(`VideoDecoder error: ${error.message} It comes at ${minutesAndSeconds(atSec)} of the video: cut away a few seconds around it to export the rest.`)
+        this.failedAtSec ??= Math.max(0, Math.min(...this.decoding, this.readSec * 1e6) / 1e6)
+        this.error ??= new Error(`VideoDecoder error: ${error.message}`)
         this.notify()
       },
       dequeue: () => this.notify(),
@@ -139,7 +152,7 @@ export class FrameFeed {
   /** The next frame in order, or null after the last one and after a stop. */
   async take(): Promise<DecodedFrame | null> {
     while (this.waiting.length === 0 && !this.done && !this.stopped && !this.error) await this.change()
-    if (this.error) throw this.error
+    if (this.error) throw this.failedAtSec === null ? this.error : new Error(`${this.error.message} ${await adviceForDamage(this.track, this.failedAtSec)}`)
     const frame = this.waiting.shift()
     if (!frame) return null
     this.notify()
