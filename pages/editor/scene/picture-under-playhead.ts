@@ -25,7 +25,8 @@ async function finishedFrame(session: EditorSession, preview: VideoPlaybackHandl
   const { document, videoSize } = state
   const ratio = frameRatio(document, videoSize)
   const size = { width: Math.round(Math.min(WIDTH, HEIGHT * ratio)), height: Math.round(Math.min(HEIGHT, WIDTH / ratio)) }
-  const scene = editedScene(document, state, telemetryOf(telemetryInputs(state)))
+  // A transition at the playhead would hide the recording: the film's first picture is black where it begins with a fade.
+  const scene = editedScene({ ...document, clipTransitions: [] }, state, telemetryOf(telemetryInputs(state)))
   const image = await paintProjectPicture(scene, preview, size)
   return image && { image, ...size }
 }

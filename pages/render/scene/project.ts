@@ -2,6 +2,7 @@ import type { AvatarOverlay, AvatarSpotlightRegion } from '../../model/bubble'
 import { regionsToSource } from '../../model/clip-map'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import type { EditorState } from '../../model/editor-state'
+import { isEdgeToEdge } from '../../model/framing'
 import { narrationSpan } from '../../model/heard-sounds'
 import { playedRegions, playedTimeline } from '../../model/played-timeline'
 import { keptCaptions } from './captions'
@@ -19,6 +20,8 @@ export interface SceneSources {
 export function sceneProjectOf(state: EditorState, sources: SceneSources): SceneProject {
   return {
     ...state,
+    // Whoever has removed the background never sees it, also where a transition moves the recording aside.
+    wallpaper: isEdgeToEdge(state) && !state.frame ? '#000000' : state.wallpaper,
     played: playedTimeline(state.clipRegions, Infinity),
     zoomRegions: regionsToSource(state.zoomRegions, state.clipRegions),
     annotationRegions: regionsToSource(state.annotationRegions, state.clipRegions),
