@@ -1,4 +1,4 @@
-import { Container, Graphics, Sprite } from 'pixi.js'
+import { AlphaFilter, Container, Graphics, Sprite } from 'pixi.js'
 import { MotionBlurFilter } from 'pixi-filters/motion-blur'
 import { cursorAsset } from '../assets/cursor-assets'
 import { cursorShadowAlpha, cursorShadowReach } from '../scene/cursor-box'
@@ -10,9 +10,12 @@ export class CursorPainter {
   private readonly rings = new Graphics()
   private readonly shadow = new Sprite({ alpha: cursorShadowAlpha })
   private readonly image = new Sprite()
+  /** The renderer itself smooths no edges of plain shapes. */
+  private readonly smoothing = new AlphaFilter({ alpha: 1, antialias: 'on' })
   private readonly blur = new MotionBlurFilter({ kernelSize: 5 })
 
   constructor() {
+    this.rings.filters = [this.smoothing]
     this.view.addChild(this.rings, this.shadow, this.image)
   }
 
@@ -52,6 +55,8 @@ export class CursorPainter {
 
   destroy(): void {
     this.view.filters = []
+    this.rings.filters = []
+    this.smoothing.destroy()
     this.blur.destroy()
     this.view.destroy({ children: true })
   }
