@@ -2,17 +2,19 @@ import { MusicNotesPlusIcon, MusicNotesIcon, XIcon } from '@phosphor-icons/react
 import { newBackgroundMusic, type BackgroundMusic } from '../../model/audio'
 import { clampUnit } from '../../model/values'
 import { pathBaseName } from '../../model/wording'
-import { pageObjects } from '../../shell/page-objects'
 import { Button } from '../../shell/ui/button'
 import { Slider } from '../../shell/ui/slider'
 import { Tip } from '../../shell/ui/tip'
 import { useEditor, useSession } from '../editor'
+import { askForSound, tellUnreadableSound } from '../toolbar/add-sound'
 
 export function AddMusicButton() {
   const { session } = useEditor()
   const choose = () =>
-    session.ifStillOpen(async () => pageObjects.appApi?.openAudioFilePicker().catch(() => null), (picked) => {
-      if (picked?.success && picked.path) session.change({ backgroundMusic: newBackgroundMusic(picked.path) })
+    session.ifStillOpen(askForSound, (sound) => {
+      if (!sound) return
+      if (sound.lengthMs <= 0) return tellUnreadableSound()
+      session.change({ backgroundMusic: newBackgroundMusic(sound.path) })
     })
   return (
     <Button variant="ghost" size="sm" className="h-6 px-2 text-[11px]" onClick={() => void choose()}>
