@@ -4,6 +4,7 @@ import { loadDeviceFrame } from '../render/assets/device-frame'
 import { assertNotLost, startRenderer, type RenderBackend, type StartedRenderer } from '../render/graphics-card/renderer-start'
 import { ScenePainter } from '../render/graphics-card/scene-painter'
 import { filmPathsOf } from '../render/scene/bubbles'
+import { croppedRatio } from '../render/scene/crop'
 import { filmIds, layerOf } from '../render/scene/layers'
 import type { RenderLayout, Size } from '../render/scene/layout'
 import { composeScene, createSceneState, layoutScene, type SceneFrame, type SceneProject, type SceneSizes } from '../render/scene/scene'
@@ -67,7 +68,7 @@ export class ModernFrameRenderer implements ExportRenderer {
     const { project, width, height, preferredRenderBackend, openFilm = openFilmFile, isPicture = false, colorSpace } = this.config
     const canvas = { width, height }
     const { missing } = this
-    const deviceFrame = await missing.orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
+    const deviceFrame = await missing.orMissing(loadDeviceFrame(project.frame, croppedRatio(video, project)), project.frame ?? '')
     const hasCursor = await missing.orMissing(loadCursorAssets().then(() => true), 'cursor')
     const order: RenderBackend[] = preferredRenderBackend === 'webgpu' ? ['webgpu', 'webgl'] : ['webgl', 'webgpu']
     const started = await startRenderer(order, canvas, 'No supported modern renderer was available.')

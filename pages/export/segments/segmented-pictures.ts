@@ -6,6 +6,7 @@ import { loadCursorAssets } from '../../render/assets/cursor-assets'
 import { loadDeviceFrame, type DeviceFrame } from '../../render/assets/device-frame'
 import { loadBackground } from '../../render/paint/background'
 import { filmPathsOf, type FilmSize } from '../../render/scene/bubbles'
+import { croppedRatio } from '../../render/scene/crop'
 import { filmIds } from '../../render/scene/layers'
 import type { RenderLayout, Size } from '../../render/scene/layout'
 import { layoutScene, type SceneProject, type SceneSizes } from '../../render/scene/scene'
@@ -93,7 +94,7 @@ export class SegmentedPictures implements FilmPictures {
     this.film = film
     const { missing } = this
     const project = { ...this.project }
-    const deviceFrame = await missing.orMissing(loadDeviceFrame(project.frame), project.frame ?? '')
+    const deviceFrame = await missing.orMissing(loadDeviceFrame(project.frame, croppedRatio(film.source, project)), project.frame ?? '')
     if (!deviceFrame) project.frame = null
     if (!(await missing.orMissing(loadCursorAssets().then(() => true), 'cursor'))) project.showCursor = false
 

@@ -5,6 +5,7 @@ import type { AspectRatio } from '../../model/framing'
 import { aspectRatioToNumber } from '../../model/framing'
 import { loadExtensionCursorStyles } from '../assets/cursor-assets'
 import { loadDeviceFrame, type DeviceFrame } from '../assets/device-frame'
+import { croppedRatio } from '../scene/crop'
 import { layerOf, type FilmId } from '../scene/layers'
 import type { RenderLayout, Size } from '../scene/layout'
 import type { SceneFrame, SceneProject } from '../scene/scene'
@@ -71,10 +72,6 @@ export interface PlayerState {
 const nowhere: Size = { width: 0, height: 0 }
 const startAgainMs = 500
 
-/** The recording's width by its height, as far as it is shown. */
-export const croppedRatio = ({ width, height }: Size, { cropRegion }: SceneProject): number | undefined =>
-  height > 0 ? (width * cropRegion.width) / (height * cropRegion.height) : undefined
-
 export const selectedZoomOf = ({ project, selectedZoomId }: ShownPreview) => project.zoomRegions.find(({ id }) => id === selectedZoomId) ?? null
 
 /** Plays the recording live with every look of the edit applied, on elements that are given to it. */
@@ -92,6 +89,8 @@ export class PreviewPlayer {
   private controller: PreviewPlaybackController | null = null
   private wallpaper: CompanionMedia | null = null
   private frameLoad: Promise<DeviceFrame | null> | null = null
+  /** The recording's shape for which the device frame was drawn. */
+  private frameRatio = NaN
   private isReady = false
 
   constructor(shown: ShownPreview) {
@@ -299,7 +298,10 @@ export class PreviewPlayer {
   private arrange(): void {
     const { project, aspectRatio, selectedAnnotationId: heldAnnotationId = null, suspendRendering: suspended = false } = this.shown
     const { playing, size, videoSize } = this.store.getState()
-    this.stage?.resize(size, aspectRatioToNumber(aspectRatio, croppedRatio(videoSize, project)))
+    const recordedRatio = croppedRatio(videoSize, project)
+    this.stage?.resize(size, aspectRatioToNumber(aspectRatio, recordedRatio))
+    // Stretched by less than that, a frame still looks right: a dragged crop draws few of them.
+    if (project.frame && recordedRatio && Math.abs(recordedRatio / this.frameRatio - 1) > 0.01) void this.loadFrame()
     // A manual zoom's frame is moved over the whole picture. What the others show is seen best as it is.
     const mode = { playing, holdCamera: selectedZoomOf(this.shown)?.mode === 'manual', heldAnnotationId, suspended }
     if (!this.stage || deepEqual(mode, this.mode)) return
@@ -323,7 +325,9 @@ export class PreviewPlayer {
     const { stage } = this
     if (!stage) return
     extensionHost.setActiveFrame(this.project.frame)
-    const load = (this.frameLoad = loadDeviceFrame(this.project.frame).catch(() => null))
+    const recordedRatio = croppedRatio(this.store.getState().videoSize, this.project)
+    this.frameRatio = recordedRatio ?? NaN
+    const load = (this.frameLoad = loadDeviceFrame(this.project.frame, recordedRatio).catch(() => null))
     const frame = await load
     // A picture takes a while to load, and its extension may have gone meanwhile.
     if (stage === this.stage && load === this.frameLoad) stage.setDeviceFrame(frame)

@@ -6,8 +6,9 @@ import type { ZoomFocus } from '../../model/zoom'
 import { isVideoPath } from '../assets/asset-sources'
 import { lengthFactor } from '../scene/layout'
 import { backgroundBlurPx } from '../scene/scene'
+import { croppedRatio } from '../scene/crop'
 import { PreviewBackground } from './preview-background'
-import { croppedRatio, PreviewPlayer, selectedZoomOf, type ShownPreview } from './preview-player'
+import { PreviewPlayer, selectedZoomOf, type ShownPreview } from './preview-player'
 import { ZoomFocusEditor } from './zoom-focus'
 
 export interface VideoPlaybackProps extends ShownPreview {
