@@ -257,7 +257,7 @@ export interface SharedScreen {
   stream: number
   /** The pointer's place comes with the pictures, which do not show it. */
   pointerIsBeside: boolean
-  /** Of a window's pixels to the pointer's steps. */
+  /** How many pixels of the pictures one step of the pointer is. */
   pointerScale: number
   /** The user has ended the sharing on the system's own sign, or the window has gone. */
   onEnded(listener: () => void): void

@@ -147,12 +147,15 @@ async function watchPointer(telemetry: RunningTelemetry, onShape: (shape: Cursor
   // There the X server knows the pointer only over its own windows.
   if (getDesktop().abilities.asksWhatToRecord) {
     const locate = runningCapture()?.locatePointer
-    const locateWithShape = async () => {
-      const place = locate!()
-      if (place?.shape) onShape(place.shape)
-      return place
+    if (!locate) return null
+    return {
+      async locate() {
+        const place = locate()
+        if (place?.shape) onShape(place.shape)
+        return place
+      },
+      stop: () => {},
     }
-    return locate ? { locate: locateWithShape, stop: () => {} } : null
   }
   if (process.platform === 'linux') {
     const window = source && isWindowSource(source) ? windowNumber(source) : null

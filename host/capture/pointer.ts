@@ -8,7 +8,7 @@ export type MouseButton = 'left' | 'middle' | 'right'
 export interface PointerPlace extends Point {
   /** Where the watched window was at that very moment, when the system can tell. */
   window?: Rectangle
-  /** Where nothing else tells it. */
+  /** What the pointer looks like, where nobody but the desktop's stream can tell. */
   shape?: CursorShape
 }
 

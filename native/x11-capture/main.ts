@@ -29,6 +29,7 @@ interface Order {
   area?: { x: number; y: number; width: number; height: number }
   /** In place of both, what the user shares on a Wayland desktop. */
   sharedStream?: number
+  /** How many of its pictures' pixels are one step of the pointer over a Wayland program's window. */
   pointerScale?: number
   /** A window to leave out of the film of a screen. */
   hiddenWindow?: number
@@ -65,7 +66,6 @@ async function main(): Promise<void> {
 
   let followSize = () => {}
   const shared = order.sharedStream === undefined ? null : await openShared(order.sharedStream, {
-    pointerScale: order.pointerScale ?? 1,
     // The host has a channel of its own for it: this program's output is kept for the log.
     onPointer: (place) => process.send?.(place),
     onResize: () => followSize(),
@@ -74,7 +74,7 @@ async function main(): Promise<void> {
       end(reason)
     },
   })
-  if (shared && shared.events.pointerScale !== 1 && await isX11Window(display, shared.last)) shared.events.pointerScale = 1
+  if (shared && order.pointerScale && order.pointerScale !== 1 && !await isX11Window(display, shared.last)) shared.scalePointer(order.pointerScale)
   const area = shared ? { display: display.name, x: 0, y: 0, ...evenSize(shared.last) } : await chooseArea(order, display, () => end('WINDOW_UNAVAILABLE'))
   const picture = order.hiddenWindow && !order.windowId && !shared ? await leaveOut(display, order.hiddenWindow, area) : null
   const isScreen = !order.windowId && !shared
@@ -135,7 +135,7 @@ async function main(): Promise<void> {
   else process.exitCode = 1
 }
 
-/** Only by its size: a stream doesn't say whose window it shows. */
+/** Over an X11 program's window the pointer counts in pixels on every screen. A stream does not say whose window it shows, but its size does. */
 async function isX11Window(display: XDisplay, { width, height }: { width: number; height: number }): Promise<boolean> {
   const windows = await display.numbers(display.root, '_NET_CLIENT_LIST')
   const sizes = await Promise.all(windows.map(async (id) => {

@@ -1,19 +1,35 @@
 import { expect, test } from 'vitest'
+import type { Rectangle } from '../../desktop/desktop'
 import { BYTES_PER_PIXEL, opaquePart } from './opaque-part'
 
-test('a window is filmed without the margin for its shadow; one that is transparent as a whole has no part of its own', () => {
-  const [width, height] = [20, 12]
-  const picture = Buffer.alloc(width * height * BYTES_PER_PIXEL)
-  const whole = { x: 2, y: 0, width: 18, height: 12 }
-  expect(opaquePart(picture, width * BYTES_PER_PIXEL, whole)).toBeNull()
-  const window = { x: 5, y: 1, width: 12, height: 8 }
-  for (let y = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) {
-      const isInside = x >= window.x && x < window.x + window.width && y >= window.y && y < window.y + window.height
-      picture[(y * width + x) * BYTES_PER_PIXEL + 3] = isInside ? 255 : 90
+const SHADOW = 60
+const size = { width: 160, height: 120 }
+
+/** Shapes of one opacity each, the later ones over the earlier. */
+function draw(...shapes: [Rectangle, opacity: number][]): Buffer {
+  const data = Buffer.alloc(size.width * size.height * BYTES_PER_PIXEL)
+  for (const [{ x: left, y: top, width, height }, opacity] of shapes) {
+    for (let y = top; y < top + height; y++) {
+      for (let x = left; x < left + width; x++) data[(y * size.width + x) * BYTES_PER_PIXEL + 3] = opacity
     }
   }
-  // Its corners are round.
-  picture[(window.y * width + window.x) * BYTES_PER_PIXEL + 3] = 90
-  expect(opaquePart(picture, width * BYTES_PER_PIXEL, whole)).toEqual(window)
+  return data
+}
+
+const margin = { x: 2, y: 0, width: 60, height: 40 }
+const window = { x: 8, y: 4, width: 48, height: 30 }
+/** Across both middle lines. */
+const colouredText = { x: 20, y: 15, width: 20, height: 8 }
+const scaled = (area: Rectangle, by: number): Rectangle => ({ x: area.x * by, y: area.y * by, width: area.width * by, height: area.height * by })
+
+test.each<[string, Buffer, Rectangle | null]>([
+  ['opaque', draw([margin, SHADOW], [window, 255]), window],
+  ['as see-through as terminals are', draw([margin, SHADOW], [window, 217], [colouredText, 255]), window],
+  ['half see-through', draw([margin, SHADOW], [window, 128], [colouredText, 255]), window],
+  ['drawn at twice the told size', draw([scaled(margin, 2), SHADOW], [scaled(window, 2), 255]), scaled(window, 2)],
+  ['see-through, and drawn at 1.5 times the told size', draw([scaled(margin, 1.5), SHADOW], [scaled(window, 1.5), 128], [scaled(colouredText, 1.5), 255]), scaled(window, 1.5)],
+  ['that has yet to fill its picture', draw([{ x: 2, y: 0, width: 20, height: 10 }, 255]), null],
+])('the part to film of a window that is %s', (_what, data, expected) => {
+  const part = opaquePart({ data, stride: size.width * BYTES_PER_PIXEL, ...size }, margin)
+  expect(part && { x: part.x, y: part.y, width: part.width, height: part.height }).toEqual(expected)
 })

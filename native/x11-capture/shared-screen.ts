@@ -4,9 +4,10 @@
 import koffi from 'koffi'
 import { steadyNow } from '../../bridge/steady-time'
 import type { Rectangle } from '../../desktop/desktop'
-import { BYTES_PER_PIXEL, opaquePart } from './opaque-part'
-import { readProperties, spa } from './spa-pod'
 import { looksLikeTextCursor } from './cursor-picture'
+import { BYTES_PER_PIXEL, opaquePart } from './opaque-part'
+import { fillRoundCorners } from './round-corners'
+import { readProperties, spa } from './spa-pod'
 
 type Pointer = unknown
 
@@ -20,8 +21,7 @@ export interface SharedPicture {
 }
 
 export interface SharedScreenEvents {
-  pointerScale: number
-  /** In pixels of the pictures. */
+  /** In pixels of the pictures. `isText` when it stands between letters, as the text cursor. */
   onPointer(place: { x: number; y: number; width: number; height: number; isText: boolean }): void
   /** The window has another size from now on, or the screen. */
   onResize(): void
@@ -35,6 +35,8 @@ const [formatKey, sizeKey, rateKey] = [0x20001, 0x20003, 0x20004]
 const [croppingMeta, pointerMeta] = [2, 5]
 const [video, raw] = [2, 1]
 const outdated = 1
+/** For a quarter of a second GNOME moves and stretches a window into its new size, and so do its pictures. */
+const ARRIVING_MS = 300
 const [inMemory, inSharedMemory] = [1 << 1, 1 << 2]
 
 const wantedFormat = spa.object(formatObject, enumFormat, [
@@ -70,8 +72,13 @@ export class SharedScreen {
   last!: SharedPicture
   private size = { width: 0, height: 0 }
   private pixels = ''
-  private isSolid = false
-  /** The pointer stands between letters. */
+  private windowWasSeen = false
+  /** The window's, as the stream tells it. */
+  private told: { width: number; height: number; sinceMs: number } | null = null
+  private arrivesAtMs: number | null = null
+  /** As the stream tells it, and how many of the picture's pixels one of its steps is. */
+  private pointer: { x: number; y: number } | null = null
+  private pointerScale = 1
   private isText = false
   /** The part of the stream's pictures that is not an empty margin. */
   private seen: Rectangle | null = null
@@ -91,7 +98,12 @@ export class SharedScreen {
     })
   }
 
-  private constructor(readonly events: SharedScreenEvents) {}
+  private constructor(private readonly events: SharedScreenEvents) {}
+
+  scalePointer(scale: number): void {
+    this.pointerScale = scale
+    this.tellPointer()
+  }
 
   follow(follower: (picture: SharedPicture) => void): () => void {
     this.followers.add(follower)
@@ -102,6 +114,7 @@ export class SharedScreen {
     const library = koffi.load('libpipewire-0.3.so.0')
     const call = (signature: string) => library.func(signature)
     const updateParams = call('int pw_stream_update_params(void*, void*, uint32_t)')
+    const setActive = call('int pw_stream_set_active(void*, bool)')
     const take = call('void* pw_stream_dequeue_buffer(void*)')
     const giveBack = call('int pw_stream_queue_buffer(void*, void*)')
     let stream: Pointer = null
@@ -122,6 +135,10 @@ export class SharedScreen {
         this.read(pointerAt(buffer, 0))
         giveBack(stream, buffer)
       }
+      if (this.arrivesAtMs === null || steadyNow() < this.arrivesAtMs) return
+      this.arrivesAtMs = null
+      // A window that stands still sends no picture from where it has arrived, but each stream begins with one.
+      for (const isActive of [false, true]) setActive(stream, isActive)
     })
     const events = koffi.alloc('void*', 12)
     koffi.encode(events, 'void*', [null, null, stateChanged, null, null, paramChanged, null, null, process, null, null, null], 12)
@@ -142,17 +159,19 @@ export class SharedScreen {
   private read(content: Pointer): void {
     const [metas, metaList, data] = [bytesAt(content, 0, 4).readUInt32LE(0), pointerAt(content, 8), pointerAt(content, 16)]
     let used: Rectangle = { x: 0, y: 0, ...this.size }
-    // A window has a margin for its shadow, which must not be in the film.
-    let hasMargin = this.pixels.endsWith('a')
-    let pointer: { x: number; y: number } | null = null
+    let isCropped = false
     for (let index = 0; index < metas; index++) {
       const type = bytesAt(metaList, index * 16, 4).readUInt32LE(0)
-      const values = bytesAt(pointerAt(metaList, index * 16 + 8), 0, 16)
-      if (type === pointerMeta) this.readShape(pointerAt(metaList, index * 16 + 8))
-      if (type === pointerMeta && values.readUInt32LE(0)) pointer = { x: values.readInt32LE(8) * this.events.pointerScale, y: values.readInt32LE(12) * this.events.pointerScale }
+      const told = pointerAt(metaList, index * 16 + 8)
+      const values = bytesAt(told, 0, 16)
+      // Without a number the pointer is elsewhere.
+      if (type === pointerMeta && values.readUInt32LE(0)) {
+        this.pointer = { x: values.readInt32LE(8), y: values.readInt32LE(12) }
+        this.readShape(told)
+      }
       // A window's picture may be as large as the screen, and the rest of it empty. Its fourth byte tells the margin in any format.
       if (type === croppingMeta && values.readUInt32LE(8)) {
-        hasMargin = true
+        isCropped = true
         used = { x: values.readInt32LE(0), y: values.readInt32LE(4), width: values.readUInt32LE(8), height: values.readUInt32LE(12) }
       }
     }
@@ -161,30 +180,46 @@ export class SharedScreen {
     // Where only the pointer has moved there is no picture, or an old one that is marked as such.
     if (size > 0 && !(flags & outdated)) {
       const whole = bytesAt(pointerAt(data, 24), offset, size)
-      // GNOME may draw a window larger than it says: nothing lies beyond its real corner.
-      const { width, height } = used
-      const isDrawn = (x: number, y: number) => x < this.size.width && y < this.size.height && whole[y * stride + x * BYTES_PER_PIXEL + 3] > 0
-      while (hasMargin && isDrawn(used.x + used.width, used.y + used.height)) used = { ...used, width: used.width + width, height: used.height + height }
-      const window = hasMargin ? opaquePart(whole, stride, used) : used
-      // On its way to another size a window may be drawn in a corner of its picture only.
-      if (window || !this.isSolid) this.takePicture(whole, stride, window ?? used)
-      this.isSolid ||= window !== null
+      if (isCropped) this.noteSize(used)
+      // A window has a margin for its shadow, which must not be in the film.
+      const window = isCropped || this.pixels.endsWith('a') ? opaquePart({ data: whole, stride, ...this.size }, used) : null
+      // The film shows the last whole picture until the window has arrived. One that is slow to draw itself anew lies in a corner.
+      const isWhole = window !== null && this.arrivesAtMs === null
+      if (isWhole || !this.windowWasSeen) this.takePicture(whole, stride, window ?? used, window?.opacity)
+      this.windowWasSeen ||= window !== null
     }
-    const { seen } = this
-    if (pointer && seen) this.events.onPointer({ x: pointer.x - seen.x, y: pointer.y - seen.y, width: seen.width, height: seen.height, isText: this.isText })
+    this.tellPointer()
   }
 
-  /** The pointer's picture comes only when it has changed. */
-  private readShape(pointer: Pointer): void {
-    const place = bytesAt(pointer, 0, 28).readUInt32LE(24)
-    if (place === 0) return
-    const [, width, height, , start] = [0, 4, 8, 12, 16].map((offset) => bytesAt(pointer, place, 20).readUInt32LE(offset))
+  private noteSize({ width, height }: Rectangle): void {
+    const now = steadyNow()
+    if (width === this.told?.width && height === this.told.height) return
+    // One size after the other comes from a user who pulls at the window's edge, and is shown at once.
+    if (this.told && now - this.told.sinceMs > ARRIVING_MS) this.arrivesAtMs = now + ARRIVING_MS
+    this.told = { width, height, sinceMs: now }
+  }
+
+  private tellPointer(): void {
+    const { pointer, pointerScale, seen, isText } = this
+    // Until then the film shows the window as it was, and the pointer counts from where the window will be.
+    if (!pointer || !seen || this.arrivesAtMs !== null) return
+    const { width, height } = seen
+    this.events.onPointer({ x: pointer.x * pointerScale - seen.x, y: pointer.y * pointerScale - seen.y, width, height, isText })
+  }
+
+  /** The pointer's picture comes only when it has changed, and has no name. */
+  private readShape(told: Pointer): void {
+    const head = bytesAt(told, 0, 28)
+    const [yhot, bitmap] = [head.readInt32LE(20), head.readUInt32LE(24)]
+    if (bitmap === 0) return
+    const [width, height, pixels] = [4, 8, 16].map((offset) => bytesAt(told, bitmap, 20).readUInt32LE(offset))
+    // A program may hide the pointer.
     if (width === 0 || height === 0) return
-    const cursorImage = Buffer.from(bytesAt(pointer, place + start, width * height * BYTES_PER_PIXEL))
-    this.isText = looksLikeTextCursor({ width, height, yhot: bytesAt(pointer, 0, 28).readInt32LE(20), cursorImage })
+    this.isText = looksLikeTextCursor({ width, height, yhot, cursorImage: bytesAt(told, bitmap + pixels, width * height * BYTES_PER_PIXEL) })
   }
 
-  private takePicture(whole: Buffer, stride: number, seen: Rectangle): void {
+  /** `opacity` is a window's own; a screen has none. */
+  private takePicture(whole: Buffer, stride: number, seen: Rectangle, opacity?: number): void {
     if (seen.width < 2 || seen.height < 2) return
     const before = this.seen
     this.seen = seen
@@ -193,6 +228,7 @@ export class SharedScreen {
     const start = seen.y * stride + seen.x * BYTES_PER_PIXEL
     if (row === stride) whole.copy(data, 0, start)
     else for (let y = 0; y < seen.height; y++) whole.copy(data, y * row, start + y * stride, start + y * stride + row)
+    if (opacity) fillRoundCorners(data, seen, opacity)
     this.last = { takenAtMs: steadyNow(), width: seen.width, height: seen.height, data, pixels: this.pixels }
     if (before && (before.width !== seen.width || before.height !== seen.height)) this.events.onResize()
     for (const tell of [...this.followers]) tell(this.last)

@@ -10,8 +10,12 @@ const [screens, windows] = [1, 2]
 const [inPicture, beside] = [2, 4]
 
 const LAID_OUT_IN_PIXELS = 2
-/** GNOME's own whole scales: there a Wayland program's window counts in points, and its picture in pixels. */
-async function windowScale(bus: SessionBus): Promise<number> {
+
+/**
+ * At GNOME's whole scales the pointer's place over a Wayland program's window counts in points, and the window's picture in
+ * pixels. Where screens have different scales, the largest one is taken: the portal does not say where the window is.
+ */
+async function pointerScaleOfWindows(bus: SessionBus): Promise<number> {
   const target = { service: 'org.gnome.Mutter.DisplayConfig', path: '/org/gnome/Mutter/DisplayConfig', interface: 'org.gnome.Mutter.DisplayConfig' }
   const [, , monitors, properties] = await bus.call(target, 'GetCurrentState').catch(() => []) as [number, unknown, [number, number, number][], Record<string, Variant>]
   return properties?.['layout-mode']?.value === LAID_OUT_IN_PIXELS ? Math.max(...monitors.map(([, , scale]) => scale)) : 1
@@ -41,7 +45,7 @@ export async function shareScreen({ parent, signal }: ShareScreenOptions): Promi
       return null
     }
     const [[stream, told]] = chosen.streams as [[number, Record<string, Variant>]]
-    const pointerScale = told.source_type?.value === windows ? await windowScale(bus) : 1
+    const pointerScale = told.source_type?.value === windows ? await pointerScaleOfWindows(bus) : 1
     return {
       stream,
       pointerIsBeside,
