@@ -1,10 +1,11 @@
 import type { ZoomDepth, ZoomFocus, ZoomRegion } from '../../model/zoom'
 import { zoomDepthScales } from '../../model/zoom'
 import { smoothZoomInDurationMs, smoothZoomOutDurationMs } from '../../model/motion'
+import type { PlayedTimeline } from '../../model/played-timeline'
 import type { TrimRegion } from '../../model/region'
 import type { SourceMs } from '../../model/time'
 import { connectedZoomEase, zoomEase } from './easing'
-import { keptSpans, upToCut } from './played-steps'
+import { beforeFilmEnd, keptSpans, upToCut } from './played-steps'
 import { SpanIndex } from './span-index'
 
 export type SourceZoom = ZoomRegion<SourceMs>
@@ -13,8 +14,11 @@ export interface ActiveZoomOptions {
   connectZooms?: boolean
   zoomInDurationMs?: number
   zoomOutDurationMs?: number
+  zoomSmoothness?: number
   /** Left-out footage: what lies on both sides of it is near. */
   trimRegions?: readonly TrimRegion[]
+  /** The film comes to its end with the camera at rest. */
+  played?: PlayedTimeline
 }
 
 /** The camera's way from one zoom straight to the next. */
@@ -47,6 +51,7 @@ const leadMs = 1000
 const tailMs = 500
 const longestConnectedGapMs = 1350
 const connectionMs = 1000
+const connectionRestMs = 500
 
 /** Keeps the window that the camera shows inside the video. */
 export function clampFocusForScale(focus: ZoomFocus, scale: number): ZoomFocus {
@@ -70,13 +75,26 @@ interface Envelope {
   fallMs: number
 }
 
+const inMs = ({ zoomInDurationMs = smoothZoomInDurationMs }: ActiveZoomOptions) => Math.max(1, zoomInDurationMs)
+const outMs = ({ zoomOutDurationMs = smoothZoomOutDurationMs }: ActiveZoomOptions) => Math.max(1, zoomOutDurationMs)
+
+/** The last moment at which the camera can set out and come to rest before the film ends. */
+const lastStartMs = (moveMs: number, { played, zoomSmoothness = 0.5 }: ActiveZoomOptions) =>
+  played ? beforeFilmEnd(played, Math.max(1200, moveMs, 2400 * zoomSmoothness)) : Infinity
+
+/** Where zooming out begins, on the lagged clock. A film that ends before the camera would be back ends zoomed in. */
+function fallOf({ endMs }: SourceZoom, options: ActiveZoomOptions): number {
+  const fall = endMs - tailMs
+  return fall + lagMs > lastStartMs(outMs(options), options) ? Infinity : fall
+}
+
 /** Times on the lagged clock. */
 function envelopeOf(region: SourceZoom, options: ActiveZoomOptions): Envelope {
-  const rampMs = Math.max(1, options.zoomInDurationMs ?? smoothZoomInDurationMs)
-  const fallMs = Math.max(1, options.zoomOutDurationMs ?? smoothZoomOutDurationMs)
-  const rampStart = region.startMs + leadMs - smoothZoomInDurationMs
+  const rampMs = inMs(options)
+  const fallMs = outMs(options)
+  const rampStart = Math.min(region.startMs + leadMs - smoothZoomInDurationMs, lastStartMs(rampMs, options) - lagMs)
   let rampEnd = rampStart + rampMs
-  let fall = region.endMs - tailMs
+  let fall = fallOf(region, options)
   // Too short for both: turn back half-way.
   if (rampEnd > fall) rampEnd = fall = (rampEnd + fall) / 2
   return { rampStart, rampEnd, rampMs, fall, fallMs }
@@ -113,17 +131,26 @@ interface ZoomPlan {
   linkOutOf: ReadonlyMap<SourceZoom, ZoomLink>
 }
 
-const plans = new WeakMap<readonly SourceZoom[], { trimRegions: readonly TrimRegion[]; connected?: ZoomPlan; single?: ZoomPlan }>()
+interface KnownPlans {
+  trimRegions: readonly TrimRegion[]
+  lastLinkMs: number
+  connected?: ZoomPlan
+  single?: ZoomPlan
+}
+
+const plans = new WeakMap<readonly SourceZoom[], KnownPlans>()
 const noTrims: readonly TrimRegion[] = []
 
-function planOf(zooms: readonly SourceZoom[], { connectZooms = false, trimRegions = noTrims }: ActiveZoomOptions): ZoomPlan {
+function planOf(zooms: readonly SourceZoom[], options: ActiveZoomOptions): ZoomPlan {
+  const { connectZooms = false, trimRegions = noTrims } = options
+  const lastLinkMs = lastStartMs(connectionMs + connectionRestMs, options)
   let known = plans.get(zooms)
-  if (known?.trimRegions !== trimRegions) plans.set(zooms, (known = { trimRegions }))
-  return connectZooms ? (known.connected ??= makePlan(zooms, trimRegions)) : (known.single ??= makePlan(zooms, null))
+  if (known?.trimRegions !== trimRegions || known.lastLinkMs !== lastLinkMs) plans.set(zooms, (known = { trimRegions, lastLinkMs }))
+  return connectZooms ? (known.connected ??= makePlan(zooms, trimRegions, lastLinkMs)) : (known.single ??= makePlan(zooms, null))
 }
 
 /** @param trimRegions null for zooms that are not connected */
-function makePlan(zooms: readonly SourceZoom[], trimRegions: readonly TrimRegion[] | null): ZoomPlan {
+function makePlan(zooms: readonly SourceZoom[], trimRegions: readonly TrimRegion[] | null, lastLinkMs = Infinity): ZoomPlan {
   const regions = new SpanIndex(zooms)
   const links: ZoomLink[] = []
   for (let index = 1; trimRegions && index < regions.items.length; index++) {
@@ -136,7 +163,7 @@ function makePlan(zooms: readonly SourceZoom[], trimRegions: readonly TrimRegion
       continue
     }
     // A zoom that ends before the camera has arrived at it still lets that move finish.
-    const startMs = Math.max(from.endMs + lagMs, links.at(-1)?.endMs ?? -Infinity)
+    const startMs = Math.max(Math.min(from.endMs + lagMs, lastLinkMs), links.at(-1)?.endMs ?? -Infinity)
     links.push({ startMs, endMs: startMs + connectionMs, from, to })
   }
   return {
@@ -161,10 +188,12 @@ export function resolveActiveZoom(
 
   let region: SourceZoom | null = null
   let strength = 0
-  const reach = Math.max(options.zoomOutDurationMs ?? smoothZoomOutDurationMs, connectionMs) + tailMs + leadMs
-  // So long before a zoom the camera may be there, coming over a cut.
-  const ahead = longestConnectedGapMs
-  plan.regions.around(timeMs - reach - longestRamp(options), timeMs + ahead, (candidate) => {
+  // A region shorter than its own zoom-in turns back only half-way between the two, which may lie behind its end.
+  const reach = Math.max(outMs(options), connectionMs) + tailMs + leadMs + inMs(options)
+  const fromMs = Math.min(timeMs - reach, lastStartMs(outMs(options), options))
+  // So long before a zoom the camera may be there, coming over a cut; at the film's end it is there in any case.
+  const toMs = timeMs > lastStartMs(inMs(options), options) ? Infinity : timeMs + longestConnectedGapMs
+  plan.regions.around(fromMs, toMs, (candidate) => {
     const its = strengthIn(plan, candidate, timeMs, options)
     if (its > 0 && (its > strength || (its === strength && candidate.startMs > region!.startMs))) {
       region = candidate
@@ -173,9 +202,6 @@ export function resolveActiveZoom(
   })
   return { region: region && withinVideo(region), strength, blendedScale: null, transition: null, isConnected: region !== null && plan.linkInto.has(region) }
 }
-
-// A region shorter than its own zoom-in turns back only half-way between the two, which may lie behind its end.
-const longestRamp = (options: ActiveZoomOptions) => Math.max(0, options.zoomInDurationMs ?? smoothZoomInDurationMs)
 
 const withinVideo = (region: SourceZoom): SourceZoom => ({ ...region, focus: clampFocusForDepth(region.focus, region.depth) })
 
@@ -198,7 +224,9 @@ function inTransition(link: ZoomLink, timeMs: number): ActiveZoomState {
   }
 }
 
-function strengthIn(plan: ZoomPlan, region: SourceZoom, timeMs: number, options: ActiveZoomOptions): number {
+function strengthIn(plan: ZoomPlan, region: SourceZoom, timeMs: number, { played, ...others }: ActiveZoomOptions): number {
+  // Zooms before the last one give way to the next, and so never see the film's end.
+  const options = region === plan.regions.items.at(-1) ? { ...others, played } : others
   const into = plan.linkInto.get(region)
   const outOf = plan.linkOutOf.get(region)
   if (outOf && timeMs >= outOf.startMs) return 0
@@ -210,6 +238,6 @@ function strengthIn(plan: ZoomPlan, region: SourceZoom, timeMs: number, options:
   if (!into && time < rampEnd) return time < rampStart ? 0 : zoomEase((time - rampStart) / rampMs)
   // Between connected zooms the camera stays in: it neither dips before leaving nor before it has arrived.
   if (outOf) return 1
-  const fall = Math.max(region.endMs - tailMs, into!.endMs - lagMs)
+  const fall = Math.max(fallOf(region, options), into!.endMs - lagMs)
   return time <= fall ? 1 : 1 - zoomEase(Math.min(1, (time - fall) / fallMs))
 }

@@ -3,7 +3,8 @@ import { describe, expect, it } from 'vitest'
 import type { CursorTelemetrySample } from '../../model/cursor'
 import { sampleCursorAt } from '../../model/cursor-path'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
-import { sourceMs } from '../../model/time'
+import { playedTimeline } from '../../model/played-timeline'
+import { sourceMs, timelineMs } from '../../model/time'
 import type { ZoomDepth } from '../../model/zoom'
 import { zoomDepthScales } from '../../model/zoom'
 import type { SourceZoom } from './active-zoom'
@@ -38,8 +39,13 @@ const project = (zoomRegions: SourceZoom[], over: Partial<CameraProject> = {}): 
   zoomRegions,
   cursorTelemetry: [],
   trimRegions: [],
+  played: playedTimeline([], Infinity),
   ...over,
 })
+
+/** A recording that plays at one speed up to a moment. */
+const playedUntil = (endMs: number, speed = 1) =>
+  playedTimeline([{ id: 'clip-1', startMs: timelineMs(0), endMs: timelineMs(endMs / speed), speed, muted: false, showSourceAudio: false }], Infinity)
 
 /** Every frame's camera from 0 to `endMs`. */
 function run(scene: CameraProject, fps: number, endMs: number, stamp = (timeMs: number) => timeMs) {
@@ -243,6 +249,31 @@ describe('an automatic zoom', () => {
     expect(film.zoom.focusX).toBeGreaterThan(0.7)
     expect(cameraFocusAt({ ...scene, cropRegion: { x: 0, y: 0, width: 1, height: 1 } }, 400).cx).toBeCloseTo(film.zoom.focusX, 9)
   })
+})
+
+it.each([
+  ['at the usual speed', 1, {}],
+  ['with long ways in and out', 1, { zoomInDurationMs: 1500, zoomOutDurationMs: 1000 }],
+  ['without connected zooms', 1, { connectZooms: false }],
+  ['in a fast clip', 8, {}],
+])('a film ends at rest, wherever between its zooms it is cut off: %s', (_name, speed, over) => {
+  for (let endMs = 1600; endMs < 9000; endMs += 200) {
+    const zooms = [zoom(1600, 5000, { focus: { cx: 0.3, cy: 0.3 } }), zoom(5800, 7500, { focus: { cx: 0.8, cy: 0.8 } })]
+    const shown = zooms.filter(({ startMs }) => startMs < endMs).map((region) => ({ ...region, endMs: sourceMs(Math.min(endMs, region.endMs)) }))
+    const scene = project(shown, { ...over, played: playedUntil(endMs, speed) })
+    const [before, last] = run(scene, 30 / speed, endMs - 1).slice(-2)
+    const paused = stepCamera(createCameraState(), scene, { stageSize, mask, timeMs: endMs, snap: true })
+    expect([apart(before!, last!) < 8, apart(last!, paused) < 20], `cut off at ${endMs} ms`).toEqual([true, true])
+  }
+})
+
+it('the camera glides into a zoom however fast the clip plays', () => {
+  const largestStep = (speed: number) => {
+    const frames = run(project([zoom(8000, 60_000)], { played: playedUntil(90_000, speed) }), 30 / speed, 50_000)
+    expect(frames.at(-1)!.scale).toBeCloseTo(1.8, 1)
+    return Math.max(...frames.slice(1).map(({ scale }, index) => scale - frames[index]!.scale))
+  }
+  expect(Math.max(...[3, 8, 30].map(largestStep))).toBeLessThan(0.3)
 })
 
 describe('the path of the camera', () => {

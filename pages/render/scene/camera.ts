@@ -2,6 +2,7 @@ import type { CursorTelemetrySample } from '../../model/cursor'
 import { projectCursorIntoCrop, sampleCursorAt } from '../../model/cursor-path'
 import type { CropRegion } from '../../model/framing'
 import type { ZoomMotionSettings } from '../../model/editor-state'
+import type { PlayedTimeline } from '../../model/played-timeline'
 import type { TrimRegion } from '../../model/region'
 import type { ZoomFocus } from '../../model/zoom'
 import type { SourceZoom, ZoomTransition } from './active-zoom'
@@ -13,7 +14,7 @@ import { computeZoomTransform, defaultZoomFocus, focusFromZoomTransform } from '
 import type { CursorFollowCameraState } from './cursor-follow'
 import { computeCursorFollowFocus, createCursorFollowState } from './cursor-follow'
 import type { Rect, Size } from './layout'
-import { keptSpans, playedSteps, stepMs, upToCut } from './played-steps'
+import { cameraMs, keptSpans, playedSteps, stepMs, upToCut } from './played-steps'
 import { spanIndex } from './span-index'
 import type { SpringState } from './spring'
 import { advanceSpring, createSpringState, getCameraSpringConfig, resetSpringState } from './spring'
@@ -82,6 +83,7 @@ export interface CameraProject extends CameraSettings {
   cursorTelemetry: readonly CursorTelemetrySample[]
   /** Left-out footage. The camera's clock stands still over it, so that it glides across a cut. */
   trimRegions: readonly TrimRegion[]
+  played: PlayedTimeline
 }
 
 export interface CameraFrame {
@@ -119,10 +121,11 @@ export function stepCamera(state: CameraState, project: CameraProject, frame: Ca
       if (state.aim?.atMs !== aimMs) state.aim = { atMs: aimMs, target: zoomTargetAt(state.follow, project, frame, aimMs) }
       target = state.aim.target
       const aim = transformTo(target, frame)
+      const movesMs = cameraMs(project.played, aimMs, elapsedMs)
       applied = {
-        scale: advanceSpring(springs.scale, aim.scale, elapsedMs, config, arrives),
-        x: advanceSpring(springs.x, aim.x, elapsedMs, config, arrives),
-        y: advanceSpring(springs.y, aim.y, elapsedMs, config, arrives),
+        scale: advanceSpring(springs.scale, aim.scale, movesMs, config, arrives),
+        x: advanceSpring(springs.x, aim.x, movesMs, config, arrives),
+        y: advanceSpring(springs.y, aim.y, movesMs, config, arrives),
       }
     })
   } else {

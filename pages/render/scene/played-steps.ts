@@ -1,3 +1,5 @@
+import { clipSpeed } from '../../model/clip'
+import type { PlayedTimeline } from '../../model/played-timeline'
 import type { TrimRegion } from '../../model/region'
 import { spanIndex } from './span-index'
 
@@ -53,6 +55,28 @@ export function upToCut(removed: readonly TrimRegion[], fromMs: number, toMs: nu
     if (toMs < fromMs && startMs < fromMs) reachedMs = Math.max(reachedMs, Math.min(fromMs, endMs))
   })
   return reachedMs
+}
+
+/** The camera moves at most this much faster than the film: in a clip of ten times the speed it would jump. */
+const fastestCamera = 2.4
+
+const recordedPerCameraMs = (speed: number) => Math.max(1, speed / fastestCamera)
+
+/** How far the camera moves on while a part of the recording plays that ends at a moment. */
+export const cameraMs = ({ speedRegions }: PlayedTimeline, atMs: number, elapsedMs: number): number =>
+  elapsedMs / recordedPerCameraMs(spanIndex(speedRegions).at(atMs)?.speed ?? 1)
+
+/** The last moment of the recording at which the camera still has so much time before the film ends. */
+export function beforeFilmEnd({ clips, sourceEndMs: filmEndMs }: PlayedTimeline, neededMs: number): number {
+  let missingMs = neededMs
+  for (let index = clips.length - 1; index >= 0; index--) {
+    const { clip, sourceStartMs, sourceEndMs } = clips[index]!
+    const perCameraMs = recordedPerCameraMs(clipSpeed(clip))
+    const lengthMs = (sourceEndMs - sourceStartMs) / perCameraMs
+    if (lengthMs >= missingMs) return sourceEndMs - missingMs * perCameraMs
+    missingMs -= lengthMs
+  }
+  return (clips[0]?.sourceStartMs ?? filmEndMs) - missingMs
 }
 
 /** Whether playing alone leads from one source time to another: no cut and no jump lies between them. */
