@@ -120,7 +120,7 @@ test('the host alone makes the film that the page would make, and the page makes
   for (const film of [frames, declined.frames]) {
     expect(film.flatMap((frame, index) => (difference(frame, page.frames[index]!) > 0.01 ? [index] : []))).toEqual([])
   }
-  for (const index of [0, 29, 30, 36]) {
+  for (const index of [0, 29, 30, 32]) {
     expect(Math.abs(cursorPlace(frames[index]!) - cursorPlace(page.frames[index]!)), `the cursor in frame ${index}`).toBeLessThan(2)
   }
   expect(cursorPlace(frames[30]!) - cursorPlace(frames[29]!)).toBeGreaterThan(50)
