@@ -1,4 +1,4 @@
-import { makeColourVideo, makeCopiedVideo, makeCutOutVideo, makeDamagedVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
+import { asHighEfficiency, makeColourVideo, makeCopiedVideo, makeCutOutVideo, makeDamagedVideo, makeNumberedVideo, makeTurnedVideo } from './numbered-video'
 
 const h264 = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '16', '-bf', '0', '-g', '30', '-pix_fmt', 'yuv420p', '-c:a', 'aac']
 
@@ -43,6 +43,8 @@ export default async function setup(): Promise<void> {
     makeNumberedVideo('two-soundtracks.mkv', {
       seconds: 1, encoding: [...h264, '-map', '0:v', '-map', '1:a', '-map', '1:a', '-filter:a:1', 'volume=0', '-disposition:a:0', '0', '-disposition:a:1', 'default'],
     }),
+    // Web radio and sound that was copied out of a stream: the header names half the rate.
+    makeDamagedVideo('half-rate.aac', ['-vn', '-c:a', 'aac', '-ar', '22050'], asHighEfficiency),
     // In a codec that no browser knows, as others are for some.
     makeNumberedVideo('foreign-1s.mp4', { seconds: 1, encoding: ['-c:v', 'mpeg4', '-c:a', 'aac'] }),
     makeNumberedVideo('foreign-silent-1s.mp4', { seconds: 1, sound: false, encoding: ['-c:v', 'mpeg4'] }),

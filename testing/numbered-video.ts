@@ -63,6 +63,30 @@ export const makeDamagedVideo = (name: string, encoding: string[], damage: (file
     await writeFile(unfinished, damage(await readFile(source)))
   })
 
+/**
+ * AAC as HE-AAC: each frame says that its upper half of the tones is described apart, and decoders double the rate that the
+ * header names. The description is empty here, as at the beginning of a stream.
+ */
+export function asHighEfficiency(file: Buffer): Buffer {
+  const bitsOf = (bytes: Buffer) => Array.from(bytes, (byte) => byte.toString(2).padStart(8, '0')).join('')
+  const frames: Buffer[] = []
+  for (let at = 0; at < file.length;) {
+    const header = Buffer.from(file.subarray(at, at + 7))
+    const length = ((header[3]! & 3) << 11) | (header[4]! << 3) | (header[5]! >> 5)
+    const bits = bitsOf(file.subarray(at + 7, at + length))
+    at += length
+    // An element that fills up, with one byte, of the kind for the upper tones; then the mark of the end, which was there before.
+    const changed = `${bits.slice(0, bits.lastIndexOf('111'))}110${'0001'}${'1101'}0000111`
+    const body = Buffer.from((changed.padEnd(Math.ceil(changed.length / 8) * 8, '0').match(/.{8}/g) ?? []).map((byte) => Number.parseInt(byte, 2)))
+    const whole = body.length + 7
+    header[3] = (header[3]! & 0xfc) | (whole >> 11)
+    header[4] = (whole >> 3) & 0xff
+    header[5] = (header[5]! & 0x1f) | ((whole & 7) << 5)
+    frames.push(header, body)
+  }
+  return Buffer.concat(frames)
+}
+
 /** The last filters of a film in the colour space of high definition, which every version of FFmpeg also writes down. */
 export const toHighDefinition = 'scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709:range=tv'
 

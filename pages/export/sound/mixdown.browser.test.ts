@@ -94,6 +94,15 @@ test('other sample rates are converted without changing pitch or place', async (
   expect(worst).toBeLessThan(2e-3)
 })
 
+test('a beep keeps its pitch and its place where a file names half the rate that its decoder has', async () => {
+  const samples = await mixed({ outputSec: 3, sounds: [{ path: madeMedia('half-rate.aac'), startSec: 0, endSec: 3, gain: 1 }] })
+  const second = samples.slice(0.9 * MIX_RATE, 1.9 * MIX_RATE)
+  const start = second.findIndex((sample) => Math.abs(sample) > 0.3)
+  // A raw stream does not tell how long its encoder took to begin.
+  expect(Math.abs(0.9 + start / MIX_RATE - 1.06)).toBeLessThan(0.03)
+  expect(Math.abs(crossings(second.subarray(start, start + 0.03 * MIX_RATE)) - 30)).toBeLessThan(3)
+})
+
 test('the voice in the centre of surround sound is heard on both sides', async () => {
   const frames = MIX_RATE
   // Left, right, centre, deep effects, behind on the left and on the right.

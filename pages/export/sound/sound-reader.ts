@@ -40,7 +40,7 @@ export class SoundReader {
       input.dispose()
       return null
     }
-    return new SoundReader(audio, await audio.getSampleRate(), await trackEndSec(audio), () => input.dispose())
+    return new SoundReader(audio, await decodedRate(audio), await trackEndSec(audio), () => input.dispose())
   }
 
   private constructor(track: InputAudioTrack, rate: number, durationSec: number, dispose: () => void) {
@@ -130,6 +130,16 @@ export class SoundReader {
     this.heldFrames -= excess
     this.from = frame
   }
+}
+
+/** HE-AAC often names half of it in its header. */
+async function decodedRate(track: InputAudioTrack): Promise<number> {
+  const samples = new AudioSampleSink(track).samples()
+  const { value: first } = await samples.next()
+  await samples.return()
+  const rate = first?.sampleRate ?? (await track.getSampleRate())
+  first?.close()
+  return rate
 }
 
 const EQUAL_POWER = Math.SQRT1_2
