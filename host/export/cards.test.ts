@@ -41,7 +41,7 @@ beforeAll(() => {
   useChannels({ answer: keep, listen: keep, answerSync: keep } as unknown as PageChannels)
   registerExportIpc()
   // The user has picked these.
-  for (const name of ['clip.webm', 'clip.mp4', 'clip.avi', 'long.mp4', 'noise.mp4', 'recording-1700000000000.mp4']) approveMediaPath(join(userDataDir, name))
+  for (const name of ['clip.webm', 'clip.mp4', 'clip.avi', 'clip.mov', 'long.mp4', 'noise.mp4', 'recording-1700000000000.mp4']) approveMediaPath(join(userDataDir, name))
   ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*sin(600*2*PI*t):d=5:s=48000', join(userDataDir, 'card.wav'))
 })
 beforeEach(() => {
@@ -253,6 +253,9 @@ test('where a disk is full, a film is saved without its cards, and one card alon
   expect(readdirSync(temp)).toEqual(['others'])
 })
 
+/** Green all over, and see-through at both sides. */
+const hasClearSides = "format=yuva444p,geq=lum='lum(X,Y)':cb='cb(X,Y)':cr='cr(X,Y)':a='255*between(X,16,79)'"
+
 const clips = [
   { clip: 'a page has recorded, without a length', file: 'clip.webm', codecs: ['-c:v', 'libvpx', '-c:a', 'libopus', '-f', 'webm', '-live', '1'], sound: ['-f', 'lavfi', '-i', 'sine=d=1'] },
   { clip: 'is called as FFmpeg calls its tracks, and begins late', file: 'clip.webm', codecs: ['-metadata', 'title=Tutorial Video: how to', '-output_ts_offset', '10'] },
@@ -262,6 +265,8 @@ const clips = [
     file: 'clip.webm', codecs: ['-c:v', 'libvpx-vp9', '-deadline', 'realtime', '-cpu-used', '8'],
   },
   { clip: 'has pixels that are not square', size: '720x576', filter: 'setsar=64/45', isWide: true, file: 'clip.avi', codecs: ['-c:v', 'mpeg4', '-q:v', '2'] },
+  { clip: 'has see-through sides', size: '96x64', filter: hasClearSides, file: 'clip.webm', codecs: ['-c:v', 'libvpx-vp9', '-pix_fmt', 'yuva420p', '-auto-alt-ref', '0', '-deadline', 'realtime'] },
+  { clip: 'has see-through sides, as logo animations are delivered', size: '96x64', filter: hasClearSides, file: 'clip.mov', codecs: ['-c:v', 'prores_ks', '-profile:v', '4444'] },
   { clip: 'is heard longer than seen', codecs: ['-t', '2', '-c:a', 'aac'], sound: ['-f', 'lavfi', '-i', 'sine=d=2'], plays: 60 },
 ]
 

@@ -11,11 +11,11 @@ function pixelsOf(picture: CanvasImageSource): number[][] {
   return [40, 120].map((x) => [...context.getImageData(x, 60, 1, 1).data])
 }
 
-test('a cut-out person has the colours of the preview, also where the file names none', async () => {
+test.each(['avatar', 'webcam'] as const)('a cut-out person in the %s has nothing behind them, and the colours of the preview, also where the file names none', async (id) => {
   const preview = document.createElement('video')
   preview.src = url
   await new Promise((done) => preview.requestVideoFrameCallback(done))
-  const film = await openFilmFile('avatar', url)
+  const film = await openFilmFile(id, url)
   const picture = (await film.pictureAt(0))!
   const [skin, nothing] = pixelsOf(picture)
   const [shownSkin] = pixelsOf(preview)
