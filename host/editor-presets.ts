@@ -34,7 +34,7 @@ export class EditorPresetFiles {
   save(id: string, preset: unknown, picture?: { name: string; content: string }): Promise<void> {
     return this.inTurn(async () => {
       if (picture && !existsSync(this.picturePath(picture.name))) await replaceFile(this.picturePath(picture.name), picture.content)
-      await writeJsonFile(this.presetPath(id), preset)
+      await writeJsonFile(this.presetPath(id), preset, { followsLink: true })
     })
   }
 

@@ -60,7 +60,7 @@ export function registerSettingsIpc(): void {
 
   handle(appApiOperations.getShortcuts, () => readJsonOrNull(shortcutsPath))
   handle(appApiOperations.saveShortcuts, (_page, shortcuts) =>
-    reportWrite(writeJsonFile(shortcutsPath, shortcuts), 'Failed to save shortcuts:'))
+    reportWrite(writeJsonFile(shortcutsPath, shortcuts, { followsLink: true }), 'Failed to save shortcuts:'))
 
   handle(appApiOperations.getRecordingPreferences, async () => {
     const stored = await recordingsSettings.read()

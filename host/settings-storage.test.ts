@@ -170,14 +170,28 @@ test('films that were chosen as backgrounds in an earlier run can be shown in th
   await eventually(() => expect(films.map(isReadableMediaPath)).toEqual([true, true, false]))
 })
 
-test('a file is written under any name that the disk takes, and behind a link', async () => {
+test('a file is written under any name that the disk takes', async () => {
   const longest = join(folder, `${'न'.repeat(83)}.json`)
   await replaceFile(longest, 'long')
   expect(readFileSync(longest, 'utf8')).toBe('long')
+})
 
+test('settings are written behind a link that the user has made', async () => {
   const link = join(folder, 'link.json')
-  writeFileSync(path, 'old')
   symlinkSync(path, link)
-  await replaceFile(link, 'new')
-  expect([lstatSync(link).isSymbolicLink(), readFileSync(path, 'utf8')]).toEqual([true, 'new'])
+  const change = async (write: (settings: AppSettings) => unknown) => {
+    const settings = new AppSettings(link)
+    settings.set('theme', 'dark')
+    await write(settings)
+  }
+  for (const write of [
+    () => change((settings) => settings.flush()),
+    () => change((settings) => settings.flushNow()),
+    () => new SettingsFile(link).merge({ theme: 'dark' }),
+    () => replaceFile(link, '{"theme":"dark"}', { followsLink: true }),
+  ]) {
+    writeFileSync(path, '{}')
+    await write()
+    expect([lstatSync(link).isSymbolicLink(), stored(), names()]).toEqual([true, { theme: 'dark' }, ['link.json', 'settings.json']])
+  }
 })

@@ -1,7 +1,7 @@
 // Cursor samples on disk while the recording still runs, so that a crash of the host loses only the last moments. The
 // file is complete JSON after each write: new samples overwrite the closing brackets and end with them again.
 
-import { open, type FileHandle } from 'node:fs/promises'
+import { open, rm, type FileHandle } from 'node:fs/promises'
 import { steadySync } from '../../native/x11-capture/steady-sync'
 import type { CursorTelemetrySample } from '../../pages/model/cursor'
 import { writeAll } from '../storage/write-all'
@@ -34,7 +34,9 @@ export class CursorJournal {
     const text = Buffer.from(`${isFirst ? '' : ','}${samples.map(sampleText).join(',')}`)
     try {
       if (!this.file) {
-        this.file = await open(this.path, 'w')
+        // A link that somebody has put there would have its file written over.
+        await rm(this.path, { force: true })
+        this.file = await open(this.path, 'wx')
         this.sync = steadySync(this.file)
       }
       if (isFirst) await writeAll(this.file, Buffer.from(HEAD), 0)

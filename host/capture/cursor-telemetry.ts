@@ -1,7 +1,7 @@
 // Where the cursor is while a recording runs, when it clicks and what it looks like. The samples are written beside the
 // video; the editor draws its own cursor from them.
 
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { appApiOperations } from '../../bridge/operations'
 import type { CaptureSource, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
@@ -14,6 +14,7 @@ import { errorText } from '../../bridge/error-text'
 import { clockShift, fromClockTime, steadyNow } from '../../bridge/steady-time'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
+import { readRegularText } from '../storage/regular-file'
 import { getDesktop, getScreen } from '../running-desktop'
 import { broadcast } from '../windows/window-registry'
 import { displayOfSource, isWindowSource, selectedSource, windowNumber } from './captured-source'
@@ -329,7 +330,7 @@ export async function getCursorTelemetry(videoPath?: unknown): Promise<Telemetry
   const path = toLocalPath(videoPath) ?? currentRecording.videoPath
   if (!path) return { success: true, samples: [] }
   try {
-    return { success: true, samples: readSamples(await readFile(cursorFilePath(path), 'utf8')) }
+    return { success: true, samples: readSamples(await readRegularText(cursorFilePath(path))) }
   } catch (error) {
     if (isMissingFile(error)) return { success: true, samples: [] }
     console.error('Failed to load cursor telemetry:', error)

@@ -1,12 +1,12 @@
 // The page's own microphone recording becomes a clean side track beside the video.
 
-import { open, readdir, rm, writeFile } from 'node:fs/promises'
+import { open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asBytes, type Bytes, type MicrophoneChunkEvent, type MicrophoneSidecarMeta, type PageRecordingResult, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
-import { syncFile } from '../storage/disk-sync'
-import { readJsonOrNull, replaceFile } from '../storage/json-file'
+import { readJsonOrNull, replaceFile, writeWhole } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
+import { isRegularFile } from '../storage/regular-file'
 import { inputOf, measureLengthSec, runFfmpeg } from '../media/ffmpeg'
 import { buildMicrophoneTiming } from './microphone-timing'
 import { diskFailure, endPieces, pathOfPieces, receivePieces } from './page-recordings'
@@ -50,13 +50,12 @@ export function microphoneFilters(profile: unknown): string {
   ].join(',')
 }
 
-async function convert(source: string, wav: string, filters: string, limitMs: number): Promise<void> {
-  const input = ['-y', '-hide_banner', '-nostdin', '-nostats', ...inputOf(source)]
-  const run = await runFfmpeg([...input, '-vn', '-ac', '1', '-ar', '48000', '-af', filters, '-c:a', 'pcm_s16le', wav], limitMs)
-  // The recording goes as soon as this has taken its place.
-  if (run.code === 0 && (await fileSize(wav))) return syncFile(wav)
+/** Has FFmpeg make a track of the recording, which goes as soon as that has taken its place. */
+const convert = (source: string, track: string, way: string[], limitMs: number) => writeWhole(track, async (arriving) => {
+  const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', '-nostats', ...inputOf(source), ...way, arriving], limitMs)
+  if (run.code === 0 && (await fileSize(arriving))) return
   throw new Error(run.timedOut ? `The clean-up took longer than ${limitMs / 1000} s` : run.stderr.trim() || 'FFmpeg wrote no sound')
-}
+})
 
 const seconds = (ms: number) => (ms / 1000).toFixed(3)
 
@@ -122,7 +121,7 @@ async function convertMicrophone(source: string, wav: string, meta: MicrophoneSi
   const cleaned = [placed, `apad=pad_dur=${CLEANING_SEC}`, microphoneFilters(meta.browserMicrophoneProfile), `atrim=start=${CLEANING_SEC}`, fromStart].join(',')
   for (const filters of [cleaned, placed]) {
     try {
-      await convert(source, wav, filters, limitMs)
+      await convert(source, wav, ['-vn', '-ac', '1', '-ar', '48000', '-af', filters, '-c:a', 'pcm_s16le'], limitMs)
       return wav
     } catch (error) {
       console.warn(`Failed to convert the microphone track with "${filters}":`, error)
@@ -142,19 +141,13 @@ async function storeTiming(trackPath: string, timing: object): Promise<void> {
 /** Gives a track its place uncleaned; unchanged as far as it belongs to the video anyway. */
 async function placeUnconverted(arrived: string, track: string, meta: MicrophoneSidecarMeta): Promise<void> {
   const { leadMs = 0, stretches } = meta
-  const placed = `${track}.placed.webm`
   const ways = [
     ...(stretches?.length ? [['-vn', '-ac', '1', '-af', await placeInVideo(arrived, meta), '-c:a', 'libopus', '-b:a', '128k']] : []),
     ...(leadMs > 0 ? [['-ss', seconds(leadMs), '-c', 'copy']] : []),
   ]
   for (const way of ways) {
-    const run = await runFfmpeg(['-y', '-hide_banner', '-nostdin', ...inputOf(arrived), ...way, placed], await limitFor(arrived))
-    if (run.code === 0 && (await fileSize(placed))) {
-      await syncFile(placed)
-      await moveFile(placed, track)
-      return rm(arrived, { force: true })
-    }
-    await rm(placed, { force: true })
+    const isPlaced = await convert(arrived, track, way, await limitFor(arrived)).then(() => true, () => false)
+    if (isPlaced) return rm(arrived, { force: true })
   }
   await moveFile(arrived, track)
 }
@@ -178,7 +171,7 @@ export async function rescueNarrations(): Promise<void> {
   for (const folder of await allRecordingsDirs()) {
     for (const name of await readdir(folder).catch(() => [])) {
       const path = join(folder, name)
-      if (!name.endsWith(ARRIVING_NARRATION_SUFFIX) || !(await isGivenUp(path))) continue
+      if (!name.endsWith(ARRIVING_NARRATION_SUFFIX) || !(await isRegularFile(path)) || !(await isGivenUp(path))) continue
       await keepAsItCame(path)
       await rm(unfinishedMarkPath(path), { force: true }).catch(() => {})
     }
@@ -253,7 +246,7 @@ export async function storeMicrophoneSidecar(
 ): Promise<SuccessResult<{ path?: string }>> {
   const videoPath = toLocalPath(video)
   if (!videoPath) return { success: false, error: 'Missing video path' }
-  return storeNarration(videoPath, meta, (arrived) => writeFile(arrived, asBytes(audio)))
+  return storeNarration(videoPath, meta, (arrived) => replaceFile(arrived, asBytes(audio)))
 }
 
 /** `bring` puts the recording where it is converted. */

@@ -13,6 +13,7 @@ import { steadySync } from '../../native/x11-capture/steady-sync'
 import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { errorText } from '../../bridge/error-text'
 import { readRecord, replaceFile, writeWhole } from '../storage/json-file'
+import { isRegularFile } from '../storage/regular-file'
 import { whenPageIsGone } from '../windows/page-gone'
 import { inputOf, runFfmpeg } from '../media/ffmpeg'
 import { finaliseRecording } from './finalise-recording'
@@ -271,7 +272,7 @@ export async function repairUnfinishedRecordings(): Promise<void> {
     const marks = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.unfinished'))
     for (const mark of marks) {
       const path = join(folder, basename(mark, '.unfinished'))
-      const isMissing = !(await isFile(path))
+      const isMissing = !(await isRegularFile(path))
       // A narration is no video; what is left of one is rescued in its own way.
       if (!isRecorderFileName(basename(path)) && !(takeOf(path) && isMissing)) continue
       // The capture program's own takes are completed in a way of their own, without copying them.

@@ -1,7 +1,6 @@
 // One file for each take that says, step by step, what its recorder wrote and what came of it.
 
-import { readFile } from 'node:fs/promises'
-import { isJsonObject, parseJsonText, writeJsonFile, type JsonObject } from '../storage/json-file'
+import { isJsonObject, readJsonOrNull, writeJsonFile, type JsonObject } from '../storage/json-file'
 import { runProgram } from '../../desktop/run-program'
 import { getFfprobePath, inputOf, printedDuration, runFfmpeg } from '../media/ffmpeg'
 import { readTrackStartDelay } from '../library/companion-audio'
@@ -67,14 +66,11 @@ function endOfOutput(text: string | undefined): string | undefined {
 }
 
 async function readDiagnostics(path: string): Promise<{ createdAt: unknown; events: unknown[] }> {
-  try {
-    const file = parseJsonText(await readFile(path, 'utf8'))
-    if (isJsonObject(file) && file.version === DIAGNOSTICS_VERSION && Array.isArray(file.events)) {
-      return { createdAt: file.createdAt, events: file.events }
-    }
-  } catch {
-    // A missing or broken file is begun anew.
+  const file = await readJsonOrNull(path)
+  if (isJsonObject(file) && file.version === DIAGNOSTICS_VERSION && Array.isArray(file.events)) {
+    return { createdAt: file.createdAt, events: file.events }
   }
+  // A missing or broken one is begun anew.
   return { createdAt: new Date().toISOString(), events: [] }
 }
 

@@ -8,6 +8,7 @@ import type { PictureSize } from '../../native/x11-capture/window-fit'
 import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../storage/folders'
 import { timeIn } from '../storage/process-mark'
+import { isRegularFile } from '../storage/regular-file'
 import { getDesktop } from '../running-desktop'
 import { getHudWindow } from '../windows/window-registry'
 import type { CaptureProgram } from './capture-program'
@@ -99,6 +100,7 @@ export const x11Capture: DirectSystem = {
 const LONG_AGO_MS = 60_000
 
 async function completeBrokenOff(path: string): Promise<void> {
+  if (!(await isRegularFile(path))) return
   const videoPath = path.replace('.system.m4a', '.mp4')
   const state = await takeState(path)
   if (state === 'other' || (await isInWork(videoPath))) return

@@ -1,13 +1,14 @@
 // Files that a recorder still writes, closes or converts, and takes that are open in an editor. A mark beside each says who
 // has them, as others may share the folder.
 
-import { rmSync, writeFileSync } from 'node:fs'
-import { appendFile, open, readFile, stat } from 'node:fs/promises'
+import { rmSync } from 'node:fs'
+import { open, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { isJsonObject, isMissingFile, parseJsonText, replaceFile, type JsonObject } from '../storage/json-file'
+import { addToFile, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, replaceFile, replaceFileNow, type JsonObject } from '../storage/json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
 import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing, timeIn } from '../storage/process-mark'
+import { readRegularText } from '../storage/regular-file'
 
 const CLOSED_AFTER_MS = 14 * 24 * 60 * 60 * 1000
 const REFRESHED_EVERY_MS = 10 * 60 * 1000
@@ -15,9 +16,8 @@ const REFRESHED_EVERY_MS = 10 * 60 * 1000
 const QUIET_AFTER_MS = 5000
 
 /** Whether another process than this one has left the mark and still lives; null where that cannot be seen from here. */
-function isOfAnother(text: string): boolean | null {
+function isOfAnother(mark: unknown): boolean | null {
   // Empty ones lie beside what could not be closed, and beside all that earlier versions left.
-  const mark = text ? parseJsonText(text) : null
   if (!isJsonObject(mark) || typeof mark.process !== 'number') return false
   return isAlive({ ...mark, process: mark.process }) && mark.process !== process.pid
 }
@@ -42,7 +42,7 @@ class FilesInWork extends Set<string> {
   override add(path: string): this {
     try {
       // At once: whoever starts now must not take this for a leftover.
-      writeFileSync(unfinishedMarkPath(path), JSON.stringify(ownMark()))
+      replaceFileNow(unfinishedMarkPath(path), JSON.stringify(ownMark()))
     } catch (error) {
       console.warn('A recording could not be marked as being written:', path, error)
     }
@@ -99,9 +99,9 @@ async function isFresh(path: string): Promise<boolean> {
 export async function isInWork(path: string): Promise<boolean> {
   if (filesInWork.has(path)) return true
   try {
-    return isOfAnother(await readFile(unfinishedMarkPath(path), 'utf8')) ?? (await isFresh(path))
+    return isOfAnother(parsedOrNull(await readRegularText(unfinishedMarkPath(path)))) ?? (await isFresh(path))
   } catch (error) {
-    return !isMissingFile(error) && !(error instanceof SyntaxError)
+    return !isMissingFile(error)
   }
 }
 
@@ -117,7 +117,7 @@ export async function whenQuiet(path: string): Promise<void> {
 /** For whoever closes a file in its recorder's place. One on another machine may be at work although its mark looks old. */
 export async function isGivenUp(path: string): Promise<boolean> {
   if (await isInWork(path)) return false
-  if (isOfAnother(readOrNothing(unfinishedMarkPath(path))) !== null) return true
+  if (isOfAnother(parsedOrNull(readOrNothing(unfinishedMarkPath(path)))) !== null) return true
   await whenQuiet(path)
   return !(await isInWork(path))
 }
@@ -129,7 +129,7 @@ export async function markOpened(videoPath: string): Promise<void> {
   const line = `${JSON.stringify(ownMark())}\n`
   // Added to what is there: several may have the same take open.
   if (!readOrNothing(path).includes(line)) {
-    await appendFile(path, line).catch((error) => console.warn('A recording could not be marked as open:', videoPath, error))
+    await addToFile(path, line).catch((error) => console.warn('A recording could not be marked as open:', videoPath, error))
   }
 }
 
@@ -137,7 +137,7 @@ export async function markOpened(videoPath: string): Promise<void> {
 export async function isOpenElsewhere(videoPath: string): Promise<boolean> {
   const path = openedMarkPath(videoPath)
   try {
-    const marks = (await readFile(path, 'utf8')).trim().split('\n').map(isOfAnother)
+    const marks = (await readRegularText(path)).trim().split('\n').map((line) => isOfAnother(line ? parseJsonText(line) : null))
     return marks.includes(true) || (marks.includes(null) && (await timeIn(dirname(path))) - (await stat(path)).mtimeMs < CLOSED_AFTER_MS)
   } catch (error) {
     return !isMissingFile(error)

@@ -1,8 +1,8 @@
 // The projects that can be found without asking the user, and what they use.
 
-import { readFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { isMissingFile, namesIn, parseJsonText } from '../storage/json-file'
+import { readRegularText } from '../storage/regular-file'
 import { AUTOMATIC_PROJECT_SUFFIX, automaticProjectPath, realPathOrNull, takeOf, webcamFilesOf } from '../media/recording-files'
 import { isAnswering } from './answering-disks'
 import { mediaFilesOfProject } from './project-media'
@@ -28,7 +28,7 @@ async function usesFile(project: string, videoPath: string, isNoted: boolean): P
   const take = takeOf(videoPath)
   if (!(await isAnswering(dirname(project)))) return isNoted
   try {
-    const files = mediaFilesOfProject(parseJsonText(await readFile(project, 'utf8')))
+    const files = mediaFilesOfProject(parseJsonText(await readRegularText(project)))
     // The folder may have moved since; a take's name is like no other.
     return files.some((file) => (take ? takeOf(file) === take : file === videoPath))
   } catch (error) {

@@ -1,5 +1,6 @@
 // The channels by which pages find, open, save and delete recordings and projects.
 
+import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { appApiOperations as operations } from '../../bridge/operations'
 import { handle } from '../bridge'
@@ -97,13 +98,16 @@ function registerRecordingsFolder(): void {
       return { success: true }
     } catch (failure) {
       console.error(`Error revealing item in folder: ${path}`, failure)
-      return getDesktop().system.openPath(dirname(path)).then(
-        () => ({ success: true, message: 'Could not reveal item, but opened directory.' }),
-        (error) => {
-          console.error(`Error opening directory: ${dirname(path)}`, error)
-          return { success: false, error: errorText(failure) }
-        },
-      )
+      const folder = dirname(path)
+      try {
+        // A page may ask for something "below" a file: some desktops would run that.
+        if (!(await stat(folder)).isDirectory()) throw new Error('This is no folder')
+        await getDesktop().system.openPath(folder)
+        return { success: true, message: 'Could not reveal item, but opened directory.' }
+      } catch (error) {
+        console.error(`Error opening directory: ${folder}`, error)
+        return { success: false, error: errorText(failure) }
+      }
     }
   })
 }

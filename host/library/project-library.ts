@@ -1,6 +1,6 @@
 // The user's projects on disk: opening, listing and deleting them.
 
-import { readdir, readFile, rename, rm, stat, unlink } from 'node:fs/promises'
+import { readdir, rename, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { ProjectListEntry, ProjectOpenResult, RecordingProjectResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
@@ -8,6 +8,7 @@ import { errorText } from '../../bridge/error-text'
 import { isProjectFile, type ProjectFile } from '../../pages/model/project-file'
 import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, readJson } from '../storage/json-file'
 import { resolvePath, toLocalPath } from '../storage/paths'
+import { readRegularText } from '../storage/regular-file'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, approveVideoForEditor } from '../media/approved-media'
 import { isAnswering } from './answering-disks'
@@ -19,7 +20,7 @@ import { addRecentProject, hasProjectExtension, readRecentProjects } from './rec
 import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '../media/recording-files'
 import { allProjectsDirs, getProjectsDir, PROJECTS_DIR_NAME } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
-import { getProjectPreviewPath, inTurn, readText, revisionOf } from './save-project'
+import { allowSavingAt, getProjectPreviewPath, inTurn, readText, revisionOf } from './save-project'
 import { noteEditedTake, noteTakeUses } from './take-uses'
 
 /** The document's video, or what keeps the project from opening. */
@@ -46,7 +47,7 @@ async function readAndOpenProject(path: string, film?: string): Promise<ProjectO
   let project: unknown
   let text: string
   try {
-    text = await readFile(path, 'utf8')
+    text = await readRegularText(path)
     project = parseJsonText(text)
   } catch (error) {
     return { success: false, canceled: false, message: `Failed to read project file: ${errorText(error)}` }
@@ -60,6 +61,7 @@ async function readAndOpenProject(path: string, film?: string): Promise<ProjectO
   if (!await approveNamedFile(videoPath, 'project')) {
     return { success: false, canceled: false, message: `The project's video is not named like one: ${videoPath}. Open that file by itself first, then the project.` }
   }
+  await allowSavingAt(path)
   // An editor that shows it already goes on playing what lies beside the recording.
   await approveVideoForEditor(videoPath, mediaFilesOfProject(project))
   await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))

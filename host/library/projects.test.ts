@@ -135,6 +135,7 @@ test('what others have written to the open project, or beside the recording, is 
   const mine = film({ projectId: 'p', editor: { showCursor: true } })
   const theirs = film({ projectId: 'p', editor: { showCursor: false } })
   const beside = `${video}.project.json`
+  await saveProjectFileNamed(mine, 'Shared')
   const cases = [
     [at('Shared.tavrix'), (revision?: string | null) => saveProjectFile(page, mine, '', at('Shared.tavrix'), undefined, { revision, quietly: true })],
     [beside, (revision?: string | null) => saveRecordingProject(video, mine, revision)],
@@ -181,6 +182,10 @@ test('a first name leaves what others have done to the recording meanwhile besid
 test('a project whose disk has been pulled out is not written into a new folder in its place', async () => {
   const path = join(userDataDir, 'pulled out', 'Film.tavrix')
   const document = film({ projectId: 'p' })
+  await mkdir(join(userDataDir, 'pulled out'))
+  await writeFile(path, JSON.stringify(document))
+  await openProjectFileAtPath(path)
+  await rm(join(userDataDir, 'pulled out'), { recursive: true })
   const answer = { success: false, error: expect.stringContaining('cannot be reached') }
   expect(await saveProjectFile(page, document, '', path, undefined, { revision: 'r', quietly: true })).toMatchObject(answer)
   expect(await saveRecordingProject(join(userDataDir, 'pulled out', 'take.mp4'), document, 'r')).toMatchObject(answer)

@@ -1,12 +1,13 @@
 // Old recordings make room for new ones, but only those that certainly nobody needs. What cannot be found out counts as
 // needed: a note that cannot be read, a project on a disk that is missing.
 
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import { DEFAULT_RECORDINGS_DIR, USER_DATA_DIR } from '../storage/folders'
 import { isJsonObject, isMissingFile, parseJsonText, readJson, SettingsFile } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
 import { timeIn } from '../storage/process-mark'
+import { readRegularText } from '../storage/regular-file'
 import { isAnswering } from './answering-disks'
 import { currentRecording } from './current-recording'
 import { knownProjects } from './known-projects'
@@ -131,7 +132,7 @@ async function listTakes(folder: string, stored: History['takes']): Promise<{ ta
 /** The editor keeps a project beside each recording that was opened; most say that nobody has changed anything. */
 async function hasEdits(videoPath: string): Promise<boolean> {
   try {
-    const project = parseJsonText(await readFile(automaticProjectPath(videoPath), 'utf8'))
+    const project = parseJsonText(await readRegularText(automaticProjectPath(videoPath)))
     return !isJsonObject(project) || project.edited !== false
   } catch (error) {
     return !isMissingFile(error)

@@ -32,7 +32,7 @@ export function changeRecentProjects(edit: (paths: string[]) => string[] | Promi
     const kept = paths.slice(0, MAX_RECENT_PROJECTS)
     // Nobody would ask one that is forgotten what recordings it needs; until it has said so, it is not.
     for (const path of paths.slice(MAX_RECENT_PROJECTS)) if (!(await noteUsesOfFile(path))) kept.push(path)
-    await writeJsonFile(RECENT_PROJECTS_PATH, { paths: kept })
+    await writeJsonFile(RECENT_PROJECTS_PATH, { paths: kept }, { followsLink: true })
   })
 }
 

@@ -108,7 +108,7 @@ export async function getRecordingThumbnail(video: unknown): Promise<SuccessResu
   const videoPath = await listedRecording(video)
   if (!videoPath) return { success: false }
   const thumbnail = thumbnailPath(videoPath)
-  const [pictured, recorded] = await Promise.all([thumbnail, videoPath].map((path) => stat(path).catch(() => null)))
+  const [pictured, recorded] = await Promise.all([thumbnail, videoPath].map((path) => stat(path).then((status) => (status.isFile() ? status : null), () => null)))
   if (!pictured || (recorded && recorded.mtimeMs > pictured.mtimeMs)) {
     const work = thumbnailsInWork.get(thumbnail) ?? writeThumbnail(videoPath, thumbnail)
     thumbnailsInWork.set(thumbnail, work)

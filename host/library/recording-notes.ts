@@ -74,7 +74,7 @@ async function writeBeside(videoPath: string, notes: JsonObject, known: JsonObje
   // A missing disk's folder is not made anew, and where nothing can be written nothing has to be kept.
   await access(dirname(path), constants.W_OK)
   const keptVersion = await keepOthersNotes(videoPath, notes, known)
-  await new SettingsFile(path).merge(notes)
+  await new SettingsFile(path, { followsLink: false }).merge(notes)
   return keptVersion
 }
 

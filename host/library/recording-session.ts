@@ -1,11 +1,11 @@
 // A take's session: its webcam recording, the offset between the two and how its cursor was recorded. Kept in memory
 // for the video in the editor and in a side file beside the video for the next time it is opened.
 
-import { readdir, readFile, rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { appApiOperations } from '../../bridge/operations'
 import type { CurrentVideoOptions, RecordingSession } from '../../bridge/records'
-import { isJsonObject, parseJsonText, writeJsonFile } from '../storage/json-file'
+import { isJsonObject, readJsonOrNull, writeJsonFile } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
 import { broadcast } from '../windows/window-registry'
 import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
@@ -18,22 +18,18 @@ const SESSION_SIDECAR_VERSION = 2
 const wholeNumber = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? Math.round(value) : 0)
 
 async function readSessionSidecar(videoPath: string): Promise<RecordingSession | null> {
-  try {
-    const stored = parseJsonText(await readFile(sessionSidecarPath(videoPath), 'utf8'))
-    if (!isJsonObject(stored) || (stored.version !== 1 && stored.version !== 2)) return null
-    const webcamName = typeof stored.webcamFileName === 'string' ? stored.webcamFileName.trim() : ''
-    // The name alone counts: a side file cannot point out of its folder.
-    const webcamPath = webcamName ? join(dirname(videoPath), basename(webcamName)) : null
-    const isUnknown = webcamPath === null && stored.webcamFileName !== null
-    return {
-      videoPath,
-      webcamPath: isUnknown ? await findWebcamBesideVideo(videoPath) : webcamPath && (await isFile(webcamPath)) ? webcamPath : null,
-      timeOffsetMs: wholeNumber(stored.timeOffsetMs),
-      hideOverlayCursorByDefault: stored.hideOverlayCursorByDefault === true,
-      nativeCaptureUnavailable: stored.nativeCaptureUnavailable === true,
-    }
-  } catch {
-    return null
+  const stored = await readJsonOrNull(sessionSidecarPath(videoPath))
+  if (!isJsonObject(stored) || (stored.version !== 1 && stored.version !== 2)) return null
+  const webcamName = typeof stored.webcamFileName === 'string' ? stored.webcamFileName.trim() : ''
+  // The name alone counts: a side file cannot point out of its folder.
+  const webcamPath = webcamName ? join(dirname(videoPath), basename(webcamName)) : null
+  const isUnknown = webcamPath === null && stored.webcamFileName !== null
+  return {
+    videoPath,
+    webcamPath: isUnknown ? await findWebcamBesideVideo(videoPath) : webcamPath && (await isFile(webcamPath)) ? webcamPath : null,
+    timeOffsetMs: wholeNumber(stored.timeOffsetMs),
+    hideOverlayCursorByDefault: stored.hideOverlayCursorByDefault === true,
+    nativeCaptureUnavailable: stored.nativeCaptureUnavailable === true,
   }
 }
 

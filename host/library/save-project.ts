@@ -1,19 +1,21 @@
 // Writing the user's projects. A save says which file and which document it means: whatever the host holds for the open
-// project, nothing is written over that the editor has not read or written itself.
+// project, nothing is written over that the editor has not read or written itself. Where this run knows of no project, a page's
+// word for it is not enough: extensions run in pages, too.
 
 import { createHash, randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { access, copyFile, lstat, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { access, copyFile, lstat, readdir, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, extname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { KnownProjectFile, ProjectSaveResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { withExtension } from '../storage/chosen-path'
-import { isJsonObject, isMissingFile, parsedOrNull, replaceFile } from '../storage/json-file'
-import { automaticProjectPath, basePath, isFile, PROJECT_EXTENSIONS } from '../media/recording-files'
+import { isJsonObject, isMissingFile, parsedOrNull, replaceFile, type WriteOptions } from '../storage/json-file'
+import { automaticProjectPath, basePath, isFile, PROJECT_EXTENSIONS, realPathOrNull } from '../media/recording-files'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { saysClosedFolder, whyNotWritten } from '../storage/plain-failure'
 import { makeQueue } from '../storage/queue'
+import { readRegularFile, readRegularText } from '../storage/regular-file'
 import { getDesktop } from '../running-desktop'
 import { currentRecording } from './current-recording'
 import { addRecentProject, changeRecentProjects } from './recent-projects'
@@ -87,7 +89,7 @@ async function writeProjectPreview(projectPath: string, preview: string | null |
  */
 export async function readText(path: string): Promise<string | null> {
   try {
-    return await readFile(path, 'utf8')
+    return await readRegularText(path)
   } catch (error) {
     if (!isMissingFile(error)) throw error
     const folder = dirname(path)
@@ -101,8 +103,8 @@ export async function readText(path: string): Promise<string | null> {
 /** By path. A save whose answer got lost, or that failed after all, is nobody else's change. */
 const lastWritten = new Map<string, string>()
 
-async function writeText(path: string, text: string): Promise<string> {
-  await replaceFile(path, text)
+async function writeText(path: string, text: string, options?: WriteOptions): Promise<string> {
+  await replaceFile(path, text, options)
   const revision = revisionOf(text)
   lastWritten.set(path, revision)
   return revision
@@ -132,13 +134,28 @@ async function writeBesideOther<Result>(path: string, stem: string, write: () =>
   try {
     return { ...(await write()), keptVersion }
   } catch (error) {
-    const [there, kept] = await Promise.all([path, keptVersion].map((each) => readFile(each).catch(() => null)))
+    const [there, kept] = await Promise.all([path, keptVersion].map((each) => readRegularFile(each).catch(() => null)))
     if (there && kept?.equals(there)) await rm(keptVersion, { force: true }).catch(() => {})
     throw error
   }
 }
 
+/**
+ * Where this run has opened or written a project, as it was spelled then, with the file to which a link there led. A place stays
+ * good while its file or disk is missing.
+ */
+const placesOfProjects = new Map<string, string | null>()
+
+/** To be called with what was found to be a project, or has just become one. */
+export async function allowSavingAt(path: string): Promise<void> {
+  placesOfProjects.set(resolvePath(path), await realPathOrNull(path))
+}
+
 type NamedFile = KnownProjectFile & { path: string }
+
+/** The file that a page calls the project's own; null where that is the page's word alone. */
+const ownFile = (path: unknown, revision?: string | null): NamedFile | null =>
+  typeof path === 'string' && placesOfProjects.has(resolvePath(path)) ? { path: resolvePath(path), revision } : null
 
 interface Written {
   path: string
@@ -146,8 +163,9 @@ interface Written {
   keptVersion?: string
 }
 
-async function writeProject(path: string, document: unknown, preview: string | null | undefined): Promise<Written> {
-  const revision = await writeText(path, JSON.stringify(document, null, 2))
+async function writeProject(path: string, document: unknown, preview: string | null | undefined, followsLink = true): Promise<Written> {
+  const revision = await writeText(path, JSON.stringify(document, null, 2), { followsLink })
+  await allowSavingAt(path)
   await writeProjectPreview(path, preview)
   await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))
   void noteTakeUses(path, document)
@@ -160,8 +178,9 @@ async function writeOwnProject(
 ): Promise<Written | null> {
   const found = await judgeFile(path, projectIdOf(document), revision)
   if (found === 'another') return null
-  const write = () => writeProject(path, document, preview)
-  return found === 'changed' ? writeBesideOther(path, path.slice(0, -extname(path).length), write) : write()
+  // Where others may write, one of them may have put a link in the project's place since.
+  const write = async () => writeProject(path, document, preview, (await realPathOrNull(path)) === placesOfProjects.get(path))
+  return found === 'changed' ? writeBesideOther(path, basePath(path), write) : write()
 }
 
 /** The open project goes on under another name; one that was opened meanwhile stays the open one. */
@@ -211,9 +230,6 @@ const failed = (error: unknown): ProjectSaveResult => {
   return { success: false, message: 'Failed to save project file', error: whyNotWritten(error) }
 }
 
-const knownFile = (path: unknown, revision?: string | null): NamedFile | null =>
-  typeof path === 'string' && path ? { path: resolvePath(path), revision } : null
-
 /** Another place may cure it. */
 const isOfTheDisk = (error: unknown) => typeof (error as NodeJS.ErrnoException | null)?.code === 'string'
 
@@ -224,7 +240,7 @@ export async function saveProjectFile(
 ): Promise<ProjectSaveResult> {
   try {
     const { document, projectId } = ensureProjectId(project)
-    const current = knownFile(currentPath, revision)
+    const current = ownFile(currentPath, revision)
     if (current) {
       const written = await inTurn(() => writeOwnProject(current, document, preview)).catch((error: unknown) => {
         if (quietly || !isOfTheDisk(error)) throw error
@@ -232,6 +248,8 @@ export async function saveProjectFile(
       })
       if (written) return saved(projectId, written)
       if (quietly) return { success: false, message: `Another project lies at ${current.path} now. Give this one a new name.` }
+    } else if (quietly) {
+      return { success: false, message: `No project has been opened at ${String(currentPath)}. Save this one under a name.` }
     }
 
     const name = sanitizeProjectName(suggestedName)
@@ -268,6 +286,7 @@ async function renameProject(
     const written = await writeOwnProject(current, document, preview)
     if (!written || target === current.path) return written
     await rename(current.path, target)
+    await allowSavingAt(target)
     await rename(getProjectPreviewPath(current.path), getProjectPreviewPath(target)).catch(() => {})
     await changeRecentProjects((paths) => [target, ...paths.filter((path) => resolvePath(path) !== current.path)])
       .catch((error) => console.warn('The recent projects could not be noted:', error))
@@ -291,7 +310,7 @@ export async function saveProjectFileNamed(
   if (isTooLong(name)) return { success: false, message: NAME_TOO_LONG }
   try {
     const { document, projectId } = ensureProjectId(project)
-    const current = knownFile(currentFile?.path, currentFile?.revision)
+    const current = ownFile(currentFile?.path, currentFile?.revision)
     return await inTurn(async () => {
       const renamed = current && (await renameProject(current, name, document, preview))
       if (renamed === 'taken') return { success: false, message: NAME_TAKEN }

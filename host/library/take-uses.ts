@@ -1,9 +1,9 @@
 // Who needs a take is noted beside it, by whoever uses it. Nobody who clears up has to guess, wherever the projects lie
 // and whichever disk is missing.
 
-import { readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../storage/json-file'
+import { readRegularText } from '../storage/regular-file'
 import { realPathOrNull, takeUsesPath } from '../media/recording-files'
 import { isAnswering } from './answering-disks'
 import { filesOfSameName, mediaFilesOfProject } from './project-media'
@@ -13,7 +13,7 @@ export async function readTakeUses(file: string): Promise<string[] | null> {
   const path = takeUsesPath(file)
   if (!path) return null
   try {
-    const note = parseJsonText(await readFile(path, 'utf8'))
+    const note = parseJsonText(await readRegularText(path))
     const projects = isJsonObject(note) && Array.isArray(note.projects) ? note.projects : []
     return projects.filter((project) => typeof project === 'string')
   } catch (error) {
@@ -52,7 +52,7 @@ export async function noteTakeUses(projectPath: string, document: unknown): Prom
 export async function noteUsesOfFile(projectPath: string): Promise<boolean> {
   if (!(await isAnswering(dirname(projectPath)))) return false
   try {
-    await noteTakeUses(projectPath, parseJsonText(await readFile(projectPath, 'utf8')))
+    await noteTakeUses(projectPath, parseJsonText(await readRegularText(projectPath)))
     return true
   } catch (error) {
     return isMissingFile(error) && (await realPathOrNull(dirname(projectPath))) !== null

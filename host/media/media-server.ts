@@ -2,12 +2,13 @@
 // themselves: a file with byte ranges ("/video"), or how loud it is over its length ("/sound-levels").
 
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
-import { open, type FileHandle } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { isMissingFile } from '../storage/json-file'
 import { answerText, whyOutside } from '../local-door'
 import { resolvePath } from '../storage/paths'
+import { openRegularFile } from '../storage/regular-file'
 import { getMediaMimeType, isServableMediaPath } from './approved-media'
 import { realPathOrNull } from './recording-files'
 import { answerSoundLevels } from './sound-levels'
@@ -102,7 +103,7 @@ async function handleMediaRequest(request: IncomingMessage, response: ServerResp
     }
     allowReading(response, pageOrigin)
     if (url.pathname === '/sound-levels') return await answerSoundLevels(response, path)
-    file = await open(path, 'r')
+    file = await openRegularFile(path)
     const status = await file.stat()
     if (!status.isFile()) return answerText(response, 404, 'Not Found')
     await answerFile(request, response, { file, path, size: status.size })

@@ -82,7 +82,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
     await rename(from, to)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    await writeWhole(to, (arriving) => copyFile(from, arriving), '')
+    await writeWhole(to, (arriving) => copyFile(from, arriving), { extension: '' })
     await unlink(from).catch(() => {})
   }
 }

@@ -1,6 +1,5 @@
 // What the report sheet asks the host: who reports, a picture of the window, the service's help, and to file the report.
 
-import { readFile } from 'node:fs/promises'
 import { wrenlowOperations as operations } from '../../bridge/operations'
 import type { FiledReport, ReportFile, ReportMedia, ReportSessionInfo, ReportSubmission } from '../../bridge/report-records'
 import type { ServiceRepo } from '../../bridge/service-records'
@@ -9,6 +8,7 @@ import { handle } from '../bridge'
 import { appendDebugLog, readDebugLogTail } from '../debug-log'
 import { isReadableMediaPath } from '../media/approved-media'
 import { cursorFilePath } from '../media/recording-files'
+import { readRegularText } from '../storage/regular-file'
 import { appVersion } from '../release'
 import { emptyReportChatReply, findSimilarReports, requestReportChat, submitExtensionReport } from '../service/report-client'
 import { findTesterRepos } from '../service/service-client'
@@ -72,7 +72,7 @@ async function readHostFiles(media: readonly ReportMedia[]): Promise<ReportFile[
 /** Null where there is none, or too much. */
 async function readReportCursorTelemetry(videoPath: string): Promise<string | null> {
   try {
-    const text = JSON.stringify(JSON.parse(await readFile(cursorFilePath(videoPath), 'utf8')))
+    const text = JSON.stringify(JSON.parse(await readRegularText(cursorFilePath(videoPath))))
     return Buffer.byteLength(text) <= REPORT_TELEMETRY_MAX_BYTES ? text : null
   } catch {
     return null

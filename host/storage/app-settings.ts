@@ -2,8 +2,8 @@
 // times a second while presets with pictures make the file several megabytes long. So the settings live in memory,
 // each with its JSON text ready; changes that follow each other closely are written together.
 
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, replaceFile } from './json-file'
+import { readFileSync, renameSync } from 'node:fs'
+import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, replaceFile, replaceFileNow } from './json-file'
 
 const WRITE_DELAY_MS = 400
 
@@ -63,8 +63,7 @@ export class AppSettings {
     if (!(this.changed || this.writing) || !this.settings) return
     try {
       this.moveBrokenAside()
-      writeFileSync(`${this.path}.tmp`, Buffer.concat(this.fileContent()))
-      renameSync(`${this.path}.tmp`, this.path)
+      replaceFileNow(this.path, Buffer.concat(this.fileContent()), { followsLink: true })
       this.changed = false
     } catch (error) {
       console.error('Failed to save app setting:', error)
@@ -112,7 +111,7 @@ export class AppSettings {
 
   private async replace(): Promise<void> {
     this.moveBrokenAside()
-    await replaceFile(this.path, this.fileContent())
+    await replaceFile(this.path, this.fileContent(), { followsLink: true })
   }
 
   private async write(): Promise<void> {

@@ -2,12 +2,14 @@
 // disk leaves the old content; never wiped because they could not be read.
 
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, realpath, rename, writeFile } from 'node:fs/promises'
+import { realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFile, lstat, mkdir, readdir, realpath, rename, writeFile } from 'node:fs/promises'
 import { dirname, extname, join, sep } from 'node:path'
 import { whileArriving } from './arriving-files'
 import { syncFile, syncFolder } from './disk-sync'
 import { USER_DATA_DIR } from './folders'
 import { makeQueue } from './queue'
+import { readRegularText } from './regular-file'
 
 export type JsonObject = Record<string, unknown>
 
@@ -52,7 +54,7 @@ export const namesIn = (folder: string): Promise<string[]> => readdir(folder).ca
 export async function readJson(path: string): Promise<{ value: unknown } | 'missing' | 'broken'> {
   let text: string
   try {
-    text = await readFile(path, 'utf8')
+    text = await readRegularText(path)
   } catch (error) {
     if (isMissingFile(error)) return 'missing'
     throw error
@@ -65,7 +67,7 @@ export async function readJson(path: string): Promise<{ value: unknown } | 'miss
 }
 
 /** For what can be done without: null when it is missing, broken or cannot be read just now. */
-export const readJsonOrNull = (path: string): Promise<unknown> => readFile(path, 'utf8').then(parseJsonText).catch(() => null)
+export const readJsonOrNull = (path: string): Promise<unknown> => readRegularText(path).then(parseJsonText).catch(() => null)
 
 /** The same for a file that holds one JSON object; an empty one in place of null. */
 export async function readRecord(path: string): Promise<JsonObject> {
@@ -73,17 +75,27 @@ export async function readRecord(path: string): Promise<JsonObject> {
   return isJsonObject(content) ? content : {}
 }
 
+export interface WriteOptions {
+  /**
+   * For a file that the user has chosen, and for settings: a link there is the user's own, and goes on leading to its file.
+   * Beside a film anybody may have put one, to have another file written over: there the new file takes the link's place.
+   */
+  followsLink?: boolean
+}
+
+/** The target's name is left out, as it may be as long as the disk allows. Nothing lists such a file. */
+const arrivingPath = (target: string, extension: string) => join(dirname(target), `.${randomUUID()}.tmp${extension}`)
+
 /**
  * Fills a file under a name of its own, which then takes the place of the target: readers see the old content or the new,
- * never a part, also after a power cut. The target's name is left out, as it may be as long as the disk allows.
+ * never a part, also after a power cut.
  */
 export async function writeWhole(
-  path: string, write: (arriving: string) => Promise<void>, extension = extname(path),
+  path: string, write: (arriving: string) => Promise<void>, { extension = extname(path), followsLink = false }: WriteOptions & { extension?: string } = {},
 ): Promise<void> {
-  // A link goes on leading to its file.
-  const target = await realpath(path).catch(() => path)
+  const target = followsLink ? await realpath(path).catch(() => path) : path
   await mkdir(dirname(target), { recursive: true })
-  const arriving = join(dirname(target), `.${randomUUID()}.tmp${extension}`)
+  const arriving = arrivingPath(target, extension)
   const isOutside = !path.startsWith(USER_DATA_DIR + sep)
   await whileArriving(arriving, async () => {
     await write(arriving)
@@ -94,14 +106,41 @@ export async function writeWhole(
   }, { isNoted: isOutside })
 }
 
-/** Nothing lists a file on its way, whatever lists are made by endings. */
 export const replaceFile = (
-  path: string, content: string | Uint8Array | readonly Uint8Array[], { mode }: { mode?: number } = {},
+  path: string, content: string | Uint8Array | readonly Uint8Array[], { mode, ...options }: WriteOptions & { mode?: number } = {},
 ): Promise<void> =>
-  writeWhole(path, (arriving) => writeFile(arriving, content as string | Uint8Array | Iterable<Uint8Array>, { mode }), '')
+  writeWhole(path, (arriving) => writeFile(arriving, content as string | Uint8Array | Iterable<Uint8Array>, { mode }), { ...options, extension: '' })
 
-export function writeJsonFile(path: string, value: unknown): Promise<void> {
-  return replaceFile(path, JSON.stringify(value, null, 2))
+export function writeJsonFile(path: string, value: unknown, options?: WriteOptions): Promise<void> {
+  return replaceFile(path, JSON.stringify(value, null, 2), options)
+}
+
+/** As `replaceFile`, for small files that must be there before the host goes on. Its folder is there already. */
+export function replaceFileNow(path: string, content: string | Uint8Array, { followsLink = false }: WriteOptions = {}): void {
+  const target = followsLink ? realPathNow(path) : path
+  const arriving = arrivingPath(target, '')
+  try {
+    writeFileSync(arriving, content)
+    renameSync(arriving, target)
+  } catch (error) {
+    rmSync(arriving, { force: true })
+    throw error
+  }
+}
+
+function realPathNow(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return path
+  }
+}
+
+/** Adds to a small file that several may write to. Whatever else lies there, also a link, makes room for a file. */
+export async function addToFile(path: string, text: string): Promise<void> {
+  const isSomethingElse = await lstat(path).then((status) => !status.isFile(), () => false)
+  if (!isSomethingElse) return appendFile(path, text)
+  await replaceFile(path, (await readRegularText(path).catch(() => '')) + text)
 }
 
 /** The name under which a file that cannot be parsed is kept, so that its content can still be rescued. */
@@ -114,12 +153,9 @@ export function brokenFileName(path: string, now = new Date()): string {
  * left, so that several parts of the host can keep their keys in the same file.
  */
 export class SettingsFile {
-  readonly path: string
   private readonly inTurn = makeQueue()
 
-  constructor(path: string) {
-    this.path = path
-  }
+  constructor(readonly path: string, private readonly options: WriteOptions = { followsLink: true }) {}
 
   /** The stored object; empty when there is none or it cannot be read. */
   read(): Promise<JsonObject> {
@@ -132,7 +168,7 @@ export class SettingsFile {
   }
 
   change(edit: (stored: JsonObject) => JsonObject): Promise<void> {
-    return this.inTurn(async () => writeJsonFile(this.path, edit(await this.readForChange())))
+    return this.inTurn(async () => writeJsonFile(this.path, edit(await this.readForChange()), this.options))
   }
 
   private async readForChange(): Promise<JsonObject> {

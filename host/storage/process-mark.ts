@@ -1,17 +1,17 @@
 // Who is at work on a file. Several Tavrix, also on several machines, may write to the same folder.
 
 import { randomUUID } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { rm, stat, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { readRegularTextNow } from './regular-file'
 
 /** Nobody can see from here whether a process of another machine still lives. */
 export const ABANDONED_AFTER_MS = 6 * 60 * 60 * 1000
 
 export function readOrNothing(path: string): string {
   try {
-    return readFileSync(path, 'utf8')
+    return readRegularTextNow(path)
   } catch {
     return ''
   }

@@ -5,7 +5,7 @@ import { isMissingFile, parsedOrNull, replaceFile } from './json-file'
 import { getDesktop } from '../running-desktop'
 
 export async function writeSecretFile(path: string, record: unknown): Promise<void> {
-  await replaceFile(path, await getDesktop().system.encrypt(JSON.stringify(record)), { mode: 0o600 })
+  await replaceFile(path, await getDesktop().system.encrypt(JSON.stringify(record)), { mode: 0o600, followsLink: true })
 }
 
 /** Null without a file, and while the system keeps the key locked. */

@@ -2,7 +2,7 @@
 // when the recording breaks off. At its end one index over all pictures is added behind them, and a single small write in
 // front turns the file into an ordinary MP4: nothing is copied, however long the take.
 
-import { open, type FileHandle } from 'node:fs/promises'
+import { open, rm, type FileHandle } from 'node:fs/promises'
 import type { RecordedStretch } from '../../bridge/recorded-time'
 import { box, findBox, findBoxes, fullBox, readBoxHeader, u16, u32, u32List, u64, u64List } from './mp4-box'
 import { putOnDisk, steadySync } from './steady-sync'
@@ -67,7 +67,9 @@ export class TakeFile {
 
   /** `onFailure` is told when something cannot be written, as on a full disk. */
   static async create(path: string, format: TakeFormat, onFailure: (error: Error) => void): Promise<TakeFile> {
-    const file = await open(path, 'w')
+    // Others who write to the folder may know the name by now: a link there would have its file written over.
+    await rm(path, { force: true })
+    const file = await open(path, 'wx')
     const take = new TakeFile(file, format, onFailure)
     take.write([fileType, placeholder, movie(format, null)])
     return take
