@@ -39,7 +39,10 @@ export const uncatalogued = {
       timeLeft: '{{time}} left',
       previewPaused: 'The preview pauses until your file is rendered.',
       missingMedia: 'Could not be loaded and is missing: {{names}}',
-      withoutAvatar: 'Saved without the avatar: GIF and legacy exports leave it out.',
+      withoutAvatar: {
+        format: 'Saved without the avatar: GIF and legacy exports leave it out.',
+        clip: 'Saved without the avatar: its clip has not been made yet.',
+      },
       withoutSoftness: 'Saved without motion blur, cursor sway and cursor shadow: NVIDIA CUDA exports leave them out. Turn NVIDIA CUDA off to have them.',
       leftOutCard: 'Saved without the {{card}}: {{reason}}',
       silentCard: 'Saved without the sound of the {{card}}: {{reason}}',

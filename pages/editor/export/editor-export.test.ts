@@ -1,12 +1,15 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { FinalizeExportRequest } from '../../../bridge/export-records'
 import { eventually } from '../../../testing/eventually'
+import { showAvatarLook } from '../../model/avatar-edits'
 import { defaultIntroOutroConfig, defaultIntroOutroSide } from '../../model/cards'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
+import { translate } from '../../shell/translate'
 import { EditorSession, type OpenedWork } from '../session/editor-session'
 import { runAutomatedExport } from '../automated/automated-export'
 import { EditorExport } from './editor-export'
 import { silentExport } from './export-notices'
+import { whatFilmLacks } from './film-lacks'
 import { parseSmokeExportConfig } from '../automated/smoke-export'
 
 /** Ends when the test says so. */
@@ -100,6 +103,17 @@ test('who has cancelled a film while its place was asked for is told nothing of 
   closeDialog({ success: false, canceled: true })
   await ended
   expect(told.map(({ mock }) => mock.calls)).toEqual([[], [['Export canceled']]])
+})
+
+test('whoever chose a person and had no clip made yet is told that the film has nobody', async () => {
+  const saved = vi.spyOn(silentExport, 'saved')
+  const { session, begin } = openEditor()
+  session.commit((document) => showAvatarLook(document, { id: 'office', previewUrl: 'https://example.com/office.jpg' }, null))
+  host.finalizeExportedVideo.mockResolvedValueOnce({ success: true, path: '/films/Offer.mp4' })
+  const { ended } = await begin()
+  finish(film)
+  await ended
+  expect(saved.mock.calls.map(([, lacks]) => whatFilmLacks(lacks, (key, _fallback, values) => translate('en', key, undefined, values)))).toEqual([['Saved without the avatar: its clip has not been made yet.']])
 })
 
 const clipped = (videoPath: string) => ({ ...defaultIntroOutroConfig, outro: { ...defaultIntroOutroSide, enabled: true, mode: 'video' as const, videoPath } })

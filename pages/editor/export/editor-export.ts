@@ -14,7 +14,7 @@ import { hasClipLooks } from '../../model/clip-tracks'
 import { deepEqual } from '../../model/deep-equal'
 import type { EditorDocument } from '../../model/editor-document'
 import type { StoredEditorState } from '../../model/project-file'
-import { filmPathsOf } from '../../render/scene/bubbles'
+import type { SceneProject } from '../../render/scene/scene'
 import { recordEditorAction } from '../../shell/action-log'
 import { isAgentActing } from '../../shell/agent-acting'
 import { pageObjects } from '../../shell/page-objects'
@@ -31,7 +31,7 @@ import type { FilmLacks } from './film-lacks'
 interface FinishedFilm {
   tempPath: string
   missingMedia: readonly string[]
-  isWithoutAvatar: boolean
+  withoutAvatar: FilmLacks['withoutAvatar']
   isWithoutSoftness: boolean
   /** A GIF has none. */
   introOutro: IntroOutroConfig | null
@@ -83,7 +83,13 @@ const saveCanceledText = 'Save dialog canceled. Click Save Again to save without
 
 const nothingYet = {
   choice: null, filmedOpening: null, progress: null, isOpen: false, error: '', savedPath: '', isPlaced: false, hasCards: false, drawnCards: 0,
-  missingMedia: [], leftOutCards: [], isWithoutAvatar: false, isWithoutSoftness: false,
+  missingMedia: [], leftOutCards: [], withoutAvatar: null, isWithoutSoftness: false,
+}
+
+function whyWithoutAvatar({ avatar }: Pick<SceneProject, 'avatar'>, isEarlier: boolean): FilmLacks['withoutAvatar'] {
+  if (!avatar?.enabled) return null
+  if (isEarlier) return 'format'
+  return avatar.sourcePath === null ? 'clip' : null
 }
 
 const discardTemp = (tempPath: string) => void pageObjects.appApi?.discardExportedTemp(tempPath).catch(() => {})
@@ -204,7 +210,7 @@ export class EditorExport {
       this.film = {
         tempPath: tempFilePath,
         missingMedia,
-        isWithoutAvatar: isEarlier && filmPathsOf(scene).avatar !== null,
+        withoutAvatar: whyWithoutAvatar(scene, isEarlier),
         isWithoutSoftness,
         introOutro: choice.format === 'gif' ? null : document.introOutro,
         format: { ...size, frameRate: choice.frameRate },
@@ -260,7 +266,7 @@ export class EditorExport {
 
   private async save(place: Pick<FinalizeExportRequest, 'outputPath' | 'toDownloads'>): Promise<{ savedPath?: string; error?: string }> {
     const film = this.film!
-    const { tempPath, missingMedia, isWithoutAvatar, isWithoutSoftness, introOutro, format } = film
+    const { tempPath, missingMedia, withoutAvatar, isWithoutSoftness, introOutro, format } = film
     const inFilm = cardsInFilm(introOutro).map((band) => introOutro![band])
     const hasCards = inFilm.length > 0
     this.store.setState({ isPlaced: false, hasCards, drawnCards: 0 })
@@ -294,7 +300,7 @@ export class EditorExport {
     recordEditorAction('export-done')
     // Why a card could not be drawn is known here, why it could not be joined the host knows.
     const leftOutCards = (answer.leftOutCards ?? []).map((left) => cards?.leftOut.find(({ card }) => card === left.card) ?? left)
-    const lacks = { missingMedia: [...missingMedia, ...missingEnds], leftOutCards, isWithoutAvatar, isWithoutSoftness }
+    const lacks = { missingMedia: [...missingMedia, ...missingEnds], leftOutCards, withoutAvatar, isWithoutSoftness }
     this.send('done', { savedPath: answer.path, ...lacks, isOpen: false })
     this.notices.saved(answer.path, lacks)
     return { savedPath: answer.path }

@@ -5,16 +5,16 @@ import type { Translator } from '../../shell/i18n'
 export interface FilmLacks {
   missingMedia: readonly string[]
   leftOutCards: readonly LeftOutCard[]
-  /** The project has one, and this kind of export does not. */
-  isWithoutAvatar: boolean
+  /** Why the avatar that the preview shows is missing: this kind of film has none, or there is only a picture of it so far. */
+  withoutAvatar: 'format' | 'clip' | null
   isWithoutSoftness: boolean
 }
 
 /** A sentence for everything that a saved film had to go without. */
-export function whatFilmLacks({ missingMedia, leftOutCards, isWithoutAvatar, isWithoutSoftness }: FilmLacks, t: Translator): string[] {
+export function whatFilmLacks({ missingMedia, leftOutCards, withoutAvatar, isWithoutSoftness }: FilmLacks, t: Translator): string[] {
   return [
     ...(missingMedia.length > 0 ? [t('editor.exportStatus.missingMedia', undefined, { names: missingMedia.join(', ') })] : []),
-    ...(isWithoutAvatar ? [t('editor.exportStatus.withoutAvatar')] : []),
+    ...(withoutAvatar ? [t(`editor.exportStatus.withoutAvatar.${withoutAvatar}`)] : []),
     ...(isWithoutSoftness ? [t('editor.exportStatus.withoutSoftness')] : []),
     ...leftOutCards.map(({ card, isOnlySound, reason }) => t(`editor.exportStatus.${isOnlySound ? 'silentCard' : 'leftOutCard'}`, undefined, { card, reason })),
   ]
