@@ -1,6 +1,7 @@
 // Records of the operations that make captions.
 
 import * as z from 'zod/mini'
+import type { SuccessResult } from './records'
 
 export const captionsRequest = z.object({
   videoPath: z.string(),
@@ -27,6 +28,12 @@ export interface HeardCue {
   text: string
   words?: HeardWord[]
 }
+
+export type CaptionsResult = SuccessResult<{
+  cues?: readonly HeardCue[]
+  /** There was no sound to listen to, or nobody speaks in it. */
+  hasNoSpeech?: boolean
+}>
 
 export interface WhisperModelProgress {
   status: 'idle' | 'downloading' | 'downloaded' | 'error'

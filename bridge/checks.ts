@@ -64,6 +64,7 @@ const checks = {
   revealInFolder: [{ path: text }],
 
   generateAutoCaptions: [{ captionsRequest }],
+  resumeAutoCaptions: [{ videoPath: text }],
   generateNarration: [{ script: text }, { options: optional(narrationOptions) }],
   generateAvatar: [{ avatarJobRequest }],
   resumeAvatar: [{ recordingPath: text }],

@@ -4,7 +4,7 @@
 
 import { event, frameWrite, message, reply, request, saveHandler, signal, sync, type PageObject } from './operation'
 import type { AvatarAccountAnswer, AvatarGroup, AvatarJobRequest, AvatarLook, AvatarResult } from './avatar-records'
-import type { CaptionsRequest, HeardCue, WhisperModelProgress } from './caption-records'
+import type { CaptionsRequest, CaptionsResult, WhisperModelProgress } from './caption-records'
 import type { ExtensionInstallation, InstalledExtension } from './extension-records'
 import type {
   ExportAudioMuxOptions, ExportedTemp, FinalizeExportRequest, IntroOutroCardClipRequest, LeftOutCard, NativeExportStartOptions,
@@ -182,7 +182,9 @@ export const appApiOperations = {
   downloadWhisperSmallModel: request<[], SuccessResult<{ path?: string; alreadyDownloaded?: boolean }>>('download-whisper-small-model'),
   deleteWhisperSmallModel: request<[], SuccessResult>('delete-whisper-small-model'),
   onWhisperSmallModelDownloadProgress: event<WhisperModelProgress>('whisper-small-model-download-progress'),
-  generateAutoCaptions: request<[captionsRequest: CaptionsRequest], SuccessResult<{ cues?: HeardCue[] }>>('generate-auto-captions'),
+  generateAutoCaptions: request<[captionsRequest: CaptionsRequest], CaptionsResult>('generate-auto-captions'),
+  /** The captions that an earlier window has asked for, once they are there; null when none are being made. */
+  resumeAutoCaptions: request<[videoPath: string], CaptionsResult | null>('resume-auto-captions'),
   cancelAutoCaptions: request<[], SuccessResult>('cancel-auto-captions'),
   /** In per cent. */
   onAutoCaptionsProgress: event<number>('auto-captions-progress'),

@@ -152,14 +152,20 @@ let frames: Promise<Uint8Array[]> | undefined
 /** The frames of the exported film. */
 const exportedFrames = () => (frames ??= picturesOfExport(screen, project, { width: WIDTH, height: HEIGHT }))
 
-test('a model that has gone is told in plain words, and what is being made can be cancelled', async () => {
+test('a model that has gone is told in plain words, and what is being made goes on in Home and can be cancelled', async () => {
   rmSync(join(userDataDir, 'model.bin'))
   await application.click(page, 'button:text-is("Regenerate Captions")')
   await page.getByText('The Whisper model is not there any more').waitFor()
 
   writeFileSync(join(userDataDir, 'model.bin'), 'slow')
   await application.click(page, 'button:text-is("Regenerate Captions")')
-  await page.getByRole('progressbar', { name: 'Generating...' }).and(page.locator('[aria-valuenow="50"]')).waitFor()
+  const halfHeard = () => page.getByRole('progressbar', { name: 'Generating...' }).and(page.locator('[aria-valuenow="50"]')).waitFor()
+  await halfHeard()
+  await page.evaluate(() => void window.appApi!.openHome())
+  await waitFor('the editor to close', () => page.isClosed())
+  page = await application.openRecording(video)
+  await application.click(page, '[data-testid=rail-section-captions]')
+  await halfHeard()
   await application.click(page, 'button:text-is("Cancel")')
   await page.getByRole('button', { name: 'Regenerate Captions' }).waitFor()
   expect((JSON.parse(readFileSync(project, 'utf8')) as { editor: { autoCaptions: unknown[] } }).editor.autoCaptions).toHaveLength(2)

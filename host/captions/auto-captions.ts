@@ -7,7 +7,8 @@ import type { CaptionsRequest, HeardCue } from '../../bridge/caption-records'
 import { runProgram } from '../../desktop/run-program'
 import { toLocalPath } from '../storage/paths'
 import { withTempFolder } from '../storage/temp-folders'
-import { extractSpeech } from './speech-sound'
+import { joinTalks } from './join-talks'
+import { extractSpeech, NobodySpeaks } from './speech-sound'
 import { parseSrtCues, parseWhisperJson } from './whisper-cues'
 import { findWhisperRuntime, type WhisperRuntime } from './whisper-runtime'
 
@@ -23,7 +24,7 @@ export interface Captioning {
 }
 
 export interface Captions {
-  cues: HeardCue[]
+  cues: readonly HeardCue[]
   /** Null when it was the recording itself that was listened to. */
   sourceLabel: string | null
 }
@@ -38,14 +39,21 @@ export async function generateCaptionCues(request: CaptionsRequest, captioning: 
   })
 
   return withTempFolder('captions', async (folder) => {
-    const files = { wav: join(folder, 'speech.wav'), output: join(folder, 'whisper') }
-    for await (const source of extractSpeech(videoPath, files.wav, captioning.signal)) {
-      const heard = await recognise(runtime, modelPath, files, request.language?.trim() || 'auto', captioning)
-      const cues = startingLater(heard, source.startMs)
+    for await (const tracks of extractSpeech(videoPath, folder, captioning.signal)) {
+      let cues: readonly HeardCue[] = []
+      const labels = new Set<string>()
+      for (const [index, { wavPath, startMs, label }] of tracks.entries()) {
+        const onProgress = (percent: number) => captioning.onProgress(Math.round((100 * index + percent) / tracks.length))
+        const files = { wav: wavPath, output: join(folder, `whisper-${index}`) }
+        const heard = await recognise(runtime, modelPath, files, request.language?.trim() || 'auto', { ...captioning, onProgress })
+        const joined = joinTalks(cues, startingLater(heard, startMs))
+        if (joined.length > cues.length && label) labels.add(label)
+        cues = joined
+      }
       // Whoever records a call or a lecture may say nothing.
-      if (cues.length > 0) return { cues, sourceLabel: source.label ?? null }
+      if (cues.length > 0) return { cues, sourceLabel: labels.size > 0 ? [...labels].join(' and the ') : null }
     }
-    throw new Error('Whisper completed, but no caption cues were produced.')
+    throw new NobodySpeaks('Whisper completed, but no caption cues were produced.')
   })
 }
 

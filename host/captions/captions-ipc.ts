@@ -1,16 +1,20 @@
 // The channels by which pages have captions made and keep a speech model.
 
+import { once } from 'node:events'
 import { rm } from 'node:fs/promises'
-import type { WhisperModelProgress } from '../../bridge/caption-records'
+import type { CaptionsRequest, CaptionsResult, WhisperModelProgress } from '../../bridge/caption-records'
 import { errorText } from '../../bridge/error-text'
 import { appApiOperations as operations } from '../../bridge/operations'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { handle, send } from '../bridge'
 import { allFiles, pickFile } from '../library/media-pickers'
+import { loadRecordingNotes, saveRecordingNotes } from '../library/recording-notes'
 import { whenPageIsGone } from '../windows/page-gone'
 import { onQuit } from '../quit'
 import { plainFailure } from '../storage/plain-failure'
+import { makeQueue } from '../storage/queue'
 import { generateCaptionCues } from './auto-captions'
+import { NobodySpeaks } from './speech-sound'
 import { pickedProgram } from './whisper-runtime'
 import { downloadSmallModel, hasSmallModel, isSmallModelLoading, WHISPER_SMALL_MODEL_PATH as modelPath } from './whisper-model'
 
@@ -81,32 +85,89 @@ function registerPickers(): void {
   })
 }
 
+interface Job {
+  /** Who is told of it: the window that has the recording open, if there is one. */
+  page: DesktopWindow | null
+  run: AbortController
+  heardPercent: number
+  result: Promise<CaptionsResult>
+}
+
+/** By recording. */
+const jobs = new Map<string, Job>()
+/** Two speech programs at once would keep each other from the processor. */
+const inTurn = makeQueue()
+
 function registerCaptions(): void {
-  const running = new Set<AbortController>()
-  const cancelAll = () => running.forEach((run) => run.abort())
-  onQuit('the captions', cancelAll)
-  handle(operations.cancelAutoCaptions, async () => {
-    cancelAll()
+  const cancel = (isMeant: (job: Job) => boolean) => [...jobs.values()].filter(isMeant).forEach(({ run }) => run.abort())
+  onQuit('the captions', () => cancel(() => true))
+  handle(operations.cancelAutoCaptions, async (page) => {
+    cancel((job) => job.page === page)
     return { success: true }
   })
-
-  handle(operations.generateAutoCaptions, async (page, request) => {
-    const run = new AbortController()
-    running.add(run)
-    const stopListening = whenPageIsGone(page, () => run.abort())
-    try {
-      const { cues, sourceLabel } = await generateCaptionCues(request, {
-        signal: run.signal,
-        onProgress: (percent) => send(page, operations.onAutoCaptionsProgress, percent),
-      })
-      return { success: true, cues, message: `Generated ${cues.length} caption cues${sourceLabel ? ` from the ${sourceLabel}` : ''}.` }
-    } catch (error) {
-      if (run.signal.aborted) return { success: false, canceled: true }
-      console.error('Failed to generate auto captions:', error)
-      return { success: false, error: plainFailure(errorText(error)), message: 'Failed to generate auto captions' }
-    } finally {
-      running.delete(run)
-      stopListening()
-    }
+  handle(operations.generateAutoCaptions, (page, request) => tell(page, jobs.get(request.videoPath) ?? startJob(request)))
+  handle(operations.resumeAutoCaptions, async (page, videoPath) => {
+    const job = jobs.get(videoPath)
+    if (!job) return null
+    send(page, operations.onAutoCaptionsProgress, job.heardPercent)
+    return tell(page, job)
   })
+}
+
+/** The page hears of the job for as long as it is there. */
+function tell(page: DesktopWindow, job: Job): Promise<CaptionsResult> {
+  job.page = page
+  const stopListening = whenPageIsGone(page, () => {
+    if (job.page === page) job.page = null
+  })
+  return job.result.finally(stopListening)
+}
+
+/** Goes on when the window closes: long speech takes minutes, in which its recording may be left. */
+function startJob(request: CaptionsRequest): Job {
+  const { videoPath } = request
+  const run = new AbortController()
+  const canceled = once(run.signal, 'abort').then((): CaptionsResult => ({ success: false, canceled: true }))
+  const job: Job = { page: null, run, heardPercent: 0, result: Promise.resolve().then(finish) }
+  jobs.set(videoPath, job)
+  return job
+
+  async function finish(): Promise<CaptionsResult> {
+    const made = inTurn(() => makeCaptions(request, run.signal, (percent) => {
+      if (run.signal.aborted) return
+      job.heardPercent = percent
+      send(job.page, operations.onAutoCaptionsProgress, percent)
+    }))
+    // Whoever cancels what still waits for its turn is not kept waiting as well.
+    const result = await Promise.race([made, canceled])
+    if (!job.page && !result.canceled) {
+      await keepCaptions(videoPath, result)
+      // Opened again in this very moment, the recording gets them from here.
+      if (job.page) await keepCaptions(videoPath, null)
+    }
+    jobs.delete(videoPath)
+    return result
+  }
+}
+
+async function makeCaptions(request: CaptionsRequest, signal: AbortSignal, onProgress: (percent: number) => void): Promise<CaptionsResult> {
+  try {
+    signal.throwIfAborted()
+    const { cues, sourceLabel } = await generateCaptionCues(request, { signal, onProgress })
+    return { success: true, cues, message: `Generated ${cues.length} caption cues${sourceLabel ? ` from the ${sourceLabel}` : ''}.` }
+  } catch (error) {
+    if (signal.aborted) return { success: false, canceled: true }
+    console.error('Failed to generate auto captions:', error)
+    return {
+      success: false, error: plainFailure(errorText(error)), message: 'Failed to generate auto captions',
+      ...(error instanceof NobodySpeaks && { hasNoSpeech: true }),
+    }
+  }
+}
+
+/** The editor takes them, or tells why there are none, when the recording is opened again. */
+async function keepCaptions(videoPath: string, newCaptions: CaptionsResult | null): Promise<void> {
+  const { notes } = await loadRecordingNotes(videoPath)
+  const kept = await saveRecordingNotes(videoPath, { newCaptions }, notes)
+  if (!kept.success) console.warn('Captions could not be kept with their recording:', kept.error)
 }

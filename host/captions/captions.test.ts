@@ -1,19 +1,26 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { once } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, dirname, join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { CaptionsResult } from '../../bridge/caption-records'
+import { appApiOperations as operations } from '../../bridge/operations'
+import type { DesktopWindow, PageChannels } from '../../desktop/desktop'
 import { eventually } from '../../testing/eventually'
 import { writeShortVideo } from '../../testing/short-video'
 import { mountDiskToPullOut } from '../../testing/small-disk'
 import { speakingModel } from '../../testing/speaking-model'
+import { useChannels } from '../bridge'
 import { currentRecording } from '../library/current-recording'
+import { loadRecordingNotes } from '../library/recording-notes'
 import { generateCaptionCues } from './auto-captions'
+import { registerCaptionsIpc } from './captions-ipc'
+import { joinTalks } from './join-talks'
 import { parseSrtCues, parseWhisperJson, parseWhisperTokens } from './whisper-cues'
 import { downloadSmallModel, WHISPER_SMALL_MODEL_PATH } from './whisper-model'
 import { findWhisperRuntime, pickedProgram } from './whisper-runtime'
@@ -66,7 +73,7 @@ test('the voice is looked for where it was recorded, and its words stand in the 
 
   // A microphone that nobody spoke into, and a recording without one.
   writeSound(at('take.mic.wav'), 9)
-  expect(await caption(video)).toMatchObject({ sourceLabel: null, cues: [{ text: 'one' }] })
+  expect(await caption(video)).toMatchObject({ sourceLabel: 'system sound', cues: [{ text: 'one' }] })
   await rm(at('take.mic.wav'))
   expect(await caption(video)).toMatchObject({ sourceLabel: null, cues: [{ text: 'one' }] })
 
@@ -82,6 +89,56 @@ test('the voice is looked for where it was recorded, and its words stand in the 
   // What was said before the recording began is not in it.
   expect(wordsOf(filmed).map(({ startMs }) => Math.round(startMs / 100))).toEqual([0, 3])
   expect(readdirSync(temporary)).toEqual([])
+})
+
+test('a call has both voices: where two speak at once the microphone has the word, and the other goes on behind it', async () => {
+  const video = at('call.mp4')
+  await writeShortVideo(video, 2, [...tones(0.2, 0.6, 1.6), '-c:a', 'aac'])
+  writeSound(at('call.mic.wav'), 1.2)
+  const { cues, sourceLabel } = await caption(video)
+  expect(cues.map(({ id, text, startMs }) => [id, text, Math.round(startMs / 100)])).toEqual([['caption-1', 'one two', 2], ['caption-2', 'one', 12], ['caption-3', 'three', 16]])
+  expect(sourceLabel).toBe('microphone recording and the system sound')
+
+  const said = { id: 'caption-1', startMs: 1000, endMs: 2000, text: 'Hello.' }
+  const noises = ['[Music]', ' (keyboard clicking) ♪'].map((text, index) => ({ id: 'caption-1', startMs: 3000 * (index + 1), endMs: 3000 * (index + 1) + 500, text }))
+  expect(joinTalks([said], [...noises, { ...said, text: 'Mostly at once.', endMs: 2500 }, { ...said, startMs: 1900, endMs: 4000, text: 'Later.' }]).map(({ text }) => text)).toEqual(['Hello.', 'Later.'])
+})
+
+test('captions go on when their window closes: who opens the recording meanwhile gets them, else they wait for it', async () => {
+  const handlers = new Map<string, (page: DesktopWindow, ...args: unknown[]) => unknown>()
+  useChannels({ answer: (channel, handler) => (handlers.set(channel, handler), () => {}) } as PageChannels)
+  registerCaptionsIpc()
+  const openPage = () => {
+    const events = new EventEmitter()
+    const page = { isGone: () => false, send() {}, on: (name: string, listener: () => void) => (events.on(name, listener), () => events.off(name, listener)) } as unknown as DesktopWindow
+    const ask = async ({ channel }: { channel: string }, ...args: unknown[]) => await handlers.get(channel)!(page, ...args) as CaptionsResult | null
+    return { ask, close: () => void events.emit('closed') }
+  }
+  await mkdir(at('recordings'), { recursive: true })
+  const video = at('recordings/lecture.mp4')
+  await writeShortVideo(video, 2, [...tones(0.2), '-c:a', 'aac'])
+  const request = { videoPath: video, whisperExecutablePath: standIn, whisperModelPath: model }
+  const notes = async () => (await loadRecordingNotes(video)).notes ?? {}
+
+  for (const isOpenedAgain of [true, false]) {
+    const first = openPage()
+    const asked = first.ask(operations.generateAutoCaptions, request)
+    first.close()
+    if (isOpenedAgain) expect(await openPage().ask(operations.resumeAutoCaptions, video)).toMatchObject({ success: true, cues: [{ text: 'one' }] })
+    await asked
+    expect((await notes()).newCaptions).toEqual(isOpenedAgain ? undefined : expect.objectContaining({ success: true, cues: [expect.objectContaining({ text: 'one' })] }))
+  }
+  expect(await openPage().ask(operations.resumeAutoCaptions, video)).toBeNull()
+
+  // Another window's wish waits for its turn, and only its own is called off.
+  await writeFile(model, 'slow')
+  const [one, other] = [openPage(), openPage()]
+  const slow = one.ask(operations.generateAutoCaptions, request)
+  const waiting = other.ask(operations.generateAutoCaptions, { ...request, videoPath: at('other.mp4') })
+  await other.ask(operations.cancelAutoCaptions)
+  expect(await waiting).toMatchObject({ canceled: true })
+  await one.ask(operations.cancelAutoCaptions)
+  expect(await slow).toMatchObject({ canceled: true })
 })
 
 test('an older speech program gives sentences without words; a missing model and a cancel are told', async () => {

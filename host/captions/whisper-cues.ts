@@ -58,7 +58,7 @@ function wholeLetters(tokens: unknown): unknown[] {
   })
 }
 
-const joinCaptionWords = (words: readonly HeardWord[]) => words.map(({ text, leadingSpace }) => (leadingSpace ? ` ${text}` : text)).join('').trim()
+export const joinCaptionWords = (words: readonly HeardWord[]) => words.map(({ text, leadingSpace }) => (leadingSpace ? ` ${text}` : text)).join('').trim()
 
 export function parseWhisperJson(json: Buffer): HeardCue[] {
   let output: unknown

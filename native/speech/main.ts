@@ -2,6 +2,7 @@
 // whisper.cpp is and answers as that does, so that either can take the other's place.
 
 import { readFileSync, writeFileSync } from 'node:fs'
+import { constants, setPriority } from 'node:os'
 import { parseArgs } from 'node:util'
 import { errorText } from '../../bridge/error-text'
 import { quietParts } from './quiet-parts'
@@ -28,6 +29,8 @@ const longNames: Readonly<Record<string, string>> = {
 }
 
 async function main(): Promise<void> {
+  // Whoever goes on to record meanwhile must not lose pictures.
+  setPriority(constants.priority.PRIORITY_BELOW_NORMAL)
   const { values } = parseArgs({ args: process.argv.slice(2).map((arg) => longNames[arg] ?? arg), options })
   const { model, file, language } = values
   if (!model || !file) throw new Error('A model (-m) and a sound file (-f) are needed')

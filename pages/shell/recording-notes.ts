@@ -14,6 +14,8 @@ const pageKeys = {
   script: 'wl.script.',
   /** A voice that has been made since the recording was last open. */
   newTake: 'wl.take.',
+  /** What came of captions that were asked for when the recording was last open. */
+  newCaptions: 'wl.captions.',
   avatar: 'wl.avatar.proj.',
   /** Read only: earlier versions left a clip's path here when its recording was closed. */
   avatarClip: 'wl.avatar.clip.',

@@ -1,14 +1,18 @@
 import { toast } from 'sonner'
 import { createStore } from 'zustand/vanilla'
-import type { WhisperModelProgress } from '../../../bridge/caption-records'
+import type { CaptionsResult, WhisperModelProgress } from '../../../bridge/caption-records'
 import { errorText } from '../../../bridge/error-text'
 import { normalizeCaptionCues } from '../../model/captions'
 import { edit } from '../../model/editor-document'
 import type { EditorState } from '../../model/editor-state'
+import { isRecord } from '../../model/values'
 import { loadEditorPreferences, saveEditorPreferencesSoon } from '../../shell/editor-preferences'
 import { pageObjects } from '../../shell/page-objects'
+import { readRecordingNote, writeRecordingNote } from '../../shell/recording-notes'
 import type { EditorSession } from '../session/editor-session'
 import { announceRecording } from '../session/open-content'
+
+const NARRATION_IS_NOT_HEARD = "Nobody speaks in the recording itself. Captions are made from its own sound: the narration that was added to it is not listened to."
 
 export interface CaptionMakerState {
   /** The model in use: one that the application has loaded, or the user's own. */
@@ -44,7 +48,10 @@ export class CaptionMaker {
     const host = pageObjects.appApi
     const stops = [
       host?.onWhisperSmallModelDownloadProgress((progress) => this.takeDownload(progress)),
-      host?.onAutoCaptionsProgress((heardPercent) => this.store.setState({ heardPercent })),
+      // A window that has closed since may have asked for them.
+      host?.onAutoCaptionsProgress((heardPercent) => this.store.setState({ heardPercent, isGenerating: true })),
+      // What a script opens stays as it is.
+      this.session.keepsPreferences ? this.followRecordings() : null,
     ]
     void host?.getWhisperSmallModelStatus().then(({ success, exists, path, isLoading }) => {
       // A window that has closed since has asked for it.
@@ -52,6 +59,28 @@ export class CaptionMaker {
       if (success) this.takeDownload(exists ? { status: 'downloaded', progress: 100, path } : { status: 'idle', progress: 0, path: null })
     }).catch(() => {})
     return () => stops.forEach((stop) => stop?.())
+  }
+
+  private followRecordings(): () => void {
+    void this.resume()
+    return this.session.store.subscribe(({ openings, isSwitching }, before) => {
+      if (openings !== before.openings || (before.isSwitching && !isSwitching)) void this.resume()
+    })
+  }
+
+  /** Takes what was asked for when the opened recording was open before. */
+  private async resume(): Promise<void> {
+    const path = this.session.state.work?.sourcePath
+    if (!path || this.state.isGenerating) return
+    const kept = readRecordingNote(path, 'newCaptions')
+    if (isRecord(kept)) {
+      writeRecordingNote(path, 'newCaptions', null)
+      return this.take(path, kept as CaptionsResult)
+    }
+    const answer = await pageObjects.appApi?.resumeAutoCaptions?.(path).catch(() => null)
+    if (!answer) return
+    this.store.setState({ isGenerating: false, heardPercent: null })
+    this.take(path, answer)
   }
 
   private takeDownload({ status, progress, path }: WhisperModelProgress): void {
@@ -119,18 +148,27 @@ export class CaptionMaker {
         whisperModelPath: modelPath,
         language: document.autoCaptionSettings.language,
       })
-      if (answer.canceled) return
-      if (!answer.success || !answer.cues) return void toast.error(answer.message ?? 'Failed to generate captions', { description: answer.error })
-      // What another recording says is no use to the one that is open now.
-      if (this.session.state.work?.sourcePath !== work.sourcePath) return
-      const { autoCaptionSettings } = this.session.state.document
-      this.replace({ autoCaptions: normalizeCaptionCues(answer.cues), autoCaptionSettings: { ...autoCaptionSettings, enabled: true } })
-      toast.success(answer.message ?? `Generated ${answer.cues.length} captions`)
+      this.take(work.sourcePath, answer)
     } catch (error) {
       toast.error(errorText(error))
     } finally {
       this.store.setState({ isGenerating: false, heardPercent: null })
     }
+  }
+
+  /** Captions wait for the recording that says them, where another one is open by now. */
+  private take(recordingPath: string, answer: CaptionsResult): void {
+    if (answer.canceled) return
+    const { work, isSwitching, document: { autoCaptionSettings, audioRegions } } = this.session.state
+    const isOpen = work?.sourcePath === recordingPath
+    if (!answer.success || !answer.cues) {
+      const isNarrated = isOpen && audioRegions.some(({ isNarration }) => isNarration)
+      const description = answer.hasNoSpeech && isNarrated ? NARRATION_IS_NOT_HEARD : answer.error
+      return void toast.error(answer.message ?? 'Failed to generate captions', { description })
+    }
+    if (!isOpen || isSwitching) return writeRecordingNote(recordingPath, 'newCaptions', answer)
+    this.replace({ autoCaptions: normalizeCaptionCues(answer.cues), autoCaptionSettings: { ...autoCaptionSettings, enabled: true } })
+    toast.success(answer.message ?? `Generated ${answer.cues.length} captions`)
   }
 
   async cancel(): Promise<void> {
