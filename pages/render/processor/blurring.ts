@@ -9,6 +9,8 @@ import { PlanePicture, type Plane } from './plane-picture'
 
 /** Between samples a copy is shared out among four. */
 const MOST_TAPS = 4 * mostBlurCopies
+/** A longer move is blurred in a smaller picture, whose copies lie as close with fewer of them. */
+const MOST_MOVES = 32
 /** Of what a zoom blur is made. Its colours lie half as far apart as its brightness, and are seen half as well. */
 const ZOOM_COPIES = 32
 /** The deviation that the scene library's soft blur has for a strength of one pixel. */
@@ -137,7 +139,12 @@ export class BlurredLayer {
 
   private move({ velocity, kernelSize, offset }: Extract<Blur, { kind: 'move' }>): void {
     const speed = Math.hypot(velocity.x, velocity.y)
-    const steps = kernelSize - 1
+    let steps = kernelSize - 1
+    // So long a blur leaves no detail that a smaller picture could not show.
+    for (; steps > MOST_MOVES; steps = Math.ceil(steps / 2)) {
+      this.front = this.front.half()
+      this.back = this.back.halfRoom()
+    }
     const start = -offset / speed - 0.5
     const along = [0, ...Array.from({ length: steps }, (_, step) => step / steps + start)]
     const { scale } = this

@@ -48,6 +48,7 @@ const scenes: [name: string, recording: Recording, state: object, most?: number]
   ['round corners and a shadow', large, { ...noCursor, shadowIntensity: 1, borderRadius: 40 }],
   ['a cursor that leans and clicks', large, { cursorSize: 3, cursorMotionBlur: 0, cursorClickEffect: 'ripple' }],
   ['a cursor with motion blur', large, { cursorSize: 3, cursorMotionBlur: 1, cursorClickEffect: 'rings' }],
+  ['a cursor with a long motion blur', large, { cursorSize: 5, cursorMotionBlur: 2, cursorSmoothing: 0 }],
   ['a zoom', large, { ...noCursor, zoomRegions: [manualZoom(0)], zoomMotionBlur: 0 }],
   ['a zoom with motion blur', large, { ...noCursor, zoomRegions: [manualZoom(0)], zoomMotionBlur: 1 }],
   ['a pan with motion blur', large, { ...noCursor, zoomRegions: [{ ...manualZoom(0), endMs: 400 }, { ...manualZoom(400), focus: { cx: 0.8, cy: 0.3 } }], zoomMotionBlur: 2 }],
