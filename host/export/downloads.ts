@@ -4,10 +4,13 @@ import { open, rm, stat } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
 import { getDownloadsFolder, numberedName } from '../storage/chosen-path'
 
-/** An empty file of this name, or of the next that is free: until the film is there, nobody else takes the place. */
+/**
+ * An empty file of this name, or of the next that is free: until the film is there, nobody else takes the place. Nobody has been
+ * asked about the name, and where there is no folder for downloads it lies in the user's own: only a film's will do.
+ */
 async function reserveInDownloads(fileName: string): Promise<string> {
   const folder = await getDownloadsFolder()
-  const { name, ext } = parse(basename(fileName))
+  const { name, ext } = parse(basename(/\.(mp4|gif)$/i.test(fileName) ? fileName : `${fileName}.mp4`))
   for (let copy = 1; ; copy++) {
     const path = join(folder, numberedName(name, copy) + ext)
     try {

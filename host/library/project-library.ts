@@ -21,6 +21,7 @@ import { automaticProjectPath, isFile, isPathInside, PROJECT_EXTENSIONS } from '
 import { allProjectsDirs, getProjectsDir, PROJECTS_DIR_NAME } from './recordings-folder'
 import { resolveRecordingSession } from './recording-session'
 import { allowSavingAt, getProjectPreviewPath, inTurn, readText, revisionOf } from './save-project'
+import { requireNamedVideo } from './side-files'
 import { noteEditedTake, noteTakeUses } from './take-uses'
 
 /** The document's video, or what keeps the project from opening. */
@@ -209,12 +210,15 @@ export const loadRecordingProject = (video: unknown): Promise<RecordingProjectRe
   const videoPath = toLocalPath(video)
   if (!videoPath) return { success: false }
   const path = automaticProjectPath(videoPath)
-  await markOpened(videoPath)
+  const isNamed = await requireNamedVideo(videoPath).then(() => true, () => false)
+  if (isNamed) await markOpened(videoPath)
   try {
     const text = await readText(path)
     if (text === null) return { success: false }
     const project = parsedOrNull(text)
     if (!isProjectFile(project)) {
+      // Nothing is moved on a page's word alone.
+      if (!isNamed) return { success: false }
       const kept = brokenFileName(path)
       // Where nothing can be renamed, nothing can be written over it either.
       await rename(path, kept).catch(() => {})
