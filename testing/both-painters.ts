@@ -24,9 +24,11 @@ export interface Recording extends Size {
   format?: 'NV12' | 'RGBA'
 }
 
-export const pointerPath = Array.from({ length: 60 }, (_, index) => ({
-  timeMs: index * 34, cx: 0.2 + index / 100, cy: 0.3 + index / 150, interactionType: index === 20 ? 'click' : 'move', cursorType: 'arrow',
-}))
+/** Strolls, clicks, strolls on, and crosses half the screen in a tenth of a second. */
+export const pointerPath = Array.from({ length: 60 }, (_, index) => {
+  const hurriedSteps = Math.min(3, Math.max(0, index - 24))
+  return { timeMs: index * 34, cx: 0.2 + index / 100 + hurriedSteps / 10, cy: 0.3 + index / 150 + hurriedSteps / 12, interactionType: index === 20 ? 'click' : 'move', cursorType: 'arrow' }
+})
 
 /** Brightness and colours as a video has them, each sample of a colour the mean of four pixels. */
 function planesOf(pixels: Uint8ClampedArray, { width, height, matrix = 'bt709', fullRange = false }: Recording): Uint8Array<ArrayBuffer> {
