@@ -176,6 +176,11 @@ export const narrationTexts = {
     muted: 'muted',
     showFile: 'Show audio file',
     openAvatar: 'Open Avatar',
+    recorded: {
+      mic: 'What was said into the microphone while recording is heard as well.',
+      mixed: "The recording's own sound is heard as well.",
+    },
+    muteRecorded: { mic: 'Mute the microphone', mixed: "Mute the recording's sound" },
   },
   steps: {
     title: 'Captured steps',

@@ -10,10 +10,10 @@ export function standInEditor(given: Partial<NarrationEditor> = {}) {
       listeners.add(listener)
       return () => void listeners.delete(listener)
     },
-    playheadSec: 0, isPlaying: false, firstPictureSec: 0, timelineDurationSec: 40, videoDurationSec: 40, isCutOrPaced: false, isPaced: false, zoomRegions: [],
-    narrationOnTimeline: null, isNarrationMuted: false, narrationVolume: 1, avatar: defaultAvatarOverlay, avatarRegions: [], avatarClip: null, isAvatarOutdated: false,
+    playheadSec: 0, isPlaying: false, firstPictureSec: 0, timelineDurationSec: 40, videoDurationSec: 40, isCutOrPaced: false, canBePaced: true, isPaced: false, zoomRegions: [],
+    narrationOnTimeline: null, isNarrationMuted: false, narrationVolume: 1, heardSpokenTrack: null, avatar: defaultAvatarOverlay, avatarRegions: [], avatarClip: null, isAvatarOutdated: false,
     seek: vi.fn(), togglePlay: vi.fn(), captureFrame: vi.fn<NarrationEditor['captureFrame']>(async () => null), muteRecording: vi.fn(),
-    addNarration: vi.fn(), applyAutoPace: vi.fn<NarrationEditor['applyAutoPace']>(() => ({ ok: true })), resetToOriginal: vi.fn(),
+    muteSpokenTrack: vi.fn(), startAction: vi.fn(), addNarration: vi.fn(), applyAutoPace: vi.fn<NarrationEditor['applyAutoPace']>(() => ({ ok: true })), resetToOriginal: vi.fn(),
     muteNarration: vi.fn(), setNarrationVolume: vi.fn(), showAvatarClip: vi.fn(), showAvatarLook: vi.fn(), openAvatarPanel: vi.fn(), placeAvatar: vi.fn(), addSpotlight: vi.fn(), removeSpotlight: vi.fn(),
   }
   const change = (changes: Partial<NarrationEditor>) => {

@@ -6,7 +6,8 @@ import { appendDebugLog } from '../debug-log'
 import { replaceFile } from '../storage/json-file'
 import { plainFailure } from '../storage/plain-failure'
 import { requestServiceNarration } from '../service/script-client'
-import { askAsReporter } from '../service/sign-in'
+import { outOfReach } from '../service/service-call'
+import { askAsReporter, isOwnerOutOfReach } from '../service/sign-in'
 import { speakLocally } from './local-voices'
 import { nameNarration } from './narration-files'
 import { wavDuration } from './wav-duration'
@@ -33,7 +34,7 @@ async function speakByService(script: string, { lang, speaker, voice = speaker, 
     log(`server request (${script.length} chars)`)
     return requestServiceNarration(sessionId, { text: script, lang, voice, pace })
   })
-  if (!answer) return { ok: false, error: 'Connect Wrenlow to generate narration.' }
+  if (!answer) return { ok: false, error: await isOwnerOutOfReach() ? outOfReach().message : 'Connect Wrenlow to generate narration.' }
   if ('error' in answer) {
     log(`server failed — ${answer.error}`)
     return { ok: false, error: answer.error }

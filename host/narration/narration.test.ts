@@ -10,7 +10,10 @@ import { getDebugLogPath } from '../debug-log'
 import { wavDuration } from './wav-duration'
 
 let reporter: { sessionId: string } | null = { sessionId: 'tester-session' }
-vi.mock('../service/sign-in', () => ({ askAsReporter: async (ask: (session: unknown) => unknown) => reporter && ask(reporter) }))
+let isSignedIn = false
+vi.mock('../service/sign-in', () => ({
+  askAsReporter: async (ask: (session: unknown) => unknown) => reporter && ask(reporter), isOwnerOutOfReach: async () => isSignedIn,
+}))
 
 let service: CompanionService
 let generate: typeof import('./generate-narration').generateNarration
@@ -72,6 +75,9 @@ test('what cannot be spoken leaves no file behind', async () => {
   expect(await generate(' \n', {}, tell)).toEqual({ ok: false, error: 'Empty script' })
   reporter = null
   expect(await generate('Hello', {}, tell)).toEqual({ ok: false, error: 'Connect Wrenlow to generate narration.' })
+  // A sign-in cannot help who is signed in and has no connection.
+  isSignedIn = true
+  expect(await generate('Hello', {}, tell)).toEqual({ ok: false, error: 'Wrenlow cannot be reached. Check your connection, then try again.' })
   expect(tell).not.toHaveBeenCalled()
   reporter = { sessionId: 'nobody' }
   expect(await generate('Hello', {}, tell)).toEqual({ ok: false, error: 'Sign in to have scripts spoken.' })

@@ -11,9 +11,9 @@ import { cursorFilePath } from '../media/recording-files'
 import { readRegularText } from '../storage/regular-file'
 import { appVersion } from '../release'
 import { emptyReportChatReply, findSimilarReports, requestReportChat, submitExtensionReport } from '../service/report-client'
+import { outOfReach } from '../service/service-call'
 import { findTesterRepos } from '../service/service-client'
-import { askAsReporter, ensureReporterSession, isReporterAuthExpired, renewReporterSession, type ReporterSession } from '../service/sign-in'
-import { loadServiceAuth } from '../service/stored-sign-ins'
+import { askAsReporter, ensureReporterSession, isOwnerOutOfReach, isReporterAuthExpired, renewReporterSession, type ReporterSession } from '../service/sign-in'
 import { untilSent, uploadReportMedia } from './media-upload'
 import { captureWindowImage, takePendingReport } from './report-command'
 
@@ -43,16 +43,15 @@ async function describeSession(page: DesktopWindow): Promise<ReportSessionInfo> 
   } catch {
     if (session) return { ...described(session, []), unreachable: true }
   }
-  const authExpired = isReporterAuthExpired()
-  const unreachable = !authExpired && await loadServiceAuth() !== null
-  return { sessionId: null, reporterName: null, authExpired, repos: [], app, ...(unreachable && { unreachable }) }
+  const unreachable = await isOwnerOutOfReach()
+  return { sessionId: null, reporterName: null, authExpired: isReporterAuthExpired(), repos: [], app, ...(unreachable && { unreachable }) }
 }
 
 async function submitReport({ appFiles = [], media = [], metadata, ...report }: ReportSubmission): Promise<FiledReport> {
   const files = [...appFiles, ...await readHostFiles(media)]
   const content = { ...report, metadata: { ...metadata, ...(files.length > 0 && { appFiles: JSON.stringify(files) }) } }
   const answer = await askAsReporter(async ({ sessionId }) => ({ sessionId, filed: await submitExtensionReport({ sessionId, ...content }) }))
-  if (!answer) return { ok: false, error: 'Not signed in' }
+  if (!answer) return { ok: false, error: await isOwnerOutOfReach() ? outOfReach().message : 'Not signed in' }
   const { sessionId, filed } = answer
   appendDebugLog('rec', `report: submit ${filed.ok ? `ok #${filed.issueNumber}` : `FAIL ${filed.error}`}`)
   if (filed.ok && filed.reportId && media.length) uploadReportMedia({ sessionId, ...filed }, media)

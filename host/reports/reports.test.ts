@@ -59,6 +59,7 @@ test('who may report is told from who is signed out, expired, ended or cut off',
   await owner()
   service.steer(session, { answer: 'cut' })
   expect(await payload()).toMatchObject({ sessionId: null, unreachable: true })
+  expect(await submit()).toEqual({ ok: false, error: expect.stringMatching(/^Wrenlow cannot be reached/) })
   await signIn.signOwnerIn({ token: 'forgotten', userId: 'owner-1', name: 'Ada Park' })
   service.steer(session)
   service.steer(repos)

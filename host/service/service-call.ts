@@ -34,7 +34,7 @@ export const QUICK_MS = 15_000
 export const path = (texts: TemplateStringsArray, ...ids: string[]) => String.raw({ raw: texts }, ...ids.map(encodeURIComponent))
 
 /** Also for a connection that breaks on the way, which says "terminated" itself. */
-export const outOfReach = (cause: unknown) => new Error('Wrenlow cannot be reached. Check your connection, then try again.', { cause })
+export const outOfReach = (cause?: unknown) => new Error('Wrenlow cannot be reached. Check your connection, then try again.', { cause })
 
 /** Rejects, with a sentence for the user, only when the service cannot be reached. */
 export async function callService(to: string, { auth, body, method = 'POST', limitMs, sessionId }: ServiceCall = {}): Promise<Response> {

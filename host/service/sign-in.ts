@@ -104,6 +104,9 @@ export async function askAsReporter<Answer>(request: (session: ReporterSession) 
   return next && !session.isTester ? request(next) : answer
 }
 
+/** Whether somebody is signed in under whom nothing can be asked now, as without a connection. */
+export const isOwnerOutOfReach = async (): Promise<boolean> => !reporterAuthExpired && await loadServiceAuth() !== null
+
 /** Whether the service no longer takes the token; it is then forgotten. */
 export async function checkServiceAuthExpiry(token: string): Promise<boolean> {
   if (await checkServiceToken(token) !== 'expired') return false

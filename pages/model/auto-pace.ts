@@ -69,10 +69,13 @@ function isWholePlan(clips: readonly ClipRegion[], durationMs: number): boolean 
       numbers[index] === numbers[index - 1] + 1 && (!isCut || segments[index].clip.speed === segments[index - 1].clip.speed))
 }
 
-/** Replaces the clips by a plan, unless the user has cut them by hand: what was cut out must not come back with the next voice. */
+/** Whether a plan may take the place of these clips: what the user has cut out must not come back with the next voice. */
+export const canBePaced = (clips: readonly ClipRegion[], durationMs: number) => isWholePlan(clips, durationMs) || isUneditedClipList(clips, durationMs)
+
+/** Replaces the clips by a plan, unless the user has cut them by hand. */
 export function applyAutoPacePlan(document: EditorDocument, plan: readonly AutoPaceSegment[], durationMs: number): AutoPaceResult {
   const old = document.clipRegions
-  if (!isWholePlan(old, durationMs) && !isUneditedClipList(old, durationMs)) return { ok: false, reason: 'clips-edited' }
+  if (!canBePaced(old, durationMs)) return { ok: false, reason: 'clips-edited' }
   const usable = sortByStart(plan.filter(({ startMs, endMs }) => Math.round(endMs) > Math.round(startMs)))
   if (usable.length === 0) return { ok: false, reason: 'empty-plan' }
 

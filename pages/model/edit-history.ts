@@ -5,10 +5,11 @@ import { edit } from './editor-document'
 
 const contentKeys = [
   'zoomRegions', 'clipRegions', 'clipTransitions', 'speedRegions', 'annotationRegions', 'audioRegions', 'autoCaptions', 'avatarRegions', 'avatar',
+  'sourceAudioTrackSettingsByClip', 'defaultSourceAudioTrackSettings',
 ] as const
 const historyKeys = [...contentKeys, 'selection'] as const
 
-/** What undo brings back: the regions, who speaks in the film, and the selection. Documents are never written to, so an entry needs no copy. */
+/** What undo brings back: the regions, how loud the recording's own sound is, who speaks in the film, and the selection. Documents are never written to, so an entry needs no copy. */
 export type EditHistoryEntry = Pick<EditorDocument, (typeof historyKeys)[number]>
 
 export interface EditHistory {

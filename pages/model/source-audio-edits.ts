@@ -1,6 +1,7 @@
 // How loud the recording's own tracks are: each clip may have settings of its own, the others share the defaults.
 
 import { defaultSourceAudioTrackSettings, type SourceAudioTrackId, type SourceAudioTrackMap, type SourceAudioTrackSettings } from './audio'
+import type { ClipRegion } from './clip'
 import { edit, type EditorDocument } from './editor-document'
 import { clampRange, isFiniteNumber } from './values'
 
@@ -36,4 +37,25 @@ export function listSourceAudioTracks(document: EditorDocument, trackIds: readon
   if (isSame) return document
   const settings = Object.fromEntries(trackIds.map((id) => [id, known[id] ?? defaultSourceAudioTrackSettings]))
   return edit(document, { defaultSourceAudioTrackSettings: settings })
+}
+
+/** The track that has what was said while recording: the microphone's own, else all of the recording's sound. */
+const spokenTrackOf = ({ defaultSourceAudioTrackSettings: tracks }: TrackSettings) => (['mic', 'mixed'] as const).find((id) => tracks[id]) ?? null
+
+/** Which of these tracks is heard in any clip; null when none is. */
+export function heardSpokenTrack(document: TrackSettings & Pick<EditorDocument, 'clipRegions'>): 'mic' | 'mixed' | null {
+  const track = spokenTrackOf(document)
+  const isHeard = ({ id, muted }: ClipRegion) => !muted && sourceAudioOfClip(document, id)[track!]?.volume !== 0
+  return track && document.clipRegions.some(isHeard) ? track : null
+}
+
+/** Silences it in all clips, and in those that may take their place. What the system played stays, where it has a track of its own. */
+export function muteSpokenTrack(document: EditorDocument): EditorDocument {
+  const track = spokenTrackOf(document)
+  if (!track) return document
+  const mute = (tracks: SourceAudioTrackMap) => ({ ...tracks, [track]: { ...defaultSourceAudioTrackSettings, ...tracks[track], volume: 0 } })
+  return edit(document, {
+    defaultSourceAudioTrackSettings: mute(document.defaultSourceAudioTrackSettings),
+    sourceAudioTrackSettingsByClip: Object.fromEntries(Object.entries(document.sourceAudioTrackSettingsByClip).map(([id, tracks]) => [id, mute(tracks)])),
+  })
 }

@@ -6,9 +6,11 @@ import { soundLengthSec } from '../media/sound-length'
 import { isFiniteNumber } from '../model/values'
 import { recordEditorAction } from '../shell/action-log'
 import { pageObjects } from '../shell/page-objects'
+import { translate } from '../shell/translate'
 import { openSteps } from './captured-steps'
 import type { Narration } from './narration'
 import type { NarrationWork } from './narration-work'
+import { overhangOf } from './placed-take'
 import { runGenerate } from './script/script-writing'
 import { voiceScript } from './voice/voice-script'
 
@@ -80,8 +82,10 @@ async function addAudio(narration: Narration, work: NarrationWork, wantedSec: nu
   if (!editor) return { ok: false, error: 'Another recording was opened before the audio could be added.' }
   const startSec = isFiniteNumber(wantedSec) ? Math.max(0, wantedSec) : 0
   work.store.setState({ startSec })
+  const overhang = overhangOf(startSec + durationSec, editor.timelineDurationSec)
+  editor.startAction()
   editor.addNarration(audioPath, startSec, durationSec)
   recordEditorAction('narration-added-to-timeline', { startSec, durationSec, remote: true })
   narration.openStudio(3)
-  return { ok: true, startSec, durationSec }
+  return { ok: true, startSec, durationSec, ...(overhang && { warning: translate('en', 'editor.narration.place.overhang', undefined, overhang) }) }
 }

@@ -18,6 +18,8 @@ export interface NarrationEditor {
   readonly videoDurationSec: number
   /** Something is cut or plays at another speed. */
   readonly isCutOrPaced: boolean
+  /** Its clips may be laid out anew for a voice: the user has not cut them. */
+  readonly canBePaced: boolean
   /** It follows a voice, be it at its own speed. */
   readonly isPaced: boolean
   readonly zoomRegions: readonly ZoomRegion[]
@@ -25,6 +27,8 @@ export interface NarrationEditor {
   readonly isNarrationMuted: boolean
   /** 0 to 1. */
   readonly narrationVolume: number
+  /** What was said while recording is heard beside any narration: on the microphone's own track, or with the rest of its sound. */
+  readonly heardSpokenTrack: 'mic' | 'mixed' | null
   readonly avatar: AvatarOverlay
   readonly avatarRegions: readonly AvatarSpotlightRegion[]
   /** The last one of this recording, which the video may not show any more. */
@@ -38,6 +42,9 @@ export interface NarrationEditor {
   captureFrame(sourceMs: number): Promise<string | null>
   /** Silences the recording's own sound while the take is tried beside it. */
   muteRecording(isMuted: boolean): void
+  muteSpokenTrack(): void
+  /** What is done next can be taken back by itself: it comes without a press of the user. */
+  startAction(): void
   addNarration(audioPath: string, startSec: number, durationSec: number): void
   applyAutoPace(plan: readonly AutoPaceSegment[]): { ok: true } | { ok: false; reason?: string }
   resetToOriginal(): void

@@ -292,4 +292,26 @@ test('a take is tried beside the video and put where the playhead stands', async
   await expect.element(page.getByText('On the timeline at 0:03')).toBeVisible()
   expect(editor.muteRecording).toHaveBeenLastCalledWith(false)
   expect(document.querySelector('audio')!.paused).toBe(true)
+
+  // Whoever spoke while recording has two voices, and the avatar may have an older one.
+  change({ heardSpokenTrack: 'mic', isAvatarOutdated: true })
+  await button('Mute the microphone').click()
+  await button('Open Avatar').click()
+  expect([editor.muteSpokenTrack, editor.openAvatarPanel].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+  change({ heardSpokenTrack: null, isAvatarOutdated: false })
+  for (const name of ['Mute the microphone', 'Open Avatar']) await expect.element(button(name)).not.toBeInTheDocument()
+})
+
+test('an agent that counts in milliseconds is told that the film ends with a still picture', async () => {
+  let ask!: (request: StudioRequest) => void
+  const automationResult = vi.fn(async () => {})
+  Object.assign(host, { onAutomation: (listener: typeof ask) => void (ask = listener), automationResult })
+  localStorage.setItem(`wl.script.${older}`, JSON.stringify({ script: 'One', audioPath: silence(20) }))
+  narration.open(older)
+  show()
+  await expect.element(page.getByRole('tab', { name: 'Place' })).toBeVisible()
+  ask({ id: 'late', action: 'add-audio-to-video', args: { startSec: 5000 } })
+  await expect.poll(() => automationResult.mock.calls).toEqual([['late', { ok: true, startSec: 5000, durationSec: 20, warning: expect.stringContaining('the video ends at 0:40') }]])
+  // It takes nothing of what the user has done last along when it is undone.
+  expect(film.editor.startAction.mock.invocationCallOrder[0]).toBeLessThan(film.editor.addNarration.mock.invocationCallOrder[0]!)
 })

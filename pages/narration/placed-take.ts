@@ -1,5 +1,6 @@
 import type { NarrationEditor } from './narration-editor'
 import type { NarrationWorkState } from './narration-work'
+import { formatMinSec } from './wording'
 
 export interface TakePlace {
   readonly isPlaced: boolean
@@ -17,3 +18,9 @@ export function placeOfTake({ draft, startSec }: NarrationWorkState, narrationOn
     startSec: isPlaced ? narrationOnTimeline!.startMs / 1000 : startSec,
   }
 }
+
+/** A film holds its last picture for as long as the voice goes on: what the warning of that says, or null. */
+export const overhangOf = (voiceEndSec: number, videoEndSec: number) =>
+  videoEndSec === 0 || voiceEndSec - videoEndSec < 1
+    ? null
+    : { voiceEnd: formatMinSec(voiceEndSec), videoEnd: formatMinSec(videoEndSec), seconds: Math.round(voiceEndSec - videoEndSec) }

@@ -1,9 +1,10 @@
-import { applyAutoPacePlan, isAutoPaced, resetClipsToOriginal } from '../../model/auto-pace'
+import { applyAutoPacePlan, canBePaced, isAutoPaced, resetClipsToOriginal } from '../../model/auto-pace'
 import { addNarrationRegion, setNarrationVolume } from '../../model/audio-edits'
 import { addSpotlight, removeSpotlight, showAvatarClip, showAvatarLook } from '../../model/avatar-edits'
 import { isUneditedClipList } from '../../model/clip-list'
 import { mapClipSegments, timelineEndMs } from '../../model/clip-map'
 import { speaksEarlierTake } from '../../model/heard-sounds'
+import { heardSpokenTrack, muteSpokenTrack } from '../../model/source-audio-edits'
 import { timelineMs } from '../../model/time'
 import type { NarrationEditor } from '../../narration/narration-editor'
 import type { EditorSession } from '../session/editor-session'
@@ -23,11 +24,13 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     get videoDurationSec() { return session.state.durationSec },
     // Nothing can be told of it before the recording's length is known.
     get isCutOrPaced() { return durationMs() > 0 && !isUneditedClipList(session.state.document.clipRegions, durationMs()) },
+    get canBePaced() { return canBePaced(session.state.document.clipRegions, durationMs()) },
     get isPaced() { return isAutoPaced(session.state.document.clipRegions) },
     get zoomRegions() { return session.state.document.zoomRegions },
     get narrationOnTimeline() { return narration() },
     get isNarrationMuted() { return session.state.isNarrationMuted },
     get narrationVolume() { return narration()?.volume ?? 1 },
+    get heardSpokenTrack() { return heardSpokenTrack(session.state.document) },
     get avatar() { return session.state.document.avatar },
     get avatarRegions() { return session.state.document.avatarRegions },
     get avatarClip() { return session.state.avatarClip },
@@ -37,6 +40,8 @@ export function narrationEditor(session: EditorSession, transport: Transport): N
     togglePlay: () => transport.toggle(),
     captureFrame: (sourceMs) => captureFrame(session.state.videoUrl, sourceMs),
     muteRecording: (narrationPreviewMuted) => session.store.setState({ narrationPreviewMuted }),
+    muteSpokenTrack: () => session.commit(muteSpokenTrack),
+    startAction: () => session.startAction(),
     addNarration: (path, startSec, lengthSec) => session.commit((document) => addNarrationRegion(document, path, startSec, lengthSec)),
     applyAutoPace(plan) {
       if (session.state.isSwitching) return { ok: false }

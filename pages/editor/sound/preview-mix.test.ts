@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
+import { emptyEditHistory, recordEdit, undoEdit } from '../../model/edit-history'
 import { edit, openDocument } from '../../model/editor-document'
 import type { HeardSound } from '../../model/heard-sounds'
 import { normalizeEditorState } from '../../model/normalize-editor-state'
-import { setSourceAudio, sourceAudioOfClip } from '../../model/source-audio-edits'
+import { heardSpokenTrack, listSourceAudioTracks, muteSpokenTrack, setSourceAudio, sourceAudioOfClip } from '../../model/source-audio-edits'
 import { playedMs } from '../../model/time'
 import { listSourceTracks, planSourceAudio } from '../../media/source-audio'
 import { mixPreview, type PreviewMixInput } from './preview-mix'
@@ -43,6 +44,23 @@ test("a clip's first own setting keeps what the defaults say of the other tracks
   const quieter = setSourceAudio(shared, 'clip-1', 'mic', { volume: 0.3 })
   expect(sourceAudioOfClip(quieter, 'clip-1')).toEqual({ system: { volume: 0.7, normalize: true }, mic: { volume: 0.3, normalize: false } })
   expect(sourceAudioOfClip(quieter, 'clip-2').mic?.volume).toBe(1)
+})
+
+test.each([
+  [['system', 'mic'], ['/r.mp4', '/r.mic.m4a'], 1, [0]],
+  [['mixed'], [], 0, []],
+] as const)('beside a narration the recorded voice is muted in all clips, of the tracks %j', (tracks, sidePaths, recording, sides) => {
+  const clipRegions = [{ id: 'clip-1', startMs: 0, endMs: 500 }, { id: 'clip-2', startMs: 500, endMs: 900 }]
+  const listed = setSourceAudio(listSourceAudioTracks(openDocument(normalizeEditorState({ clipRegions })), tracks), 'clip-2', tracks.at(-1)!, { volume: 0.9 })
+  const muted = muteSpokenTrack(listed)
+  expect([heardSpokenTrack(listed), heardSpokenTrack(muted)]).toEqual([tracks.at(-1), null])
+  // A clip that pacing has made anew has no settings of its own.
+  for (const id of ['clip-1', 'clip-2', 'clip-autopace-3']) {
+    const mix = mixPreview({ document: muted, clip: { id, muted: false }, recordingPath: '/r.mp4', sounds: [], sidePaths, volume: 1, selectedClipId: null, isRecordingMuted: false })
+    expect([mix.recording, mix.sides.map(({ volume }) => volume)]).toEqual([recording, sides])
+  }
+  const { document: undone } = undoEdit(recordEdit(emptyEditHistory, listed, muted), muted)
+  expect(heardSpokenTrack(undone)).toBe(tracks.at(-1))
 })
 
 test.each([

@@ -1,17 +1,18 @@
 import { Button } from '../../shell/ui/button'
 import { useFilm, useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
 import { placeOfTake } from '../placed-take'
-import { followTake } from '../voice/pace-video'
+import { followTake, namesMoments } from '../voice/pace-video'
 
 /** A take that came while something else was shown has left the video alone, and what was paced can be taken back. */
 export function PaceStrip() {
   const { narration } = useNarrationPanel()
   const work = useNarration((state) => state.work)
-  const hasTiming = useNarrationWork(({ draft, voice }) => draft.timing !== null && !voice.isGenerating)
+  const isTied = useNarrationWork(({ draft, voice }) => draft.timing !== null && namesMoments(draft.timing) && !voice.isGenerating)
   const { isPlaced } = placeOfTake(useNarrationWork((state) => state), useFilm(({ narrationOnTimeline }) => narrationOnTimeline))
   const isPacedOrCut = useFilm((film) => film.isPaced || film.isCutOrPaced)
+  const canBePaced = useFilm((film) => film.canBePaced)
   const t = useTexts()
-  if (!hasTiming || (isPlaced && isPacedOrCut)) return null
+  if (!isTied || !canBePaced || (isPlaced && isPacedOrCut)) return null
   const follow = () => {
     followTake(narration, work)
     narration.openStudio(3)

@@ -8,7 +8,7 @@ import { Button } from '../../shell/ui/button'
 import { Slider } from '../../shell/ui/slider'
 import { Tip } from '../../shell/ui/tip'
 import { useFilm, useNarration, useNarrationPanel, useNarrationWork, useTexts } from '../panel-context'
-import { placeOfTake } from '../placed-take'
+import { overhangOf, placeOfTake } from '../placed-take'
 import { TakePlayer } from '../take-player'
 import { PaceNotice } from '../voice/pace-notice'
 import { formatMinSec } from '../wording'
@@ -95,6 +95,7 @@ function TakePlace({ audioPath }: { audioPath: string }) {
             <HintedButton hint={t('place.startAtPlayheadHint')} disabled={lengthSec === null} onClick={moveToPlayhead}>{t('place.startAtPlayhead')}</HintedButton>
           </div>
           <PlacedSound />
+          <RecordedVoice />
           <OutdatedAvatar />
         </>
       )}
@@ -113,17 +114,31 @@ function HintedButton({ hint, children, ...rest }: { hint: string; disabled?: bo
   )
 }
 
-/** A film holds its last picture for as long as the voice goes on. */
 function Overhang({ voiceEndSec, videoEndSec }: { voiceEndSec: number; videoEndSec: number }) {
   const t = useTexts()
-  if (videoEndSec === 0 || voiceEndSec - videoEndSec < 1) return null
+  const overhang = overhangOf(voiceEndSec, videoEndSec)
+  return overhang && <Hint text={t('place.overhang', overhang)} />
+}
+
+/** Two voices at once are understood by nobody. */
+function RecordedVoice() {
+  const { editor } = useNarrationPanel()
+  const track = useFilm((film) => film.heardSpokenTrack)
+  const t = useTexts()
+  if (!track) return null
   return (
-    <p role="status" className="flex gap-2 rounded-xl bg-warning/10 px-3 py-2.5 text-xs leading-snug">
-      <WarningIcon size={15} weight="fill" className="shrink-0 text-warning" />
-      {t('place.overhang', { voiceEnd: formatMinSec(voiceEndSec), videoEnd: formatMinSec(videoEndSec), seconds: Math.round(voiceEndSec - videoEndSec) })}
-    </p>
+    <Hint text={t(`place.recorded.${track}`)}>
+      <Button variant="secondary" size="sm" onClick={() => editor.muteSpokenTrack()}>{t(`place.muteRecorded.${track}`)}</Button>
+    </Hint>
   )
 }
+
+const Hint = ({ text, children }: { text: string; children?: ReactNode }) => (
+  <div role="status" className="grid justify-items-start gap-2 rounded-xl bg-warning/10 px-3 py-2.5 text-xs leading-snug">
+    <p className="flex gap-2"><WarningIcon size={15} weight="fill" className="shrink-0 text-warning" />{text}</p>
+    {children}
+  </div>
+)
 
 /** The button leads to the avatar and orders nothing: each clip costs money. */
 function OutdatedAvatar() {
@@ -132,10 +147,9 @@ function OutdatedAvatar() {
   const t = useTexts()
   if (!isOutdated) return null
   return (
-    <div role="status" className="grid justify-items-start gap-2 rounded-xl bg-warning/10 px-3 py-2.5 text-xs leading-snug">
-      <p className="flex gap-2"><WarningIcon size={15} weight="fill" className="shrink-0 text-warning" />{t('avatar.outdated')}</p>
+    <Hint text={t('avatar.outdated')}>
       <Button variant="secondary" size="sm" onClick={() => editor.openAvatarPanel()}>{t('place.openAvatar')}</Button>
-    </div>
+    </Hint>
   )
 }
 

@@ -37,6 +37,12 @@ test.each([['clips-edited', 'left-as-edited'], ['empty-plan', 'failed'], [undefi
   expect(editor.addNarration).not.toHaveBeenCalled()
 })
 
+test('a text of one’s own, without a moment of the video, is put at its beginning and leaves its speeds alone', () => {
+  const editor = editorOf()
+  expect(paceVideo({ ...take, segments: [{ atSec: 0, spokenSec: 0 }] }, editor, own, stepsOf([click]))).toBeNull()
+  expect([editor.applyAutoPace.mock.calls, editor.addNarration.mock.calls]).toEqual([[], [['/take.wav', 0, 10]]])
+})
+
 test('a take that does not tell where it speaks what leaves the video alone', () => {
   expect(paceVideo({ ...take, segments: [] }, editorOf(), own, stepsOf([click]))).toBeNull()
 })

@@ -18,6 +18,9 @@ export interface SpokenTake extends TakeTiming {
 
 const LOGGED_MOVES = 20
 
+/** Whether the script says when any of its lines belongs to the video. Without such marks all of it begins at 0:00. */
+export const namesMoments = ({ segments }: Pick<TakeTiming, 'segments'>) => segments.some(({ atSec }) => atSec > 0)
+
 function planTake({ durationSec, segments }: SpokenTake, recordingPath: string | null, steps: CapturedSteps, sourceDurationMs: number) {
   const link = matchRecordingToEvents(recordingPath, steps.videoStartedAt)
   const lines = segments.map(({ atSec, spokenSec }) => ({ atMs: atSec * 1000, spokenMs: spokenSec * 1000 }))
@@ -33,12 +36,17 @@ function planTake({ durationSec, segments }: SpokenTake, recordingPath: string |
   return { moves, plan: buildAutoPacePlan({ anchors, sourceDurationMs, audioDurationMs: durationSec * 1000, idles }) }
 }
 
-/** Paces the clips and puts the take beside them. Null where the take or the recording does not tell what that needs. */
+/** Paces the clips and puts the take beside them. Null where the take or the recording does not tell what pacing needs. */
 export function paceVideo(
   take: SpokenTake, editor: NarrationEditor, recordingPath: string | null, steps: CapturedSteps,
 ): { pacing: NonNullable<NarrationTiming['pacing']>; outcome: PaceOutcome } | null {
   const sourceMs = editor.videoDurationSec * 1000
   if (sourceMs <= 0 || take.segments.length === 0 || take.durationSec <= 0) return null
+  if (!namesMoments(take)) {
+    editor.startAction()
+    editor.addNarration(take.path, 0, take.durationSec)
+    return null
+  }
   const { plan, moves } = planTake(take, recordingPath, steps, sourceMs)
   const answer = editor.applyAutoPace(plan.clips)
   if (!answer.ok) {
