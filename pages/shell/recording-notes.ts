@@ -1,4 +1,4 @@
-// What belongs to a recording beside its edits: the words of its narration, its avatar. The host keeps it beside the
+// What belongs to a recording beside its edits: the words of its narration, its avatar, its muted tracks. The host keeps it beside the
 // recording. The page engine's own storage is written once a minute at most, and lost with the page's address.
 
 import { errorText, failureText } from '../../bridge/error-text'
@@ -19,6 +19,7 @@ const pageKeys = {
   avatar: 'wl.avatar.proj.',
   /** Read only: earlier versions left a clip's path here when its recording was closed. */
   avatarClip: 'wl.avatar.clip.',
+  mutedTracks: 'wl.muted.',
 } as const
 
 export type RecordingNote = keyof typeof pageKeys

@@ -20,6 +20,7 @@ import { sectionForSelection, type PanelSection } from '../../panels/settings-se
 import { recordEditorAction } from '../../shell/action-log'
 import { loadEditorPreferences, saveEditorPreferencesSoon, type EditorPreferences } from '../../shell/editor-preferences'
 import { cardLengthsOf } from './card-lengths'
+import { keepMutedTracks, readMutedTracks, type MutedTracks } from './muted-tracks'
 
 /**
  * One opened recording or project. Saves keep hold of it, so that each writes its own document to its own file, also
@@ -279,11 +280,17 @@ export class EditorSession {
   }
 
   toggleZooms(): void {
-    this.store.setState(({ areZoomsMuted }) => ({ areZoomsMuted: !areZoomsMuted }))
+    this.mute({ areZoomsMuted: !this.state.areZoomsMuted })
   }
 
   toggleNarration(): void {
-    this.store.setState(({ isNarrationMuted }) => ({ isNarrationMuted: !isNarrationMuted }))
+    this.mute({ isNarrationMuted: !this.state.isNarrationMuted })
+  }
+
+  private mute(change: Partial<MutedTracks>): void {
+    this.store.setState(change)
+    const { work } = this.state
+    if (work) keepMutedTracks(work.sourcePath, this.state)
   }
 
   setAutoApplyFreshRecordingAutoZooms(apply: boolean): void {
@@ -315,6 +322,7 @@ export class EditorSession {
     const document = openDocument(state, avatar)
     this.store.setState({
       ...justOpened(),
+      ...readMutedTracks(work.sourcePath),
       document,
       opened: document,
       activeSection: sectionForSelection(null, this.state.activeSection),
@@ -354,7 +362,7 @@ export class EditorSession {
   }
 
   setNarrationMuted(isNarrationMuted: boolean): void {
-    this.store.setState({ isNarrationMuted })
+    this.mute({ isNarrationMuted })
   }
 
   /** The size of the picture is known as soon as there is one. */

@@ -163,6 +163,11 @@ test('a project that cannot be opened is told, and not shown as if it were its b
   expect([loadError, work]).toEqual(['The project is damaged.', null])
 })
 
+function keepPageSettings() {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, value: string) => kept.set(key, value), removeItem: (key: string) => kept.delete(key) })
+}
+
 describe('the avatar of a recording', () => {
   const clip = (name: string, lookId: string) => ({ sourcePath: `/avatars/${name}.mp4`, takePath: '/n/1.wav', lookId, previewUrl: `/${lookId}.jpg`, shape: 'circle' as const })
   const look = (id: string) => ({ id, previewUrl: `/${id}.jpg` })
@@ -175,8 +180,7 @@ describe('the avatar of a recording', () => {
   const press = (act: () => void) => (session.startAction(), act())
 
   beforeEach(async () => {
-    const kept = new Map<string, string>()
-    vi.stubGlobal('localStorage', { getItem: (key: string) => kept.get(key) ?? null, setItem: (key: string, value: string) => kept.set(key, value), removeItem: (key: string) => kept.delete(key) })
+    keepPageSettings()
     Object.assign(host, { avatarClipCreatedAt: async () => ({ createdMs: 1 }) })
     const { stop, ...opened } = await openedWithSaver()
     ;({ session, library } = opened)
@@ -421,15 +425,23 @@ test('the settings follow the selection: a press on what is selected already bri
   stop()
 })
 
-test('muted zooms are in no picture, but stay in the project; the next one begins with all that it has', async () => {
+test('muted zooms are in no picture, but stay in the project; the next one begins with all that it has, and the same one as it was left', async () => {
+  keepPageSettings()
   const { session, library, stop } = await openedWithSaver()
+  await library.open('a')
   session.commit((document) => addZoom(document, { startMs: timelineMs(1000), endMs: timelineMs(2000) }))
   const drawn = () => editedScene(session.state.document, session.state, []).zoomRegions.length
   expect(drawn()).toBe(1)
   session.toggleZooms()
   expect([drawn(), session.state.document.zoomRegions.length]).toEqual([0, 1])
+  const muted = () => [session.state.areZoomsMuted, session.state.isNarrationMuted]
   await library.open('b')
-  expect(session.state.areZoomsMuted).toBe(false)
+  expect(muted()).toEqual([false, false])
+  session.toggleNarration()
+  await library.open('a')
+  expect(muted()).toEqual([true, false])
+  await library.open('b')
+  expect(muted()).toEqual([false, true])
   stop()
 })
 

@@ -1,0 +1,15 @@
+// Muted tracks belong to the recording, as its avatar does: no project file holds them.
+
+import { recordOrEmpty } from '../../model/values'
+import { readRecordingNote, writeRecordingNote } from '../../shell/recording-notes'
+import type { SessionState } from './editor-session'
+
+export type MutedTracks = Pick<SessionState, 'areZoomsMuted' | 'isNarrationMuted'>
+
+export function readMutedTracks(recordingPath: string): MutedTracks {
+  const { zooms, narration } = recordOrEmpty(readRecordingNote(recordingPath, 'mutedTracks'))
+  return { areZoomsMuted: zooms === true, isNarrationMuted: narration === true }
+}
+
+export const keepMutedTracks = (recordingPath: string, { areZoomsMuted, isNarrationMuted }: MutedTracks) =>
+  writeRecordingNote(recordingPath, 'mutedTracks', { zooms: areZoomsMuted, narration: isNarrationMuted })
