@@ -28,7 +28,7 @@ import { ProjectSaver } from './session/project-saver'
 import { takeProjectPicture } from './scene/picture-under-playhead'
 import { tellExtensionsOfZooms } from './session/zoom-events'
 import { PreviewSound } from './sound/preview-sound'
-import { TimelineView } from '../timeline/timeline-view'
+import { shownKeyframes, TimelineView } from '../timeline/timeline-view'
 import { rangeBesideCards, wholeRange } from '../timeline/visible-range'
 import { forgetFailedWaveforms } from '../timeline/waveform/use-waveform-peaks'
 import { isTextField } from './text-field'
@@ -62,7 +62,7 @@ export class Editor {
     this.backgrounds = new BackgroundShelf(this.session)
     this.captions = new CaptionMaker(this.session)
     this.transport = new Transport(this.session)
-    this.transport.marks = () => this.timeline.state.keyframes.map(({ time }) => time)
+    this.transport.marks = () => this.keyframes.map(({ time }) => time)
     this.filmExport = new EditorExport(this.session, this.transport, request.automated ? silentExport : exportNotices)
     this.sound = new PreviewSound(this.session, this.transport)
     this.narration = new Narration(narrationEditor(this.session, this.transport))
@@ -75,6 +75,11 @@ export class Editor {
   /** Opened by a script or a developer's setting: nothing of the user's is written by itself. */
   get isUnattended(): boolean {
     return this.request.automated || this.request.videoPath !== null
+  }
+
+  /** Where the timeline has marks now. */
+  private get keyframes() {
+    return shownKeyframes(this.timeline.state.keyframes, this.session.state.document.clipRegions)
   }
 
   openCardStudio(tab: CardBand): void {
@@ -140,6 +145,8 @@ export class Editor {
     }
     return this.session.store.subscribe((state, before) => {
       if (state.document.selection && state.document.selection !== before.document.selection) this.timeline.selectKeyframe(null)
+      // A mark whose picture has been cut out is not there to be deleted.
+      if (this.keyframes.every(({ id }) => id !== this.timeline.state.selectedKeyframeId)) this.timeline.selectKeyframe(null)
       if (state.openings !== before.openings) {
         this.timeline.reset()
         forgetFailedWaveforms()

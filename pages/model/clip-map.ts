@@ -93,6 +93,12 @@ export function footageFinder(clips: readonly ClipRegion[]): (time: SourceMs) =>
       : null
 }
 
+/** The moment of the recording that is seen at a time of the timeline, or nearest to it: at the end, the last picture. */
+export function shownMomentAt(time: TimelineMs, clips: readonly ClipRegion[]): SourceMs {
+  const moment = convert(time, sourceStretches(clips), 'clip-after')
+  return (footageFinder(clips)(moment) === null ? moment - 1 : moment) as SourceMs
+}
+
 /** Maps regions edge by edge: at a cut, a start belongs to the clip that follows and an end to the clip before. */
 function spanConverter<From extends number, To extends number>(stretches: readonly Stretch<From, To>[]) {
   return <R extends Region<From>>(region: R) => ({

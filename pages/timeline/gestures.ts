@@ -14,7 +14,7 @@
 // An end of a block right under the playhead's line goes before the line. Escape takes back what a drag has done so far.
 
 import { carveClips } from '../model/clip-edits'
-import { timelineEndMs } from '../model/clip-map'
+import { shownMomentAt, timelineEndMs } from '../model/clip-map'
 import { roomForZoom } from '../model/placement'
 import type { RegionKind } from '../model/region'
 import { clearSelection, selectRegion, selectZoom, type SelectModifiers } from '../model/selection-edits'
@@ -25,6 +25,7 @@ import { clampRange } from '../model/values'
 import { gripAt } from './block'
 import { moveBlock, type BlockMove, type Grip } from './moved-block'
 import type { Timeline } from './timeline-context'
+import { shownKeyframes } from './timeline-view'
 import type { TrackSurface } from './track-surface'
 
 export interface Point {
@@ -161,22 +162,22 @@ function dragBlock({ view, session, playhead, leadInMs, tailMs }: Timeline, surf
   }
 }
 
-function moveKeyframe({ view, playhead }: Timeline, surface: TrackSurface, id: string): Gesture {
-  const from = view.state.keyframes.find((keyframe) => keyframe.id === id)?.time
+function moveKeyframe({ view, session }: Timeline, surface: TrackSurface, id: string): Gesture {
+  const from = view.state.keyframes.find((keyframe) => keyframe.id === id)?.moment
   view.selectKeyframe(id)
   if (from === undefined) return {}
-  const moveTo = (time: TimelineMs) => view.moveKeyframe(id, time, playhead.endMs)
+  const moveTo = ({ x }: Point) => view.moveKeyframe(id, shownMomentAt(surface.timeAt(x), session.state.document.clipRegions))
   return {
     move(at) {
       surface.holdAs('resize')
-      moveTo(surface.timeAt(at.x))
+      moveTo(at)
     },
     end(at, hasMoved) {
-      if (hasMoved) moveTo(surface.timeAt(at.x))
+      if (hasMoved) moveTo(at)
       surface.holdAs(null)
     },
     cancel() {
-      moveTo(from)
+      view.moveKeyframe(id, from)
       surface.holdAs(null)
     },
   }
@@ -206,11 +207,11 @@ function takePlayhead({ playhead }: Timeline, surface: TrackSurface, timeAt: (at
 }
 
 function movePlayhead(timeline: Timeline, surface: TrackSurface): Gesture {
-  const { view, leadInMs } = timeline
+  const { view, session, leadInMs } = timeline
   return takePlayhead(timeline, surface, ({ x }) => {
     const time = surface.momentAt(x)
     const { keyframes, range } = view.state
-    const near = keyframes.find((keyframe) => {
+    const near = shownKeyframes(keyframes, session.state.document.clipRegions).find((keyframe) => {
       const shown = keyframe.time + leadInMs
       return Math.abs(keyframe.time - time) <= keyframeHoldMs && shown >= range.startMs && shown <= range.endMs
     })

@@ -1,11 +1,13 @@
+import type { ClipRegion } from '../model/clip'
 import { useTimeline, useTimelineView } from './timeline-context'
+import { shownKeyframes } from './timeline-view'
 
 /** The places that the user has marked, under the ruler. */
-export function KeyframeMarkers() {
+export function KeyframeMarkers({ clips }: { clips: readonly ClipRegion[] }) {
   const { view, leadInMs } = useTimeline()
   const keyframes = useTimelineView((state) => state.keyframes)
   const selectedId = useTimelineView((state) => state.selectedKeyframeId)
-  return keyframes.map(({ id, time }) => (
+  return shownKeyframes(keyframes, clips).map(({ id, time }) => (
     <span
       key={id}
       data-keyframe={id}

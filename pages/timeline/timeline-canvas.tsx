@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { ClipRegion } from '../model/clip'
 import { GhostPlayhead } from './hover-ghosts'
 import { KeyframeMarkers } from './keyframe-markers'
 import { TimelinePlayhead } from './playhead'
@@ -10,6 +11,7 @@ import { lengthOf, type VisibleRange } from './visible-range'
 export interface TimelineCanvasProps {
   range: VisibleRange
   totalMs: number
+  clips: readonly ClipRegion[]
   /** The rows. */
   children: ReactNode
   isLoading?: boolean
@@ -18,7 +20,7 @@ export interface TimelineCanvasProps {
 }
 
 /** The surface with ruler, rows and playhead. Everything on it is placed by a few figures that the style sheet reads. */
-export function TimelineCanvas({ range, totalMs, isLoading = false, children, overlay }: TimelineCanvasProps) {
+export function TimelineCanvas({ range, totalMs, clips, isLoading = false, children, overlay }: TimelineCanvasProps) {
   const { leadInMs } = useTimeline()
   const gestures = useGestures()
   const marker = useTimelineView((state) => state.pendingMarkerMs)
@@ -43,7 +45,7 @@ export function TimelineCanvas({ range, totalMs, isLoading = false, children, ov
           </div>
         )}
         {overlay}
-        <KeyframeMarkers />
+        <KeyframeMarkers clips={clips} />
         <TimelinePlayhead isLoading={isLoading} />
         <div
           data-readout

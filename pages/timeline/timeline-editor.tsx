@@ -51,7 +51,7 @@ export function TimelineEditor(props: TimelineEditorProps) {
         <RangeControls range={range} totalMs={totalMs} centreMs={() => playhead.timelineMs + leadInMs} onRangeChange={show} />
       </div>
       <div ref={scrollRef} data-timeline-scroll className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto [scrollbar-width:none]">
-        <TimelineCanvas range={range} totalMs={totalMs} isLoading={isLoading} overlay={bookends && <TimelineBookends {...bookends} endMs={playhead.endMs} clips={document.clipRegions} />}>
+        <TimelineCanvas range={range} totalMs={totalMs} clips={document.clipRegions} isLoading={isLoading} overlay={bookends && <TimelineBookends {...bookends} endMs={playhead.endMs} clips={document.clipRegions} />}>
           <TimelineTrackRail rows={rows} selection={document.selection} range={range} totalMs={totalMs} leadInMs={leadInMs} rail={rail} />
         </TimelineCanvas>
       </div>

@@ -1,18 +1,28 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
-import { timelineMs, type TimelineMs } from '../model/time'
-import { clampRange } from '../model/values'
+import type { ClipRegion } from '../model/clip'
+import { footageFinder } from '../model/clip-map'
+import type { SourceMs, TimelineMs } from '../model/time'
 import { shownRange, wholeRange, type VisibleRange } from './visible-range'
 
-/** A place on the timeline to which the playhead can skip. */
-export interface TimelineKeyframe {
+/** A picture of the recording to which the playhead can skip. */
+export interface Keyframe {
   readonly id: string
-  readonly time: TimelineMs
+  readonly moment: SourceMs
+}
+
+/** The marks that the timeline has now, with their places. One whose picture is cut out waits until it is back. */
+export function shownKeyframes(keyframes: readonly Keyframe[], clips: readonly ClipRegion[]): { readonly id: string; readonly time: TimelineMs }[] {
+  const find = footageFinder(clips)
+  return keyframes.flatMap(({ id, moment }) => {
+    const time = find(moment)
+    return time === null ? [] : { id, time }
+  })
 }
 
 export interface TimelineViewState {
   readonly range: VisibleRange
   /** In the order in which they were set. */
-  readonly keyframes: readonly TimelineKeyframe[]
+  readonly keyframes: readonly Keyframe[]
   readonly selectedKeyframeId: string | null
   readonly collapsedRowIds: readonly string[]
   /** The first end of a span that is to become a clip of its own. */
@@ -55,7 +65,7 @@ export class TimelineView {
     this.follow()
   }
 
-  /** The timeline has become longer or shorter, intro and outro included. */
+  /** The timeline has become longer or shorter, with its intro and outro and the sounds behind them. */
   setLength(totalMs: number, range = this.chosen): void {
     this.totalMs = totalMs
     this.show(range)
@@ -78,20 +88,18 @@ export class TimelineView {
     this.store.setState({ collapsedRowIds: rows.includes(rowId) ? rows.filter((id) => id !== rowId) : [...rows, rowId] })
   }
 
-  addKeyframe(at: TimelineMs, endMs: TimelineMs): void {
+  addKeyframe(moment: SourceMs): void {
     const { keyframes } = this.state
-    const time = timelineMs(clampRange(at, 0, endMs))
-    if (keyframes.some((keyframe) => Math.abs(keyframe.time - time) < 1)) return
-    this.store.setState({ keyframes: [...keyframes, { id: crypto.randomUUID(), time }] })
+    if (keyframes.some((keyframe) => keyframe.moment === moment)) return
+    this.store.setState({ keyframes: [...keyframes, { id: crypto.randomUUID(), moment }] })
   }
 
   selectKeyframe(selectedKeyframeId: string | null): void {
     if (this.state.selectedKeyframeId !== selectedKeyframeId) this.store.setState({ selectedKeyframeId })
   }
 
-  moveKeyframe(id: string, to: number, endMs: TimelineMs): void {
-    const time = timelineMs(clampRange(to, 0, endMs))
-    this.store.setState(({ keyframes }) => ({ keyframes: keyframes.map((keyframe) => (keyframe.id === id ? { id, time } : keyframe)) }))
+  moveKeyframe(id: string, moment: SourceMs): void {
+    this.store.setState(({ keyframes }) => ({ keyframes: keyframes.map((keyframe) => (keyframe.id === id ? { id, moment } : keyframe)) }))
   }
 
   /** Answers whether one was selected. */

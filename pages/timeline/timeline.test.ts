@@ -1,12 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import { defaultSourceAudioTrackSettings } from '../model/audio'
-import { openDocument } from '../model/editor-document'
+import { deleteClip, splitClip } from '../model/clip-edits'
+import { shownMomentAt } from '../model/clip-map'
+import { openDocument, type EditorDocument } from '../model/editor-document'
 import { normalizeEditorState } from '../model/normalize-editor-state'
 import { timelineItems } from '../model/timeline-items'
-import { combinedMs } from '../model/time'
+import { combinedMs, timelineMs } from '../model/time'
 import { moveBlock } from './moved-block'
 import { formatRulerLabel, formatTimelineTime, pickRulerInterval, rulerTicks } from './ruler-ticks'
-import { TimelineView } from './timeline-view'
+import { shownKeyframes, TimelineView } from './timeline-view'
 import { trackRows } from './track-rows'
 import { panRange, rangeAtLevel, visibleLengthLabel, wheelMove, zoomLevelOf, zoomRangeAround } from './visible-range'
 
@@ -81,6 +83,16 @@ const document = openDocument(normalizeEditorState({
   audioRegions: [{ id: 'audio-1', startMs: 0, endMs: 1000, audioPath: '/a/narration-1.wav', trackIndex: 1 }],
 }))
 const items = timelineItems(document, false)
+
+test('marks go with their picture, and are gone for as long as it is cut out', () => {
+  const view = new TimelineView()
+  const cut = splitClip(splitClip(document, timelineMs(2000)).document, timelineMs(6000)).document
+  const without = deleteClip(cut, cut.clipRegions[1].id).document
+  for (const time of [1000, 4000, 10_000, 20_000]) view.addKeyframe(shownMomentAt(timelineMs(time), document.clipRegions))
+  const shown = ({ clipRegions }: EditorDocument) => shownKeyframes(view.state.keyframes, clipRegions).map(({ time }) => time)
+  // The last one is at the end, where the last picture stands.
+  expect([document, without, cut].map(shown)).toEqual([[1000, 4000, 10_000, 19_999], [1000, 6000, 15_999], [1000, 4000, 10_000, 19_999]])
+})
 
 test('rows are those that hold something, numbered as they stand', () => {
   const rows = trackRows(items, [{ id: 'mic', label: 'Source Mic', peaks: null, startDelayMs: 0, settingsOf: () => defaultSourceAudioTrackSettings }])

@@ -3,6 +3,7 @@
 import { toast } from 'sonner'
 import { addAnnotation } from '../../model/annotation-edits'
 import { addSpeedPoint, restoreTrimmedTail, setClipSound, splitClip, trimToEnd } from '../../model/clip-edits'
+import { shownMomentAt } from '../../model/clip-map'
 import type { Operation } from '../../model/editor-document'
 import { roomForAnnotation, roomForZoom } from '../../model/placement'
 import { newTrackIndex } from '../../model/region'
@@ -86,7 +87,7 @@ export const editCommands = {
   addAnnotation: (editor: Editor) => addAnnotationAtPlayhead(editor, 0),
   addAnnotationLayer: (editor: Editor) => addAnnotationAtPlayhead(editor),
   addSoundLayer: (editor: Editor) => void addSound(editor),
-  addKeyframe: ({ timeline, transport }: Editor) => timeline.addKeyframe(transport.timelineMs, transport.endMs),
+  addKeyframe: ({ timeline, transport, session }: Editor) => timeline.addKeyframe(shownMomentAt(transport.timelineMs, session.state.document.clipRegions)),
   suggestZooms: (editor: Editor) => void suggestZooms(editor),
   splitClip: (editor: Editor) => commitOrSay(
     editor, (document) => splitClip(document, editor.transport.timelineMs), 'Nothing to split here', 'Move the playhead to the middle of a clip.',
