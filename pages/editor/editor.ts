@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { createStore } from 'zustand/vanilla'
 import { extensionHost } from '../extensions/extension-host'
 import { timelineEndMs } from '../model/clip-map'
+import { lateSoundsEndMs } from '../model/sound-places'
 import { pageObjects } from '../shell/page-objects'
 import { followOrderedAvatars } from '../narration/avatar/generate-avatar'
 import { Narration } from '../narration/narration'
@@ -141,7 +142,9 @@ export class Editor {
   private guideTimeline(): () => void {
     const lengthsOf = (state: SessionState) => {
       const { introMs, outroMs } = cardLengthsOf(state)
-      return { leadInMs: introMs, totalMs: introMs + timelineEndMs(state.document.clipRegions, state.durationSec * 1000) + outroMs }
+      const { clipRegions, audioRegions } = state.document
+      const endMs = timelineEndMs(clipRegions, state.durationSec * 1000)
+      return { leadInMs: introMs, totalMs: introMs + Math.max(endMs + outroMs, lateSoundsEndMs(audioRegions, endMs)) }
     }
     return this.session.store.subscribe((state, before) => {
       if (state.document.selection && state.document.selection !== before.document.selection) this.timeline.selectKeyframe(null)
@@ -157,7 +160,9 @@ export class Editor {
       } else if (state.document.introOutro !== before.document.introOutro || state.cardClipLengthsMs !== before.cardClipLengthsMs) {
         const lengths = lengthsOf(state)
         this.timeline.setLength(lengths.totalMs, rangeBesideCards(this.timeline.state.range, lengthsOf(before), lengths))
-      } else if (state.document.clipRegions !== before.document.clipRegions) this.timeline.setLength(lengthsOf(state).totalMs)
+      } else if (state.document.clipRegions !== before.document.clipRegions || state.document.audioRegions !== before.document.audioRegions) {
+        this.timeline.setLength(lengthsOf(state).totalMs)
+      }
     })
   }
 

@@ -1,13 +1,14 @@
+import type { AudioRegion } from './audio'
 import type { ClipRegion, ClipSegment } from './clip'
 import { autoPaceClipIdPrefix } from './clip'
 import { nextClipNumber } from './clip-edits'
 import { isUneditedClipList, layOutClips, remapRegions, trimmedTailMs } from './clip-list'
-import { listClipBoundaries, mapClipSegments } from './clip-map'
+import { listClipBoundaries, mapClipSegments, sourceToTimelineMs, standsForMs, timelineEndMs } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import { sortByStart } from './region'
+import { carrySounds } from './sound-places'
 import type { SourceMs, TimelineMs } from './time'
-import { patched } from './values'
 
 /** One stretch of a plan that makes the video follow the voice. */
 export interface AutoPaceSegment {
@@ -34,10 +35,21 @@ function ownerOf(footage: ClipSegment, owners: readonly ClipSegment[]): ClipRegi
   return most?.clip
 }
 
-/** Replaces the clips, taking along what lies on their footage. Narration keeps its place: it is what the plan follows. */
-function replaceClips(document: EditorDocument, clips: readonly ClipRegion[], oldClips: readonly ClipRegion[]): Partial<EditorDocument> {
-  const narration = document.audioRegions.filter(({ isNarration }) => isNarration)
-  const sounds = document.audioRegions.filter(({ isNarration }) => !isNarration)
+interface Replacement {
+  readonly clips: readonly ClipRegion[]
+  readonly oldClips: readonly ClipRegion[]
+  /** It doesn't go with the footage, which may be made to follow it. */
+  readonly narrationStartMs?: TimelineMs
+}
+
+/** Replaces the clips, taking along what lies on their footage. */
+function replaceClips(document: EditorDocument, { clips, oldClips, narrationStartMs }: Replacement): Partial<EditorDocument> {
+  const oldEndMs = timelineEndMs(oldClips, 0)
+  const startOf = ({ startMs, isNarration }: AudioRegion) => {
+    if (isNarration) return narrationStartMs ?? startMs
+    // Earlier versions have left sounds behind the end of a video that was made faster: their pictures may be back there.
+    return startMs < oldEndMs ? sourceToTimelineMs(standsForMs(startMs, oldClips), clips) : startMs
+  }
   return {
     clipRegions: clips,
     zoomRegions: remapRegions(document.zoomRegions, oldClips, clips),
@@ -46,7 +58,7 @@ function replaceClips(document: EditorDocument, clips: readonly ClipRegion[], ol
     annotationRegions: document.annotationRegions.flatMap((annotation) =>
       remapRegions([annotation], oldClips, clips, annotation.type === 'blur' ? 1 : undefined),
     ),
-    audioRegions: [...remapRegions(sounds, oldClips, clips), ...narration],
+    audioRegions: carrySounds(document.audioRegions, oldClips, clips, startOf),
   }
 }
 
@@ -100,7 +112,7 @@ export function applyAutoPacePlan(document: EditorDocument, plan: readonly AutoP
 
   return {
     ok: true,
-    document: edit(document, { ...replaceClips(document, clips, oldClips), sourceAudioTrackSettingsByClip: settings }),
+    document: edit(document, { ...replaceClips(document, { clips, oldClips }), sourceAudioTrackSettingsByClip: settings }),
     logged: {
       action: 'auto-pace-applied',
       details: { clips: clips.length, durationMs: clips.at(-1)?.endMs ?? 0, sourceMs: Math.round(durationMs) },
@@ -114,15 +126,9 @@ export function resetClipsToOriginal(document: EditorDocument, durationMs: numbe
   const duration = Math.round(durationMs)
   if (duration <= 0 || isUneditedClipList(old, duration)) return { document }
   const clips = [wholeRecording(`clip-${nextClipNumber(document)}`, duration)]
-  const change = replaceClips(document, clips, old)
   const narration = document.audioRegions.find(({ isNarration }) => isNarration)
   return {
-    document: edit(document, {
-      ...change,
-      audioRegions: change.audioRegions?.map((audio) =>
-        audio.isNarration ? patched(audio, { startMs: 0 as TimelineMs, endMs: (audio.endMs - audio.startMs) as TimelineMs }) : audio,
-      ),
-    }),
+    document: edit(document, replaceClips(document, { clips, oldClips: old, narrationStartMs: 0 as TimelineMs })),
     logged: {
       action: 'reset-to-original',
       details: { clips: old.length, durationMs: duration, narrationFromMs: narration?.startMs ?? null },

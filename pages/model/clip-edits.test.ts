@@ -1,9 +1,10 @@
 import fc from 'fast-check'
 import { describe, expect, test } from 'vitest'
 import { editorState } from './arbitraries'
+import type { AudioRegion } from './audio'
 import { applyAutoPacePlan, resetClipsToOriginal } from './auto-pace'
 import { defaultAvatarOverlay, type AvatarSpotlightRegion } from './bubble'
-import { clipSpeed } from './clip'
+import { clipSpeed, roundingRestMs } from './clip'
 import { addSpeedPoint, carveClips, deleteClip, restoreTrimmedTail, setClipSpeed, splitClip, trimToEnd } from './clip-edits'
 import { findRetimePair, pinSourceStarts } from './clip-list'
 import { mapClipSegments, timelineEndMs } from './clip-map'
@@ -70,15 +71,57 @@ function withoutOverlaps(document: EditorDocument): EditorDocument {
   return { ...document, zoomRegions: apart(document.zoomRegions), audioRegions: rows.flatMap(apart) }
 }
 
-function expectSoundsKept(before: EditorDocument, after: EditorDocument, footage: Footage) {
-  for (const track of [0, 1]) {
-    inOrder(after.audioRegions.filter(({ trackIndex }) => trackIndex === track)).forEach((sound, index, sounds) => {
-      if (index > 0) expect(sound.startMs, 'sounds overlap').toBeGreaterThanOrEqual(sounds[index - 1].endMs)
-      const then = before.audioRegions.find(({ id }) => id === sound.id)!
-      expect(sound.endMs).toBeGreaterThan(sound.startMs)
-      // A reset stretches them with their footage.
-      if (footage !== 'replaced') expect(sound.endMs - sound.startMs, 'a sound has grown').toBeLessThanOrEqual(then.endMs - then.startMs)
-    })
+/** Where a document plays the picture with which a sound begins: the next one, when it begins in empty room. */
+function beginningOf(document: EditorDocument, { startMs, endMs }: AudioRegion): { kind: 'heard'; sourceMs: number; atMs: number } | { kind: 'cut out' | 'behind the end' } {
+  const segments = mapClipSegments(document.clipRegions)
+  const next = segments.find(({ timelineEndMs }) => timelineEndMs > startMs)
+  if (!next) return { kind: 'behind the end' }
+  if (next !== segments[0] && endMs <= next.timelineStartMs) return { kind: 'cut out' }
+  const atMs = Math.max(startMs, next.timelineStartMs)
+  return { kind: 'heard', atMs, sourceMs: next.sourceStartMs + (atMs - next.timelineStartMs) * clipSpeed(next.clip) }
+}
+
+/** How far a sound begins from its picture or, where that is cut out, from the next one. */
+function distanceToPicture(document: EditorDocument, sound: AudioRegion, pictureMs: number): number {
+  const now = beginningOf(document, sound)
+  const segments = mapClipSegments(document.clipRegions)
+  const holding = segments.filter(({ clip, sourceStartMs, sourceEndMs }) => sourceStartMs - roundingMs <= pictureMs && pictureMs <= sourceEndMs + roundingRestMs(clip))
+  const places = holding.length > 0 ? holding : segments.filter(({ sourceStartMs }) => sourceStartMs > pictureMs).slice(0, 1)
+  return Math.min(...places.map(({ clip, timelineStartMs, sourceStartMs }) =>
+    now.kind === 'heard' ? Math.abs(now.atMs - timelineStartMs - Math.max(0, pictureMs - sourceStartMs) / clipSpeed(clip)) : Infinity))
+}
+
+/** Where a sound begins once the clips that are gone have been deleted; null when it has gone with them. */
+function startAfterDeletion(before: EditorDocument, after: EditorDocument, sound: AudioRegion): number | null {
+  const gone = inOrder(before.clipRegions.filter(({ id }) => after.clipRegions.every((clip) => clip.id !== id)))
+  if (gone.length === 0 || sound.startMs < gone[0].startMs) return sound.startMs
+  const { endMs } = gone.at(-1)!
+  if (sound.startMs >= endMs) return sound.startMs - endMs + gone[0].startMs
+  return before.clipRegions.some((clip) => clip.startMs >= endMs && clip.startMs < sound.endMs) ? gone[0].startMs : null
+}
+
+function expectSoundsOnTheirPictures(before: EditorDocument, after: EditorDocument, name: string) {
+  inOrder(after.audioRegions).forEach((sound, index, sounds) => {
+    const before = sounds.slice(0, index).findLast(({ trackIndex }) => trackIndex === sound.trackIndex)
+    if (before) expect(sound.startMs, 'sounds overlap').toBeGreaterThanOrEqual(before.endMs)
+  })
+  for (const sound of before.audioRegions) {
+    const now = after.audioRegions.find(({ id }) => id === sound.id)
+    const then = beginningOf(before, sound)
+    if (name === 'delete') {
+      expect(now?.startMs ?? null, `${sound.id} after a deleted piece`).toBe(startAfterDeletion(before, after, sound))
+      const isEnded = now && after.audioRegions.some(({ startMs, trackIndex }) => startMs === now.endMs && trackIndex === now.trackIndex)
+      if (!isEnded) expect(now && now.endMs - now.startMs).toBe(now && sound.endMs - sound.startMs)
+      continue
+    }
+    if (name === 'trim to end' || (name === 'move' && then.kind === 'cut out' && !now)) continue
+    expect(now && now.endMs - now.startMs, `the length of ${sound.id}`).toBe(sound.endMs - sound.startMs)
+    // Trimming leaves room in which a sound waits for its footage.
+    if (now!.startMs === sound.startMs && !['speed', 'drag the end', 'move'].includes(name)) continue
+    // The footage that was trimmed off there is back, and the recording has no more than this.
+    if (name === 'reset' && !(then.kind === 'heard' && then.atMs === sound.startMs && then.sourceMs < recordingMs)) continue
+    if (then.kind === 'heard') expect(distanceToPicture(after, now!, then.sourceMs), `${sound.id} and its picture`).toBeLessThanOrEqual(name === 'drag the start' ? 500 : 2)
+    else expect(beginningOf(after, now!).kind, `${sound.id} was silent`).toBe(then.kind)
   }
 }
 
@@ -128,7 +171,7 @@ test('200 clip operations in any order keep clips and sounds apart, footage in i
         const after = fitToRecording(changed, trackingOf(changed.clipRegions), recordingMs).document
         try {
           expectSound(after)
-          expectSoundsKept(document, after, footage)
+          expectSoundsOnTheirPictures(document, after, name)
           expectFootageKept(document, after, footage)
         } catch (fault) {
           const clips = (of: EditorDocument) => JSON.stringify(pinSourceStarts(of.clipRegions).map(({ id, startMs, endMs, sourceStartMs, speed }) => [id, startMs, endMs, sourceStartMs, speed]))
@@ -196,12 +239,12 @@ const threeClips = [clip(1, 0, 1000), clip(2, 1000, 2000), clip(3, 2000, 3000)]
 const span = (startMs: number, endMs: number) => ({ startMs: timelineMs(startMs), endMs: timelineMs(endMs) })
 const footage = (document: EditorDocument) => mapClipSegments(document.clipRegions).map((segment) => [segment.clip.id, segment.sourceStartMs, segment.sourceEndMs])
 
-/** Zoom, avatar's moment and annotation end up on the same span; the sound where it was. */
-function expectFollowing(document: EditorDocument, startMs: number, endMs: number, sound: [number, number]) {
+/** Zoom, avatar's moment and annotation end up on the same span, and the sound begins with them. */
+function expectFollowing(document: EditorDocument, startMs: number, endMs: number, soundLengthMs: number) {
   expect(spans(document.zoomRegions)).toEqual([[startMs, endMs]])
   expect(spans(document.avatarRegions)).toEqual([[startMs, endMs]])
   expect(spans(document.annotationRegions)).toEqual([[startMs, endMs]])
-  expect(spans(document.audioRegions)).toEqual([sound])
+  expect(spans(document.audioRegions)).toEqual([[startMs, startMs + soundLengthMs]])
 }
 
 describe('zooms and annotations stay on their footage', () => {
@@ -213,23 +256,23 @@ describe('zooms and annotations stay on their footage', () => {
   ] as const)('when a clip doubles its speed: %s', (_, [from, to], [start, end]) => {
     const { document } = setClipSpeed(documentWith({ clipRegions: threeClips, ...over(from, to) }), 'clip-2', 2)
     expect(spans(document.clipRegions)).toEqual([[0, 1000], [1000, 1500], [1500, 2500]])
-    expectFollowing(document, start, end, [from, to])
+    expectFollowing(document, start, end, to - from)
   })
 
   test('when the boundary of a speed point moves', () => {
     const point = addSpeedPoint(documentWith({ clipRegions: [clip(1, 0, 2000)], ...over(500, 1500) }), timelineMs(1000)).document
     const { document } = changeClipSpan(point, 'clip-1', span(0, 500))
     expect(document.clipRegions.map(({ speed }) => speed)).toEqual([2, 1000 / 1500])
-    expectFollowing(document, 250, 1250, [500, 1500])
+    expectFollowing(document, 250, 1250, 1000)
   })
 
   test('when a clip moves into free room, and nothing from the room ends up on it', () => {
     const clipRegions = [clip(1, 0, 1000), clip(2, 1000, 2000), clip(3, 4000, 5000)]
     const { document } = changeClipSpan(documentWith({ clipRegions, ...over(1200, 1800) }), 'clip-2', span(2500, 3500))
-    expectFollowing(document, 2700, 3300, [1200, 1800])
+    expectFollowing(document, 2700, 3300, 600)
     expect(footage(document)).toEqual([['clip-1', 0, 1000], ['clip-2', 1000, 2000], ['clip-3', 4000, 5000]])
     const intoRoom = changeClipSpan(documentWith({ clipRegions, ...over(2600, 3800) }), 'clip-2', span(2500, 3500)).document
-    expectFollowing(intoRoom, 3500, 3800, [2600, 3800])
+    expect([spans(intoRoom.zoomRegions), spans(intoRoom.annotationRegions), intoRoom.audioRegions]).toEqual([[[3500, 3800]], [[3500, 3800]], []])
   })
 })
 
@@ -249,7 +292,7 @@ describe('dragging the start of a clip', () => {
     const { document } = changeClipSpan(documentWith({ clipRegions: threeClips, ...over(900, 1300) }), 'clip-2', span(1200, 2000))
     expect(spans(document.clipRegions)).toEqual([[0, 1200], [1200, 2000], [2000, 3000]])
     expect(footage(document)).toEqual([['clip-1', 0, 1200], ['clip-2', 1200, 2000], ['clip-3', 2000, 3000]])
-    expectFollowing(document, 900, 1300, [900, 1300])
+    expectFollowing(document, 900, 1300, 400)
   })
 
   test('leaves a gap behind a cut, without what lay on it, and can be taken back', () => {
@@ -353,7 +396,7 @@ test('deleting a clip closes its gap and takes along what lies on it', () => {
 test.each([
   ['the next song has moved up: the first ends there', 'clip-2', [[0, 2000], [2000, 3000]], [[0, 1000], [1000, 2000]]],
   ['a song lost its beginning: it begins earlier to stay whole', 'clip-2', [[1500, 2200], [2600, 3000]], [[1000, 1600], [1600, 2000]]],
-  ['nothing lies behind a song that is partly cut', 'clip-2', [[1500, 2600]], [[1500, 2600]]],
+  ['nothing lies behind a song that lost its beginning', 'clip-2', [[1500, 2600]], [[1000, 2100]]],
   ['a song lay on both clips of a speed point', 'clip-3', [[500, 900], [2200, 2800], [3000, 3200]], [[500, 900], [2000, 2200]]],
 ] as const)('sounds of one row never lie on each other when a clip is deleted: %s', (_, id, songs, expected) => {
   const audioRegions = songs.map(([startMs, endMs], index) => ({ id: `audio-${index + 1}`, startMs, endMs, audioPath: 'a' }))
@@ -392,7 +435,7 @@ test('what is trimmed from the end can be brought back as a new clip that looks 
   const clipRegions = threeClips.map((each) => ({ ...each, ...look }))
   const trimmed = trimToEnd(documentWith({ clipRegions, sourceAudioTrackSettingsByClip, ...over(1000, 2000) }), timelineMs(1500)).document
   expect(spans(trimmed.clipRegions)).toEqual([[0, 1000], [1000, 1500]])
-  expectFollowing(trimmed, 1000, 1500, [1000, 1500])
+  expectFollowing(trimmed, 1000, 1500, 500)
   const restored = restoreTrimmedTail(trimmed, 3000).document
   expect(footage(restored).at(-1)).toEqual(['clip-3', 1500, 3000])
   expect(restored.clipRegions.at(-1)).toMatchObject(look)
@@ -419,7 +462,7 @@ describe('auto-pace', () => {
     const { document } = paced
     expect(document.clipRegions).toMatchObject([1, 2].map(() => ({ muted: true, effect: { preset: 'cool' } })))
     expect(document.sourceAudioTrackSettingsByClip[document.clipRegions[1].id]).toEqual({ mic: { volume: 0.2 } })
-    expect([spans(document.zoomRegions), spans(document.annotationRegions), spans(document.audioRegions)]).toEqual([[[1000, 2250]], [[1000, 2250]], [[1000, 2250], [300, 900]]])
+    expect([spans(document.zoomRegions), spans(document.annotationRegions), spans(document.audioRegions)]).toEqual([[[1000, 2250]], [[1000, 2250]], [[1000, 2000], [300, 900]]])
     expect(applyAutoPacePlan(document, plan, 2000).ok).toBe(true)
 
     const reset = resetClipsToOriginal(document, 2000).document

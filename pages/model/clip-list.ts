@@ -6,7 +6,7 @@ import { clipSpeed, roundingRestMs } from './clip'
 import { mapClipSegments, regionsToSource, regionsToTimeline } from './clip-map'
 import type { Region, Span, SpeedRegion } from './region'
 import { moveRegion, sortByStart, spansOverlap } from './region'
-import { placeSoundsAfterCut } from './sound-places'
+import { carrySounds, cutSounds } from './sound-places'
 import type { TimelineMs } from './time'
 import { clampRange, patched } from './values'
 import type { ZoomRegion } from './zoom'
@@ -78,7 +78,9 @@ export interface RippledLists {
 export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & { readonly clips: readonly [ClipRegion, ...ClipRegion[]] }): RippledLists {
   const removed: Span = { startMs: deleted[0].startMs, endMs: deleted.at(-1)!.endMs }
   const ids = deleted.map(({ id }) => id)
+  const segments = mapClipSegments(lists.clipRegions)
   const stays = staysWithout(removed)
+  const next = segments.find(({ timelineStartMs }) => timelineStartMs >= removed.endMs)
   return {
     clipRegions: pinSourceStarts(lists.clipRegions, ids[0])
       .filter(({ id }) => !ids.includes(id))
@@ -88,21 +90,25 @@ export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & {
     // A blurred box goes on hiding whatever is left of its footage.
     annotationRegions: closeGap(lists.annotationRegions.filter((annotation) => annotation.type === 'blur' || stays(annotation)), removed),
     speedRegions: closeGap(lists.speedRegions.filter(stays), removed),
-    audioRegions: placeSoundsAfterCut(lists.audioRegions, removed),
+    audioRegions: cutSounds(lists.audioRegions, removed, next?.timelineStartMs ?? Infinity),
   }
 }
 
 /** The lists whose regions lie on the footage and go where it goes. */
-export interface FootageLists {
-  readonly clipRegions: Clips
-  readonly zoomRegions: readonly ZoomRegion[]
-  readonly avatarRegions: readonly AvatarSpotlightRegion[]
-  readonly annotationRegions: readonly AnnotationRegion[]
-}
+export type FootageLists = Omit<RippledLists, 'speedRegions'>
+
+/** Takes everything along to the new clips. `follow` says where the footage under a time of the old ones is now. */
+export const followFootage = (lists: FootageLists, clipRegions: Clips, follow: (timeMs: number) => number): FootageLists => ({
+  clipRegions,
+  zoomRegions: moveEdges(lists.zoomRegions, follow),
+  avatarRegions: moveEdges(lists.avatarRegions, follow),
+  annotationRegions: moveEdges(lists.annotationRegions, follow),
+  audioRegions: carrySounds(lists.audioRegions, lists.clipRegions, clipRegions, ({ startMs }) => follow(startMs)),
+})
 
 /**
- * Plays a clip at another speed. It keeps its footage, later clips follow its end, and zooms and annotations stay with
- * what they were put on. Null without such a clip or speed.
+ * Plays a clip at another speed. It keeps its footage, later clips follow its end, and all that lies on the timeline stays
+ * with what it was put on. Null without such a clip or speed.
  */
 export function changeClipSpeed({
   selectedClipId,
@@ -127,19 +133,14 @@ export function changeClipSpeed({
   const reachable = footageOf(length) > footageRoom ? footageRoom / length : speed
 
   const shift = length - oldLength
-  const followFootage = (timeMs: number) => {
+  const clipRegions = pinSourceStarts(lists.clipRegions, clip.id).map((other) => {
+    if (other.id === clip.id) return patched(clip, { speed: reachable, endMs: (clip.startMs + length) as TimelineMs })
+    return other.startMs >= clip.endMs ? moveRegion(other, shift) : other
+  })
+  return followFootage(lists, clipRegions, (timeMs) => {
     if (timeMs <= clip.startMs) return timeMs
     return timeMs >= clip.endMs ? timeMs + shift : clip.startMs + ((timeMs - clip.startMs) * length) / oldLength
-  }
-  return {
-    clipRegions: pinSourceStarts(lists.clipRegions, clip.id).map((other) => {
-      if (other.id === clip.id) return patched(clip, { speed: reachable, endMs: (clip.startMs + length) as TimelineMs })
-      return other.startMs >= clip.endMs ? moveRegion(other, shift) : other
-    }),
-    zoomRegions: moveEdges(lists.zoomRegions, followFootage),
-    avatarRegions: moveEdges(lists.avatarRegions, followFootage),
-    annotationRegions: moveEdges(lists.annotationRegions, followFootage),
-  }
+  })
 }
 
 export interface RetimePair {

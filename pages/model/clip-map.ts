@@ -84,6 +84,19 @@ export const timelineToSourceMs = (time: TimelineMs, clips: readonly ClipRegion[
 export const sourceToTimelineMs = (time: SourceMs, clips: readonly ClipRegion[]) =>
   convert(time, timelineStretches(clips), 'clip-before')
 
+/**
+ * The moment of the recording that a time of the timeline stands for. The room in front of a clip stands for what has been
+ * trimmed off its start, as far as the clip before doesn't show it.
+ */
+export function standsForMs(time: TimelineMs, clips: readonly ClipRegion[]): SourceMs {
+  const segments = mapClipSegments(clips)
+  const index = segments.findIndex(({ timelineEndMs }) => time < timelineEndMs)
+  if (index < 0) return timelineToSourceMs(time, clips)
+  const { clip, timelineStartMs, sourceStartMs } = segments[index]
+  const trimmedFrom = segments[index - 1]?.sourceEndMs ?? 0
+  return Math.max(Math.min(trimmedFrom, sourceStartMs), sourceStartMs + (time - timelineStartMs) * clipSpeed(clip)) as SourceMs
+}
+
 /** Tells when the timeline shows a moment of the recording, or null for one that has been cut out. */
 export function footageFinder(clips: readonly ClipRegion[]): (time: SourceMs) => TimelineMs | null {
   const stretches = timelineStretches(clips)

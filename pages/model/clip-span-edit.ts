@@ -1,13 +1,15 @@
+import type { AudioRegion } from './audio'
 import type { ClipRegion, ClipSegment } from './clip'
 import { clipSpeed } from './clip'
 import type { FootageLists } from './clip-list'
-import { changeClipSpeed, findRetimePair, moveEdges, moveRetimeBoundary, pinSourceStarts, speedForSpanLengths } from './clip-list'
+import { changeClipSpeed, findRetimePair, followFootage, moveRetimeBoundary, pinSourceStarts, speedForSpanLengths } from './clip-list'
 import { listClipBoundaries, mapClipSegments } from './clip-map'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import type { Span } from './region'
 import { isInside, moveRegion, spansOverlap } from './region'
 import { selectedId } from './selection'
+import { carrySounds, heardFromMs } from './sound-places'
 import type { SourceMs, TimelineMs } from './time'
 import { clampRange } from './values'
 
@@ -62,18 +64,12 @@ function dragSpeedPoint(document: EditorDocument, dragged: ClipRegion, { startMs
   const end = pair.right.endMs
   const oldBoundary = pair.left.endMs
   const boundary = clipRegions.find(({ id }) => id === pair.left.id)?.endMs ?? oldBoundary
-  const followFootage = (timeMs: number) => {
+  return followFootage(document, clipRegions, (timeMs) => {
     if (timeMs <= start || timeMs >= end) return timeMs
     return timeMs <= oldBoundary
       ? start + ((timeMs - start) * (boundary - start)) / (oldBoundary - start)
       : end - ((end - timeMs) * (end - boundary)) / (end - oldBoundary)
-  }
-  return {
-    clipRegions,
-    zoomRegions: moveEdges(document.zoomRegions, followFootage),
-    avatarRegions: moveEdges(document.avatarRegions, followFootage),
-    annotationRegions: moveEdges(document.annotationRegions, followFootage),
-  }
+  })
 }
 
 /**
@@ -108,20 +104,17 @@ function resizeStart(document: EditorDocument, { before, segment, after, sourceF
       annotationRegions: document.annotationRegions.filter((annotation) =>
         annotation.type === 'blur' ? !isInside(annotation, givenUp) : !spansOverlap(annotation, givenUp),
       ),
+      // They wait in the room that is left, until their footage is back.
+      audioRegions: document.audioRegions,
     }
   }
 
   const speedBefore = clipSpeed(before.clip)
   const takenOver = Math.floor((newSource - before.sourceEndMs + roundingMs) / speedBefore)
   const endBefore = clampRange(oldStart + takenOver, oldStart, start) as TimelineMs
-  const followFootage = (timeMs: number) =>
-    timeMs <= oldStart || timeMs >= start ? timeMs : Math.min(endBefore, oldStart + ((timeMs - oldStart) * speed) / speedBefore)
-  return {
-    clipRegions: clipRegions.map((other) => (other.id === before.clip.id ? { ...other, endMs: endBefore } : other)),
-    zoomRegions: moveEdges(document.zoomRegions, followFootage),
-    avatarRegions: moveEdges(document.avatarRegions, followFootage),
-    annotationRegions: moveEdges(document.annotationRegions, followFootage),
-  }
+  const takenOverBy = clipRegions.map((other) => (other.id === before.clip.id ? { ...other, endMs: endBefore } : other))
+  return followFootage(document, takenOverBy, (timeMs) =>
+    timeMs <= oldStart || timeMs >= start ? timeMs : Math.min(endBefore, oldStart + ((timeMs - oldStart) * speed) / speedBefore))
 }
 
 /** Moves a clip with what lies on it, within the free room between its neighbours. */
@@ -130,7 +123,7 @@ function moveClip(document: EditorDocument, { before, segment, after }: Place, b
   const moved = moveRegion(old, byMs)
   if (moved.startMs < (before?.timelineEndMs ?? 0) || moved.endMs > (after?.timelineStartMs ?? Infinity)) return null
 
-  const followFootage = <R extends Span>(region: R): R => {
+  const followClip = <R extends Span>(region: R): R => {
     if (spansOverlap(region, old)) {
       return {
         ...region,
@@ -144,12 +137,24 @@ function moveClip(document: EditorDocument, { before, segment, after }: Place, b
       ? { ...region, endMs: Math.max(region.startMs, moved.startMs) }
       : { ...region, startMs: Math.min(region.endMs, moved.endMs) }
   }
-  const follow = <R extends Span>(regions: readonly R[]) => regions.map(followFootage).filter(({ startMs, endMs }) => endMs > startMs)
+  const follow = <R extends Span>(regions: readonly R[]) => regions.map(followClip).filter(({ startMs, endMs }) => endMs > startMs)
+  const clipRegions = pinSourceStarts(document.clipRegions).map((clip) => (clip.id === segment.clip.id ? { ...clip, ...moved } : clip))
+
+  const roomFrom = before?.timelineEndMs ?? 0
+  const roomTo = after?.timelineStartMs ?? Infinity
+  // Room in front of the clip goes along with what waits there for its picture, as far as there is any.
+  const startOf = ({ startMs }: Span) => {
+    if (startMs < roomFrom || startMs >= roomTo) return startMs
+    return startMs < old.endMs ? Math.max(roomFrom, startMs + byMs) : Math.max(startMs, moved.endMs)
+  }
+  const isStillSilent = (sound: AudioRegion) => heardFromMs(moveRegion(sound, startOf(sound) - sound.startMs), clipRegions) === null
+  const sounds = document.audioRegions.filter((sound) => heardFromMs(sound, document.clipRegions) !== null || isStillSilent(sound))
   return {
-    clipRegions: pinSourceStarts(document.clipRegions).map((clip) => (clip.id === segment.clip.id ? { ...clip, ...moved } : clip)),
+    clipRegions,
     zoomRegions: follow(document.zoomRegions),
     avatarRegions: follow(document.avatarRegions),
     annotationRegions: follow(document.annotationRegions),
+    audioRegions: carrySounds(sounds, document.clipRegions, clipRegions, startOf),
   }
 }
 
@@ -176,9 +181,8 @@ export function changeClipSpan(document: EditorDocument, clipId: string, span: S
   }
   const lists = change()
   if (!lists) return { document }
-  const { clipRegions, zoomRegions, avatarRegions, annotationRegions } = lists
   return {
-    document: edit(document, { clipRegions, zoomRegions, avatarRegions, annotationRegions }),
+    document: edit(document, lists),
     logged: {
       action: 'clip-span-change',
       details: { id: clipId, oldStartMs: clip.startMs, oldEndMs: clip.endMs, newStartMs: startMs, newEndMs: endMs },

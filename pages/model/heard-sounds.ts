@@ -2,11 +2,12 @@
 import { normalizeAudioGain, type AudioRegion } from './audio'
 import { defaultAvatarOverlay, type AvatarOverlay } from './bubble'
 import type { ClipRegion } from './clip'
-import { mapClipSegments, timelineEndMs } from './clip-map'
+import { timelineEndMs } from './clip-map'
 import type { EditorState } from './editor-state'
 import { frozen } from './frozen'
-import { playedRegions, playedTimeline, type PlayedTimeline } from './played-timeline'
-import { moveRegion, type Region, type Span } from './region'
+import { playedTimeline, timelineToPlayedMs, type PlayedTimeline } from './played-timeline'
+import type { Region, Span } from './region'
+import { heardFromMs, shareRow } from './sound-places'
 import type { PlayedMs } from './time'
 import { clampUnit } from './values'
 
@@ -41,51 +42,58 @@ export const isNarrationSilenced = ({ isNarrationMuted, avatar }: Voices, sounds
 
 const gainOf = ({ volume, normalize }: Pick<AudioRegion, 'volume' | 'normalize'>) => clampUnit(volume * (normalize ? normalizeAudioGain : 1))
 
-const start: Span<PlayedMs> = frozen({ startMs: 0 as PlayedMs, endMs: 0 as PlayedMs })
-
-/** Where the narration plays, which the avatar's clip speaks along. Without one the clip begins with the video. */
-export const narrationSpan = ({ audioRegions, clipRegions }: Pick<EditorState, 'audioRegions' | 'clipRegions'>): Span<PlayedMs> =>
-  playedSounds(audioRegions.filter(({ isNarration }) => isNarration), clipRegions, playedTimeline(clipRegions, Infinity).endMs)[0] ?? start
+const atBeginning: Span<PlayedMs> = frozen({ startMs: 0 as PlayedMs, endMs: 0 as PlayedMs })
 
 /**
- * A gap under a sound moves up what lies behind it, and takes nothing of the sound while the video lasts and its row is free.
- * A narration is heard out also where the video has become shorter than it, unless the user has ended both together. One that
- * lies before all footage, where trimming has left room, begins with the film.
+ * Where a sound would play if nothing ended it; null for one whose picture is cut out, or that begins behind the last one. A
+ * narration is heard out where the video has become shorter than it, unless the user has ended both together.
  */
-function playedSounds(sounds: readonly AudioRegion[], clips: readonly ClipRegion[], videoEndMs: number) {
-  const firstMs = mapClipSegments(clips)[0]?.timelineStartMs ?? 0
-  const lastMs = timelineEndMs(clips, 0)
-  const placed = sounds.map((sound) => (sound.isNarration && sound.endMs <= firstMs ? moveRegion(sound, firstMs - sound.startMs) : sound))
-  const played = playedRegions(placed.map((sound) => ({
-    ...sound, lengthMs: sound.endMs - sound.startMs, isHeardOut: sound.isNarration && sound.endMs !== lastMs,
-  })), clips)
-  return played.map((sound) => {
-    const later = played.filter(({ trackIndex, startMs }) => trackIndex === sound.trackIndex && startMs >= sound.endMs)
-    const freeUntilMs = Math.min(sound.isHeardOut ? Infinity : videoEndMs, ...later.map(({ startMs }) => startMs))
-    return { ...sound, endMs: Math.max(sound.endMs, Math.min(sound.startMs + sound.lengthMs, freeUntilMs)) as PlayedMs }
-  })
+function playedSpan(sound: AudioRegion, clips: readonly ClipRegion[]): Span<PlayedMs> | null {
+  const fromMs = heardFromMs(sound, clips)
+  if (fromMs === null) return null
+  const startMs = timelineToPlayedMs(fromMs, clips)
+  const latestMs = sound.isNarration && sound.endMs === timelineEndMs(clips, 0) ? playedTimeline(clips, Infinity).endMs : Infinity
+  return { startMs, endMs: Math.min(startMs + sound.endMs - sound.startMs, latestMs) as PlayedMs }
+}
+
+/** Where the narration plays, which the avatar's clip speaks along. Without one the clip begins with the video. */
+export function narrationSpan({ audioRegions, clipRegions }: Pick<EditorState, 'audioRegions' | 'clipRegions'>): Span<PlayedMs> {
+  const narration = audioRegions.find(({ isNarration }) => isNarration)
+  if (!narration) return atBeginning
+  const { endMs } = playedTimeline(clipRegions, Infinity)
+  return playedSpan(narration, clipRegions) ?? { startMs: endMs, endMs }
 }
 
 /**
- * The sounds over the edited video: added ones, the avatar's voice, then the music. What begins behind the end, outro
- * included, waits there until the timeline is as long again.
+ * The sounds over the edited video: added ones, the avatar's voice, then the music. Only a narration, or the avatar that speaks
+ * it, makes the film longer than its pictures; every other sound ends with the film, or where the next one of its row begins.
  */
 export function heardSounds(
   document: Pick<EditorState, 'audioRegions' | 'backgroundMusic' | 'clipRegions'>,
   timeline: PlayedTimeline,
   voices: Voices,
-  outroMs = 0,
 ): HeardSound[] {
   const { audioRegions, backgroundMusic, clipRegions } = document
   const whole = { startMs: 0 as PlayedMs, endMs: Math.max(1, timeline.endMs) as PlayedMs }
-  const isSilenced = isNarrationSilenced(voices, document)
-  const isReached = ({ startMs }: Span<PlayedMs>) => startMs < whole.endMs + outroMs
-  const added = playedSounds(audioRegions.filter(({ isNarration }) => !(isNarration && isSilenced)), clipRegions, timeline.endMs).filter(isReached)
   const avatarVoice = voiceOf(voices.avatar, document)
   const narration = narrationSpan(document)
+  const isNarrated = narration.startMs < whole.endMs && (avatarVoice !== null || !voices.isNarrationMuted)
+  const filmEndMs = Math.max(whole.endMs, isNarrated ? narration.endMs : 0) as PlayedMs
+
+  const begun = audioRegions.flatMap((sound) => {
+    const span = playedSpan(sound, clipRegions)
+    const isSilent = !span || span.startMs >= whole.endMs || (sound.isNarration && isNarrationSilenced(voices, document))
+    return isSilent ? [] : { sound, ...span }
+  })
+  const added = begun.map(({ sound, startMs, endMs }) => {
+    const later = begun.filter(({ sound: other }) => shareRow(sound, other) && other.startMs >= sound.endMs)
+    return { sound, startMs, endMs: Math.min(endMs, filmEndMs, ...later.map((next) => next.startMs)) as PlayedMs }
+  })
   return [
-    ...added.map((audio) => ({ id: audio.id, startMs: audio.startMs, endMs: audio.endMs, audioPath: audio.audioPath, gain: gainOf(audio) })),
-    ...(avatarVoice && isReached(narration) ? [{ id: 'avatar-voice', startMs: narration.startMs, endMs: Math.max(whole.endMs, narration.endMs) as PlayedMs, audioPath: avatarVoice, gain: 1 }] : []),
+    // Of several that would begin together out of an empty room, only the last one has any length.
+    ...added.filter(({ startMs, endMs }) => endMs > startMs)
+      .map(({ sound, startMs, endMs }) => ({ id: sound.id, startMs, endMs, audioPath: sound.audioPath, gain: gainOf(sound) })),
+    ...(avatarVoice && isNarrated ? [{ id: 'avatar-voice', startMs: narration.startMs, endMs: filmEndMs, audioPath: avatarVoice, gain: 1 }] : []),
     ...(backgroundMusic
       ? [{ id: 'background-music', ...whole, audioPath: backgroundMusic.audioPath, gain: clampUnit(backgroundMusic.volume), loopCrossfadeMs: backgroundMusic.loopCrossfadeMs }]
       : []),

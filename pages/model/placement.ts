@@ -31,6 +31,12 @@ export interface SoundPlace {
   readonly trackIndex: number
 }
 
+const isFreeOn = (track: number, sounds: readonly AudioRegion[], span: Span) => !sounds.some((sound) => sound.trackIndex === track && spansOverlap(sound, span))
+
+/** The first track on which nothing lies in a span. */
+export const freeTrack = (sounds: readonly AudioRegion[], span: Span) =>
+  Array.from({ length: newTrackIndex(sounds) + 1 }, (_, index) => index).find((index) => isFreeOn(index, sounds, span))!
+
 /**
  * Room for a sound from a time on: the first track that is free for all of it, or the one asked for. What is longer than
  * the rest of the timeline ends with it.
@@ -39,8 +45,6 @@ export function roomForSound(sounds: readonly AudioRegion[], atMs: TimelineMs, l
   const startMs = clampRange(atMs, 0, totalMs)
   if (totalMs - startMs <= 0) return 'at-end'
   const span = spanFrom(startMs, Math.min(lengthMs, totalMs - startMs))
-  const isFree = (index: number) => !sounds.some((sound) => sound.trackIndex === index && spansOverlap(sound, span))
-  const tracks = track === undefined ? Array.from({ length: newTrackIndex(sounds) + 1 }, (_, index) => index) : [normalizeTrackIndex(track)]
-  const trackIndex = tracks.find(isFree)
-  return trackIndex === undefined ? 'taken' : { span, trackIndex }
+  const trackIndex = track === undefined ? freeTrack(sounds, span) : normalizeTrackIndex(track)
+  return isFreeOn(trackIndex, sounds, span) ? { span, trackIndex } : 'taken'
 }

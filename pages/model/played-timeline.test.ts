@@ -87,9 +87,6 @@ test('preview and film hear the same: sounds where their footage plays, music to
   const [, voice] = document.audioRegions
   const late = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(5500), endMs: timelineMs(8500) }] }
   expect(heardSounds(late, played, { ...usualVoices, avatar: speaking })[0]).toMatchObject({ startMs: 1500, endMs: 4500 })
-  // Behind the end it waits until the timeline is as long again.
-  const behind = { ...document, audioRegions: [{ ...voice!, startMs: timelineMs(6500), endMs: timelineMs(8500) }] }
-  expect([0, 600].map((outroMs) => heardSounds(behind, played, usualVoices, outroMs).map(({ id }) => id))).toEqual([['background-music'], ['voice', 'background-music']])
 })
 
 test('a gap between clips, as trimming leaves one, takes nothing of the sounds over it, which never run into the next or make the film longer', () => {
@@ -100,7 +97,7 @@ test('a gap between clips, as trimming leaves one, takes nothing of the sounds o
       { id: 'song', startMs: 0, endMs: 12_000, trackIndex: 1 },
       { id: 'first', startMs: 3500, endMs: 6500, trackIndex: 2 },
       { id: 'second', startMs: 7000, endMs: 8000, trackIndex: 2 },
-      { id: 'on what is gone', startMs: 0, endMs: 2000, trackIndex: 3 },
+      { id: 'on what is gone', startMs: 5000, endMs: 6000, trackIndex: 3 },
     ],
   })
   const heard = heardSounds(document, playedTimeline(document.clipRegions, 12_000), usualVoices)

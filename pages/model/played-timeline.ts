@@ -106,16 +106,17 @@ export function playedToSourceMs(time: PlayedMs, { clips, endMs, sourceEndMs }: 
   return Math.round(clip ? clip.sourceStartMs + (at - clip.startMs) * clipSpeed(clip.clip) : at) as SourceMs
 }
 
-/** Regions of the timeline where they play. They move up with the footage they lie on; one within a gap goes. */
-export function playedRegions<R extends Span<TimelineMs>>(regions: readonly R[], clips: readonly ClipRegion[]): (Omit<R, keyof Span> & Span<PlayedMs>)[] {
-  const gapBefore = (timeMs: number) => {
-    let gapMs = 0
-    let endMs = 0
-    for (const { timelineStartMs, timelineEndMs } of mapClipSegments(clips)) {
-      gapMs += Math.max(0, Math.min(timeMs, timelineStartMs) - endMs)
-      endMs = timelineEndMs
-    }
-    return gapMs
+/** When a moment of the timeline plays: the gaps before it are left out. */
+export function timelineToPlayedMs(timeMs: number, clips: readonly ClipRegion[]): PlayedMs {
+  let gapMs = 0
+  let endMs = 0
+  for (const { timelineStartMs, timelineEndMs } of mapClipSegments(clips)) {
+    gapMs += Math.max(0, Math.min(timeMs, timelineStartMs) - endMs)
+    endMs = timelineEndMs
   }
-  return moveEdges(regions, (timeMs) => timeMs - gapBefore(timeMs)) as unknown as (Omit<R, keyof Span> & Span<PlayedMs>)[]
+  return (timeMs - gapMs) as PlayedMs
 }
+
+/** Regions of the timeline where they play. They move up with the footage they lie on; one within a gap goes. */
+export const playedRegions = <R extends Span<TimelineMs>>(regions: readonly R[], clips: readonly ClipRegion[]) =>
+  moveEdges(regions, (timeMs) => timelineToPlayedMs(timeMs, clips)) as unknown as (Omit<R, keyof Span> & Span<PlayedMs>)[]

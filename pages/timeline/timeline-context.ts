@@ -37,6 +37,9 @@ export interface Timeline {
 /** Intro, recording and outro. */
 export const totalMsOf = ({ playhead, leadInMs, tailMs }: Pick<Timeline, 'playhead' | 'leadInMs' | 'tailMs'>) => leadInMs + playhead.endMs + tailMs
 
+/** How much there is to look at: a held clip takes the end along, and sounds may lie behind it. */
+export const viewableMsOf = (timeline: Timeline) => Math.max(totalMsOf(timeline), timeline.view.endMs)
+
 export const TimelineContext = createContext<Timeline | null>(null)
 
 export function useTimeline(): Timeline {

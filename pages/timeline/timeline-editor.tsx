@@ -6,7 +6,7 @@ import { TimelineBookends, type Bookends } from './bookends'
 import { TimelinePanBar } from './pan-bar'
 import { RangeControls } from './range-controls'
 import { TimelineCanvas } from './timeline-canvas'
-import { TimelineContext, totalMsOf, type TimelinePlayhead, type TimelineSession } from './timeline-context'
+import { TimelineContext, viewableMsOf, type TimelinePlayhead, type TimelineSession } from './timeline-context'
 import type { TimelineView } from './timeline-view'
 import { TimelineTrackRail, type TrackRailActions } from './track-rail'
 import { trackRows, type SourceAudioTrack } from './track-rows'
@@ -36,8 +36,7 @@ export function TimelineEditor(props: TimelineEditorProps) {
   const { leadInMs = 0, tailMs = 0 } = bookends ?? {}
   const timeline = useMemo(() => ({ view, session, playhead, leadInMs, tailMs }), [view, session, playhead, leadInMs, tailMs])
   const range = useStore(view.store, (state) => state.range)
-  // A clip that is being made longer takes the end along.
-  const totalMs = Math.max(totalMsOf(timeline), view.endMs)
+  const totalMs = viewableMsOf(timeline)
   const items = useStableItems(document, narrationSilenced)
   const rows = useMemo(() => trackRows(items, sourceAudioTracks), [items, sourceAudioTracks])
   const scrollRef = useRef<HTMLDivElement>(null)

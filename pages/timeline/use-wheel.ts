@@ -1,5 +1,5 @@
 import { useEffect, type RefObject } from 'react'
-import { totalMsOf, type Timeline } from './timeline-context'
+import { viewableMsOf, type Timeline } from './timeline-context'
 import { TrackSurface } from './track-surface'
 import { lengthOf, panRange, wheelMove, zoomRangeAround } from './visible-range'
 
@@ -9,7 +9,7 @@ export function useWheel(scrollRef: RefObject<HTMLElement | null>, timeline: Tim
     const scroll = scrollRef.current!
     const surface = new TrackSurface(timeline, scroll)
     const turn = (event: WheelEvent) => {
-      const totalMs = totalMsOf(timeline)
+      const totalMs = viewableMsOf(timeline)
       const move = totalMs > 0 ? wheelMove(event, scroll.scrollHeight > scroll.clientHeight + 1) : null
       if (!move) return
       event.preventDefault()

@@ -1,6 +1,5 @@
 import { pageObjects } from '../../shell/page-objects'
 import { editedScene, telemetryInputs, telemetryOf } from '../scene/edited-scene'
-import { cardLengthsOf } from '../session/card-lengths'
 import { readSamples } from '../session/cursor-tracking'
 import { whenWhole } from '../session/arriving-parts'
 import { voicesOf, type EditorSession, type OpenedWork } from '../session/editor-session'
@@ -30,7 +29,6 @@ async function gather(session: EditorSession, { work, ...opened }: Opened): Prom
     scene: editedScene(document, state, telemetryOf(telemetryInputs({ ...state, cursorTelemetry }))),
     ...opened,
     voices: voicesOf(state),
-    outroMs: cardLengthsOf(state).outroMs,
     companionPaths: companions?.success ? companions.paths : [],
     companionStartDelayMsByPath: companions?.success ? companions.startDelayMsByPath : {},
   }

@@ -61,8 +61,6 @@ export interface ExportContent {
   videoSize: Size
   durationSec: number
   voices: Voices
-  /** The outro's card comes on later, but sounds may begin under it. */
-  outroMs: number
   companionPaths: readonly string[]
   companionStartDelayMsByPath: Readonly<Record<string, number>>
 }
@@ -138,7 +136,7 @@ async function createMp4Export(content: ExportContent, choice: Mp4Choice, onProg
           muted: clip.muted,
           tracks: sourceAudioOfClip(document, clip.id),
         })),
-        sounds: heardSounds(document, played, content.voices, content.outroMs).map(addedSound),
+        sounds: heardSounds(document, played, content.voices).map(addedSound),
         companionPaths: content.companionPaths,
         companionStartDelayMsByPath: content.companionStartDelayMsByPath,
       }),

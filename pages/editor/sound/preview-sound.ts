@@ -146,7 +146,7 @@ export class PreviewSound {
     const clip = playedClipAt(played, atMs)?.clip ?? null
     const mix = mixPreview({
       document,
-      sounds: heardSounds(document, played, voicesOf(this.session.state), cardLengthsOf(this.session.state).outroMs),
+      sounds: heardSounds(document, played, voicesOf(this.session.state)),
       clip,
       selectedClipId: selectedId(document, 'clip'),
       recordingPath,

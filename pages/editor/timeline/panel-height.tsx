@@ -72,7 +72,9 @@ function useGrowth(panelRef: RefObject<HTMLElement | null>, own: number | null, 
   const added = useSession(({ document, sourceAudioTracks }) => {
     const ownTracks = document.clipRegions.some(({ showSourceAudio }) => showSourceAudio) ? sourceAudioTracks.length : 0
     const strip = document.backgroundMusic ? 1 : 0
-    return document.audioRegions.length + document.annotationRegions.length + ownTracks + strip
+    // A changed speed may give a sound a row of its own.
+    const soundRows = new Set(document.audioRegions.map(({ trackIndex }) => trackIndex)).size
+    return document.audioRegions.length + soundRows + document.annotationRegions.length + ownTracks + strip
   })
   const openings = useSession((state) => state.openings)
   const fitted = useRef({ added: 0, openings: -1 })
