@@ -421,6 +421,15 @@ test.each([
   expect(spans(document.annotationRegions)).toEqual([...blurs, ...others])
 })
 
+test.each<[string, (document: EditorDocument) => EditorDocument, number]>([
+  ['drawn in', (document) => changeClipSpan(document, 'clip-1', span(1000, 3000)).document, 1000],
+  ['cut off', (document) => deleteClip(splitClip(document, timelineMs(1000)).document, 'clip-1').document, 0],
+])('the beginning, %s, takes only what lies on it; a title and a zoom that reach out of it become shorter', (_, shorten, startMs) => {
+  const regions = [[0, 900], [950, 1600]].map(([from, to], index) => ({ id: `${index}`, startMs: from, endMs: to }))
+  const after = shorten(documentWith({ clipRegions: [clip(1, 0, 3000)], zoomRegions: regions, annotationRegions: regions }))
+  expect([spans(after.zoomRegions), spans(after.annotationRegions)]).toEqual([[[startMs, startMs + 600]], [[startMs, startMs + 600]]])
+})
+
 test('the last footage stays: without any clip the whole recording would play again', () => {
   const trimmed = documentWith({ clipRegions: [clip(1, 500, 1000)] })
   expect(deleteClip(trimmed, 'clip-1').document).toBe(trimmed)

@@ -61,9 +61,12 @@ export const moveEdges = <R extends Span<number>>(regions: readonly R[], moveEdg
 const closeGap = <R extends Span<number>>(regions: readonly R[], removed: Span<number>): R[] =>
   moveEdges(regions, (timeMs) => timeMs - clampRange(timeMs - removed.startMs, 0, removed.endMs - removed.startMs))
 
-/** What lies on a removed span goes with it; what begins before and ends after it loses only that piece. */
-const staysWithout = (removed: Span<number>) => (region: Span<number>) =>
-  !spansOverlap(region, removed) || (region.startMs < removed.startMs && region.endMs > removed.endMs)
+/**
+ * What lies on a removed span goes with it; what begins before and ends after it loses only that piece. Nothing lies before the
+ * film's beginning: there, as at the end, all that reaches out of the span stays.
+ */
+const staysWithout = (removed: Span<number>, isBeginning: boolean) => (region: Span<number>) =>
+  !spansOverlap(region, removed) || ((isBeginning || region.startMs < removed.startMs) && region.endMs > removed.endMs)
 
 export interface RippledLists {
   readonly clipRegions: Clips
@@ -79,7 +82,7 @@ export function deleteClipsRipple({ clips: deleted, ...lists }: RippledLists & {
   const removed: Span = { startMs: deleted[0].startMs, endMs: deleted.at(-1)!.endMs }
   const ids = deleted.map(({ id }) => id)
   const segments = mapClipSegments(lists.clipRegions)
-  const stays = staysWithout(removed)
+  const stays = staysWithout(removed, segments[0].clip.id === ids[0])
   const next = segments.find(({ timelineStartMs }) => timelineStartMs >= removed.endMs)
   return {
     clipRegions: pinSourceStarts(lists.clipRegions, ids[0])

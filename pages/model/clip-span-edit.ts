@@ -96,13 +96,18 @@ function resizeStart(document: EditorDocument, { before, segment, after, sourceF
   const boundary = listClipBoundaries(document.clipRegions).find(({ clipId }) => clipId === clip.id)
   if (!before || boundary?.isCut || before.timelineEndMs !== oldStart) {
     const givenUp = { startMs: oldStart, endMs: start }
+    // At the film's beginning, as at its end, what reaches out of the piece stays.
+    const withoutGivenUp = <R extends Span>(region: R): R[] => {
+      if (!spansOverlap(region, givenUp)) return [region]
+      return !before && region.endMs > start ? [{ ...region, startMs: start }] : []
+    }
     return {
       clipRegions,
-      zoomRegions: document.zoomRegions.filter((zoom) => !spansOverlap(zoom, givenUp)),
-      avatarRegions: document.avatarRegions.filter((region) => !spansOverlap(region, givenUp)),
+      zoomRegions: document.zoomRegions.flatMap(withoutGivenUp),
+      avatarRegions: document.avatarRegions.flatMap(withoutGivenUp),
       // A blurred box goes on hiding what is left of its footage.
-      annotationRegions: document.annotationRegions.filter((annotation) =>
-        annotation.type === 'blur' ? !isInside(annotation, givenUp) : !spansOverlap(annotation, givenUp),
+      annotationRegions: document.annotationRegions.flatMap((annotation) =>
+        annotation.type === 'blur' && !isInside(annotation, givenUp) ? [annotation] : withoutGivenUp(annotation),
       ),
       // They wait in the room that is left, until their footage is back.
       audioRegions: document.audioRegions,
