@@ -4,6 +4,7 @@ import { autoPaceClipIdPrefix } from './clip'
 import { nextClipNumber } from './clip-edits'
 import { isUneditedClipList, layOutClips, remapRegions, trimmedTailMs } from './clip-list'
 import { listClipBoundaries, mapClipSegments, sourceToTimelineMs, standsForMs, timelineEndMs } from './clip-map'
+import type { ClipTransition } from './clip-transition'
 import type { Edit, EditorDocument } from './editor-document'
 import { edit } from './editor-document'
 import { sortByStart } from './region'
@@ -62,6 +63,17 @@ function replaceClips(document: EditorDocument, { clips, oldClips, narrationStar
   }
 }
 
+/** Rounding moves the places where clips meet by less than this. */
+const roundingMs = 5
+
+/** Transitions go to the new clips that begin with the same footage. */
+const carryTransitions = (transitions: readonly ClipTransition[], oldClips: readonly ClipSegment[], clips: readonly ClipSegment[]) =>
+  transitions.flatMap((transition) => {
+    const old = oldClips.find(({ clip }) => clip.id === transition.atClipId)
+    const same = clips.find(({ sourceStartMs }) => old && Math.abs(sourceStartMs - old.sourceStartMs) <= roundingMs)
+    return same ? { ...transition, atClipId: same.clip.id } : []
+  })
+
 export type AutoPaceResult = (Edit & { readonly ok: true }) | { readonly ok: false; readonly reason: 'clips-edited' | 'empty-plan' }
 
 export const isAutoPaced = (clips: readonly ClipRegion[]) => clips.length > 0 && clips.every(({ id }) => id.startsWith(autoPaceClipIdPrefix))
@@ -112,7 +124,11 @@ export function applyAutoPacePlan(document: EditorDocument, plan: readonly AutoP
 
   return {
     ok: true,
-    document: edit(document, { ...replaceClips(document, { clips, oldClips }), sourceAudioTrackSettingsByClip: settings }),
+    document: edit(document, {
+      ...replaceClips(document, { clips, oldClips }),
+      clipTransitions: carryTransitions(document.clipTransitions, owners, mapClipSegments(clips)),
+      sourceAudioTrackSettingsByClip: settings,
+    }),
     logged: {
       action: 'auto-pace-applied',
       details: { clips: clips.length, durationMs: clips.at(-1)?.endMs ?? 0, sourceMs: Math.round(durationMs) },

@@ -472,7 +472,11 @@ describe('auto-pace', () => {
     expect(document.clipRegions).toMatchObject([1, 2].map(() => ({ muted: true, effect: { preset: 'cool' } })))
     expect(document.sourceAudioTrackSettingsByClip[document.clipRegions[1].id]).toEqual({ mic: { volume: 0.2 } })
     expect([spans(document.zoomRegions), spans(document.annotationRegions), spans(document.audioRegions)]).toEqual([[[1000, 2250]], [[1000, 2250]], [[1000, 2000], [300, 900]]])
-    expect(applyAutoPacePlan(document, plan, 2000).ok).toBe(true)
+    // The voice is made again, and says the first part a little slower.
+    const looked = { ...document, clipTransitions: [{ id: 't', atClipId: document.clipRegions[1].id, kind: 'blur' as const, durationMs: 600 }] }
+    const later = applyAutoPacePlan(looked, [{ ...plan[0], endMs: timelineMs(2100), speed: 0.476 }, { ...plan[1], ...span(2100, 2600) }], 2000)
+    if (!later.ok) throw new Error(later.reason)
+    expect(later.document.clipTransitions).toEqual([{ ...looked.clipTransitions[0], atClipId: later.document.clipRegions[1].id }])
 
     const reset = resetClipsToOriginal(document, 2000).document
     expect(reset.clipRegions).toHaveLength(1)
