@@ -76,3 +76,27 @@ test('a take goes on whose deletion is declined before it has paused', async () 
   answerPause()
   await expect.poll(() => resume.mock.calls.length).toBe(1)
 })
+
+test('the menus change sides after a drag, and never in the hand that drags the bar again', async () => {
+  const edge = () => {
+    const bar = document.querySelector('[data-hud-piece]')?.getBoundingClientRect()
+    return bar && (bar.top === 0 ? 'top' : 'bottom')
+  }
+  const standsAt = (screenY: number) => vi.stubGlobal('screenY', screenY)
+  const point = (type: string, buttons = 0) => document.body.dispatchEvent(new PointerEvent(type, { bubbles: true, buttons }))
+  try {
+    await expect.poll(edge).toBe('bottom')
+    standsAt(-420)
+    point('pointerup')
+    await expect.poll(edge).toBe('top')
+    standsAt(screen.height - 60)
+    point('pointerdown', 1)
+    point('pointerenter', 1)
+    await new Promise((done) => setTimeout(done, 1000))
+    expect(edge()).toBe('top')
+    point('pointerup')
+    await expect.poll(edge).toBe('bottom')
+  } finally {
+    vi.unstubAllGlobals()
+  }
+})

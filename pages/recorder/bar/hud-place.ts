@@ -16,7 +16,7 @@ export const HudPlaceContext = createContext<HudPlace>({ cut: false, opens: 'up'
 export const useHudPlace = () => use(HudPlaceContext)
 
 const pieceSelector = '[data-hud-piece], [data-sonner-toast]'
-/** During a recording the bar comes to its new place only once that is covered in the film. */
+/** On a busy machine the page learns so late where a drag has left its window. */
 const LONGEST_DROP_MS = 6000
 const LOOK_EVERY_MS = 300
 /** The tallest popover with its distance from the bar. No less than the window has there, whose top some desktops keep on the screen. */
@@ -52,7 +52,8 @@ export function useHudWindow(stage: RefObject<HTMLElement | null>, bar: RefObjec
       const below = availTop + availHeight - (window.screenY + bottom)
       setOpens(above >= popoverRoom || above >= below ? 'up' : 'down')
     }
-    // Best right after a drag: the window moves when its menus change sides, and that is no moment for a press.
+    // The window moves when its menus change sides. Best right after a drag: never under a press, and least of all in a hand that drags it,
+    // whose next step would take the bar off the screen.
     let timer = 0
     const lookSoon = (looks: number) => {
       clearTimeout(timer)
@@ -62,12 +63,16 @@ export function useHudWindow(stage: RefObject<HTMLElement | null>, bar: RefObjec
       }, LOOK_EVERY_MS)
     }
     const dropped = () => lookSoon(LONGEST_DROP_MS / LOOK_EVERY_MS)
+    const pressed = () => clearTimeout(timer)
+    const entered = ({ buttons }: PointerEvent) => { if (buttons === 0) look() }
+    document.addEventListener('pointerdown', pressed, true)
     document.addEventListener('pointerup', dropped, true)
-    document.addEventListener('pointerenter', look, true)
+    document.addEventListener('pointerenter', entered, true)
     return () => {
       clearTimeout(timer)
+      document.removeEventListener('pointerdown', pressed, true)
       document.removeEventListener('pointerup', dropped, true)
-      document.removeEventListener('pointerenter', look, true)
+      document.removeEventListener('pointerenter', entered, true)
     }
   }, [cut, bar])
 
