@@ -22,6 +22,18 @@ export default tseslint.config(
     },
   },
   {
+    // What these open is named by projects, notes and settings.
+    files: ['host/{library,media,capture,captions}/**/*.ts'],
+    ignores: ['**/*.test.ts'],
+    rules: {
+      '@typescript-eslint/no-restricted-imports': ['error', { paths: [{
+        name: 'node:fs/promises',
+        allowTypeImports: true,
+        message: 'A disk that says nothing is waited for without an end. Use host/storage/answering-files.ts.',
+      }] }],
+    },
+  },
+  {
     // The compiler reads none of these.
     files: ['**/*.{js,mjs}'],
     languageOptions: { globals: Object.fromEntries(['console', 'process', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Buffer', 'URL', 'fetch'].map((name) => [name, 'readonly'])) },

@@ -147,6 +147,8 @@ export type RecordingProjectResult = ProjectOpenResult & {
   keptBroken?: string
   /** The user has taken the recording's camera away. */
   isWebcamRemoved?: boolean
+  /** The named project in which these edits have gone on, on a disk that is missing now. */
+  projectOutOfReach?: string
 }
 
 /** A project's file as the editor knows it: without a path that beside the recording, without a revision one it has never seen. */

@@ -10,6 +10,7 @@ import type { BegunDesktop, Desktop } from '../desktop'
 import { endWhenUnused } from './windows/application-life'
 import { buildApplicationMenu } from './windows/application-menu'
 import { registerAgentIpc, startAgentMcpServer, stopAgentMcpServer } from './agent/agent-server'
+import { endDespiteSilence } from './storage/answering-disks'
 import { removeNotedFiles } from './storage/arriving-files'
 import { registerAvatarIpc } from './avatar/avatar-ipc'
 import { handle, useChannels } from './bridge'
@@ -58,7 +59,10 @@ import { createEditorWindow, registerWindowSwitchIpc, showApplication } from './
 import { openHomeWindow, whenPainted } from './windows/windows'
 
 export async function startApplication(begun: BegunDesktop, args: string[]): Promise<void> {
-  process.on('exit', () => appSettings.flushNow())
+  process.on('exit', () => {
+    appSettings.flushNow()
+    endDespiteSilence()
+  })
   const openLink = (from: string[]) => {
     const link = findLink(from)
     if (link) void handleDeepLink(link)

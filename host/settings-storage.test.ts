@@ -165,9 +165,9 @@ test('films that were chosen as backgrounds in an earlier run can be shown in th
   await presets.save('woods', { name: 'Woods', snapshot: { wallpaper: films[1] } })
   const register = () => () => {}
   useChannels({ answer: register, listen: register, answerSync: register } as unknown as PageChannels)
-  expect(films.map(isReadableMediaPath)).toEqual([false, false, false])
+  expect(await Promise.all(films.map(isReadableMediaPath))).toEqual([false, false, false])
   registerEditorPresets((background) => approveNamedFile(background, 'project'))
-  await eventually(() => expect(films.map(isReadableMediaPath)).toEqual([true, true, false]))
+  await eventually(async () => expect(await Promise.all(films.map(isReadableMediaPath))).toEqual([true, true, false]))
 })
 
 test('a file is written under any name that the disk takes', async () => {

@@ -12,6 +12,8 @@ await setUp().catch(stopWith)
 // In a process group of its own, so that Ctrl+C reaches the host once and the host ends its helpers in order.
 const application = spawn(process.execPath, ['--enable-source-maps', join(projectDir, 'dist-host', 'main.js'), ...process.argv.slice(2)], {
   cwd: projectDir,
+  // Who reads or writes on a disk that falls silent holds one of the threads that do so; with more of them the others go on.
+  env: { ...process.env, UV_THREADPOOL_SIZE: '32' },
   stdio: 'inherit',
   detached: true,
 })

@@ -97,7 +97,7 @@ export class TestApplication {
     const command = program ? [program] : [process.execPath, join(root, 'dist-host', 'main.js')]
     const child = spawn(command[0], [...command.slice(1), ...args], {
       // English, whatever the desktop speaks.
-      env: { ...screen.environment, LC_ALL: 'C.UTF-8', TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
+      env: { ...screen.environment, UV_THREADPOOL_SIZE: '32', LC_ALL: 'C.UTF-8', TAVRIX_USER_DATA_DIR: folder, TAVRIX_DEBUG_PORT: String(debugPort), CORVANE_PORT: String(bridgePort), ...environment },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     return new TestApplication(child, screen, folder, debugPort, !userDataDir, realpathSync(join(root, 'dist')) !== realpathSync(join(BUILD_ROOT, 'dist')))

@@ -119,7 +119,7 @@ async function handleAvatarGenerate(request: AvatarJobRequest, tell: Tell, keep:
   log(`avatar: generate via=${isByAccount ? 'mcp/subscription' : 'rest/apikey'} look=${lookId ?? 'photo'} transparent=${Boolean(transparent)}`)
   // They go out of the house: only what the user has picked or had made here.
   for (const path of [audioPath, photoPath]) {
-    if (path && !isReadableMediaPath(path)) return { ok: false, error: 'Tavrix may not read this file. Choose it again.' }
+    if (path && !(await isReadableMediaPath(path))) return { ok: false, error: 'Tavrix may not read this file. Choose it again.' }
   }
   return isByAccount ? (await account()).generateAvatarViaMcp(lookId!, request, tell, keep) : generateAvatarViaRest(request, tell, keep)
 }

@@ -1,10 +1,10 @@
 // Turns the speech of a recording into captions, on this machine.
 
 import { constants } from 'node:fs'
-import { access, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CaptionsRequest, HeardCue } from '../../bridge/caption-records'
 import { runProgram } from '../../desktop/run-program'
+import { access, readFile, stat } from '../storage/answering-files'
 import { toLocalPath } from '../storage/paths'
 import { withTempFolder } from '../storage/temp-folders'
 import { joinTalks } from './join-talks'

@@ -1,7 +1,6 @@
 // The channels by which pages have captions made and keep a speech model.
 
 import { once } from 'node:events'
-import { rm } from 'node:fs/promises'
 import type { CaptionsRequest, CaptionsResult, WhisperModelProgress } from '../../bridge/caption-records'
 import { errorText } from '../../bridge/error-text'
 import { appApiOperations as operations } from '../../bridge/operations'
@@ -11,6 +10,7 @@ import { allFiles, pickFile } from '../library/media-pickers'
 import { loadRecordingNotes, saveRecordingNotes } from '../library/recording-notes'
 import { whenPageIsGone } from '../windows/page-gone'
 import { onQuit } from '../quit'
+import { rm } from '../storage/answering-files'
 import { plainFailure } from '../storage/plain-failure'
 import { makeQueue } from '../storage/queue'
 import { generateCaptionCues } from './auto-captions'

@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorText } from '../../bridge/error-text'
 import { getFfmpegPath, inputOf } from '../media/ffmpeg'
@@ -6,6 +5,7 @@ import { runProgram } from '../../desktop/run-program'
 import { companionTracks, readTrackStartDelay } from '../library/companion-audio'
 import { currentRecording } from '../library/current-recording'
 import { resolveRecordingSession } from '../library/recording-session'
+import { stat } from '../storage/answering-files'
 import { plainFailure, saysDiskFull } from '../storage/plain-failure'
 
 const SHORTEST_LIMIT_MS = 5 * 60_000

@@ -1,9 +1,10 @@
 // Cursor samples on disk while the recording still runs, so that a crash of the host loses only the last moments. The
 // file is complete JSON after each write: new samples overwrite the closing brackets and end with them again.
 
-import { open, rm, type FileHandle } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import { steadySync } from '../../native/x11-capture/steady-sync'
 import type { CursorTelemetrySample } from '../../pages/model/cursor'
+import { open, rm } from '../storage/answering-files'
 import { writeAll } from '../storage/write-all'
 
 export const CURSOR_TELEMETRY_VERSION = 2

@@ -1,7 +1,6 @@
 // Where the cursor is while a recording runs, when it clicks and what it looks like. The samples are written beside the
 // video; the editor draws its own cursor from them.
 
-import { rm } from 'node:fs/promises'
 import { appApiOperations } from '../../bridge/operations'
 import type { CaptureSource, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
@@ -12,6 +11,7 @@ import { oneOfOrDefault, present } from '../../pages/model/values'
 import { RecordedTime } from '../../bridge/recorded-time'
 import { errorText } from '../../bridge/error-text'
 import { clockShift, fromClockTime, steadyNow } from '../../bridge/steady-time'
+import { rm } from '../storage/answering-files'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
 import { readRegularText } from '../storage/regular-file'

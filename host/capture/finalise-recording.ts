@@ -3,7 +3,7 @@
 import { basename } from 'node:path'
 import type { StoredRecordingResult } from '../../bridge/records'
 import { errorText } from '../../bridge/error-text'
-import { currentRecording } from '../library/current-recording'
+import { currentRecording, noteChoice } from '../library/current-recording'
 import { persistPendingCursorTelemetry } from './cursor-telemetry'
 import { lastNativeCaptureDiagnostics, recordNativeCaptureDiagnostics } from './native-diagnostics'
 import { pruneRecordings } from '../library/prune-recordings'
@@ -37,6 +37,7 @@ export async function finaliseRecording(path: string, isCancelled = false): Prom
     currentRecording.videoPath = path
     currentRecording.session = null
     currentRecording.projectPath = null
+    noteChoice()
     await persistPendingCursorTelemetry(path).catch((error) => {
       console.warn('[mac-stop] Failed to persist cursor telemetry:', error)
     })

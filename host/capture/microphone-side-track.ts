@@ -1,9 +1,9 @@
 // The page's own microphone recording becomes a clean side track beside the video.
 
-import { open, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { asBytes, type Bytes, type MicrophoneChunkEvent, type MicrophoneSidecarMeta, type PageRecordingResult, type SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
+import { open, readdir, rm } from '../storage/answering-files'
 import { readJsonOrNull, replaceFile, writeWhole } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
 import { isRegularFile } from '../storage/regular-file'

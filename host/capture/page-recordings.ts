@@ -2,7 +2,7 @@
 // the host leaves a file up to the last piece; it is closed properly as soon as that can be done.
 
 import { randomUUID } from 'node:crypto'
-import { open, readdir, rm, type FileHandle } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { asBytes, type Bytes, type FinishedPageRecording, type PageRecordingResult, type StoredRecordingResult, type SuccessResult } from '../../bridge/records'
@@ -12,6 +12,7 @@ import { readBoxHeader } from '../../native/x11-capture/mp4-box'
 import { steadySync } from '../../native/x11-capture/steady-sync'
 import { completeTake, takeState } from '../../native/x11-capture/take-file'
 import { errorText } from '../../bridge/error-text'
+import { open, readdir, rm } from '../storage/answering-files'
 import { readRecord, replaceFile, writeWhole } from '../storage/json-file'
 import { isRegularFile } from '../storage/regular-file'
 import { whenPageIsGone } from '../windows/page-gone'

@@ -280,7 +280,7 @@ test('finds the sound tracks that a video needs beside its own', async () => {
   expect(await getVideoAudioFallbackPaths(video)).toEqual({
     success: true, paths: tracks('mic.m4a', 'system.wav', 'mic.wav'), startDelayMsByPath: { [at('recording-1000000000001.mic.wav')]: 33 },
   })
-  for (const path of tracks('mp4', 'mic.m4a', 'system.wav')) expect(isServableMediaPath(path)).toBe(true)
+  for (const path of tracks('mp4', 'mic.m4a', 'system.wav')) expect(await isServableMediaPath(path)).toBe(true)
 
   await copyFile(withSound, video)
   expect((await getVideoAudioFallbackPaths(video)).paths).toEqual(tracks('mp4', 'mic.m4a', 'mic.wav'))

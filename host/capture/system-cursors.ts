@@ -1,9 +1,9 @@
 // The pictures of the macOS cursors, as a program of ours reads them from the system.
 
-import { stat } from 'node:fs/promises'
 import type { SuccessResult } from '../../bridge/records'
 import { runProgram } from '../../desktop/run-program'
 import { errorText } from '../../bridge/error-text'
+import { stat } from '../storage/answering-files'
 import { isJsonObject, parseJsonText } from '../storage/json-file'
 import { ensureSystemCursorsProgram, getSystemCursorAssetsSourcePath } from '../media/native-programs'
 

@@ -2,9 +2,9 @@
 // where it waits for its sound tracks (see windows-mux.ts).
 
 import { accessSync, constants } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { release, tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { rm } from '../storage/answering-files'
 import type { CaptureSource, NativeRecordingOptions, SuccessResult } from '../../bridge/records'
 import type { Rectangle } from '../../desktop/desktop'
 import { runProgram } from '../../desktop/run-program'

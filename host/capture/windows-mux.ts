@@ -1,9 +1,9 @@
 // The last step of a recording on Windows: the capture program's sound tracks move beside the video, which is then
 // finalised. A valid video is never lost to a failing side track.
 
-import { rm } from 'node:fs/promises'
 import type { StoredRecordingResult } from '../../bridge/records'
 import { errorText } from '../../bridge/error-text'
+import { rm } from '../storage/answering-files'
 import type { JsonObject } from '../storage/json-file'
 import { finaliseRecording } from './finalise-recording'
 import { keepsAudioSidecars } from './microphone-side-track'

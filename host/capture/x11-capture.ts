@@ -1,11 +1,11 @@
 // Recording on Linux through our own program for X11. It leaves the pointer out, so that the editor can draw its own.
 
 import { existsSync } from 'node:fs'
-import { readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { NativeRecordingOptions } from '../../bridge/records'
 import type { PictureSize } from '../../native/x11-capture/window-fit'
 import { completeTake, takeState } from '../../native/x11-capture/take-file'
+import { readdir, rm, stat } from '../storage/answering-files'
 import { DEV_SERVER_MODE, MAIN_DIST } from '../storage/folders'
 import { timeIn } from '../storage/process-mark'
 import { isRegularFile } from '../storage/regular-file'

@@ -1,11 +1,11 @@
 // Adds the sound to a finished, silent video: the picture is copied, the sound copied, cut and paced as the page says.
 
-import { rm, stat } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { ExportAudioMuxOptions, KeptSourceSegment, SpeedSegment } from '../../bridge/export-records'
 import { createLineReader } from '../line-reader'
 import { isReadableMediaPath } from '../media/approved-media'
 import { getFfmpegPath, inputOf, readTime } from '../media/ffmpeg'
+import { rm, stat } from '../storage/answering-files'
 import { resolvePath } from '../storage/paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
@@ -145,11 +145,11 @@ async function runAudioMux(args: string[], limitMs: number, options: ExportAudio
   return run.elapsedMs
 }
 
-function muxedSound(options: ExportAudioMuxOptions): string | null {
+async function muxedSound(options: ExportAudioMuxOptions): Promise<string | null> {
   if (options.audioMode !== 'edited-track' || options.editedTrackStrategy === 'filtergraph-fast-path') {
     if (!options.audioSourcePath) return null
     const source = resolvePath(options.audioSourcePath)
-    if (!isReadableMediaPath(source)) throw new Error(`Pages may not read this file: ${source}`)
+    if (!(await isReadableMediaPath(source))) throw new Error(`Pages may not read this file: ${source}`)
     return source
   }
   const { editedAudioTempPath } = options
@@ -165,7 +165,7 @@ export async function muxExportAudio(videoPath: string, options: ExportAudioMuxO
   const { editedAudioTempPath } = options
   try {
     if ((options.audioMode ?? 'none') === 'none') return { outputPath: videoPath, metrics: {} }
-    const audioPath = muxedSound(options)
+    const audioPath = await muxedSound(options)
     if (!audioPath) return { outputPath: videoPath, metrics: {} }
 
     const outputPath = join(dirname(videoPath), `${basename(videoPath, extname(videoPath))}-final.mp4`)
@@ -209,7 +209,7 @@ async function writeSound(tempPath: string, args: string[], limitMs = SHORTEST_L
  * answers leaves only copying for the end. Discarding the file ends it.
  */
 export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath: string): Promise<ExportAudioMuxOptions> {
-  const audioPath = isCopied(options) ? null : muxedSound(options)
+  const audioPath = isCopied(options) ? null : await muxedSound(options)
   if (!audioPath) return options
   const { outputDurationSec, editedAudioTempPath } = options
   const lengthSec = isLength(outputDurationSec) ? outputDurationSec : 0

@@ -108,7 +108,7 @@ test('the page sends H.264, the host answers a film with its sound, and saving p
   expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: true, path: target, canceled: false, message: 'Video exported successfully' })
   expect(told).toEqual([operations.onExportPlaced.channel])
   expect(statSync(target).mode & 0o777).toBe(0o666 & ~process.umask())
-  expect(isServableMediaPath(target)).toBe(true)
+  expect(await isServableMediaPath(target)).toBe(true)
   expect(temporaryFiles()).toEqual([])
   expect(await ask(operations.finalizeExportedVideo, request)).toEqual({ success: false, error: 'Temp path is not an app-managed export temp' })
 })

@@ -1,7 +1,7 @@
 // Which files of a page's request FFmpeg and the compositors may open.
 
-import { realpath, stat } from 'node:fs/promises'
 import { approveMediaFile, isReadableMediaPath } from '../media/approved-media'
+import { realpath, stat } from '../storage/answering-files'
 import { resolvePath } from '../storage/paths'
 
 /** The real path of a file that may be read for a page. `label` names it in refusals. */
@@ -14,7 +14,7 @@ export async function approveNativeInputPath(path: unknown, label: string, { isM
   }
   const resolved = resolvePath(path)
   // The check looks behind links, too.
-  if (!isReadableMediaPath(resolved)) throw new Error(`${label} is not approved for local reads`)
+  if (!(await isReadableMediaPath(resolved))) throw new Error(`${label} is not approved for local reads`)
   const real = await realpath(resolved).catch(() => {
     throw new Error(`${label} does not exist`)
   })

@@ -2,9 +2,9 @@
 // has them, as others may share the folder.
 
 import { rmSync } from 'node:fs'
-import { open, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { open, stat } from '../storage/answering-files'
 import { addToFile, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, replaceFile, replaceFileNow, type JsonObject } from '../storage/json-file'
 import { openedMarkPath, takeOf, unfinishedMarkPath } from '../media/recording-files'
 import { ABANDONED_AFTER_MS, isAlive, ownMark, readOrNothing, timeIn } from '../storage/process-mark'

@@ -1,5 +1,5 @@
-import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readdir, rm, stat } from '../storage/answering-files'
 import { ARRIVING } from '../storage/arriving-files'
 import { USER_DATA_DIR } from '../storage/folders'
 import { timeIn } from '../storage/process-mark'

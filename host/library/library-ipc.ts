@@ -1,9 +1,9 @@
 // The channels by which pages find, open, save and delete recordings and projects.
 
-import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { appApiOperations as operations } from '../../bridge/operations'
 import { handle } from '../bridge'
+import { stat } from '../storage/answering-files'
 import { DEFAULT_RECORDINGS_DIR } from '../storage/folders'
 import { errorText } from '../../bridge/error-text'
 import { getDesktop } from '../running-desktop'

@@ -1,18 +1,18 @@
 // The user's projects on disk: opening, listing and deleting them.
 
-import { readdir, rename, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import type { ProjectListEntry, ProjectOpenResult, RecordingProjectResult, SuccessResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
 import { errorText } from '../../bridge/error-text'
 import { isProjectFile, type ProjectFile } from '../../pages/model/project-file'
+import { readdir, rename, rm, stat, unlink } from '../storage/answering-files'
 import { brokenFileName, isJsonObject, isMissingFile, parsedOrNull, parseJsonText, readJson } from '../storage/json-file'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { readRegularText } from '../storage/regular-file'
 import { getDesktop } from '../running-desktop'
 import { approveMediaOfCurrentVideo, approveNamedFile, approveVideoForEditor } from '../media/approved-media'
-import { isAnswering } from './answering-disks'
-import { currentRecording } from './current-recording'
+import { isAnswering, isAnsweringSoon } from '../storage/answering-disks'
+import { currentRecording, followChoice, noteChoice } from './current-recording'
 import { markOpened } from './files-in-work'
 import { allFiles } from './media-pickers'
 import { followMovedFiles, mediaFilesOfProject } from './project-media'
@@ -37,21 +37,28 @@ async function videoOfProject(document: unknown): Promise<{ videoPath: string } 
 async function webcamOfProject(document: unknown): Promise<string | null> {
   const editor = isJsonObject(document) && isJsonObject(document.editor) ? document.editor : {}
   const webcamPath = toLocalPath(isJsonObject(editor.webcam) ? editor.webcam.sourcePath : null)
-  return webcamPath && (await isFile(webcamPath)) ? webcamPath : null
+  return webcamPath && (await isAnsweringSoon(webcamPath)) && (await isFile(webcamPath)) ? webcamPath : null
 }
 
 /** In turn with the saves: one that still runs would make its own project the open one again. */
-const openProjectFile = (given: string) => inTurn(() => readAndOpenProject(resolvePath(given)))
+function openProjectFile(given: string): Promise<ProjectOpenResult> {
+  const path = resolvePath(given)
+  if (path !== currentRecording.projectPath) noteChoice()
+  const isWanted = followChoice()
+  return inTurn(path, () => readAndOpenProject(path, isWanted)).catch(cannotBeRead)
+}
+
+const cannotBeRead = (error: unknown): ProjectOpenResult => ({ success: false, canceled: false, message: `Failed to read project file: ${errorText(error)}` })
 
 /** `film`: beside which the project's edits began. It may lie anywhere, and its folder have another name since. */
-async function readAndOpenProject(path: string, film?: string): Promise<ProjectOpenResult> {
+async function readAndOpenProject(path: string, isWanted: () => boolean, film?: string): Promise<ProjectOpenResult> {
   let project: unknown
   let text: string
   try {
     text = await readRegularText(path)
     project = parseJsonText(text)
   } catch (error) {
-    return { success: false, canceled: false, message: `Failed to read project file: ${errorText(error)}` }
+    return cannotBeRead(error)
   }
   await followMovedFiles(project, path)
   if (film) await followMovedFiles(project, automaticProjectPath(film))
@@ -62,15 +69,14 @@ async function readAndOpenProject(path: string, film?: string): Promise<ProjectO
   if (!await approveNamedFile(videoPath, 'project')) {
     return { success: false, canceled: false, message: `The project's video is not named like one: ${videoPath}. Open that file by itself first, then the project.` }
   }
+  const session = { ...(await resolveRecordingSession(videoPath)), videoPath, webcamPath: await webcamOfProject(project), timeOffsetMs: 0 }
+  if (!isWanted()) return { success: false, canceled: true, message: 'Something else has been opened meanwhile.' }
   await allowSavingAt(path)
   // An editor that shows it already goes on playing what lies beside the recording.
   await approveVideoForEditor(videoPath, mediaFilesOfProject(project))
   await addRecentProject(path).catch((error) => console.warn('The recent projects could not be noted:', error))
   void noteTakeUses(path, project)
-  const stored = await resolveRecordingSession(videoPath)
-  currentRecording.projectPath = path
-  currentRecording.videoPath = videoPath
-  currentRecording.session = { ...stored, videoPath, webcamPath: await webcamOfProject(project), timeOffsetMs: 0 }
+  Object.assign(currentRecording, { projectPath: path, videoPath, session })
   return { success: true, path, project, revision: revisionOf(text) }
 }
 
@@ -187,54 +193,69 @@ async function isWebcamRemoved({ editor }: ProjectFile, path: string, videoPath:
   return Boolean(webcamPath) && (await stat(webcamPath!)).mtimeMs <= (await stat(path)).mtimeMs
 }
 
+/** `movedTo`: the named project in which the edits have gone on. */
+type RecordingProject = ProjectFile & { movedTo?: unknown }
+
 /** The project in which a recording's edits have gone on, if that is still there. It may have another name or folder since. */
-async function openNamedProject({ movedTo, projectId }: ProjectFile & { movedTo?: unknown }, videoPath: string): Promise<ProjectOpenResult | null> {
+async function openNamedProject({ movedTo, projectId }: RecordingProject, videoPath: string, isWanted: () => boolean): Promise<ProjectOpenResult | null> {
   if (typeof movedTo !== 'string' || !projectId) return null
   const folders = [...new Set([dirname(movedTo), join(dirname(videoPath), PROJECTS_DIR_NAME), ...(await allProjectsDirs())])]
   const others = (await Promise.all(folders.map(projectsIn))).flat()
   for (const path of new Set([movedTo, ...folders.map((folder) => join(folder, basename(movedTo))), ...others])) {
     const found = await readJson(path).catch(() => 'broken')
     if (typeof found !== 'object' || !isProjectFile(found.value) || found.value.projectId !== projectId) continue
-    const opened = await readAndOpenProject(path, videoPath)
-    if (opened.success) return opened
+    const opened = await readAndOpenProject(path, isWanted, videoPath)
+    if (opened.success || opened.canceled) return opened
   }
   return null
+}
+
+/** The name of that project where its disk is missing: nobody knows then whether it still is. */
+async function nameOutOfReach({ movedTo }: RecordingProject): Promise<string | null> {
+  return typeof movedTo === 'string' ? readText(movedTo).then(() => null, () => basename(movedTo, extname(movedTo))) : null
 }
 
 /**
  * The project that a recording keeps by itself until it gets a name, or the named one in which its edits have gone on.
  * Only a missing file means that there are no edits. A broken one is kept under another name; one that cannot be read now
- * rejects, and nobody may write over it.
+ * is a failure, and nobody may write over it.
  */
-export const loadRecordingProject = (video: unknown): Promise<RecordingProjectResult> => inTurn(async () => {
+export async function loadRecordingProject(video: unknown): Promise<RecordingProjectResult> {
   const videoPath = toLocalPath(video)
   if (!videoPath) return { success: false }
   const path = automaticProjectPath(videoPath)
-  const isNamed = await requireNamedVideo(videoPath).then(() => true, () => false)
-  if (isNamed) await markOpened(videoPath)
+  const isWanted = followChoice()
   try {
-    const text = await readText(path)
-    if (text === null) return { success: false }
-    const project = parsedOrNull(text)
-    if (!isProjectFile(project)) {
-      // Nothing is moved on a page's word alone.
-      if (!isNamed) return { success: false }
-      const kept = brokenFileName(path)
-      // Where nothing can be renamed, nothing can be written over it either.
-      await rename(path, kept).catch(() => {})
-      void noteEditedTake(videoPath)
-      return { success: false, keptBroken: kept }
-    }
-    const named = await openNamedProject(project, videoPath)
-    if (named) return named
-    // The edits belong to the recording beside which they lie, whatever its folder was called.
-    const own = { ...project, videoPath }
-    await followMovedFiles(own, path)
-    await approveMediaOfCurrentVideo(mediaFilesOfProject(own))
-    void noteTakeUses(path, own)
-    return { success: true, project: own, revision: revisionOf(text), ...((await isWebcamRemoved(own, path, videoPath)) && { isWebcamRemoved: true }) }
+    return await inTurn(path, () => readRecordingProject(videoPath, path, isWanted))
   } catch (error) {
     console.error('The edits of a recording cannot be read:', path, error)
     return { success: false, error: errorText(error) }
   }
-})
+}
+
+async function readRecordingProject(videoPath: string, path: string, isWanted: () => boolean): Promise<RecordingProjectResult> {
+  const isNamed = await requireNamedVideo(videoPath).then(() => true, () => false)
+  if (isNamed) await markOpened(videoPath)
+  const text = await readText(path)
+  if (text === null) return { success: false }
+  const project = parsedOrNull(text)
+  if (!isProjectFile(project)) {
+    // Nothing is moved on a page's word alone.
+    if (!isNamed) return { success: false }
+    const kept = brokenFileName(path)
+    // Where nothing can be renamed, nothing can be written over it either.
+    await rename(path, kept).catch(() => {})
+    void noteEditedTake(videoPath)
+    return { success: false, keptBroken: kept }
+  }
+  const named = await openNamedProject(project, videoPath, isWanted)
+  if (named?.canceled) throw new Error(named.message)
+  if (named) return named
+  // The edits belong to the recording beside which they lie, whatever its folder was called.
+  const own = { ...project, videoPath }
+  await followMovedFiles(own, path)
+  await approveMediaOfCurrentVideo(mediaFilesOfProject(own))
+  void noteTakeUses(path, own)
+  const [isRemoved, projectOutOfReach] = [await isWebcamRemoved(own, path, videoPath), await nameOutOfReach(project)]
+  return { success: true, project: own, revision: revisionOf(text), ...(isRemoved && { isWebcamRemoved: true }), ...(projectOutOfReach && { projectOutOfReach }) }
+}

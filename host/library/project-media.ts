@@ -1,6 +1,7 @@
 // Which media files a project document names. Opening approves them for the pages; the clean-up keeps their takes.
 
 import { basename, dirname, isAbsolute, join } from 'node:path'
+import { isAnsweringSoon } from '../storage/answering-disks'
 import { isJsonObject, readJson, type JsonObject } from '../storage/json-file'
 import { automaticProjectPath, isFile, takeOf } from '../media/recording-files'
 import { toLocalPath } from '../storage/paths'
@@ -58,7 +59,8 @@ async function isFilmOf(document: JsonObject, path: string): Promise<boolean> {
 export async function followMovedFiles(document: unknown, projectPath: string): Promise<void> {
   for (const [holder, key] of mediaPlaces(document)) {
     const path = toLocalPath(holder[key])
-    if (!path || !isAbsolute(path) || (await isFile(path))) continue
+    // Whether a file has moved shows only on a disk that answers.
+    if (!path || !isAbsolute(path) || !(await isAnsweringSoon(path)) || (await isFile(path))) continue
     const film = join(recordingsOf(projectPath), basename(path))
     const [moved] = key === 'videoPath' && holder === document && (await isFilmOf(holder, film)) ? [film] : await filesOfSameName(path, projectPath)
     if (moved) holder[key] = moved

@@ -286,17 +286,17 @@ test('an opened project may use all the media that it names, also after its vide
   dialogAnswer = at('Film.tavrix')
   expect(await loadProjectFile(page)).toEqual({ success: true, path: at('Film.tavrix'), project, revision: expect.any(String) })
   await setCurrentVideoPath(video, { preserveProjectPath: true })
-  for (const path of [video, ...Object.values(media)]) expect(isServableMediaPath(path), path).toBe(true)
-  expect(isServableMediaPath(join(userDataDir, 'diary.txt'))).toBe(false)
+  for (const path of [video, ...Object.values(media)]) expect(await isServableMediaPath(path), path).toBe(true)
+  expect(await isServableMediaPath(join(userDataDir, 'diary.txt'))).toBe(false)
   expect(await loadCurrentProjectFile()).toMatchObject({ success: true })
 
   await writeFile(join(userDataDir, 'next.mp4'), 'video')
   await setCurrentVideoPath(join(userDataDir, 'next.mp4'))
-  expect(isServableMediaPath(media['music.mp3'])).toBe(false)
+  expect(await isServableMediaPath(media['music.mp3'])).toBe(false)
   expect(await loadCurrentProjectFile()).toEqual({ success: false, message: 'No active project' })
   await saveRecordingProject(join(userDataDir, 'next.mp4'), project)
   expect(await loadRecordingProject(join(userDataDir, 'next.mp4'))).toMatchObject({ success: true, project: { ...project, videoPath: join(userDataDir, 'next.mp4') } })
-  expect(isServableMediaPath(media['music.mp3'])).toBe(true)
+  expect(await isServableMediaPath(media['music.mp3'])).toBe(true)
 })
 
 test('whoever chooses the open project once more goes on hearing what lies beside its recording', async () => {
@@ -307,7 +307,7 @@ test('whoever chooses the open project once more goes on hearing what lies besid
   expect((await getVideoAudioFallbackPaths(video)).paths).toEqual([voice])
   for (const chooseAgain of [() => openProjectFileAtPath(at('Film.tavrix')), loadCurrentProjectFile]) {
     expect(await chooseAgain()).toMatchObject({ success: true })
-    expect(isServableMediaPath(voice)).toBe(true)
+    expect(await isServableMediaPath(voice)).toBe(true)
   }
   await rm(voice)
 })
@@ -376,7 +376,7 @@ test('a picked file may be used whatever it is called, also behind a link, and l
   const doubleClick = [openAudioFilePicker(page), openAudioFilePicker(page)]
   expect(await Promise.all(doubleClick)).toEqual([{ success: true, path: dialogAnswer }, { success: false, canceled: true }])
   expect(currentRecording.projectPath).toBe(at('open.tavrix'))
-  expect([isServableMediaPath(clip), await approveMediaFile(dialogAnswer)]).toEqual([true, clip])
+  expect([await isServableMediaPath(clip), await approveMediaFile(dialogAnswer)]).toEqual([true, clip])
   dialogAnswer = null
   expect(await openVideoFilePicker(page)).toEqual({ success: false, canceled: true })
   expect(currentRecording.projectPath).toBe(at('open.tavrix'))
@@ -414,7 +414,7 @@ test('a project brings no file to the pages but media, unless the user has picke
   }
   for (const path of [keys, disguised, film]) {
     expect(await open(path), path).toMatchObject({ success: false, message: expect.stringContaining(path) })
-    expect([path, keys].map(isReadableMediaPath), path).toEqual([false, false])
+    expect(await Promise.all([path, keys].map(isReadableMediaPath)), path).toEqual([false, false])
   }
   expect(currentRecording.projectPath).toBeNull()
 
@@ -434,7 +434,7 @@ test('lists saved and recent projects and deletes only those of the projects fol
   expect(entries).toHaveLength(21)
   expect(entries.find((entry) => entry.path === afar)).toMatchObject({ name: 'afar', isCurrent: true, isInProjectsDirectory: false, thumbnailPath: null })
   expect(entries.find((entry) => entry.name === '3')).toMatchObject({ isInProjectsDirectory: true, thumbnailPath: at('3.tavrix.preview.png') })
-  expect(isServableMediaPath(at('3.tavrix.preview.png'))).toBe(true)
+  expect(await isServableMediaPath(at('3.tavrix.preview.png'))).toBe(true)
   expect(await readRecentProjects()).toEqual([afar])
 
   expect(await deleteProject(at('3.tavrix'))).toEqual({ success: true })

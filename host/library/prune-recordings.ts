@@ -1,14 +1,14 @@
 // Old recordings make room for new ones, but only those that certainly nobody needs. What cannot be found out counts as
 // needed: a note that cannot be read, a project on a disk that is missing.
 
-import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
+import { readdir, stat } from '../storage/answering-files'
 import { DEFAULT_RECORDINGS_DIR, USER_DATA_DIR } from '../storage/folders'
 import { isJsonObject, isMissingFile, parseJsonText, readJson, SettingsFile } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
 import { timeIn } from '../storage/process-mark'
 import { readRegularText } from '../storage/regular-file'
-import { isAnswering } from './answering-disks'
+import { isAnswering } from '../storage/answering-disks'
 import { currentRecording } from './current-recording'
 import { knownProjects } from './known-projects'
 import {

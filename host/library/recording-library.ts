@@ -1,8 +1,8 @@
 // The recordings on disk: storing, listing, picturing and deleting them.
 
-import { readdir, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { RecordingList, RecordingListEntry, StoredRecordingResult, SuccessResult } from '../../bridge/records'
+import { readdir, stat } from '../storage/answering-files'
 import { DEFAULT_RECORDINGS_DIR } from '../storage/folders'
 import { errorText } from '../../bridge/error-text'
 import { isMissingFile, writeWhole } from '../storage/json-file'

@@ -2,16 +2,17 @@
 // deleted with it. Where nothing can be written there, it waits in the user-data folder.
 
 import { createHash } from 'node:crypto'
-import { access, constants, rm, writeFile } from 'node:fs/promises'
+import { constants } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { NotesSaveResult, SuccessResult } from '../../bridge/records'
 import { errorText } from '../../bridge/error-text'
+import { access, rm, writeFile } from '../storage/answering-files'
 import { USER_DATA_DIR } from '../storage/folders'
 import { isJsonObject, readJson, SettingsFile, writeJsonFile, type JsonObject } from '../storage/json-file'
 import { basePath, narrationNotesPath, takeOf } from '../media/recording-files'
 import { toLocalPath } from '../storage/paths'
 import { whyNotWritten } from '../storage/plain-failure'
-import { makeQueue } from '../storage/queue'
+import { makeQueues } from '../storage/queue'
 import { getProjectsDir } from './recordings-folder'
 import { nameOfOtherVersion } from './save-project'
 import { requireNamedVideo } from './side-files'
@@ -22,13 +23,7 @@ export const waitingNotesPath = (videoPath: string) =>
   join(USER_DATA_DIR, 'narration', `${createHash('sha1').update(takeOf(videoPath) ? basename(videoPath) : videoPath).digest('hex')}.json`)
 
 /** By recording: what is done to its notes follows one another. */
-const queues = new Map<string, ReturnType<typeof makeQueue>>()
-
-function inTurn<Value>(videoPath: string, work: () => Promise<Value>): Promise<Value> {
-  const queue = queues.get(videoPath) ?? makeQueue()
-  queues.set(videoPath, queue)
-  return queue(work)
-}
+const inTurn = makeQueues()
 
 /** A broken file counts as none; the next change keeps it under another name. */
 async function readNotes(path: string): Promise<JsonObject> {

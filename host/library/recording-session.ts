@@ -1,15 +1,15 @@
 // A take's session: its webcam recording, the offset between the two and how its cursor was recorded. Kept in memory
 // for the video in the editor and in a side file beside the video for the next time it is opened.
 
-import { readdir, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
 import { appApiOperations } from '../../bridge/operations'
 import type { CurrentVideoOptions, RecordingSession } from '../../bridge/records'
+import { readdir, rm } from '../storage/answering-files'
 import { isJsonObject, readJsonOrNull, writeJsonFile } from '../storage/json-file'
 import { toLocalPath } from '../storage/paths'
 import { broadcast } from '../windows/window-registry'
 import { approveRecordingSession, approveVideoForEditor } from '../media/approved-media'
-import { currentRecording } from './current-recording'
+import { currentRecording, noteChoice } from './current-recording'
 import { requireNamedVideo } from './side-files'
 import { basePath, isFile, isRecorderFileName, isWebcamFile, sessionSidecarPath, takeOf, webcamFilesOf } from '../media/recording-files'
 
@@ -104,7 +104,10 @@ async function keepSession(session: RecordingSession): Promise<void> {
 export async function setCurrentVideoPath(path: unknown, options: CurrentVideoOptions = {}): Promise<RecordingSession> {
   const videoPath = toLocalPath(path) ?? String(path ?? '')
   currentRecording.videoPath = videoPath
-  if (!options.preserveProjectPath) currentRecording.projectPath = null
+  if (!options.preserveProjectPath) {
+    currentRecording.projectPath = null
+    noteChoice()
+  }
   const stored = await resolveRecordingSession(videoPath)
   const session: RecordingSession = {
     videoPath,
@@ -130,7 +133,10 @@ export async function setCurrentRecordingSession(given: RecordingSession, { pres
   // The camera of a take may be stored when the user edits another video already. It then waits beside its own.
   const isLate = preserveProjectPath && currentRecording.videoPath !== null && currentRecording.videoPath !== videoPath
   if (!isLate) currentRecording.videoPath = videoPath
-  if (!preserveProjectPath) currentRecording.projectPath = null
+  if (!preserveProjectPath) {
+    currentRecording.projectPath = null
+    noteChoice()
+  }
   const stored = await readSessionSidecar(videoPath)
   const flag = (value: unknown, kept: boolean | undefined) => (typeof value === 'boolean' ? value : (kept ?? false))
   const session: RecordingSession = {

@@ -1,13 +1,14 @@
 // The folder that new recordings go to: the one the user chose, else the default one in the user-data folder.
 
-import { access, constants, mkdir, statfs } from 'node:fs/promises'
+import { constants } from 'node:fs'
 import { join } from 'node:path'
+import { access, mkdir, statfs } from '../storage/answering-files'
 import { DEFAULT_RECORDINGS_DIR } from '../storage/folders'
 import { isJsonObject, readJson } from '../storage/json-file'
 import { resolvePath } from '../storage/paths'
 import { recordingsSettings } from '../storage/settings-files'
 import { realPathOrNull } from '../media/recording-files'
-import { isAnswering } from './answering-disks'
+import { isAnswering } from '../storage/answering-disks'
 
 export const PROJECTS_DIR_NAME = 'Projects'
 export const DISK_FULL_MESSAGE = 'The disk is full. Free some space or choose another recordings folder.'

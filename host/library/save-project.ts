@@ -4,17 +4,18 @@
 
 import { createHash, randomUUID } from 'node:crypto'
 import { constants } from 'node:fs'
-import { access, copyFile, lstat, readdir, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import type { KnownProjectFile, ProjectSaveResult } from '../../bridge/records'
 import type { DesktopWindow } from '../../desktop/desktop'
+import { requireAnswer } from '../storage/answering-disks'
+import { access, copyFile, lstat, readdir, rename, rm } from '../storage/answering-files'
 import { withExtension } from '../storage/chosen-path'
 import { isJsonObject, isMissingFile, parsedOrNull, replaceFile, type WriteOptions } from '../storage/json-file'
 import { automaticProjectPath, basePath, isFile, PROJECT_EXTENSIONS, realPathOrNull } from '../media/recording-files'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { saysClosedFolder, whyNotWritten } from '../storage/plain-failure'
-import { makeQueue } from '../storage/queue'
+import { makeQueue, makeQueues } from '../storage/queue'
 import { readRegularFile, readRegularText } from '../storage/regular-file'
 import { getDesktop } from '../running-desktop'
 import { currentRecording } from './current-recording'
@@ -30,10 +31,16 @@ const NAME_TOO_LONG = 'This name is too long. Choose a shorter one.'
 
 export const getProjectPreviewPath = (projectPath: string) => `${projectPath}.preview.png`
 
-/** What is done to named projects follows one another, so that the last one asked for is the one that stays. */
-export const inTurn = makeQueue()
-/** Edits beside a recording don't wait for a project that is opened from a share which no longer answers. */
-const besideInTurn = makeQueue()
+/** What is done to a file follows one another, so that the last one asked for is the one that stays. */
+const ofFile = makeQueues()
+/** A project may get a name that another one takes at the same time. None waits long for another one's disk. */
+const ofAllProjects = makeQueue({ patienceMs: 500 })
+
+/** For named projects; `path` is the project's own, before it has another one. */
+export const inTurn = <Value>(path: string | undefined, work: () => Promise<Value>): Promise<Value> => ofFile(path ?? '', async () => {
+  if (path) await requireAnswer(path)
+  return ofAllProjects(work)
+})
 
 /** Tells whether a file still holds what was last read from it or written to it. */
 export const revisionOf = (text: string) => createHash('sha1').update(text).digest('base64')
@@ -242,7 +249,7 @@ export async function saveProjectFile(
     const { document, projectId } = ensureProjectId(project)
     const current = ownFile(currentPath, revision)
     if (current) {
-      const written = await inTurn(() => writeOwnProject(current, document, preview)).catch((error: unknown) => {
+      const written = await inTurn(current.path, () => writeOwnProject(current, document, preview)).catch((error: unknown) => {
         if (quietly || !isOfTheDisk(error)) throw error
         return null
       })
@@ -261,7 +268,7 @@ export async function saveProjectFile(
     })
     if (!chosen) return { success: false, canceled: true, message: 'Save project canceled' }
     const path = await withExtension(chosen, [...PROJECT_EXTENSIONS, 'json'])
-    return await inTurn(async () => moved(document, projectId, current?.path ?? null, await writeProject(path, document, preview), revision))
+    return await inTurn(path, async () => moved(document, projectId, current?.path ?? null, await writeProject(path, document, preview), revision))
   } catch (error) {
     return failed(error)
   }
@@ -311,7 +318,7 @@ export async function saveProjectFileNamed(
   try {
     const { document, projectId } = ensureProjectId(project)
     const current = ownFile(currentFile?.path, currentFile?.revision)
-    return await inTurn(async () => {
+    return await inTurn(current?.path, async () => {
       const renamed = current && (await renameProject(current, name, document, preview))
       if (renamed === 'taken') return { success: false, message: NAME_TAKEN }
       if (renamed) return moved(document, projectId, current.path, renamed)
@@ -337,7 +344,7 @@ export async function saveRecordingProject(video: unknown, project: unknown, rev
     return { success: true, revision }
   }
   try {
-    return await besideInTurn(async () => {
+    return await ofFile(path, async () => {
       const found = revision === undefined ? null : await readText(path)
       // Edits beside a film that is gone would look safe, and nobody could open them.
       if (!(await isFile(videoPath))) return { success: false, error: `The recording ${videoPath} is no longer there. Put it back, or save the project under a name.` }

@@ -5,7 +5,7 @@ import { dirname } from 'node:path'
 import { isJsonObject, isMissingFile, parseJsonText, writeJsonFile } from '../storage/json-file'
 import { readRegularText } from '../storage/regular-file'
 import { realPathOrNull, takeUsesPath } from '../media/recording-files'
-import { isAnswering } from './answering-disks'
+import { isAnswering } from '../storage/answering-disks'
 import { filesOfSameName, mediaFilesOfProject } from './project-media'
 
 /** The projects that were noted; null without a note. */

@@ -1,8 +1,8 @@
 // Which local files the host may read or serve on a page's behalf.
 
-import { realpathSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { basename, extname, join, sep } from 'node:path'
+import { isAnsweringSoon } from '../storage/answering-disks'
+import { stat } from '../storage/answering-files'
 import { DEFAULT_RECORDINGS_DIR, PUBLIC_DIR, USER_DATA_DIR } from '../storage/folders'
 import { resolvePath, toLocalPath } from '../storage/paths'
 import { tempFolders } from '../storage/temp-folders'
@@ -99,7 +99,11 @@ async function mediaFileOnOthersWord(path: string): Promise<string[]> {
 
 async function mediaFiles(paths: readonly unknown[]): Promise<string[]> {
   const local = paths.map(toLocalPath).filter((path) => path !== null)
-  return (await Promise.all(local.map(mediaFileOnOthersWord))).flat()
+  return (await Promise.all(local.map(async (path) => {
+    if (await isAnsweringSoon(path)) return mediaFileOnOthersWord(path)
+    // Its disk may wake up yet. Only the name is approved, and not what a link of that name leads to.
+    return hasMediaExtension(path) ? [resolvePath(path)] : []
+  }))).flat()
 }
 
 /** Adds media of the video in the editor; what is no media file stays out. */
@@ -133,18 +137,16 @@ export async function approveVideoForEditor(videoPath: string, paths: readonly u
   else await replaceApprovedMediaPaths(videoPath, paths)
 }
 
-/** A folder by its own path and, as home and temporary folders are often links, by its real one. */
-function realPathOf(path: string): string {
-  try {
-    return realpathSync(path)
-  } catch {
-    // What is not there yet stands for itself.
-    return path
-  }
-}
+/** What is not there yet stands for itself. */
+const realPathOf = async (path: string) => (await realPathOrNull(path)) ?? path
 
-const isInsideOneOf = (path: string, folders: string[]) =>
-  folders.map(resolvePath).some((folder) => isPathInside(path, folder) || isPathInside(path, realPathOf(folder)))
+/** A folder by its own path and, as home and temporary folders are often links, by its real one. */
+async function isInsideOneOf(path: string, folders: string[]): Promise<boolean> {
+  for (const folder of folders.map(resolvePath)) {
+    if (isPathInside(path, folder) || isPathInside(path, await realPathOf(folder))) return true
+  }
+  return false
+}
 
 /** Where generated avatar clips and narrations are written. */
 const generatedMediaRoots = ['avatars', 'narrations'].map((name) => join(USER_DATA_DIR, name))
@@ -167,15 +169,15 @@ export async function presentPath(path: string): Promise<string> {
   return resolved
 }
 
-function isReadable(path: string): boolean {
-  if (isApproved(path) || isInsideOneOf(path, [...shownFolders, PUBLIC_DIR])) return true
-  return isInsideOneOf(path, tempFolders()) && !isInsideOneOf(path, [USER_DATA_DIR])
+async function isReadable(path: string): Promise<boolean> {
+  if (isApproved(path) || (await isInsideOneOf(path, [...shownFolders, PUBLIC_DIR]))) return true
+  return (await isInsideOneOf(path, tempFolders())) && !(await isInsideOneOf(path, [USER_DATA_DIR]))
 }
 
 /** Whether the host may read the file for a page: in a folder whose files pages show, or approved. Links count by both their ends. */
-export function isReadableMediaPath(path: string): boolean {
+export async function isReadableMediaPath(path: string): Promise<boolean> {
   const resolved = resolvePath(path)
-  return isReadable(resolved) && isReadable(realPathOf(resolved))
+  return (await isReadable(resolved)) && isReadable(await realPathOf(resolved))
 }
 
 /** The real path of a media file that a page may have, now approved for the media server. Null for all else. */
@@ -183,12 +185,12 @@ export async function approveMediaFile(named: string): Promise<string | null> {
   const path = await presentPath(named)
   const isPicked = isNamedByUserOrHost(path) && (await isFile(path))
   const [approved, real] = isPicked ? await withRealPath(path) : await mediaFileOnOthersWord(path)
-  if (!approved || !isReadableMediaPath(approved)) return null
+  if (!approved || !(await isReadableMediaPath(approved))) return null
   ofCurrentVideo.add(approved).add(real)
   return real
 }
 
 /** The media server's rule; it gets real paths only. */
-export function isServableMediaPath(realPath: string): boolean {
+export async function isServableMediaPath(realPath: string): Promise<boolean> {
   return isApproved(realPath) || isInsideOneOf(realPath, generatedMediaRoots)
 }

@@ -1,10 +1,10 @@
 // Packaged pictures and local files that pages draw: small wallpaper pictures, names of a folder, bytes of a file.
 
 import { createHash } from 'node:crypto'
-import { readdir, readFile, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { SuccessResult } from '../../bridge/records'
+import { readdir, readFile, stat } from '../storage/answering-files'
 import { PUBLIC_DIR, USER_DATA_DIR } from '../storage/folders'
 import { errorText } from '../../bridge/error-text'
 import { writeWhole } from '../storage/json-file'
@@ -33,7 +33,7 @@ async function resolveReadableFilePath(path: unknown): Promise<string> {
   const real = await realPathOrNull(resolved)
   if (!real) throw new Error(`This file is missing: ${resolved}. Put it back and try again.`)
   if (!(await stat(real)).isFile()) throw new Error('Path is not a readable file')
-  if (!isReadableMediaPath(real)) throw new Error(`Pages may not read this file: ${real}`)
+  if (!(await isReadableMediaPath(real))) throw new Error(`Pages may not read this file: ${real}`)
   return real
 }
 

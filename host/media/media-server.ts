@@ -97,7 +97,7 @@ async function handleMediaRequest(request: IncomingMessage, response: ServerResp
     if (!hasKey(url)) return answerText(response, 403, 'Forbidden')
 
     const path = await realPathOrNull(resolvePath(asked))
-    if (!path || !isServableMediaPath(path)) {
+    if (!path || !(await isServableMediaPath(path))) {
       console.warn('[media-server] Blocked access to unapproved path:', asked)
       return answerText(response, 403, 'Forbidden')
     }

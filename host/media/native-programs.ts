@@ -1,10 +1,10 @@
 // The application's own programs: shipped ready to run, or, in a run from the source tree on macOS, compiled on demand.
 
 import { constants } from 'node:fs'
-import { access, mkdir, rename, stat } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
 import { existsSync } from 'node:fs'
 import { runProgram } from '../../desktop/run-program'
+import { access, mkdir, rename, stat } from '../storage/answering-files'
 import { APP_ROOT, USER_DATA_DIR } from '../storage/folders'
 import { isPackaged } from '../release'
 import { errorText } from '../../bridge/error-text'

@@ -1,7 +1,7 @@
 // The names of everything that a take leaves on disk, and which of it belongs together.
 
-import { copyFile, readdir, realpath, rename, rm, stat, unlink } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, isAbsolute, sep } from 'node:path'
+import { copyFile, readdir, realpath, rename, rm, stat, unlink } from '../storage/answering-files'
 import { readRecord, writeWhole } from '../storage/json-file'
 
 export const videoExtensions = ['.mp4', '.webm', '.mov'] as const

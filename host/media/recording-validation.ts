@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { stat } from '../storage/answering-files'
 import { inputOf, printedDuration, runFfmpeg } from './ffmpeg'
 
 const SMALLEST_PLAYABLE_BYTES = 1024

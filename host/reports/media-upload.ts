@@ -2,12 +2,12 @@
 // stand still.
 
 import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import { request as httpRequest } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { basename, extname } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import * as z from 'zod/mini'
+import { stat } from '../storage/answering-files'
 import { errorText } from '../../bridge/error-text'
 import type { ReportMedia } from '../../bridge/report-records'
 import { considerEnding } from '../windows/application-life'
@@ -56,7 +56,7 @@ export function uploadReportMedia(filed: FiledUnder, media: readonly ReportMedia
   void untilSent(uploadAll(filed, readable).then(log, (error) => log(`FAIL ${errorText(error)}`)))
 }
 
-async function uploadAll({ sessionId, reportId, issueNumber }: FiledUnder, media: (ReportMedia & { isReadable: boolean })[]): Promise<string> {
+async function uploadAll({ sessionId, reportId, issueNumber }: FiledUnder, media: (ReportMedia & { isReadable: Promise<boolean> })[]): Promise<string> {
   const items: ReportMediaItem[] = []
   for (const item of media) items.push(await uploadItem(sessionId, item))
   const body = { sessionId, issueNumber, media: JSON.stringify(items) }
@@ -67,10 +67,10 @@ async function uploadAll({ sessionId, reportId, issueNumber }: FiledUnder, media
 }
 
 /** One that fails is named to the service; the others still arrive. */
-async function uploadItem(sessionId: string, { path, kind: given, isReadable }: ReportMedia & { isReadable: boolean }): Promise<ReportMediaItem> {
+async function uploadItem(sessionId: string, { path, kind: given, isReadable }: ReportMedia & { isReadable: Promise<boolean> }): Promise<ReportMediaItem> {
   const kind = given === 'recording-proxy' ? 'replay-video' : given
   try {
-    if (!isReadable) throw new Error('file not readable')
+    if (!(await isReadable)) throw new Error('file not readable')
     if (kind !== 'replay-video') return await uploadReportMediaFile(sessionId, path, kind)
     return await withReplayCopy(getFfmpegPath(), path, (copy) => uploadReportMediaFile(sessionId, copy, kind))
   } catch (error) {

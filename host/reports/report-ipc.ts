@@ -61,7 +61,7 @@ async function submitReport({ appFiles = [], media = [], metadata, ...report }: 
 async function readHostFiles(media: readonly ReportMedia[]): Promise<ReportFile[]> {
   const log = readDebugLogTail(REPORT_LOG_TAIL_BYTES)
   const video = media.find(({ kind }) => kind !== 'narration')
-  const telemetry = video && isReadableMediaPath(video.path) ? await readReportCursorTelemetry(video.path) : null
+  const telemetry = video && (await isReadableMediaPath(video.path)) ? await readReportCursorTelemetry(video.path) : null
   return [
     ...(telemetry ? [{ name: 'cursor-telemetry.json', text: telemetry }] : []),
     ...(log ? [{ name: 'debug.log', text: log }] : []),

@@ -2,8 +2,8 @@
 // folders are noted while they are written, so that the next start finds what a killed application has left there.
 
 import { randomUUID } from 'node:crypto'
-import { lstat, mkdir, readdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { lstat, mkdir, readdir, readFile, rm, stat, unlink, writeFile } from './answering-files'
 import { USER_DATA_DIR } from './folders'
 import { ABANDONED_AFTER_MS, isAlive, ownMark, timeIn } from './process-mark'
 

@@ -1,8 +1,8 @@
 // What the user answers in a save dialog, and where such dialogs begin.
 
-import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { extname, join, parse } from 'node:path'
+import { readFile, stat } from './answering-files'
 
 const exists = (path: string) => stat(path).then(() => true, () => false)
 

@@ -1,6 +1,7 @@
 // What is written lies in memory at first. Until the disk has it, it is lost with the power, or with a disk that is pulled out.
 
-import { open, type FileHandle } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
+import { open } from './answering-files'
 
 /** Some file systems have no such request, or refuse it to readers: no reason to lose what is written there. */
 const sync = (file: FileHandle) => file.sync().catch((error: NodeJS.ErrnoException) => {

@@ -3,8 +3,8 @@
 
 import { randomUUID } from 'node:crypto'
 import { realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { appendFile, lstat, mkdir, readdir, realpath, rename, writeFile } from 'node:fs/promises'
 import { dirname, extname, join, sep } from 'node:path'
+import { appendFile, lstat, mkdir, readdir, realpath, rename, writeFile } from './answering-files'
 import { whileArriving } from './arriving-files'
 import { syncFile, syncFolder } from './disk-sync'
 import { USER_DATA_DIR } from './folders'

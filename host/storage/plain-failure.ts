@@ -25,5 +25,6 @@ export function whyNotWritten(error: unknown): string {
   if (/\bENAMETOOLONG\b/.test(text)) return 'The name is too long. Choose a shorter one.'
   // FAT32, as on most sticks.
   if (/\bEFBIG\b/.test(text)) return 'This disk takes no file over 4 GB. Choose a folder on another one.'
+  if (/\bENOTCONN\b/.test(text)) return 'The disk does not answer. Connect it again, or choose another folder.'
   return CLOSED_FOLDER.test(text) ? 'Nothing can be written there. Choose another folder.' : plainFailure(text)
 }

@@ -1,9 +1,9 @@
 // Who is at work on a file. Several Tavrix, also on several machines, may write to the same folder.
 
 import { randomUUID } from 'node:crypto'
-import { rm, stat, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { rm, stat, writeFile } from './answering-files'
 import { readRegularTextNow } from './regular-file'
 
 /** Nobody can see from here whether a process of another machine still lives. */

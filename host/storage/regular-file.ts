@@ -2,7 +2,9 @@
 // share. A pipe holds whoever opens it until somebody writes to it, and with it one of the few threads that read all files.
 
 import { closeSync, constants, fstatSync, openSync, readFileSync, type Stats } from 'node:fs'
-import { lstat, open, type FileHandle } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
+import { whileAnswering } from './answering-disks'
+import { lstat, open } from './answering-files'
 
 /** Opens a pipe at once. Windows has no such flag, and no such pipes in its folders. */
 const WITHOUT_WAITING = constants.O_RDONLY | constants.O_NONBLOCK
@@ -27,10 +29,10 @@ export async function openRegularFile(path: string): Promise<FileHandle> {
   }
 }
 
-export async function readRegularFile(path: string): Promise<Buffer> {
+export const readRegularFile = (path: string): Promise<Buffer> => whileAnswering(path, async () => {
   const file = await openRegularFile(path)
   return file.readFile().finally(() => file.close())
-}
+})
 
 export const readRegularText = async (path: string): Promise<string> => (await readRegularFile(path)).toString()
 
