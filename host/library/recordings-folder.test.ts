@@ -12,7 +12,7 @@ import { pruneRecordings } from './prune-recordings'
 import { addRecentProject } from './recent-projects'
 import { getRecordingUses, listRecordings } from './recording-library'
 import { getRecordingsDir, setRecordingsDir } from './recordings-folder'
-import { saveRecordingProject } from './save-project'
+import { saveProjectFileNamed, saveRecordingProject } from './save-project'
 
 const take = (number: number) => `recording-${1_798_838_000_000 + number}`
 
@@ -94,6 +94,23 @@ test('a recordings folder that has moved takes everything along: projects, camer
   expect(await getRecordingUses(join(after, `${take(2)}.mp4`))).toEqual({ success: true, names: ['Film', take(3)] })
   expect(await getRecordingUses(join(after, other))).toEqual({ success: true, names: [] })
   expect(JSON.parse(await readFile(join(after, `${take(1)}.used-by.json`), 'utf8')).projects).toContain(join(after, 'Projects', 'Film.tavrix'))
+})
+
+test('a recording whose edits have gone on upon a disk that is missing now opens with the older ones, and says so', async () => {
+  const [disk, pulledOut] = ['external', 'external, pulled out'].map((name) => join(userDataDir, name))
+  const video = await put(join(userDataDir, 'recordings', `${take(5)}.mp4`))
+  await setRecordingsDir(join(disk, 'Videos'))
+  const document = { version: 1, videoPath: video, editor: { notes: 1 } }
+  await saveRecordingProject(video, document, null)
+  const { path, projectId, revision } = await saveProjectFileNamed(document, 'Demo')
+  await saveProjectFileNamed({ ...document, projectId, editor: { notes: 4 } }, 'Demo', undefined, { path: path!, revision })
+  await rename(disk, pulledOut)
+  const older = { success: true, project: { editor: { notes: 1 } }, projectOutOfReach: 'Demo' }
+  expect([await loadRecordingProject(video), await loadRecordingProject(video)]).toMatchObject([older, older])
+  await rename(pulledOut, disk)
+  expect(await loadRecordingProject(video)).toMatchObject({ path, project: { editor: { notes: 4 } } })
+  await rm(path!)
+  expect(await loadRecordingProject(video)).not.toHaveProperty('projectOutOfReach')
 })
 
 test('a share whose server has gone keeps nobody from what lies elsewhere', async ({ skip }) => {

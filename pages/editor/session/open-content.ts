@@ -182,7 +182,10 @@ async function openFirst(session: EditorSession, request: OpeningRequest): Promi
     tellNotice(recording)
     const own = await host.loadRecordingProject(fileUrlToPath(recording.videoPath))
     // Its edits have gone on in a project of their own, which says itself what belongs to it.
-    if (own.success && (await applyProjectFile(session, own, own.path ? undefined : recording))) return null
+    if (own.success && (await applyProjectFile(session, own, own.path ? undefined : recording))) {
+      if (own.projectOutOfReach) warnUntilRead(`The edits of this recording have gone on in “${own.projectOutOfReach}”, on a disk that is missing now. What you see here is older. Connect the disk and open the recording again: changes made here become a second version.`)
+      return null
+    }
     if (own.error?.includes('ENAMETOOLONG')) return 'The name of this film is too long for the files that are kept beside it. Give it a shorter name and open it again.'
     if (own.error) return `The edits of this recording cannot be read just now, so nothing has been changed. Try again later. (${own.error})`
     if (own.keptBroken) warnUntilRead(`The edits of this recording are damaged, so it opens without them. They are kept in ${own.keptBroken}.`)
