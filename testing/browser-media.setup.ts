@@ -43,6 +43,10 @@ export default async function setup(): Promise<void> {
     makeNumberedVideo('two-soundtracks.mkv', {
       seconds: 1, encoding: [...h264, '-map', '0:v', '-map', '1:a', '-map', '1:a', '-filter:a:1', 'volume=0', '-disposition:a:0', '0', '-disposition:a:1', 'default'],
     }),
+    // Of the three beeps, the second one is missing with all that lay around it.
+    ...['aac', 'libmp3lame', 'libopus', 'libvorbis', 'flac'].map((codec) => makeCopiedVideo(
+      `gap-in-${codec}.mkv`, (source) => ['-i', source, '-bsf:a', 'noise=drop=gte(pts*tb\\,0.5)*lt(pts*tb\\,1.7)'], [...h264, '-c:a', codec],
+    )),
     // Web radio and sound that was copied out of a stream: the header names half the rate.
     makeDamagedVideo('half-rate.aac', ['-vn', '-c:a', 'aac', '-ar', '22050'], asHighEfficiency),
     // In a codec that no browser knows, as others are for some.

@@ -50,9 +50,9 @@ export async function makeNumberedVideo(name: string, options: NumberedVideo): P
 }
 
 /** A numbered video copied by FFmpeg without decoding it, as programs do that trim or join films. `copying` has the inputs. */
-export const makeCopiedVideo = (name: string, copying: (source: string) => string[]): Promise<string> =>
+export const makeCopiedVideo = (name: string, copying: (source: string) => string[], encoding?: string[]): Promise<string> =>
   made(name, async (unfinished) => {
-    const source = await makeNumberedVideo(`source-of-${name}`, { seconds: 3 })
+    const source = await makeNumberedVideo(`source-of-${name}`, { seconds: 3, encoding })
     await ffmpeg(...copying(source), '-c', 'copy', unfinished)
   })
 

@@ -8,6 +8,7 @@ import { getFfmpegPath, inputOf, readTime } from '../media/ffmpeg'
 import { rm, stat } from '../storage/answering-files'
 import { resolvePath } from '../storage/paths'
 import { deleteExportTemp, isAppManagedExportTemp, readExportTemp, registerExportTemp, unregisterExportTemp } from './export-temps'
+import { isSoundInStep } from './media-probe'
 import { describeProcessFailure, runTrackedProcess } from './tracked-process'
 
 export interface MuxProgress { ratio: number; processedSec?: number; totalSec?: number }
@@ -209,8 +210,12 @@ async function writeSound(tempPath: string, args: string[], limitMs = SHORTEST_L
  * answers leaves only copying for the end. Discarding the file ends it.
  */
 export async function encodeExportSound(options: ExportAudioMuxOptions, tempPath: string): Promise<ExportAudioMuxOptions> {
-  const audioPath = isCopied(options) ? null : await muxedSound(options)
+  const audioPath = await muxedSound(options)
   if (!audioPath) return options
+  if (isCopied(options)) {
+    if (await readExportTemp(tempPath, (signal) => isSoundInStep(audioPath, signal))) return options
+    options = { ...options, audioSourceCodec: undefined }
+  }
   const { outputDurationSec, editedAudioTempPath } = options
   const lengthSec = isLength(outputDurationSec) ? outputDurationSec : 0
   // The pictures are drawn meanwhile, and leave a slow machine little for the sound of hours.

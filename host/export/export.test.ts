@@ -215,6 +215,23 @@ test.each([
   expect(bends.reduce((most, bend) => Math.max(most, bend), 0)).toBeLessThan(ownBend * 5)
 })
 
+test('AAC with a gap is encoded anew, so that players that only count its samples hear it in time', async () => {
+  const [whole, gap] = ['whole.m4a', 'gap.m4a'].map((name) => join(userDataDir, name))
+  execFileSync('ffmpeg', ['-v', 'error', '-i', sound, '-c:a', 'aac', whole])
+  execFileSync('ffmpeg', ['-v', 'error', '-i', whole, '-c', 'copy', '-bsf:a', 'noise=drop=gte(pts*tb\\,2.5)*lt(pts*tb\\,4.5)', gap])
+  const heard = async (audioSourcePath: string) => {
+    approveMediaPath(audioSourcePath)
+    const { streamId, tempPath } = await ask(operations.openExportStream, { extension: 'm4a' })
+    await ask(operations.closeExportStream, streamId)
+    const { options } = await ask(operations.encodeExportSound, { audioMode: 'copy-source', audioSourcePath, audioSourceCodec: 'mp4a.40.2', outputDurationSec: 10 }, tempPath)
+    const seconds = beeps(options.editedAudioTempPath ?? options.audioSourcePath).map(Math.round)
+    await ask(operations.discardExportedTemp, tempPath)
+    return [options.audioMode, seconds]
+  }
+  expect(await heard(whole)).toEqual(['copy-source', [0, 1, 2, 3, 4, 5, 6, 7, 8, 9]])
+  expect(await heard(gap)).toEqual(['edited-track', [0, 1, 2, 5, 6, 7, 8, 9]])
+})
+
 test('the sound of a long film may take as long as the film plays', async () => {
   const { streamId, tempPath } = await ask(operations.openExportStream, { extension: 'm4a' })
   await ask(operations.closeExportStream, streamId)

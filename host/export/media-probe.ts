@@ -79,6 +79,28 @@ export async function countSoundChannels(path: string): Promise<number> {
   return media?.audio?.channels ?? 0
 }
 
+/** What a packet of sound holds, in samples. */
+const packetSamples = (codec: string, rate: number) => ({ aac: 1024, alac: 4096, mp3: rate < 32_000 ? 576 : 1152 })[codec] ?? NaN
+
+const UNNOTICED_SEC = 0.03
+
+/**
+ * Whether the sound of a file is where the count of its samples puts it. Many players go by that count alone, and play what
+ * follows a gap too early.
+ */
+export async function isSoundInStep(path: string, signal?: AbortSignal): Promise<boolean> {
+  const wanted = ['-select_streams', 'a:0', '-show_entries', 'packet=pts_time:stream=codec_name,sample_rate', '-of', 'csv']
+  // Every packet of the file is read, and makes a line.
+  const { stdout } = await runProgram(getFfprobePath(), ['-v', 'error', ...wanted, ...inputOf(path)], { maxOutputBytes: 2 ** 28, signal })
+  const lines = stdout.trim().split('\n').map((line) => line.split(','))
+  const [, codec = '', rate = ''] = lines.find(([kind]) => kind === 'stream') ?? []
+  const timesSec = lines.flatMap(([kind, time]) => (kind === 'packet' ? [Number(time)] : []))
+  const lengthSec = packetSamples(codec, Number(rate)) / Number(rate)
+  // A packet of HE-AAC gives twice as many.
+  const stepSec = timesSec[1] - timesSec[0] > 1.5 * lengthSec ? 2 * lengthSec : lengthSec
+  return !timesSec.some((atSec, index) => Math.abs(atSec - timesSec[0] - index * stepSec) > UNNOTICED_SEC)
+}
+
 /** Undefined where the rate is not told: "0/0". */
 export function frameRateIn(rate = ''): number | undefined {
   const [frames, seconds = 1] = rate.split('/').map(Number)

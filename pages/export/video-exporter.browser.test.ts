@@ -128,6 +128,16 @@ test('sound that was trimmed off a file stays out of the film, and the rest keep
   expect(beeps, `beeps at ${beeps}`).toEqual([expect.closeTo(0.5, 1)])
 })
 
+test('sound with a gap is copied in step with its pictures, also for players that only count its samples', async () => {
+  const videoUrl = madeMedia('gap-in-aac.mkv')
+  const result = await new VideoExporter(config({ videoUrl, createAudio: () => new RecordingSound({ videoUrl }), backendPreference: 'webcodecs' })).export()
+  expect(await beepsIn(result.blob!, 3)).toEqual([expect.closeTo(0, 1), expect.closeTo(2, 1)])
+  const input = new Input({ source: new BlobSource(result.blob!), formats: ALL_FORMATS })
+  const timesSec: number[] = []
+  for await (const { timestamp } of new EncodedPacketSink((await input.getPrimaryAudioTrack())!).packets()) timesSec.push(timestamp)
+  expect(Math.max(...timesSec.map((atSec, index) => Math.abs(atSec - (index * 1024) / 48_000)))).toBeLessThan(0.04)
+})
+
 test('a recording that breaks off lacks its end, one whose pictures end before its sound lacks nothing', async () => {
   const missingOf = async (file: string) => {
     const videoUrl = madeMedia(file)

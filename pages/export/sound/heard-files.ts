@@ -1,5 +1,6 @@
 import { resolveLocalMediaUrl, toLocalMediaPath } from '../../media/media-address'
 import { pageObjects } from '../../shell/page-objects'
+import { copyDelaySec } from './copied-packets'
 import { SoundReader } from './sound-reader'
 
 /** A file that is heard in the film, as a page and its workers can read it. */
@@ -21,6 +22,9 @@ export class HeardFiles {
     this.opened.set(path, known)
     return known
   }
+
+  /** How much too late an opened file is heard where its packets are copied. */
+  readonly copyDelaySec = copyDelaySec
 
   private async find(path: string): Promise<HeardFile | null> {
     const own = await readableFile(path)

@@ -103,6 +103,15 @@ test('a beep keeps its pitch and its place where a file names half the rate that
   expect(Math.abs(crossings(second.subarray(start, start + 0.03 * MIX_RATE)) - 30)).toBeLessThan(3)
 })
 
+test.each(['aac', 'libmp3lame', 'libopus', 'libvorbis', 'flac'])('what follows a gap in sound of %s stays in its place, and can be jumped to', async (codec) => {
+  const path = madeMedia(`gap-in-${codec}.mkv`)
+  for (const fromSec of [0, 1, 1.9]) {
+    const samples = await mixed({ outputSec: 3 - fromSec, pieces: [{ startSec: fromSec, endSec: 3, speed: 1 }], sources: recording(path) })
+    const beeps = Array.from({ length: (3 - fromSec) * 10 }, (_, tenth) => samples.slice(tenth * 4800, (tenth + 1) * 4800).some((sample) => Math.abs(sample) > 0.3) ? fromSec + tenth / 10 : null)
+    expect(beeps.filter((at) => at !== null)).toEqual(fromSec > 0 ? [2] : [0, 2])
+  }
+})
+
 test('the voice in the centre of surround sound is heard on both sides', async () => {
   const frames = MIX_RATE
   // Left, right, centre, deep effects, behind on the left and on the right.

@@ -12,6 +12,7 @@ const cases: [name: string, config: Partial<ExportSoundConfig>, source: SourceVi
   ['nothing to hear', {}, silent, 'none'],
   ['no edit', { clips: [clip] }, video, 'copy-source packets'],
   ['no edit, a sound format that MP4 players may not know', {}, { ...video, audioCodec: 'opus' }, 'copy-source samples'],
+  ['no edit, AAC whose encoder leads in for long', { videoUrl: '/r/call.mp4' }, video, 'copy-source samples'],
   ['a cut', { trimRegions: [{ startMs: 1000, endMs: 2000 }] }, video, 'trim-source samples'],
   ['a thousand cuts', { trimRegions: Array.from({ length: 1000 }, (_, index) => ({ startMs: index * 30 + 10, endMs: index * 30 + 20 })) }, video, 'edited-track samples offline-render-fallback'],
   ['one and a half times as fast', { speedRegions: [{ startMs: 10_000, endMs: 20_000, speed: 1.5 }] }, video, 'edited-track samples filtergraph-fast-path'],
@@ -33,6 +34,7 @@ const cases: [name: string, config: Partial<ExportSoundConfig>, source: SourceVi
 /** Every file is as long as the recording, apart from one that begins late and one that is broken. */
 const files = {
   open: async (path: string) => (path.includes('broken') ? null : { address: path, durationSec: path.includes('late') ? 29.8 : 30 }),
+  copyDelaySec: async (path: string) => (path.includes('call') ? 0.064 : 0.021),
   release() {},
 }
 

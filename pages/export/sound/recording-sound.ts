@@ -1,4 +1,4 @@
-import { AudioSample, EncodedPacketSink } from 'mediabunny'
+import { AudioSample } from 'mediabunny'
 import type { ExportAudioMuxOptions, SpeedSegment } from '../../../bridge/export-records'
 import type { SourceAudioTrackMap } from '../../model/audio'
 import { toLocalMediaPath } from '../../media/media-address'
@@ -12,6 +12,7 @@ import { HostFile } from '../host-file'
 import { mediaFileName } from '../missing-media'
 import { computeSegments, splitBySpeed, withoutSplits, type PacedSpan, type SpeedRange, type TimeRange } from '../output-grid'
 import type { SourceVideoMetadata } from '../streaming-video-decoder'
+import { copiedPackets } from './copied-packets'
 import { HeardFiles, newHostFile } from './heard-files'
 import { mixInWorker } from './mix-in-worker'
 import type { AddedSound, GainSpan, SourceTrack } from './mixdown'
@@ -53,6 +54,9 @@ interface SoundPlan extends ExportAudioPlan {
 const isUnedited = ({ muted, tracks }: ClipSound) => !muted && Object.values(tracks).every((track) => !track || (Math.abs(track.volume - 1) <= 0.0005 && !track.normalize))
 const isAacLc = (codec: string | undefined) => /^(mp4a\.40\.2|aac$)/i.test(codec ?? '')
 
+/** Sound that comes later is seen to do so. */
+const MOST_COPY_DELAY_SEC = 0.025
+
 /** A piece waits for up to a second behind the pictures that go to the host. */
 const PIECES_ON_THEIR_WAY = 8
 
@@ -66,14 +70,14 @@ const isFilterSpeed = (speed: number) => speed >= 1 && speed <= 2
 export class RecordingSound implements ExportAudio<SoundPlan> {
   readonly missingMedia: string[] = []
   private readonly config: ExportSoundConfig
-  private readonly files: Pick<HeardFiles, 'open' | 'release'>
+  private readonly files: Pick<HeardFiles, 'open' | 'copyDelaySec' | 'release'>
   /** Without those that cannot be read, once that is known. */
   private sounds: readonly AddedSound[]
   private cancelled = false
   /** The host's files with this film's sound. */
   private readonly hostFiles: string[] = []
 
-  constructor(config: ExportSoundConfig, files: Pick<HeardFiles, 'open' | 'release'> = new HeardFiles()) {
+  constructor(config: ExportSoundConfig, files: Pick<HeardFiles, 'open' | 'copyDelaySec' | 'release'> = new HeardFiles()) {
     this.config = config
     this.files = files
     this.sounds = config.sounds ?? []
@@ -108,7 +112,8 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
       return { ...base, source, audioMode: 'edited-track', strategy, muxing: 'samples' }
     }
     if (!isWhole) return { ...base, source, audioMode: 'trim-source', muxing: 'samples' }
-    return { ...base, source, audioMode: 'copy-source', muxing: isAacLc(codec) ? 'packets' : 'samples' }
+    const isCopied = isAacLc(codec) && (await this.files.copyDelaySec(path)) <= MOST_COPY_DELAY_SEC
+    return { ...base, source, audioMode: 'copy-source', muxing: isCopied ? 'packets' : 'samples' }
   }
 
   /** The recording's own tracks, without those that cannot be read. */
@@ -181,15 +186,11 @@ export class RecordingSound implements ExportAudio<SoundPlan> {
     const recordingSec = plan.pieces.at(-1)!.endSec
     try {
       const decoderConfig = (await audio!.getDecoderConfig())!
-      let first: number | null = null
-      for await (const packet of new EncodedPacketSink(audio!).packets()) {
+      let isFirst = true
+      for await (const packet of copiedPackets(audio!)) {
         if (this.cancelled || packet.timestamp >= recordingSec) return
-        // Trimmed off the file. The last packet before zero stays: the next one is decoded with it.
-        if (packet.timestamp + 2 * packet.duration <= 0) continue
-        // The encoder's lead-in lies a few milliseconds before zero, where a file may not begin.
-        const shift: number = first ?? (packet.timestamp < 0.05 ? packet.timestamp : 0)
-        await muxer.addAudioPacket(packet.clone({ timestamp: packet.timestamp - shift }), first === null ? { decoderConfig } : undefined)
-        first = shift
+        await muxer.addAudioPacket(packet, isFirst ? { decoderConfig } : undefined)
+        isFirst = false
         onProgress(Math.min(1, packet.timestamp / recordingSec))
       }
     } finally {

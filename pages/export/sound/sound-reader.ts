@@ -1,5 +1,6 @@
 import { AudioSampleSink, type AudioSample, type InputAudioTrack } from 'mediabunny'
 import { openMediaInput, trackEndSec } from '../../media/media-input'
+import './timed-decoder'
 
 /** Everything is mixed at this rate, in stereo. */
 export const MIX_RATE = 48_000
