@@ -15,8 +15,8 @@ export function validateReportDescription(description: string): string | null {
   const trimmed = description.trim()
   const text = trimmed.toLowerCase()
   if (greetings.has(text)) return "Please describe the actual issue you're experiencing"
-  // The indentation of a pasted error repeats itself, too.
-  if (/(\S)\1{4}/u.test(trimmed)) return 'Please provide a meaningful description'
+  // Numbers, tables and lines of dashes repeat signs, too: they say something once there is more than these.
+  if (trimmed.replace(/(\S)\1{4,}|\s/gu, '') === '') return 'Please provide a meaningful description'
   // What follows knows English: other scripts write words without blanks and vowels.
   if (/(?!\p{Script=Latin})\p{L}/u.test(text)) return null
   const words = text.split(/\s+/)

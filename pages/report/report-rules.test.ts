@@ -12,7 +12,8 @@ const tooShort = 'Please provide more detail about the issue'
 
 test.each([
   ['test', noIssue], ['Hello', noIssue], [' OK ', noIssue],
-  ['aaaaa broken', noMeaning],
+  ['aaaaa', noMeaning], ['----- -----', noMeaning], ['aaaaa broken', null], ['Film of 100000 frames has no sound', null], ['Error 0x80000000', null],
+  ['It says Loading.....', null], ['-----\nTypeError: x is undefined\n-----', null],
   ['qwrtz plx', noWords], ['angstrom units', noWords], ['ababab abab', noWords],
   ['crashes', tooShort], ['Crash!', tooShort],
   ['crash', null], ['Exports crash', null], ['Scripts crash', null], ['OOM', null], ['screenshot', null], ['angstrom units here', null], ['书签不见了，请看看这里好吗', null],
