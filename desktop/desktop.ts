@@ -275,8 +275,8 @@ export interface DesktopSystem {
   revealFile(path: string): Promise<void>
   /** Answers what takes the notice away again; null where nothing shows notices. */
   notify(notice: Notice): Promise<Release | null>
-  /** Registers the application as the system's handler of its link scheme. */
-  registerLinkScheme(scheme: string, command: string[]): Promise<void>
+  /** Registers the application as the system's handler of its link scheme, and in the desktop's menu if it is to be started from there. */
+  registerLinkScheme(scheme: string, command: string[], options?: { isInMenu?: boolean }): Promise<void>
   /** Keeps the machine awake until released. */
   keepAwake(reason: string): Release
   /** Text that only this user on this machine can read again. */

@@ -171,7 +171,11 @@ test.each(['plain', 'Téléchargements', "My 100 % (it's)"])('a link of the sche
   const program = join(folder, name, 'take-link')
   writeFileSync(program, '#!/bin/sh\nprintf "%s\\n" "$@" > "$0.arguments"\n', { mode: 0o755 })
   try {
+    const entry = () => readFileSync(join(folder, 'data/applications/tavrix-links.desktop'), 'utf8')
     await start().system.registerLinkScheme('tavrix', [program, '--link'])
+    expect(entry()).toContain('NoDisplay=true')
+    await start().system.registerLinkScheme('tavrix', [program, '--link'], { isInMenu: true })
+    expect(entry()).not.toContain('NoDisplay')
     await screen.tell('env', `XDG_DATA_HOME=${join(folder, 'data')}`, `XDG_CONFIG_HOME=${join(folder, 'config')}`, 'xdg-open', 'tavrix://open?a=1&b=$(id)')
     expect(await waitFor('the command', () => readFileSync(`${program}.arguments`, 'utf8'))).toBe('--link\ntavrix://open?a=1&b=$(id)\n')
   } finally {

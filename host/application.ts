@@ -38,7 +38,7 @@ import { usePageOrigin } from './windows/page-address'
 import { registerPermissionIpc } from './permission-ipc'
 import { isQuitting, onQuit, quit, useFarewell } from './quit'
 import { handleRecordingStateChange } from './recording-controls'
-import { startCommand } from './release'
+import { isPackaged, startCommand } from './release'
 import { isUploadingMedia, mediaUploaded } from './reports/media-upload'
 import { openReportSheet } from './reports/report-command'
 import { registerReportIpc } from './reports/report-ipc'
@@ -220,7 +220,7 @@ async function announceEditor(desktop: Desktop): Promise<void> {
 /** Only the user's own application takes links, not one that tries something out in a folder of its own. */
 function registerLinks(desktop: Desktop): void {
   if (process.env.TAVRIX_USER_DATA_DIR) return
-  desktop.system.registerLinkScheme(LINK_SCHEME, startCommand())
+  desktop.system.registerLinkScheme(LINK_SCHEME, startCommand(), { isInMenu: isPackaged })
     .catch((error) => console.warn('[main] The link scheme could not be registered:', error))
 }
 

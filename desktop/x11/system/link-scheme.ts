@@ -5,11 +5,17 @@ import { ProgramMissingError, runProgram } from '../../run-program'
 
 const TIME_LIMIT_MS = 10_000
 
+interface EntryOptions {
+  name: string
+  icon?: string
+  isInMenu: boolean
+}
+
 /**
  * Writes the entry that lets the desktop start the application for a link, and makes it the scheme's handler. Starts no
  * program when it is already. A desktop without these tools has no such links.
  */
-export async function registerLinkScheme(scheme: string, command: string[], { name, icon }: { name: string; icon?: string }): Promise<void> {
+export async function registerLinkScheme(scheme: string, command: string[], { name, icon, isInMenu }: EntryOptions): Promise<void> {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications')
   const choices = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'mimeapps.list')
   const fileName = `${scheme}-links.desktop`
@@ -17,7 +23,7 @@ export async function registerLinkScheme(scheme: string, command: string[], { na
   // Simple readers of these files know no quotes, so what needs some is started by a script that needs none.
   const launcher = join(folder, `${scheme}-links`)
   const script = command.every(isPlain) ? null : `#!/bin/sh\nexec ${command.map(quoteForShell).join(' ')} "$@"\n`
-  const entry = linkHandlerEntry(scheme, script ? [launcher] : command, { name, icon })
+  const entry = linkHandlerEntry(scheme, script ? [launcher] : command, { name, icon, isInMenu })
   const type = `x-scheme-handler/${scheme}`
   if (readText(path) === entry && (!script || readText(launcher) === script) && readText(choices)?.split('\n').includes(`${type}=${fileName}`)) return
   try {
@@ -35,7 +41,7 @@ export async function registerLinkScheme(scheme: string, command: string[], { na
   }
 }
 
-function linkHandlerEntry(scheme: string, command: string[], { name, icon }: { name: string; icon?: string }): string {
+function linkHandlerEntry(scheme: string, command: string[], { name, icon, isInMenu }: EntryOptions): string {
   return [
     '[Desktop Entry]',
     'Type=Application',
@@ -43,7 +49,7 @@ function linkHandlerEntry(scheme: string, command: string[], { name, icon }: { n
     `Exec=${escapeValue([...command.map(quoteArgument), '%u'].join(' '))}`,
     ...(icon ? [`Icon=${escapeValue(icon)}`] : []),
     'Terminal=false',
-    'NoDisplay=true',
+    isInMenu ? 'Categories=AudioVideo;' : 'NoDisplay=true',
     'StartupNotify=false',
     `MimeType=x-scheme-handler/${scheme};`,
     '',

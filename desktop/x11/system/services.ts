@@ -57,7 +57,7 @@ export function createServices(options: SystemOptions, bus: SessionBus): { syste
     },
 
     notify: (notice) => notices.show(notice),
-    registerLinkScheme: (scheme, command) => registerLinkScheme(scheme, command, options),
+    registerLinkScheme: (scheme, command, { isInMenu = false } = {}) => registerLinkScheme(scheme, command, { ...options, isInMenu }),
 
     keepAwake(reason) {
       const release = keepAwake(bus, options.name, reason)
