@@ -27,7 +27,8 @@ export function Card({ label, tooltip, deleteLabel, onOpen, onDelete, children, 
       >
         {children}
       </button>
-      {below}
+      {/* The whole card rises under the pointer. Keys reach the picture alone. */}
+      {below && <div className="cursor-pointer" onClick={onOpen}>{below}</div>}
       {onDelete && (
         <button
           type="button"
