@@ -1,6 +1,6 @@
 import { userDataDir } from '../../testing/own-user-data'
 import { execFileSync } from 'node:child_process'
-import { link, mkdir, readdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises'
+import { link, mkdir, readdir, readFile, readlink, rename, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Desktop, DesktopWindow, SaveDialog } from '../../desktop/desktop'
@@ -192,6 +192,94 @@ test('a project whose disk has been pulled out is not written into a new folder 
   expect(await readdir(userDataDir)).not.toContain('pulled out')
   dialogAnswer = at('Elsewhere.tavrix')
   expect(await saveProjectFile(page, document, '', path, undefined, { revision: 'r' })).toMatchObject({ success: true, path: dialogAnswer })
+})
+
+test('a project of an earlier run is saved where it was opened, until the application ends', async () => {
+  const document = film({ projectId: 'p' })
+  const disk = join(userDataDir, 'another disk')
+  await mkdir(disk)
+  const [path, renamed] = ['Yesterday', 'Today'].map((name) => join(disk, `${name}.tavrix`))
+  const openings = {
+    'from Home or by an agent': () => openProjectFileAtPath(path),
+    'in a dialog': () => loadProjectFile(page),
+    'as what a recording has become': () => loadRecordingProject(video),
+  }
+  dialogAnswer = path
+  for (const [how, open] of Object.entries(openings)) {
+    await writeFile(path, JSON.stringify(document))
+    await writeFile(`${video}.project.json`, JSON.stringify({ ...document, movedTo: path }))
+    const opened = await open()
+    expect(opened, how).toMatchObject({ success: true, path })
+    let { revision } = opened
+    const save = async (at: string) => {
+      const answer = await saveProjectFile(page, document, '', at, undefined, { revision, quietly: true })
+      if (answer.success) revision = answer.revision
+      return answer
+    }
+    expect(await save(path), how).toMatchObject({ success: true, path })
+    await rm(path)
+    expect(await save(path), how).toMatchObject({ success: true, path })
+    await rename(disk, `${disk} pulled out`)
+    expect(await save(path), how).toMatchObject({ success: false, error: expect.stringContaining('cannot be reached') })
+    await rename(`${disk} pulled out`, disk)
+    expect(await save(path), how).toMatchObject({ success: true, path })
+
+    const named = await saveProjectFileNamed(document, 'Today', undefined, { path, revision })
+    expect(named, how).toMatchObject({ success: true, path: renamed })
+    revision = named.revision
+    expect(await save(renamed), how).toMatchObject({ success: true, path: renamed })
+    expect(await readdir(disk)).toEqual(['Today.tavrix'])
+    await rm(renamed)
+  }
+})
+
+test('a project that the user has opened or saved behind a link is written there, but not behind one that has taken its place', async () => {
+  const disk = join(userDataDir, 'second disk')
+  await mkdir(disk)
+  const target = join(disk, 'Film.tavrix')
+  const document = (turn: number) => film({ projectId: 'p', editor: { turn } })
+  await writeFile(target, JSON.stringify(document(0)))
+  await symlink(target, at('Film.tavrix'))
+  let { revision } = await openProjectFileAtPath(at('Film.tavrix'))
+  ;({ revision } = await saveProjectFile(page, document(1), '', at('Film.tavrix'), png, { revision, quietly: true }))
+  expect([await readlink(at('Film.tavrix')), await readJson(target), await readdir(disk)]).toEqual([target, document(1), ['Film.tavrix']])
+  dialogAnswer = at('Film.tavrix')
+  ;({ revision } = await saveProjectFile(page, document(2), 'Film'))
+  expect([await readlink(at('Film.tavrix')), await readJson(target)]).toEqual([target, document(2)])
+
+  const diary = join(userDataDir, 'diary.txt')
+  await writeFile(diary, 'private')
+  await rm(at('Film.tavrix'))
+  await symlink(diary, at('Film.tavrix'))
+  expect(await saveProjectFile(page, document(3), '', at('Film.tavrix'), undefined, { revision, quietly: true })).toMatchObject({ success: true })
+  expect([await readFile(diary, 'utf8'), await readJson(at('Film.tavrix'))]).toEqual(['private', document(3)])
+})
+
+test('recordings are read and changed in a folder behind a link, and single ones that have moved behind links lose nothing', async () => {
+  const take = 'recording-1700000000055.mp4'
+  const [disk, behind, single] = ['large disk', 'behind', 'single'].map((name) => join(userDataDir, name))
+  for (const folder of [disk, single]) await mkdir(folder)
+  await symlink(disk, behind)
+  const edits = film({ videoPath: join(disk, take), editor: { showCursor: true } })
+  const files = { '': 'video', '.project.json': JSON.stringify(edits), '.narration.json': '{"script":"Hello"}' }
+  for (const [ending, content] of Object.entries(files)) {
+    await writeFile(join(disk, take + ending), content)
+    await symlink(join(disk, take + ending), join(single, take + ending))
+  }
+  for (const [folder, isChangedThere] of [[single, false], [behind, true]] as const) {
+    const videoPath = join(folder, take)
+    approveMediaPath(videoPath)
+    const { project, revision } = await loadRecordingProject(videoPath)
+    expect(project).toEqual({ ...edits, videoPath })
+    expect(await loadRecordingNotes(videoPath)).toEqual({ success: true, notes: { script: 'Hello' } })
+
+    const changed = film({ videoPath, editor: { showCursor: false } })
+    expect(await saveRecordingProject(videoPath, changed, revision)).toMatchObject({ success: true })
+    expect(await saveRecordingNotes(videoPath, { script: 'Bye' }, { script: 'Hello' })).toEqual({ success: true })
+    expect([(await loadRecordingProject(videoPath)).project, await loadRecordingNotes(videoPath)]).toEqual([changed, { success: true, notes: { script: 'Bye' } }])
+    expect([await readJson(join(disk, `${take}.project.json`)), await readJson(join(disk, `${take}.narration.json`))])
+      .toEqual(isChangedThere ? [changed, { script: 'Bye' }] : [edits, { script: 'Hello' }])
+  }
 })
 
 test('a project whose film is out of reach takes no other film of that name, but finds its own where both have moved', async () => {

@@ -77,6 +77,26 @@ describe('preferences', () => {
     expect(loadEditorPreferences().whisperModelPath).toBeNull()
   })
 
+  test('stay what they were when a project has a background on the web or a shape that shows nothing', () => {
+    saveEditorPreferences({ wallpaper: '#00ff00', frame: 'laptop', aspectRatio: '4:5', cursorSize: 4 })
+    const own = { wallpaper: '#00ff00', frame: 'laptop', aspectRatio: '4:5', cursorSize: 7 }
+    for (const odd of [
+      { wallpaper: 'https://example.test/x.png' }, { wallpaper: ' HTTP://192.168.0.1/x.mp4' }, { frame: 'http://example.test/frame.png' }, { aspectRatio: '1:49' }, { aspectRatio: '970:90' },
+    ]) {
+      saveEditorPreferences({ ...odd, cursorSize: 7 } as object)
+      expect(loadEditorPreferences()).toMatchObject(own)
+      // An earlier version has stored it.
+      host.set(key, { ...own, ...odd })
+      const [name] = Object.keys(odd) as ('wallpaper' | 'frame' | 'aspectRatio')[]
+      expect(loadEditorPreferences()).toMatchObject({ ...own, [name!]: defaultEditorPreferences[name!] })
+      host.set(key, own)
+    }
+    for (const aspectRatio of ['1:5', '5:1', 'native'] as const) {
+      saveEditorPreferences({ aspectRatio })
+      expect(loadEditorPreferences().aspectRatio).toBe(aspectRatio)
+    }
+  })
+
   test('leave an uploaded background to the host, and the next recording begins with whatever was chosen last, also in an earlier version', async () => {
     const [old, recent] = ['data:image/jpeg;base64,b2xk', 'data:image/jpeg;base64,bmV3']
     const next = async () => (await loadStartingPreferences()).wallpaper

@@ -1,5 +1,6 @@
 import type { EditorState } from '../model/editor-state'
 import { normalizeBackendPreference, normalizeMp4FrameRate, normalizePipelineModel } from '../model/export-settings'
+import { aspectRatioToNumber } from '../model/framing'
 import { frozen } from '../model/frozen'
 import { inPresentWords, normalizeEditorState } from '../model/normalize-editor-state'
 import { stripZoomMotionBlurTuning } from '../model/project-file'
@@ -101,6 +102,23 @@ export function normalizeEditorPreferences(value: unknown, defaults = defaultEdi
   }
 }
 
+const isWebAddress = (value: unknown) => typeof value === 'string' && /^\s*https?:/i.test(value)
+
+/** Width by height, or the other way round: beyond it little of a recording is to be seen. */
+const longestShape = 5
+
+function isLongShape(value: unknown): boolean {
+  const ratio = typeof value === 'string' ? aspectRatioToNumber(value) : 1
+  return ratio > longestShape || ratio < 1 / longestShape
+}
+
+/**
+ * The settings without what stays with its project. Somebody else may have made that: its background's address would be asked
+ * for whenever any recording is opened, and its shape would hide them all.
+ */
+const withoutOddLooks = <Settings extends object>(settings: Settings): Settings => Object.fromEntries(Object.entries(settings).filter(([key, value]) =>
+  !(key === 'aspectRatio' ? isLongShape(value) : (key === 'wallpaper' || key === 'frame') && isWebAddress(value)))) as Settings
+
 /** What the host keeps under the key, else the copy beside the page's origin, else null. */
 export function readStoredValue(key: string): unknown {
   const kept = readAppSetting(key)
@@ -165,7 +183,7 @@ function readPreferences(): { preferences: EditorPreferences; hasBackground: boo
   const stored = readStoredValue(preferencesKey)
   if (!isRecord(stored)) return { preferences: defaultEditorPreferences, hasBackground: true }
   const wallpaper = 'wallpaper' in stored ? stored.wallpaper : readStoredValue(earlierKeys.wallpaper)
-  return { preferences: normalizeEditorPreferences({ ...stored, wallpaper }), hasBackground: wallpaper !== null }
+  return { preferences: normalizeEditorPreferences(withoutOddLooks({ ...stored, wallpaper })), hasBackground: wallpaper !== null }
 }
 
 /** With the usual background where the next recording has an uploaded one: reading that takes its time. */
@@ -186,11 +204,12 @@ export async function loadStartingPreferences(): Promise<EditorPreferences> {
 }
 
 /** Lays the patch over what is stored. Never fails; a look setting that is null keeps its stored value. */
-export function saveEditorPreferences(patch: Partial<EditorPreferences>): void {
+export function saveEditorPreferences(changed: Partial<EditorPreferences>): void {
   writeWaiting()
+  const patch = withoutOddLooks(changed)
   const value = readStoredValue(preferencesKey)
   const stored = isRecord(value) ? value : { ...defaultEditorPreferences }
-  const before = normalizeEditorPreferences(stored)
+  const before = normalizeEditorPreferences(withoutOddLooks(stored))
   const kept: Record<string, unknown> = { ...normalizeEditorPreferences({ ...before, ...patch }, before) }
   // Until they have been taken over.
   if ('customWallpapers' in stored) kept.customWallpapers = stored.customWallpapers
