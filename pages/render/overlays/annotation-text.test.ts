@@ -16,3 +16,17 @@ test.each([
 ])('%s', (_, text, width, lines) => {
   expect(wrapText(text, width, measure)).toEqual(lines)
 })
+
+test.each([
+  ['a long word', 'x'.repeat(1_000_000)],
+  ['many words', 'word and '.repeat(100_000)],
+  ['many lines', 'word\n'.repeat(200_000)],
+])('%s of a pasted text takes no longer than the lines that a box can show', (_, text) => {
+  let measured = 0
+  const lines = wrapText(text, 80, (piece) => {
+    measured += piece.length
+    return measure(piece)
+  }, 100)
+  expect(lines).toEqual(wrapText(text.slice(0, 2000), 80, measure).slice(0, 100))
+  expect(measured).toBeLessThan(200_000)
+})

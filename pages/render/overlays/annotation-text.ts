@@ -22,20 +22,25 @@ const fontOf = ({ fontStyle, fontWeight, fontSize, fontFamily }: AnnotationStyle
 async function prepare({ text, style }: TextContent): Promise<void> {
   await storedFontsSettled(style.fontFamily)
   const font = fontOf(style)
+  const letters = [...new Set(text)].join('')
   try {
-    if (!document.fonts.check(font, text)) await document.fonts.load(font, text)
+    if (!document.fonts.check(font, letters)) await document.fonts.load(font, letters)
   } catch {
     // Painted with what there is: also for a family that is no family's name.
   }
 }
 
+/** Far more than any box shows. Of a whole book that somebody has pasted into one, the rest is left out. */
+const mostLines = 500
+
 /** Larger letters must not push words out of a box that has held them. */
 function fittedLines(context: StillContext, { size: { width, height }, content: { text, style, largerBy = 1 } }: StillLayer<TextContent>) {
   for (let larger = largerBy; ; larger = Math.max(1, larger * 0.94)) {
     const fontSize = style.fontSize * larger
+    const room = Math.floor(height / (linePitch * fontSize))
     context.font = fontOf({ ...style, fontSize })
-    const lines = wrapText(text, width - 2 * inset, (piece) => context.measureText(piece).width)
-    if (larger <= 1 || lines.length * linePitch * fontSize <= height) return { fontSize, lines }
+    const lines = wrapText(text, width - 2 * inset, (piece) => context.measureText(piece).width, larger <= 1 ? mostLines : room + 1)
+    if (larger <= 1 || lines.length <= room) return { fontSize, lines }
   }
 }
 
@@ -56,6 +61,7 @@ function drawAnnotationText(context: StillContext, layer: StillLayer<TextContent
   const pitch = linePitch * fontSize
   lines.forEach((line, index) => {
     const y = height / 2 + (index - (lines.length - 1) / 2) * pitch
+    if (y < -pitch || y > height + pitch) return
     const length = context.measureText(line).width
     const left = anchor - length * shareBeforeAnchor
     if (line !== '' && backgroundColor && backgroundColor !== 'transparent') {
@@ -78,25 +84,45 @@ function drawAnnotationText(context: StillContext, layer: StillLayer<TextContent
 export const textPainter: StillPainter<TextContent> = { prepare, paint: drawAnnotationText }
 
 /** Fills lines word by word. The space at a break goes, or it would push the line aside; a word that no line could hold is broken. */
-export function wrapText(text: string, width: number, measure: (text: string) => number): string[] {
-  return text.split('\n').flatMap((paragraph) => {
-    const lines: string[] = []
-    let line = ''
-    for (const run of (paragraph.match(/\s+|\S+/g) ?? []).flatMap(wordsOf)) {
-      if (line !== '' && measure(line + run) > width) {
-        lines.push(line.trimEnd())
-        line = run.trimStart()
-      } else line += run
-      while (measure(line) > width) {
+export function wrapText(text: string, width: number, measure: (text: string) => number, mostLines = Infinity): string[] {
+  const lines: string[] = []
+  for (const paragraph of text.split('\n')) {
+    for (const line of linesOf(paragraph, width, measure)) {
+      lines.push(line)
+      if (lines.length === mostLines) return lines
+    }
+  }
+  return lines
+}
+
+function* linesOf(paragraph: string, width: number, measure: (text: string) => number): Generator<string> {
+  let line = ''
+  let isFirst = true
+  for (const [run] of paragraph.matchAll(/\s+|\S+/g)) {
+    for (const word of wordsOf(run)) {
+      if (line !== '' && isWider(line + word, width, measure)) {
+        yield line.trimEnd()
+        isFirst = false
+        line = word.trimStart()
+      } else line += word
+      while (isWider(line, width, measure)) {
         const head = longestStart(line, width, measure)
         if (head === line) break
-        lines.push(head)
+        yield head
+        isFirst = false
         line = line.slice(head.length)
       }
     }
-    return line !== '' || lines.length === 0 ? [...lines, line] : lines
-  })
+  }
+  if (line !== '' || isFirst) yield line
 }
+
+/** Hardly any line has as many. */
+const manyLetters = 1000
+
+/** The start of a long text tells it: the whole would be measured anew for each line that is taken off it. */
+const isWider = (text: string, width: number, measure: (text: string) => number) =>
+  (text.length > manyLetters && measure(text.slice(0, manyLetters)) > width) || measure(text) > width
 
 const characters = new Intl.Segmenter(undefined, { granularity: 'grapheme' })
 
