@@ -108,6 +108,7 @@ describe('in preview and film', () => {
     ['a song over a video that was cut ends with it', [[0, 15], [15, 30]], [[0, 30]], [remove(2)], { 1: [0, 15] }],
     ['and is heard whole again when the video is as long', whole, [[0, 50]], [speed(1, 2), speed(1, 1)], { 1: [0, 50] }],
     ['one that begins with the last pictures is heard at any speed', whole, [[59.99, 62]], [speed(1, 30)], { 1: [1.999, 2] }],
+    ['also where empty room follows', [[0, 0.002, 0, 15], [1, 2, 40]], [[0.001, 0.5]], [speed(1, 30)], { 1: [0, 0.499] }],
     ['a narration makes the film longer, and a song goes on under it', [[0, 15]], [[0, 30], [0, 20, 1, 'narration']], [], { 1: [0, 20], 2: [0, 20] }],
     ['one that begins behind the last picture is silent, whatever it is', [[0, 15]], [[15, 20], [16, 20, 1, 'narration']], [], {}],
     ['until there are pictures again', [[0, 15]], [[16, 20]], [restore], { 1: [16, 20] }],

@@ -40,8 +40,9 @@ interface Placed {
 /** Moves sounds with their pictures from the old clips to the new ones. `startOf` says when a sound begins now. */
 export function carrySounds(sounds: readonly AudioRegion[], oldClips: Clips, newClips: Clips, startOf: (sound: AudioRegion) => number): AudioRegion[] {
   return partRows(sounds.map((before) => {
-    const startMs = Math.round(startOf(before))
-    if (startMs === before.startMs) return { before, after: before }
+    const exactMs = startOf(before)
+    if (exactMs === before.startMs) return { before, after: before }
+    const startMs = Math.round(exactMs)
     // Rounding must not take a sound off the end of its clip, behind which nothing may play.
     const isOff = isShown(before.startMs, oldClips) && !isShown(startMs, newClips) && isShown(startMs - 1, newClips)
     return { before, after: moveRegion(before, startMs - (isOff ? 1 : 0) - before.startMs) }
